@@ -78,6 +78,8 @@ it('waits for photos still on their way before a copy of their file goes to the 
     return answer
   }
   const api = there.api
+  // also what only asks about a document brings it first
+  expect(await api.files.needsPlainDocument(there.file('Plan')!.fileKey)).toBe(false)
   const copy = await api.workspace.duplicateFile(there.file('Plan')!.fileKey)
   expect(await api.blobs.has([sha1])).toEqual([false])
   const row = () => there.tracker.list().find((each) => each.fileKey === copy.fileKey)

@@ -121,7 +121,9 @@ export function runCommand(
 
   const digit = /^window\.tab-(\d)$/.exec(id)
   if (digit) return void activate(tabs, tabAtShortcut(tabs, Number(digit[1])))
-  if (id === 'file.save-local-copy' && front) {
+  const isOffered = front && tabs.menuStates.get(front.id)?.enabled[id] === true
+  // the editor says what the copy lacks; where none can, it is saved all the same
+  if (id === 'file.save-local-copy' && front && !isOffered) {
     return front.fileKey ? void saveLocalCopy(needs, tabs, front.fileKey).catch(() => {}) : undefined
   }
   const own = OWN[id]

@@ -322,7 +322,13 @@ test('the menu follows the page in front', async () => {
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const page = pageOf(0)
   memory.channels.note(page, 'menu:state', {
-    enabled: { 'file.export': true, unknown: true, 'edit.undo': 'yes', 'prefs.settings': true },
+    enabled: {
+      'file.export': true,
+      'file.save-local-copy': true,
+      unknown: true,
+      'edit.undo': 'yes',
+      'prefs.settings': true,
+    },
     checked: { 'view.rulers': true },
   })
   expect([item('edit.undo')?.enabled, item('file.export')?.enabled, item('view.rulers')?.checked]).toEqual([
@@ -331,8 +337,9 @@ test('the menu follows the page in front', async () => {
     true,
   ])
   expect(item('prefs.settings')?.enabled).toBe(true)
-  runCommand(shell, tabs, 'file.export', 'menu')
-  expect(page.heard('menu:command')).toEqual([{ id: 'file.export', source: 'menu' }])
+  const ids = ['file.export', 'file.save-local-copy']
+  for (const id of ids) runCommand(shell, tabs, id, 'menu')
+  expect(page.heard('menu:command')).toEqual(ids.map((id) => ({ id, source: 'menu' })))
   page.reload()
   tabs.applyMenu()
   expect(item('file.export')?.enabled).toBe(false)

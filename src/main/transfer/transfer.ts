@@ -2,12 +2,13 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
-import type { ImportAnswer, PreviewParts } from '../../shared/calls/files.ts'
+import type { ImportAnswer, PreviewParts, SavedCopy } from '../../shared/calls/files.ts'
+import { lackingText } from '../../shared/export/lacking.ts'
 import { planExportPaths, splitExt } from '../../shared/export/paths.ts'
+import type { Lacking } from '../../shared/export/pipeline.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { loadExportAllowed } from '../../shared/store/export-access.ts'
 import { failureText } from '../../shared/store/index.ts'
-import type { Turned } from '../../shared/store/turned.ts'
 import type { Questions } from '../ask.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
 import type { AppWindow, View } from '../platform/types.ts'
@@ -52,7 +53,8 @@ async function importPaths(
       const file = await files.importLocalCopy(path, folderId)
       // people look for it where they were, which is Recents
       await workspace.recordViewed(file.fileKey).catch(() => {})
-      answer.files.push({ fileKey: file.fileKey, name: file.name })
+      const missing = await files.missingImages(file.fileKey).catch(() => 0)
+      answer.files.push({ fileKey: file.fileKey, name: file.name, ...(missing > 0 && { missing }) })
     } catch (error) {
       answer.failed.push({ path, error: messageOf(error) })
     }
@@ -82,6 +84,11 @@ export async function importFiles(
     )
     void needs.questions.tellFileError(ctl.win, title, lines.join('\n'))
   }
+  const torn = answer.files.flatMap(({ name, missing = 0 }) =>
+    missing > 0 ? `${name}: ${lackingText({ images: missing, texts: 0 })}` : [],
+  )
+  if (torn.length > 0)
+    void needs.questions.tellFileError(ctl.win, t('Some images weren’t in the file.'), torn.join('\n'))
   return answer
 }
 
@@ -97,13 +104,13 @@ export async function saveLocalCopy(
   tabs: TabManager,
   fileKey: string,
   { partial = false } = {},
-): Promise<{ path: string; missing: number; turned: Turned } | { cancelled: true }> {
+): Promise<SavedCopy | { cancelled: true }> {
   const { ctl } = tabs
   const open = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === fileKey)
   const view = open && tabs.runtime.get(open.id)?.view
   const { client } = needs.store
   // the copy shall hold the last changes, and what only an editor can turn into what other programs know
-  if (view) await askFlush(view, 'copy', COPY_MS)
+  const flushed = view ? await askFlush(view, 'copy', COPY_MS) : null
   let unseen: View | null = null
   try {
     if (!(await loadExportAllowed(client, fileKey))) {
@@ -126,7 +133,9 @@ export async function saveLocalCopy(
     })
     if (!saved) return { cancelled: true }
     const { missing, turned } = saved.value
-    return { path: saved.path, missing, turned }
+    if (!flushed || flushed.ok) return { path: saved.path, missing, turned }
+    const unsaved = flushed.timeout ? t('The file took too long to answer.') : flushed.error
+    return { path: saved.path, missing, turned, unsaved }
   } catch (error) {
     void needs.questions.tellFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
     throw error
@@ -142,7 +151,7 @@ export async function exportPreview(
   fileKey: string,
   snapshot: Uint8Array,
   options: PreviewParts,
-): Promise<{ path: string; bytes: number } | { cancelled: true }> {
+): Promise<{ path: string; bytes: number; lacking?: Lacking } | { cancelled: true }> {
   const { client } = needs.store
   const name = safeName((await client.workspace.getFile(fileKey)).name)
   const filters = [{ name: t('Web page'), extensions: ['html'] }]
@@ -152,7 +161,8 @@ export async function exportPreview(
     client.previews.exportHtml(fileKey, request, path),
   )
   if (!saved) return { cancelled: true }
-  return { path: saved.path, bytes: saved.value.bytes }
+  const { bytes, lacking } = saved.value
+  return { path: saved.path, bytes, ...(lacking && { lacking }) }
 }
 
 const FORMATS: Record<string, string> = {

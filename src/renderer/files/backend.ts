@@ -54,7 +54,7 @@ function assemble(store: StoreClient) {
       const meta = await files.importFigBytes(bytes, file.name, folderId, org)
       // people look for it where they were, which is Recents
       if (org === null) await workspace.recordViewed(meta.fileKey).catch(() => {})
-      return meta
+      return { name: meta.name, missing: await files.missingImages(meta.fileKey).catch(() => 0) }
     },
     org: {
       orgs,

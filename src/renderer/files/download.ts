@@ -1,5 +1,7 @@
+import type { SavedCopy } from '../../shared/calls/files.ts'
+import { lackingText } from '../../shared/export/lacking.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
-import { NOTHING_TURNED, type Turned } from '../../shared/store/turned.ts'
+import { NOTHING_TURNED } from '../../shared/store/turned.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { downloadBytes, figFileName } from '../boot/download.ts'
 import { showToast } from '../design/index.ts'
@@ -7,21 +9,20 @@ import { showToast } from '../design/index.ts'
 /** Saves a file as a `.fig` download: for pages that have no dialog of the application to choose a place. */
 export async function downloadFig(fileKey: string, turned = NOTHING_TURNED): Promise<void> {
   const { files, workspace } = getStoreClient()
-  const missing = await files.missingImages(fileKey)
   const [bytes, { name }] = await Promise.all([files.exportFigBytes(fileKey), workspace.getFile(fileKey)])
+  // those still on their way were waited for
+  const missing = await files.missingImages(fileKey)
   downloadBytes(bytes, figFileName(name))
-  if (missing > 0 || turned !== NOTHING_TURNED) showToast({ message: savedCopyText(missing, turned) })
+  if (missing > 0 || turned !== NOTHING_TURNED) showToast({ message: savedCopyText({ missing, turned }) })
 }
 
 /** What the user reads once a copy is written; one that lacks images must not pass for a whole one. */
-export function savedCopyText(missing: number, { brushes, paths, grids }: Turned = NOTHING_TURNED): string {
+export function savedCopyText({ missing, turned, unsaved }: Omit<SavedCopy, 'path'>): string {
+  const { brushes, paths, grids } = turned
   const sentences = [
-    missing > 0 &&
-      tp(
-        missing,
-        "An image couldn't be loaded and is missing.",
-        "{n} images couldn't be loaded and are missing.",
-      ),
+    unsaved !== undefined &&
+      t("The last changes couldn't be saved and aren't in it. {reason}", { reason: unsaved }),
+    lackingText({ images: missing, texts: 0 }),
     brushes > 0 &&
       tp(brushes, 'A brush stroke is an outline in it.', '{n} brush strokes are outlines in it.'),
     paths > 0 && tp(paths, 'A text on a path is an outline in it.', '{n} texts on paths are outlines in it.'),
@@ -31,7 +32,7 @@ export function savedCopyText(missing: number, { brushes, paths, grids }: Turned
         'A grid with sized columns or rows is a plain frame in it.',
         '{n} grids with sized columns or rows are plain frames in it.',
       ),
-  ].filter((sentence) => sentence !== false)
+  ].filter(Boolean)
   const saved = t('Saved a local copy')
   return sentences.length > 0 ? `${saved}. ${sentences.join(' ')}` : saved
 }

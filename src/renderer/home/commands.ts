@@ -308,7 +308,7 @@ async function saveLocalCopy(browser: Browser, fileKey: string): Promise<void> {
   }
   // the application tells a failure in a box of its own
   const answer = await desktop.files.saveLocalCopy({ fileKey }).catch(() => null)
-  if (answer && 'path' in answer) tell({ message: savedCopyText(answer.missing, answer.turned) })
+  if (answer && 'path' in answer) tell({ message: savedCopyText(answer) })
 }
 
 /** Which commands of the menu bar can do something with this selection. */

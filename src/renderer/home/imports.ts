@@ -1,4 +1,5 @@
 /** Bringing `.fig` files in: from the system's dialog, or dropped. */
+import { lackingText } from '../../shared/export/lacking.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { pickFiles } from '../boot/pick-files.ts'
 import type { FilesBackend } from '../files/backend.ts'
@@ -27,7 +28,9 @@ export async function importFiles(
   const imported: string[] = []
   for (const file of usable) {
     try {
-      imported.push((await importFigBytes(file, folderId)).name)
+      const { name, missing } = await importFigBytes(file, folderId)
+      imported.push(name)
+      if (missing > 0) showError(`${name}: ${lackingText({ images: missing, texts: 0 })}`)
     } catch (error) {
       showError(t('Couldn’t import “{name}”: {error}', { name: file.name, error: textOf(error) }))
     }

@@ -1,3 +1,4 @@
+import type { Lacking } from '../export/pipeline.ts'
 import type { Turned } from '../store/turned.ts'
 import { anything, as, bytes, flag, list, optional, text, valuesByName } from './args.ts'
 import { group, type } from './group.ts'
@@ -5,8 +6,16 @@ import { group, type } from './group.ts'
 type Cancelled = { cancelled: true }
 
 export interface ImportAnswer {
-  files: { fileKey: string; name: string }[]
+  files: { fileKey: string; name: string /** images */; missing?: number }[]
   failed: { path: string; error: string }[]
+}
+export interface SavedCopy {
+  path: string
+  /** Images left out. */
+  missing: number
+  turned: Turned
+  /** Why the open file's last changes aren't in it. */
+  unsaved?: string
 }
 export interface PreviewParts {
   pageIds: string[] | 'all'
@@ -27,11 +36,11 @@ export const fileCalls = group('files', ['editor', 'home'], {
       /** Also without the images that can't be had. */
       partial: optional(flag()),
     },
-    answers: type<{ path: string /** images left out */; missing: number; turned: Turned } | Cancelled>(),
+    answers: type<SavedCopy | Cancelled>(),
   },
   exportPreview: {
     takes: { fileKey: text(), snapshot: bytes(), options: as<PreviewParts>(valuesByName(anything())) },
-    answers: type<{ path: string; bytes: number } | Cancelled>(),
+    answers: type<{ path: string; bytes: number; lacking?: Lacking } | Cancelled>(),
   },
   revealDataFolder: { note: true },
 })

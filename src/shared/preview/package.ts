@@ -1,3 +1,4 @@
+import type { Lacking } from '../export/pipeline.ts'
 import { isObject } from '../json.ts'
 
 /** A read-only copy of a file that whoever has its address can open. */
@@ -29,6 +30,7 @@ export interface PreviewPackage {
   manifest: PreviewManifest
   doc: Uint8Array
   images: Map<string, Uint8Array>
+  lacking?: Lacking
 }
 
 export interface PreviewOptions {
@@ -50,6 +52,7 @@ export interface PreviewRecord {
   url: string
   /** Who published it, and so who can take it back; missing in older records. */
   account?: { id: string; email: string }
+  lacking?: Lacking
 }
 
 export const PREVIEW_FORMAT = 'mirelo-preview-1'

@@ -87,6 +87,18 @@ export function servedWithCloud(
       async importFigBytes(bytes, name, folderId, org) {
         return (await orgs.importFig(bytes, name, org)) ?? files.importFigBytes(bytes, name, folderId)
       },
+      async needsPlainDocument(fileKey) {
+        await here(fileKey)
+        return files.needsPlainDocument(fileKey)
+      },
+      async missingImages(fileKey) {
+        await here(fileKey)
+        return files.missingImages(fileKey)
+      },
+      async setUiState(fileKey, patch) {
+        await here(fileKey)
+        return files.setUiState(fileKey, patch)
+      },
       async exportLocalCopy(fileKey, path, options) {
         await copying(fileKey)
         return files.exportLocalCopy(fileKey, path, options)

@@ -371,7 +371,7 @@ export class MemoryStore implements ServedStore {
       meta: this.ws.getMeta(fileKey),
       thumbnail: thumbnail?.mime === 'image/png' ? thumbnail.bytes : null,
       blobRefs: record.blobRefs,
-      blob: async (id) => (await this.blobs.read(id))?.bytes ?? null,
+      blob: (id) => this.blobs.get(id).catch(() => null),
       now: this.ws.clock.now(),
       partial: true,
     })

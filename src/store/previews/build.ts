@@ -39,7 +39,8 @@ export async function buildPreviewPackage(
   if (!treeOf(whole).document) throw new Error('the snapshot has no document')
   const message = keepPages(whole, options.pageIds)
   const images = new Map<string, Uint8Array>()
-  for (const id of [...messageImageHashes(message)].sort()) {
+  const wanted = [...messageImageHashes(message)].sort()
+  for (const id of wanted) {
     const bytes = await input.readImage(id)
     if (bytes) images.set(id, bytes)
   }
@@ -58,7 +59,13 @@ export async function buildPreviewPackage(
     options: { inspect, export: exports },
     ...(inspect && input.devMode && { devMode: input.devMode }),
   }
-  return { manifest, doc: codecs.pack(message === whole ? snapshot : encodeMessage(message)), images }
+  const missing = wanted.length - images.size
+  return {
+    manifest,
+    doc: codecs.pack(message === whole ? snapshot : encodeMessage(message)),
+    images,
+    ...(missing > 0 && { lacking: { images: missing, texts: 0 } }),
+  }
 }
 
 const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`)

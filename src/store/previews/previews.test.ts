@@ -17,7 +17,10 @@ const snapshot = () => {
       layer('1:3', '0:1', '"', { name: 'Unused' }),
       layer('1:4', '0:3', '!', { type: 'INSTANCE', name: 'Back', symbolData: { symbolID: '1:1' } }),
       layer('1:5', '0:3', '"', { name: 'Hidden', visible: false }),
-      layer('1:6', '0:3', '#', { name: 'Front' }),
+      layer('1:6', '0:3', '#', {
+        name: 'Front',
+        fillPaints: [{ type: 'IMAGE', image: { hash: new Uint8Array(20).fill(1) } }],
+      }),
     ),
   )
   return engine.encodeDocumentKiwi()
@@ -34,7 +37,11 @@ const input = (options: object = {}) => ({
 const plain = { pack: (message: Uint8Array) => message }
 
 test('a preview holds the chosen pages and what their layers are made of', async () => {
-  const { manifest, doc } = await buildPreviewPackage(input({ pageIds: ['0:3'], expiresInDays: 7 }), plain)
+  const { manifest, doc, lacking } = await buildPreviewPackage(
+    input({ pageIds: ['0:3'], expiresInDays: 7 }),
+    plain,
+  )
+  expect(lacking).toEqual({ images: 1, texts: 0 })
   expect(readManifest(JSON.parse(JSON.stringify(manifest)))).toBeTruthy()
   expect(manifest.expiresAt).toBe(1000 + 7 * 86_400_000)
   expect(manifest.pages.map(({ name, frames }) => [name, frames.map((frame) => frame.name)])).toEqual([

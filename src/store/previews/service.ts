@@ -170,6 +170,7 @@ export function previewService(host: PreviewsHost) {
             blobRefs,
             url,
             account: { id, email },
+            ...(made.lacking && { lacking: made.lacking }),
           }
           await host.save([...known.filter((each) => each.previewId !== previewId), record])
           return record
@@ -201,7 +202,12 @@ export function previewService(host: PreviewsHost) {
         const { made } = await packageFor(fileKey, given, host.randomText(ID_LENGTH))
         const bytes = new TextEncoder().encode(inlinePreviewHtml(template, made))
         await html.write(path, bytes)
-        return { path, bytes: bytes.length, images: made.images.size }
+        return {
+          path,
+          bytes: bytes.length,
+          images: made.images.size,
+          ...(made.lacking && { lacking: made.lacking }),
+        }
       },
     },
   }

@@ -76,7 +76,7 @@ export async function exportItems(
     )
   }
   const saved = (await saveExported(ed, files)) !== null
-  if (saved && failed.length === 0) tellLacking(lacking)
+  if (saved) tellLacking(lacking)
   return saved
 }
 

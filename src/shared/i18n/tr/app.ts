@@ -246,6 +246,8 @@ export const app: Catalogue = {
   'Export preview as HTML': 'Önizlemeyi HTML olarak dışa aktar',
   partial: 'kısmi',
   'The file': 'Dosya',
+  'Some images weren’t in the file.': 'Bazı görseller dosyada yoktu.',
+  'The file took too long to answer.': 'Dosya çok geç yanıt verdi.',
   'The file couldn’t be imported.': 'Dosya içe aktarılamadı.',
   '{n} files couldn’t be imported.': '{n} dosya içe aktarılamadı.',
   'Only .fig files can be imported.': 'Yalnızca .fig dosyaları içe aktarılabilir.',

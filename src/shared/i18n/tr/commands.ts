@@ -29,6 +29,8 @@ export const commands: Catalogue = {
   'Duplicated as “{name}”': '“{name}” adıyla çoğaltıldı',
   'Couldn’t duplicate the file: {error}': 'Dosya çoğaltılamadı: {error}',
   'Saved a local copy': 'Yerel kopya kaydedildi',
+  "The last changes couldn't be saved and aren't in it. {reason}":
+    'Son değişiklikler kaydedilemedi ve kopyada yok. {reason}',
   'A brush stroke is an outline in it.': 'İçindeki bir fırça darbesi ana hat oldu.',
   '{n} brush strokes are outlines in it.': 'İçindeki {n} fırça darbesi ana hat oldu.',
   'A text on a path is an outline in it.': 'İçindeki yol üzerindeki bir metin ana hat oldu.',

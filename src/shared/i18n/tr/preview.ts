@@ -2,6 +2,7 @@ import type { Catalogue } from '../index.ts'
 
 /** Previews: the share dialog's view, the store's sentences, the viewer's page. */
 export const preview: Catalogue = {
+  'Preview published': 'Önizleme yayımlandı',
   'Preview published. Its address is copied': 'Önizleme yayımlandı. Adresi kopyalandı',
   '{email} published this preview. Log in with that account to unpublish it.':
     'Bu önizlemeyi {email} yayınladı. Yayından kaldırmak için o hesapla giriş yap.',

@@ -5,10 +5,10 @@ import {
   planFrames,
   scaleFor,
 } from '../../../../shared/export/animated/settings.ts'
+import { lackingText } from '../../../../shared/export/lacking.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { TimelineModel } from '../../../../shared/motion/model.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { lackingText } from '../../controller/lacking.ts'
 import { type FramesWanted, framesOf, nextTurn } from './frames.ts'
 import { mixSound } from './sound.ts'
 

@@ -49,7 +49,7 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
     const answer = await files
       .saveLocalCopy({ fileKey: fileOps.fileKey, partial: outcome === 'partial' })
       .catch(() => null)
-    if (answer && 'path' in answer) showToast({ message: savedCopyText(answer.missing, answer.turned) })
+    if (answer && 'path' in answer) showToast({ message: savedCopyText(answer) })
   } catch (error) {
     tell('Couldn’t save a local copy: {error}', error)
   }

@@ -1,6 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../../shared/agents/files.ts'
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { lackingText } from '../../../../shared/export/lacking.ts'
 import {
   nextExportSetting,
   parseScale,
@@ -63,7 +64,7 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
     )
   if (count > MAX_TOOL_FILES)
     refuse(`nodeIds: at most ${MAX_TOOL_FILES} files at once (these would be ${count}).`)
-  const { files, failed } = await renderItems(ed, items)
+  const { files, failed, lacking } = await renderItems(ed, items)
   const isSmall = ({ bytes }: { bytes: Uint8Array }) => bytes.length <= MAX_TOOL_FILE_BYTES
   const kept = files.filter(isSmall)
   const problems = [
@@ -75,6 +76,7 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
       {
         exported: kept.map(({ name, bytes }) => ({ name, bytes: bytes.length })),
         ...(problems.length > 0 && { failed: problems }),
+        ...(lacking && { note: lackingText(lacking) }),
       },
       kept.length === 0,
     ),

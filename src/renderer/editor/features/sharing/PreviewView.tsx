@@ -6,6 +6,7 @@ import {
 } from '../../../../shared/preview/package.ts'
 import { Banner, Button, Checkbox, Dialog, Select, Switch, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { tellDone } from '../../controller/lacking.ts'
 import { shareAccess } from './preview.ts'
 
 interface ViewProps {
@@ -56,8 +57,13 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
       if (kind === 'publish') {
         const published = await access.publish(options)
         setRecord(published)
-        await navigator.clipboard.writeText(published.url)
-        showToast({ message: t('Preview published. Its address is copied') })
+        // the browser gives the clipboard to the window in front alone
+        const isCopied = await navigator.clipboard.writeText(published.url).then(
+          () => true,
+          () => false,
+        )
+        const done = isCopied ? t('Preview published. Its address is copied') : t('Preview published')
+        tellDone(done, published.lacking)
       } else if (kind === 'stop' && record) {
         await access.stop(record.previewId)
         setRecord(null)
@@ -65,7 +71,7 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
       } else if (kind === 'export') {
         const saved = await access.exportHtml?.run(options)
         if (saved && 'bytes' in saved)
-          showToast({ message: t('Preview exported ({size} MB)', { size: (saved.bytes / 1e6).toFixed(1) }) })
+          tellDone(t('Preview exported ({size} MB)', { size: (saved.bytes / 1e6).toFixed(1) }), saved.lacking)
       }
     } catch (error) {
       showToast({ message: t(FAILED[kind], { error: (error as Error).message }) })

@@ -1,6 +1,7 @@
 import type { EnginePixels } from '../../../../../../engine/index.ts'
 import { errorResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { convertPixels } from '../../../../../shared/export/images.ts'
+import { lackingText } from '../../../../../shared/export/lacking.ts'
 import { exportWhenReady, type Lacking } from '../../../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../../../shared/export/settings.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
@@ -46,15 +47,6 @@ async function drawPage(engine: Engine, page: string, maxSize: number): Promise<
   return draw(engine, refs, { ...setting(scale), contentsOnly: false })
 }
 
-/** What came too late for the picture, for whoever would take it for missing in the design. */
-function lackingNote({ images, texts }: Lacking): string {
-  const late = [
-    images > 0 && `${images} picture${images > 1 ? 's' : ''} that didn't load`,
-    texts > 0 && `the fonts of ${texts} text${texts > 1 ? 's' : ''}`,
-  ]
-  return `, drawn without ${late.filter(Boolean).join(' and ')}`
-}
-
 /** Outlines and shadows may reach further than asked for. */
 function shrink({ pixels, width, height }: EnginePixels, factor: number): EnginePixels {
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * factor))) as [number, number]
@@ -90,7 +82,7 @@ export async function getScreenshot(env: ToolEnv, args: Record<string, unknown>)
       { type: 'image', data: bytesToBase64(png), mimeType: 'image/png' },
       {
         type: 'text',
-        text: `${width} × ${height} px of ${what}${drawn.lacking ? lackingNote(drawn.lacking) : ''}`,
+        text: `${width} × ${height} px of ${what}${drawn.lacking ? `. ${lackingText(drawn.lacking)}` : ''}`,
       },
     ],
   }

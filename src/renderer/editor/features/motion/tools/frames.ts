@@ -1,5 +1,6 @@
-import type { EnginePixels } from '../../../../../../engine/index.ts'
+import type { EnginePixels, Lacking } from '../../../../../../engine/index.ts'
 import type { ToolFile, ToolItem, ToolResult } from '../../../../../shared/agents/tool-call.ts'
+import { lackingText } from '../../../../../shared/export/lacking.ts'
 import { shortJson } from '../../../../../shared/json.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import { limited, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
@@ -29,7 +30,7 @@ export function timesOf({ times, count }: Args, duration: number): number[] {
 
 async function draw({ ed }: ToolEnv, root: string, times: readonly number[], scale: number) {
   const { engine } = ed
-  const frames: EnginePixels[] = []
+  const frames: (EnginePixels & { lacking?: Lacking })[] = []
   const began = performance.now()
   for (const time of times) {
     const at = toUs(time)
@@ -88,6 +89,7 @@ export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<Too
     content.push({ type: 'image', data, mimeType: 'image/png' })
   }
   const gif = args.gif === true ? await preview(env, root, rootName, side) : null
+  const lacking = frames.find((frame) => frame.lacking)?.lacking
   const about = {
     frame: rootName,
     duration,
@@ -98,6 +100,7 @@ export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<Too
       grid: { columns: layout.columns, rows: layout.rows },
       order: 'row by row, left to right; each cell under its time',
     }),
+    ...(lacking && { note: lackingText(lacking) }),
     ...(gif && { gif: typeof gif === 'string' ? `not made: ${gif}` : gif.name }),
   }
   content.push({ type: 'text', text: shortJson(about) })

@@ -1,5 +1,6 @@
 import { inMegabytes, MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../../../shared/agents/files.ts'
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { lackingText } from '../../../../../shared/export/lacking.ts'
 import { AUTO_PRESET, presetById, SOCIAL_EXPORT_PRESETS } from '../../../../../shared/social/index.ts'
 import { pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { exportAllowed } from '../../../controller/permissions.ts'
@@ -31,7 +32,7 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
       `export_posts: preset is "auto" or one of ${SOCIAL_EXPORT_PRESETS.map(({ id }) => id).join(', ')}.`,
     )
   if (!exportAllowed(ed)) refuse("export_posts: this file's owner doesn't let you export from it.")
-  const { files, posts, exported } = await exportPosts(ed, ids, {
+  const { files, posts, exported, lacking } = await exportPosts(ed, ids, {
     preset,
     ...(typeof args.zip === 'boolean' && { zip: args.zip }),
   })
@@ -54,12 +55,11 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
   // only now they are exported. The person may be drawing by now, and nothing is exported twice for it
   if (exported.length > 0 && canWritePosts(ed) && (await ed.whenFree()))
     markExported(ed, (label, change) => env.write(label, change, exported), exported)
-  const note =
-    failed.length > 0
-      ? {
-          note: `${failed.length} post${failed.length === 1 ? '' : 's'} failed; the others are in the files.`,
-        }
-      : {}
+  const notes = [
+    failed.length > 0 &&
+      `${failed.length} post${failed.length === 1 ? '' : 's'} failed; the others are in the files.`,
+    lacking && lackingText(lacking),
+  ].filter(Boolean)
   const told = textResult({
     files: files.map(({ name, bytes }) => ({ file: lastName(name), bytes: bytes.length })),
     posts: posts.map(({ post, name, preset: used, file, bytes, warnings, error }) => ({
@@ -70,7 +70,7 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
       ...(warnings.length > 0 && { warnings }),
       ...(error !== undefined && { error }),
     })),
-    ...note,
+    ...(notes.length > 0 && { note: notes.join(' ') }),
   })
   return { content: [...told.content, ...textResult(lying).content], touched: exported }
 }
