@@ -10,8 +10,8 @@ import {
   type Place,
   projectRecord,
   requirePlace,
-  requireRemoval,
   requireWork,
+  requireWorkInside,
   within,
 } from '../orgs/folders.ts'
 import { groupIn, setGroupIn, takeGroupOut } from '../orgs/groups.ts'
@@ -87,6 +87,7 @@ export const registerFolders: Group = (serve, service) => {
     const { caller, params, body } = call
     const { from, to, parentId } = await db.tx(async (t) => {
       const from = await folderOf(t, caller, params.project, 'edit')
+      await requireWorkInside(t, from)
       const to = await teamOf(t, caller, body.teamId, 'read')
       if (to.org_id !== from.team.org_id)
         throw new Refusal('invalid', 'Folders stay in their organization', { field: 'teamId' })
@@ -119,7 +120,7 @@ export const registerFolders: Group = (serve, service) => {
   serve('POST /projects/:project/trash', async ({ caller, params }) => {
     const place = await folderOf(db, caller, params.project, 'edit', true)
     if (place.folder.gone) throw new Refusal('already', 'This folder is in the trash')
-    await requireRemoval(db, place)
+    await requireWorkInside(db, place)
     await setTrashed(place, service.now())
     return {}
   })
@@ -135,7 +136,7 @@ export const registerFolders: Group = (serve, service) => {
 
   serve('DELETE /projects/:project', async (call) => {
     const place = await trashed(call)
-    await requireRemoval(db, place)
+    await requireWorkInside(db, place)
     const { team, folders, folder } = place
     const deleted = await db.tx(async (t) => {
       const deleted: FileRow[] = []

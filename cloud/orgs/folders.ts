@@ -121,8 +121,8 @@ export async function requireWork(db: Db, team: Team, type: 'design' | 'buzz' = 
   if (keepers.size > 0 && !keepers.has(team.org_id)) throw forbidden()
 }
 
-/** Before a folder goes to the trash, or for good: all in it goes along. */
-export async function requireRemoval(db: Db, { team, folders, folder }: Place): Promise<void> {
+/** Before a folder moves, or goes to the trash or for good: all in it goes along. */
+export async function requireWorkInside(db: Db, { team, folders, folder }: Place): Promise<void> {
   const ids = within(folders, folder.id).map(({ id }) => id)
   const designs = await db.all(
     `SELECT key FROM files WHERE editor_type = 'design' AND deleted_at IS NULL AND folder_id IN ${places(ids.length)} LIMIT 1`,
