@@ -51,14 +51,15 @@ export async function join(
     turnAway(other, 'too-many-connections')
   }
 
-  const peers = [...room.sessions].map(({ peer }) => peer)
+  const { prototypeOnly } = session.judged
+  const peers = prototypeOnly ? [] : [...room.sessions].map(({ peer }) => peer)
   room.seat(session, id)
   session.say({
     t: 'welcome',
     sessionID: id,
     role: session.role,
     ...(session.limited && { limited: 'editors' }),
-    ...(session.judged.prototypeOnly && { prototypeOnly: true }),
+    ...(prototypeOnly && { prototypeOnly }),
     canExport: session.judged.canExport,
     label: session.judged.label,
     ...(session.cursorHidden && { cursorHidden: true }),
@@ -68,6 +69,7 @@ export async function join(
     ...(session.judged.policy && { policy: session.judged.policy }),
     // guests read: a relay works for people with an account
     ...(service.settings.ice.length > 0 &&
+      !prototypeOnly &&
       !session.sitter.guest && { ice: iceFor(service, session.sitter.userId) }),
   })
   // notices reach it from now on, so this finds what changed since it was judged

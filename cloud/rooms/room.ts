@@ -93,7 +93,7 @@ export class Room {
 
   say(message: FromRoom, to: (session: Session) => boolean = () => true): void {
     const text = Buffer.from(JSON.stringify(message))
-    for (const session of this.sessions) if (to(session)) session.sendText(text)
+    for (const session of this.sessions) if (session.mayHear(message) && to(session)) session.sendText(text)
   }
 
   /** Everything that is decided when somebody comes in. */

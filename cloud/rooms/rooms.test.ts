@@ -330,6 +330,28 @@ it('shows people each other, and makes the hundred and first editor wait', async
   expect(waiting.link.said.findLast((each) => each.t === 'welcome')).not.toHaveProperty('limited')
 })
 
+it('tells nobody who may only play the prototype what others do in the file, nor others what they send', async () => {
+  const key = await addRoom()
+  const body = { email: 'stranger@example.com' }
+  await cloud.call('owner', 'PUT /files/:key/prototype-members', { params: { key }, body })
+  const [ada, eve] = [open(key, 'owner'), open(key, 'stranger')]
+  await settled([ada, eve])
+  const numberOf = ({ link }: typeof ada) => link.said.find((each) => each.t === 'welcome')!.sessionID
+  ada.link.say({ t: 'signal', to: numberOf(eve), data: 'psst' })
+  ada.link.say({ t: 'presence', data: 'here' })
+  eve.link.say({ t: 'signal', to: numberOf(ada), data: 'hey' })
+  eve.link.say({ t: 'presence', data: 'there' })
+  const ben = open(key, 'editor')
+  await settled([ben])
+  ben.link.say({ t: 'signal', to: numberOf(ada), data: 'last' })
+  await expect.poll(() => JSON.stringify(ada.link.said)).toContain('last')
+  await cloud.call('owner', 'PATCH /files/:key', { params: { key }, body: { name: 'Shop' } })
+  await expect.poll(() => eve.link.said.at(-1)).toMatchObject({ t: 'label', label: { name: 'Shop' } })
+  expect(eve.link.said.map(({ t }) => t)).toEqual(['welcome', 'ready', 'label'])
+  expect(eve.link.said[0]).toMatchObject({ prototypeOnly: true, peers: [] })
+  expect(JSON.stringify(ada.link.said)).not.toMatch(/hey|there/)
+})
+
 it('lets an owner in whose open file is full of guests', async () => {
   const key = await addRoom({ link_access: 'viewer' })
   const codes: number[] = []

@@ -125,7 +125,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       } else if (session.role === 'viewer') room.refuse(session, CLOSE.access)
       // a copy of its own: what it came in may be much larger
       else committer.take(session, change.batch, new Uint8Array(change.message))
-    } else if (!room.sessions.has(session)) return
+    } else if (!room.sessions.has(session) || session.judged.prototypeOnly) return
     else if (message.t === 'presence') {
       session.count('presence', 1)
       room.presence.set(session, message.data)

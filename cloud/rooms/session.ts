@@ -16,6 +16,18 @@ const FLOW = {
   signal: { most: COUNTS.signalsPerSecond, time: SECOND },
 }
 
+/** What people hear who may only play the file's prototype: whatever isn't named here is kept from them. */
+const FOR_PLAYERS: ReadonlySet<FromRoom['t']> = new Set([
+  'welcome',
+  'schema',
+  'ready',
+  'label',
+  // to one person, by name
+  'notice',
+  'mp-signal',
+  'error',
+])
+
 /** One socket in a room, from its hello on. */
 export class Session {
   id = 0
@@ -68,7 +80,11 @@ export class Session {
   }
 
   say(message: FromRoom): void {
-    this.sendText(JSON.stringify(message))
+    if (this.mayHear(message)) this.sendText(JSON.stringify(message))
+  }
+
+  mayHear({ t }: FromRoom): boolean {
+    return !this.judged.prototypeOnly || FOR_PLAYERS.has(t)
   }
 
   /** A buffer holds a text that many get. */
