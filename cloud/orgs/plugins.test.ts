@@ -19,7 +19,7 @@ async function computer(token: string, folder?: string) {
   const made = await newComputer(cloud.service.origin, { live: true, folder })
   ends.push(made.end)
   const events: unknown[] = []
-  made.store.serviceEvents.on(({ topic, d }) => topic === 'plugins' && events.push(d))
+  made.store.serviceEvents.on(({ topic, d }) => /^(plugins|library|fonts)$/.test(topic) && events.push(d))
   await made.signIn(token)
   return { ...made, events }
 }
@@ -55,6 +55,16 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
   expect(id).toBe(BUNDLE.manifest.id)
   expect(await plugins.publish(org.id, { ...BUNDLE, code: 'run(2)' }, meta)).toMatchObject({ id, version: 2 })
   await vi.waitFor(() => expect(there.events).toContainEqual({ what: 'org', orgId: org.id }))
+
+  // what was told while he was away isn't told again
+  await there.setSession(null)
+  there.events.length = 0
+  await there.signIn(await bob.login())
+  await vi.waitFor(() =>
+    expect(there.events).toEqual(
+      expect.arrayContaining([{ what: 'org', orgId: org.id }, { type: 'missed' }, {}]),
+    ),
+  )
 
   // Bob's first reading is tampered with: it neither runs nor stays here
   const remote = there.api.plugins

@@ -141,6 +141,8 @@ export interface LibraryDiff {
 export type LibraryEvent =
   | { type: 'published'; libraryFileKey: string; version: number }
   | { type: 'status'; libraryFileKey: string; status: LibraryRecord['status'] }
+  /** Nobody listened for a while: what is known of libraries may be old. */
+  | { type: 'missed' }
 
 /** Reads a library's past. */
 export interface LibraryHistory {

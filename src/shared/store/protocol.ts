@@ -50,8 +50,8 @@ export type ServiceEvent =
     }[RepositoryName]
   | { topic: 'session'; d: SessionEvent }
   | { topic: 'uploads'; d: UploadEvent }
-  /** An organisation's shared fonts are others. */
-  | { topic: 'fonts'; d: { orgId: string; version: string } }
+  /** An organisation's shared fonts are others; after a break, those of any may be. */
+  | { topic: 'fonts'; d: { orgId?: string; version?: string } }
 
 export const topicOf = (name: RepositoryName): StoreTopic =>
   name in TOPICS ? TOPICS[name as keyof typeof TOPICS] : (name as StoreTopic)

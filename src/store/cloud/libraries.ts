@@ -46,6 +46,9 @@ export function librariesFor({ place, links, uploads, notifications, time }: Par
     },
   )
   libraries.events.on((d) => serviceEvents.emit({ topic: 'library', d }))
-  notifications.onLibrary((notice) => void libraries.notice(notice))
+  notifications.onLibrary(
+    (notice) => void libraries.notice(notice),
+    () => void libraries.missed(),
+  )
   return libraries
 }

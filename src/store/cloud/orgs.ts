@@ -84,8 +84,10 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
   const tell = (d: OrgEvent) => place.serviceEvents.emit({ topic: 'org', d })
   service.onEvent(tell)
   const offs = [
-    notifications.onOrg((notice) => void service.notice(notice).catch(() => {})),
-    notifications.onReconnect(() => service.reconnected()),
+    notifications.onOrg(
+      (notice) => void service.notice(notice).catch(() => {}),
+      () => service.missed(),
+    ),
   ]
   const hear = (what: string, orgId: string | null) =>
     service.notice({ what, ...(orgId !== null && { orgId }) })
@@ -114,14 +116,19 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
     log,
   })
   offs.push(
-    notifications.onPlugins(({ orgId }) => plugins.orgChanged(orgId)),
-    notifications.onReconnect(() => void plugins.reconnected()),
+    notifications.onPlugins(
+      ({ orgId }) => plugins.orgChanged(orgId),
+      () => void plugins.missed(),
+    ),
+    // an admin may have taken away what stood before somebody's files, or restored where they lie
+    notifications.onOrg(
+      ({ what, orgId }) => {
+        if (/^(orgs?|teams?|projects)\b/.test(String(what)))
+          hooks.retry(typeof orgId === 'string' ? orgId : null)
+      },
+      () => hooks.retry(null),
+    ),
   )
-  // an admin may have taken away what stood before somebody's files, or restored where they lie
-  const off = notifications.onOrg(({ what, orgId }) => {
-    if (/^(orgs?|teams?|projects)\b/.test(String(what))) hooks.retry(typeof orgId === 'string' ? orgId : null)
-  })
-  offs.push(off)
   const twoFactor = twoFactorRepository(links.client)
   const repositories: Pick<
     StoreRepositories,

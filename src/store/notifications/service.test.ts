@@ -66,12 +66,17 @@ test('counts are told when they change, news always, and none are left after sig
   await api.list({})
   await api.list({})
   const fonts: unknown[] = []
-  service.onFonts((notice) => fonts.push(notice))
+  service.onFonts(
+    (notice) => fonts.push(notice),
+    () => fonts.push('missed'),
+  )
   const hear = (message: unknown) => sockets[0]!.message(JSON.stringify(message))
   hear({ t: 'notifications', unread: 2, pending: 1, item: { id: 'n' }, desktop: 1 })
   hear({ t: 'fonts' })
   hear({ t: 'fonts', orgId: 'o', version: 4 })
   sockets[0]!.message('pong')
+  // it came back, and nobody says what it missed
+  sockets[0]!.open()
   const late = api.list({})
   session(false)
   session(false)
@@ -81,7 +86,7 @@ test('counts are told when they change, news always, and none are left after sig
     { unread: 2, pending: 1, item: { id: 'n' }, desktop: false },
     { unread: 0, pending: 0 },
   ])
-  expect(fonts).toEqual([{ t: 'fonts', orgId: 'o', version: '4' }])
+  expect(fonts).toEqual([{ t: 'fonts', orgId: 'o', version: '4' }, 'missed'])
   expect(sockets[0]!.sent).toEqual([1000])
   hear({ t: 'notifications', unread: 9, pending: 9 })
   expect(service.unread).toBe(0)

@@ -56,7 +56,7 @@ export class NotificationsService {
   readonly #library = new Emitter<LibraryNotice>()
   readonly #fonts = new Emitter<FontsNotice>()
   readonly #plugins = new Emitter<PluginsNotice>()
-  readonly #reconnect = new Emitter<void>()
+  readonly #opened = new Emitter<void>()
   readonly #restWanted = new Emitter<string>()
   readonly #inbox: Inbox
   readonly #end: () => void
@@ -72,7 +72,7 @@ export class NotificationsService {
     this.#inbox = new Inbox(inbox, {
       open: () => {
         this.list({ limit: 1 }).catch(() => {})
-        this.#reconnect.emit()
+        this.#opened.emit()
       },
       message: (message) => this.#hear(message),
     })
@@ -95,14 +95,26 @@ export class NotificationsService {
   }
 
   readonly onChange = (listener: (event: NotificationEvent) => void) => this.#change.on(listener)
-  readonly onOrg = (listener: (notice: OrgNotice) => void) => this.#org.on(listener)
-  readonly onLibrary = (listener: (notice: LibraryNotice) => void) => this.#library.on(listener)
-  readonly onFonts = (listener: (notice: FontsNotice) => void) => this.#fonts.on(listener)
-  readonly onPlugins = (listener: (notice: PluginsNotice) => void) => this.#plugins.on(listener)
+
+  // whoever follows these also says what to do when some may have been missed: at each opening of the inbox
+  readonly onOrg = (hear: (notice: OrgNotice) => void, missed: () => void) =>
+    this.#follow(this.#org, hear, missed)
+  readonly onLibrary = (hear: (notice: LibraryNotice) => void, missed: () => void) =>
+    this.#follow(this.#library, hear, missed)
+  readonly onFonts = (hear: (notice: FontsNotice) => void, missed: () => void) =>
+    this.#follow(this.#fonts, hear, missed)
+  readonly onPlugins = (hear: (notice: PluginsNotice) => void, missed: () => void) =>
+    this.#follow(this.#plugins, hear, missed)
+
+  #follow<T>(news: Emitter<T>, hear: (notice: T) => void, missed: () => void): () => void {
+    const offs = [news.on(hear), this.#opened.on(missed)]
+    return () => {
+      for (const off of offs) off()
+    }
+  }
+
   /** An outside program asks something of a file that no editor has open. */
   readonly onRestWanted = (listener: (fileKey: string) => void) => this.#restWanted.on(listener)
-  /** Listeners read again what they keep: notices may have passed while the inbox was closed. */
-  readonly onReconnect = (listener: () => void) => this.#reconnect.on(listener)
 
   async list(given: unknown): Promise<NotificationPage> {
     if (!this.cloud.signedIn) return NO_NOTIFICATIONS

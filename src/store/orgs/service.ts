@@ -49,7 +49,7 @@ export class OrgService {
   }
 
   /** What happened while nobody listened is unknown. */
-  reconnected(): void {
+  missed(): void {
     this.#session?.account.freshAt.clear()
     void this.notice({ what: 'orgs' }).catch(() => {})
   }

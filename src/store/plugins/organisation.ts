@@ -83,9 +83,12 @@ export class OrgPlugins {
     if (this.#host.cloud.userId !== null) this.listPrivate(orgId).catch(() => {})
   }
 
-  /** The connection was away: notices may have been missed. */
-  async reconnected(): Promise<void> {
-    for (const orgId of await this.#host.orgIds().catch(() => []))
+  /** The connection was away: any plugin may have a new version, or be gone. */
+  async missed(): Promise<void> {
+    this.#approved.clear()
+    const orgIds = await this.#host.orgIds().catch(() => [])
+    for (const orgId of orgIds) this.#host.tell({ what: 'org', orgId })
+    for (const orgId of orgIds)
       if ((await this.cacheOf(orgId).catch(() => null))?.plugins)
         await this.listPrivate(orgId).catch(() => {})
   }

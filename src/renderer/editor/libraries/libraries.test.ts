@@ -109,7 +109,7 @@ test('a library’s variables and styles are offered with their values, and as t
   expect(remoteDefaultValue(copy!, after)).toEqual(blue)
 })
 
-test('a library is read again when that failed or it was published; an asset that it no longer has gives no copy', async () => {
+test('a library is read again when that failed, it was published, or that may have been missed; an asset that it no longer has gives no copy', async () => {
   const library = published()
   const { ed, libraries, asked } = fileWith(library)
   asked.fail = true
@@ -123,5 +123,8 @@ test('a library is read again when that failed or it was published; an asset tha
   asked.tell({ type: 'published', libraryFileKey: 'kit' })
   await libraries.previewPayloads('kit')
   expect(asked.payloads).toBe(payloads + 1)
+  asked.tell({ type: 'missed' })
+  await libraries.previewPayloads('kit')
+  expect(asked.payloads).toBe(payloads + 2)
   expect(await ensureCopy(ed, 'kit', 'gone')).toBeNull()
 })

@@ -100,6 +100,7 @@ export class LibraryIndex {
       access.onChange((news) => {
         if (news.type === 'enabled') return void this.#readAhead()
         if (news.type === 'published' || news.type === 'status') this.#previews.delete(news.libraryFileKey)
+        if (news.type === 'missed') this.#previews.clear()
         void this.refresh()
       }),
       ed.engine.on('DOCUMENT_CHANGED', (event) => this.#follow(event)),

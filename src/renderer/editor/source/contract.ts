@@ -108,7 +108,9 @@ export interface PreviewOps {
  * another library by now, or its first. `file`: a library's own file has another name or place, or is gone.
  */
 export type LibraryNews =
-  { type: 'published' | 'status' | 'file'; libraryFileKey: string } | { type: 'enabled' | 'moved' | 'key' }
+  | { type: 'published' | 'status' | 'file'; libraryFileKey: string }
+  /** "missed": any library may be another one by now. */
+  | { type: 'enabled' | 'moved' | 'key' | 'missed' }
 
 /** A library that the file may add. */
 export interface AvailableLibrary {

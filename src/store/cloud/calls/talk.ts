@@ -70,6 +70,8 @@ export function talkThroughCloud(
       events((fileKey, { message }) => {
         const notice = isObject(message) ? String(message.t) : ''
         if (notice in NOTICES) listener(fileKey, NOTICES[notice as keyof typeof NOTICES])
+        // what others did before this copy came in, or came back, nobody told it
+        if (notice === 'welcome') for (const what of Object.values(NOTICES)) listener(fileKey, what)
       }),
   })
 
@@ -85,7 +87,10 @@ export function talkThroughCloud(
     connect,
     address: () => (links.isGuest ? null : links.client.inboxAddress()),
   })
-  notifications.onFonts((d) => store.serviceEvents.emit({ topic: 'fonts', d }))
+  notifications.onFonts(
+    (d) => store.serviceEvents.emit({ topic: 'fonts', d }),
+    () => store.serviceEvents.emit({ topic: 'fonts', d: {} }),
+  )
   notifications.onChange((d) => store.serviceEvents.emit({ topic: 'notifications', d }))
 
   return {

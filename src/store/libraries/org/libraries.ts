@@ -339,6 +339,12 @@ export class OrgLibraries {
     this.events.emit({ type: 'status', libraryFileKey: key, status: 'unpublished' })
   }
 
+  /** Any library may have been published or taken away meanwhile. */
+  async missed(): Promise<void> {
+    ;(await this.shelf()).absent.clear()
+    this.events.emit({ type: 'missed' })
+  }
+
   /** The inbox tells of a library. */
   async notice({ libraryKey: key, version, status }: LibraryNotice): Promise<void> {
     if (typeof key !== 'string' || isLocalLibraryKey(key)) return
