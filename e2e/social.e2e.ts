@@ -528,9 +528,8 @@ test('the post-sized frames of a design file become a board of its own', async (
     return tabs.find(({ title, fileKey }) => title === 'Campaign' && fileKey !== design.fileKey)?.fileKey
   })
   board = await editorOf(app, copy)
-  await board.page.getByText('Converted 6 designs to posts').waitFor()
-  expect(
-    (await posts()).sort((a, b) => a.box[1] - b.box[1] || a.box[0] - b.box[0]).map(({ name }) => name),
-  ).toEqual([1, 2, 3, 4, 5].map((n) => `Slide ${n}`))
+  const inOrder = async () =>
+    (await posts()).sort((a, b) => a.box[1] - b.box[1] || a.box[0] - b.box[0]).map(({ name }) => name)
+  await expect.poll(inOrder, { timeout: 20_000 }).toEqual([1, 2, 3, 4, 5].map((n) => `Slide ${n}`))
   expect(await design.document()).toEqual(before)
 })

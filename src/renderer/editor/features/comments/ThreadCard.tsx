@@ -122,6 +122,7 @@ interface ThreadCardProps {
 
 export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   const t = useT()
+  const ed = useEditor()
   const comments = useComments()
   const { people, returned } = useCommentsView()
   const [deletes, setDeletes] = useState<string | null>(null)
@@ -134,7 +135,11 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   useLayoutEffect(() => {
     if (list.current) list.current.scrollTop = list.current.scrollHeight
   }, [count])
-  const close = () => comments.openThread(null)
+  const close = () => {
+    comments.openThread(null)
+    // also when it was opened from the panel: the next key is the canvas's, such as one that takes another tool
+    ed.focusCanvas()
+  }
   return (
     <Card left={left} top={top} width={320} label={t('Comment thread')}>
       <header>
