@@ -10,6 +10,9 @@ export const MODE_NAME = 'com.vuzir.modeName'
 
 export const FIRST_MODE = 'Mode 1'
 
+/** A group's own token: beside "primary/hover" there may be a "primary". */
+export const ROOT = '$root'
+
 /** Ids of this document as other files carry them. */
 export const vuzirVariableId = (id: string) => `variable:${id}`
 export const vuzirCollectionId = (id: string) => `collection:${id}`

@@ -3,9 +3,9 @@ import { isObject } from '../json.ts'
 import type { Color } from '../schema/index.ts'
 import { cleanName } from '../variables/names.ts'
 import type { Literal, VarType } from '../variables/values.ts'
-import { ALIAS, KIND, MODE_NAME, member, SCOPES } from './form.ts'
+import { ALIAS, KIND, MODE_NAME, member, ROOT, SCOPES } from './form.ts'
 
-/** Reads design-token files, from here and from elsewhere. What can't be understood is passed over. */
+/** Reads design-token files, from here and from elsewhere. What can't be understood is left out and named. */
 
 export type TokenValue =
   | { kind: 'literal'; value: Literal }
@@ -35,6 +35,8 @@ export interface ParsedToken {
 export interface ParsedTokenFile {
   modeName: string | null
   tokens: ParsedToken[]
+  /** The names of tokens whose type or value isn't understood. */
+  unread: string[]
 }
 
 const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
@@ -44,21 +46,32 @@ export function parseTokens(text: string): ParsedTokenFile {
   const root: unknown = JSON.parse(text)
   if (!isObject(root)) throw new Error("The file isn't a design tokens JSON object")
   const tokens = new Map<string, ParsedToken>()
+  const unread = new Set<string>()
+  const read = (name: string, value: Record<string, unknown>, type: string | null) => {
+    if (!name || tokens.has(name)) return
+    const token = parseToken(name, value, type)
+    if (token) tokens.set(name, token)
+    else unread.add(name)
+  }
   const walk = (group: Record<string, unknown>, path: string, inherited: string | null) => {
     const type = textOf(member(group, '$type')) ?? inherited
     for (const [key, value] of Object.entries(group)) {
-      if (key.startsWith('$') || !isObject(value)) continue
+      if (!isObject(value)) continue
+      const isToken = Object.hasOwn(value, '$value')
+      if (key === ROOT && isToken) read(path, value, type)
+      if (key.startsWith('$')) continue
       const name = cleanName(`${path}/${key}`)
-      if (!Object.hasOwn(value, '$value')) walk(value, name, type)
-      else if (name && !tokens.has(name)) {
-        const token = parseToken(name, value, type)
-        if (token) tokens.set(name, token)
-      }
+      if (isToken) read(name, value, type)
+      else walk(value, name, type)
     }
   }
   walk(root, '', null)
   const modeName = textOf(member(member(root, '$extensions'), MODE_NAME)) ?? null
-  return { modeName, tokens: [...tokens.values()] }
+  return {
+    modeName,
+    tokens: [...tokens.values()],
+    unread: [...unread].filter((name) => !tokens.has(name)),
+  }
 }
 
 function typeOf(named: string | null, kind: unknown): TokenType | null {
@@ -92,8 +105,10 @@ export function parseToken(
   const listed = member(extensions, SCOPES)
   const scopes = Array.isArray(listed) ? listed.filter((each) => typeof each === 'string') : null
   const reference = typeof json === 'string' && /^\{([^{}]+)\}$/.exec(json.trim())?.[1]
-  if (reference)
-    return { name, type, scopes, value: { kind: 'reference', name: reference.replaceAll('.', '/') } }
+  if (reference) {
+    const target = reference.replace(`.${ROOT}`, '').replaceAll('.', '/')
+    return { name, type, scopes, value: { kind: 'reference', name: target } }
+  }
   const literal = literalOf(type, named!, json)
   const alias = member(extensions, ALIAS)
   if (isObject(alias)) {

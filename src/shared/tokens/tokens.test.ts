@@ -40,35 +40,41 @@ const written = (...variables: ReturnType<typeof variable>[]) =>
   )
 
 test('names become groups, and what is in the way of another or means something to the format stays apart', () => {
-  const text = written(
+  const { text, left } = written(
     variable('2:1', 'blue/100', 'FLOAT', 1),
     variable('2:2', 'blue/50', 'FLOAT', 2),
     variable('2:3', 'blue/50/deep', 'FLOAT', 3),
     variable('2:4', '__proto__/polluted', 'STRING', 'x'),
     variable('2:5', 'blue/$value', 'FLOAT', 4),
     variable('2:6', 'copy', 'FLOAT', { kind: 'alias', id: '2:1' }),
+    variable('2:9', 'copy/twice', 'FLOAT', { kind: 'alias', id: '2:2' }),
     variable('2:7', 'lost', 'FLOAT', { kind: 'alias', id: '9:9' }),
     variable('2:8', 'wait', 'TIMING', 300),
   )
   const json = JSON.parse(text)
-  expect(Object.keys(json.blue)).toEqual(['50', '100', 'deep'])
-  expect(json.copy.$value).toBe('{blue.100}')
+  expect(left).toEqual(['blue/$value'])
+  expect(Object.keys(json.blue)).toEqual(['50', '100'])
+  expect(json.copy.$root.$value).toBe('{blue.100}')
+  expect(json.copy.twice.$value).toBe('{blue.50.$root}')
   expect(json.lost).toMatchObject({
     $value: null,
     $extensions: { 'com.vuzir.aliasData': { targetVariableId: 'variable:9:9', targetVariableName: '' } },
   })
   expect(json.wait).toMatchObject({ $type: 'duration', $value: { value: 300, unit: 'ms' } })
   expect(({} as { polluted?: unknown }).polluted).toBeUndefined()
-  const { modeName, tokens } = parseTokens(text)
+  const { modeName, tokens, unread } = parseTokens(text)
   expect(modeName).toBe('Light')
   expect(tokens.map(({ name }) => name)).toEqual([
     'blue/50',
+    'blue/50/deep',
     'blue/100',
-    'blue/deep',
     '__proto__/polluted',
     'copy',
+    'copy/twice',
     'lost',
   ])
+  expect(tokens.find(({ name }) => name === 'copy/twice')?.value).toMatchObject({ name: 'blue/50' })
+  expect(unread).toEqual(['wait'])
 })
 
 test('values of other programs are read where they are certain', () => {

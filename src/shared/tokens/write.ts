@@ -1,4 +1,3 @@
-import { isObject } from '../json.ts'
 import { bezierOf, isEasing } from '../motion/easing.ts'
 import type { Color } from '../schema/index.ts'
 import type { CollectionRecord, VariableRecord } from '../variables/records.ts'
@@ -10,6 +9,7 @@ import {
   ID,
   KIND,
   MODE_NAME,
+  ROOT,
   SCOPES,
   segmentsOf,
   vuzirCollectionId,
@@ -56,22 +56,41 @@ export function literalJson(type: VarType, value: Literal): unknown {
 /** Members are named by people: without what every object inherits, "__proto__" is a name like any other. */
 const bare = (): Record<string, unknown> => Object.create(null)
 
-const isGroup = (value: unknown): value is Record<string, unknown> => isObject(value) && !('$value' in value)
+/** Names with "$" belong to the format: one of them would turn the group around it into something else. */
+const isReserved = (path: readonly string[]) => path.some((part) => part.startsWith('$'))
+
+const variablePath = (name: string): string[] => {
+  const path = segmentsOf(name)
+  return path.length ? path : [name]
+}
+
+/** Where each variable's token stands. One whose name is also a group's stands in that group. */
+function tokenPaths(variables: readonly VariableRecord[]): (name: string) => string[] {
+  const groups = new Set<string>()
+  for (const { name } of variables) {
+    const path = variablePath(name)
+    if (isReserved(path)) continue
+    for (let length = 1; length < path.length; length++) groups.add(path.slice(0, length).join('/'))
+  }
+  return (name) => {
+    const path = variablePath(name)
+    return groups.has(path.join('/')) ? [...path, ROOT] : path
+  }
+}
 
 function place(root: Record<string, unknown>, path: readonly string[], token: object) {
-  // names with "$" belong to the format: one of them would turn the group around it into something else
-  if (path.some((part) => part.startsWith('$'))) return
   let at = root
-  for (const part of path.slice(0, -1)) {
-    const next = (at[part] ??= bare())
-    if (!isGroup(next)) break
-    at = next
-  }
-  const leaf = path.at(-1)!
-  if (!(leaf in at)) at[leaf] = token
+  for (const part of path.slice(0, -1)) at = (at[part] ??= bare()) as Record<string, unknown>
+  at[path.at(-1)!] ??= token
 }
 
 type AnyLookup = Lookup<VariableRecord, CollectionRecord>
+
+export interface TokenFile {
+  text: string
+  /** The names of variables that no token file can hold. */
+  left: string[]
+}
 
 /** One mode of a collection, or of one that extends it. `resolve` answers what a variable is worth in a mode. */
 export function exportMode(
@@ -80,12 +99,18 @@ export function exportMode(
   mode: string,
   lookup: AnyLookup,
   resolve: (variable: VariableRecord, mode: string) => Literal | null,
-): string {
+): TokenFile {
   let owner = collection
   while (owner.parentCollection) owner = owner.parentCollection
   const root = bare()
+  const pathOf = tokenPaths(variables)
+  const left: string[] = []
   for (const variable of variables) {
     const { id, name, type, description, scopes, codeSyntax } = variable
+    if (isReserved(variablePath(name))) {
+      left.push(name)
+      continue
+    }
     const value = valueIn(variable, mode, collection)
     const extensions: Record<string, unknown> = {
       [ID]: vuzirVariableId(id),
@@ -98,7 +123,7 @@ export function exportMode(
     const target = value.kind === 'alias' ? lookup.variable(value.id) : undefined
     let json: unknown
     if (value.kind === 'literal') json = literalJson(type, value.value)
-    else if (target?.collection === owner.id) json = `{${segmentsOf(target.name).join('.')}}`
+    else if (target?.collection === owner.id) json = `{${pathOf(target.name).join('.')}}`
     else {
       const worth = resolve(variable, mode)
       json = worth === null ? null : literalJson(type, worth)
@@ -111,8 +136,7 @@ export function exportMode(
       }
     }
     if (type === 'STRING' || type === 'BOOLEAN') extensions[KIND] = type.toLowerCase()
-    const path = segmentsOf(name)
-    place(root, path.length ? path : [name], {
+    place(root, pathOf(name), {
       $type: dtcgType(type),
       $value: json,
       ...(description && { $description: description }),
@@ -121,5 +145,5 @@ export function exportMode(
   }
   const name = collection.modes.find(({ id }) => id === mode)?.name ?? FIRST_MODE
   root.$extensions = { [MODE_NAME]: name }
-  return `${JSON.stringify(root, null, 2)}\n`
+  return { text: `${JSON.stringify(root, null, 2)}\n`, left }
 }

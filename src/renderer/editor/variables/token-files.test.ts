@@ -67,9 +67,15 @@ test('a mode takes its own file back, aliases to other collections too, and says
   for (const id of chain) deleteVariables(ed, [id])
 
   // names that no variable can have leave nothing behind
-  const text = JSON.stringify({ 'a.b': { $type: 'number', $value: 1 }, c: { $type: 'number', $value: 2 } })
+  const text = JSON.stringify({
+    'a.b': { $type: 'number', $value: 1 },
+    c: { $type: 'number', $value: 2 },
+    gap: { $type: 'dimension', $value: '1rem' },
+  })
   expect(importModes(ed, other, [{ name: 'New.json', text }])).toBe(1)
-  expect(told()).toEqual(['Imported 1 variable in 1 mode'])
+  expect(told()).toEqual([
+    'Imported 1 variable in 1 mode. The value of 1 token isn’t understood and was left out: gap',
+  ])
 
   const copied = readClipboardText(clipboardText(ed, [near, far]))!
   const made = pasteClipboardVariables(ed, copied, other, 'g')

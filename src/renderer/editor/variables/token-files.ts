@@ -6,6 +6,7 @@ import {
   type ParsedToken,
   type ParsedTokenFile,
   parseTokens,
+  type TokenFile,
 } from '../../../shared/tokens/index.ts'
 import { cleanName, nextName } from '../../../shared/variables/names.ts'
 import { isScope } from '../../../shared/variables/scopes.ts'
@@ -27,6 +28,11 @@ export interface TokenText {
   text: string
 }
 
+/** A toast is no place for hundreds of names. */
+const MOST_NAMED = 5
+const listed = (names: readonly string[]) =>
+  names.length > MOST_NAMED ? `${names.slice(0, MOST_NAMED).join(', ')}, …` : names.join(', ')
+
 /** The variables that a collection has or, as an extension, inherits. */
 export function variablesIn(
   { variables, library }: LocalAssets,
@@ -41,28 +47,42 @@ export function variablesIn(
 // ---------------------------------------------------------------- out
 
 /** All modes unless some are named. */
-export function modeFiles(ed: EditorController, id: string, modes?: readonly string[]): TokenText[] {
+export function modeFiles(
+  ed: EditorController,
+  id: string,
+  modes?: readonly string[],
+): (TokenText & TokenFile)[] {
   const assets = fresh(ed)
   const collection = assets.lookup.collection(id)
   if (!collection) return []
   const variables = variablesIn(assets, collection)
   const taken: string[] = []
   return (modes ?? collection.modes.map((mode) => mode.id)).map((mode) => {
-    const text = exportMode(collection, variables, mode, assets.lookup, (variable) => {
+    const file = exportMode(collection, variables, mode, assets.lookup, (variable) => {
       const value = valueIn(variable, mode, collection)
       return value.kind === 'literal' ? value.value : resolveVariable(value.id, assets.lookup)
     })
     const label = collection.modes.find((each) => each.id === mode)?.name ?? 'Mode 1'
     const name = nextName(safeFileName(label), taken)
     taken.push(name)
-    return { name: `${name}.json`, text }
+    return { name: `${name}.json`, ...file }
   })
 }
 
 export function exportModes(ed: EditorController, collection: string, modes?: readonly string[]): void {
   if (!mayExport(ed)) return
-  for (const { name, text } of modeFiles(ed, collection, modes))
-    downloadBytes(new TextEncoder().encode(text), name, 'application/json')
+  const files = modeFiles(ed, collection, modes)
+  for (const { name, text } of files) downloadBytes(new TextEncoder().encode(text), name, 'application/json')
+  // all modes have the same variables
+  const { left = [] } = files[0] ?? {}
+  if (left.length === 0) return
+  const message = tp(
+    left.length,
+    '{n} variable was left out: token files can’t hold names with a “$”. {names}',
+    '{n} variables were left out: token files can’t hold names with a “$”. {names}',
+    { names: listed(left) },
+  )
+  showToast({ kind: 'error', message })
 }
 
 // ---------------------------------------------------------------- in
@@ -89,6 +109,19 @@ function parseAll(files: readonly TokenText[]): { name: string; file: ParsedToke
     }
   }
   return parsed
+}
+
+/** What was imported, and which values weren't understood. */
+function tellImported(message: string, files: readonly { file: ParsedTokenFile }[]): void {
+  const unread = [...new Set(files.flatMap(({ file }) => file.unread))]
+  if (unread.length === 0) return void showToast({ message })
+  const lost = tp(
+    unread.length,
+    'The value of {n} token isn’t understood and was left out: {names}',
+    'The values of {n} tokens aren’t understood and were left out: {names}',
+    { names: listed(unread) },
+  )
+  showToast({ kind: 'error', message: `${message}. ${lost}` })
 }
 
 function findAliasTarget(
@@ -152,9 +185,10 @@ export function importIntoMode(
   mode: string,
   file: TokenText,
 ): number {
-  const tokens = parseAll([file])?.[0]?.file.tokens
+  const parsed = parseAll([file])
   const target = fresh(ed).lookup.collection(collection)
-  if (!tokens || !target) return 0
+  if (!parsed || !target) return 0
+  const { tokens } = parsed[0]!.file
   const updated = ed.batch('Import mode', () => setValues(ed, target, mode, tokens))
   const message = tp(
     tokens.length,
@@ -162,7 +196,7 @@ export function importIntoMode(
     'Imported {updated} of {n} variables',
     { updated },
   )
-  showToast({ message })
+  tellImported(message, parsed)
   return updated
 }
 
@@ -209,7 +243,7 @@ export function importModes(ed: EditorController, id: string, files: readonly To
       variables: tp(imported, '{n} variable', '{n} variables'),
       modes: tp(modes, '{n} mode', '{n} modes'),
     })
-    showToast({ message })
+    tellImported(message, parsed)
   }
   return created
 }

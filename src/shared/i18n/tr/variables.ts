@@ -94,4 +94,12 @@ export const variables: Catalogue = {
   'Imported {updated} of {n} variable': '{n} değişkenden {updated} tanesi içe aktarıldı',
   'Imported {updated} of {n} variables': '{n} değişkenden {updated} tanesi içe aktarıldı',
   'Imported {variables} in {modes}': '{modes} için {variables} içe aktarıldı',
+  'The value of {n} token isn’t understood and was left out: {names}':
+    '{n} belirtecin değeri anlaşılamadı ve dışarıda bırakıldı: {names}',
+  'The values of {n} tokens aren’t understood and were left out: {names}':
+    '{n} belirtecin değeri anlaşılamadı ve dışarıda bırakıldı: {names}',
+  '{n} variable was left out: token files can’t hold names with a “$”. {names}':
+    '{n} değişken dışarıda bırakıldı: belirteç dosyaları içinde “$” olan adları tutamaz. {names}',
+  '{n} variables were left out: token files can’t hold names with a “$”. {names}':
+    '{n} değişken dışarıda bırakıldı: belirteç dosyaları içinde “$” olan adları tutamaz. {names}',
 }
