@@ -22,7 +22,8 @@ export async function readDrawing(ed: EditorController, markup: string, frame = 
   return svgToMessage(markup, undefined, { frame, colorProfile: ed.engine.colorProfile })
 }
 
-function leftOut({ text, images }: Skipped): string | null {
+/** What a drawing came in without, in words; null when it is all there. */
+export function leftOut({ text, images }: Skipped): string | null {
   if (text > 0)
     return t(
       'Text was left out. In Illustrator, use Type › Create Outlines before copying to paste it as vectors.',

@@ -10,6 +10,7 @@ import { type EngineMessage, type EngineNodeChange, keyAfter } from '../../../..
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import { clip } from '../../../../shared/text/clip.ts'
 import { addLayers, topKey } from '../../controller/create.ts'
+import { leftOut } from '../../controller/drawings.ts'
 import { must, pageOf, refuse, type ToolEnv } from '../calls/env.ts'
 import { brief, kindOf } from './brief.ts'
 import { imageOn } from './pictures.ts'
@@ -54,6 +55,8 @@ interface Drawing {
   position: string
   transform: Matrix
   spec: Spec
+  /** What of it didn't become layers, in words. */
+  leftOut: string | null
 }
 
 interface Plan {
@@ -102,7 +105,7 @@ function strip({ type, children, svg, ...rest }: Record<string, unknown>, descri
 const SHAPES = /<(?:[\w-]+:)?(?:path|rect|circle|ellipse|line|polyline|polygon|use)\b/g
 
 /** The layers of an SVG; null when it draws nothing. Refuses the call when they would be too many with all the others. */
-function readSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, to: Plan): EngineMessage | null {
+function readSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, to: Plan) {
   const needRoom = (layers: number) => {
     if (to.changes.length + to.drawn + layers > MOST_LAYERS)
       refuse(
@@ -116,14 +119,14 @@ function readSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, to: Pla
     refuse(
       `${path}: the SVGs of a call have at most ${LONGEST_DRAWINGS} characters. Draw with fewer points, or use place_image.`,
     )
-  const { message, layers, tooLarge } = svgToMessage(svg, undefined, {
+  const { message, layers, skipped, tooLarge } = svgToMessage(svg, undefined, {
     frame: true,
     colorProfile: engine.colorProfile,
   })
   if (tooLarge) refuse(`${path}: too large or too complex. Draw it with fewer shapes, or use place_image.`)
   needRoom(layers)
   to.drawn += layers
-  return message
+  return message && { message, leftOut: leftOut(skipped) }
 }
 
 /** Notes a layer and all that lies in it; answers its id, or null for one that can't be made. */
@@ -150,10 +153,10 @@ function plan(
   const rest = strip(spec, to.described)
   const image = imageOn(spec)
   if (typeof spec.svg === 'string') {
-    const message = readSvg(env, spec.svg, `${path}.svg`, to)
-    if (!message)
+    const drawing = readSvg(env, spec.svg, `${path}.svg`, to)
+    if (!drawing)
       return problem(`${path}.svg`, 'the SVG draws nothing (paths, shapes; text and images are left out)')
-    to.drawings.push({ id, message, parent, position, transform, spec: rest })
+    to.drawings.push({ ...drawing, id, parent, position, transform, spec: rest })
     return id
   }
   const { type } = spec
@@ -331,6 +334,9 @@ export function createNodes(
       to.queue.push({ id, spec, ...(image && { image }) })
     }
     const results: LayerWriteResult[] = writeSpecs(engine, to.queue, true)
+    for (const { id, leftOut } of to.drawings)
+      if (leftOut)
+        results.find(({ nodeId }) => nodeId === id)?.rejected.push({ property: 'svg', reason: leftOut })
     const made = top.flatMap((id, i) => (id ? [{ id, isFree: !hasPlace(specs[i]) }] : []))
     const free = made.filter(({ isFree }) => isFree).map(({ id }) => id)
     if (spot && free.length > 0) spreadOut(engine, free, spot, view)

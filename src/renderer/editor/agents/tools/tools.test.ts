@@ -233,6 +233,12 @@ test('a drawing becomes a frame of paths, a group takes the size of what is in i
   const icon = nodes.at(-2)
   const [, path] = ed.engine.readNodes([icon.nodeId], { subtree: true })
   expect(path).toMatchObject({ type: 'VECTOR', parentIndex: { guid: icon.nodeId } })
+
+  // words of a drawing don't become layers, and nobody may think so
+  const labelled = svg.replace('</svg>', '<text>A</text></svg>')
+  const half = await json('create_nodes', { nodes: [{ type: 'FRAME', svg: labelled }] })
+  expect(half.summary).toContain('NOT applied')
+  expect(half.nodes[0].rejected).toEqual([{ property: 'svg', reason: expect.stringContaining('left out') }])
 })
 
 test('raw fields take what people set in panels, and nothing that says where a layer comes from', async () => {

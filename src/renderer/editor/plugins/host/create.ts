@@ -5,6 +5,7 @@ import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import type { NodeHandle } from '../../../machine/codec.ts'
 import { createNode } from '../../controller/create.ts'
+import { tellLeftOut } from '../../controller/drawings.ts'
 import type { NodeType } from '../interface/vuzir.d.ts'
 import { isObject, num, type PluginContext, refuse } from './context.ts'
 import { apiType, aside, handleAt, isPage, mustNode, nodeList, writeFields } from './nodes.ts'
@@ -119,10 +120,14 @@ export function cloneNode(it: PluginContext, id: string) {
 
 export function createNodeFromSvg(it: PluginContext, svg: unknown) {
   const { engine } = it.ed
-  const { message } = svgToMessage(String(svg), undefined, { frame: true, colorProfile: engine.colorProfile })
+  const { message, skipped } = svgToMessage(String(svg), undefined, {
+    frame: true,
+    colorProfile: engine.colorProfile,
+  })
   if (!message) return refuse('Failed to parse the SVG')
   const [frame] = aside(it, [], () => engine.paste(message, { inPlace: true }))
   if (!frame) return refuse('Failed to import the SVG')
+  tellLeftOut(skipped)
   writeFields(it, frame, { transform: IDENTITY }, 'transform')
   return handleAt(it, frame)
 }

@@ -121,7 +121,12 @@ test('a style is made from a layer, changed and applied', async () => {
     ],
   })
   const styleId = made.style.id
-  await json('apply_style', { nodeIds: [to], slot: 'text', styleId })
+  const boxes = await json('create_nodes', { nodes: [{ type: 'RECTANGLE' }] })
+  const box = boxes.created[0].id
+  expect(await json('apply_style', { nodeIds: [to, box], slot: 'text', styleId })).toMatchObject({
+    applied: { nodes: [to] },
+    notApplied: { nodes: [box] },
+  })
   expect(ed.engine.readNode(to)).toMatchObject({ fontSize: 32, letterSpacing: { value: 2 } })
   expect(await text('apply_style', { nodeIds: [to], slot: 'fill', styleId })).toContain("fill doesn't take")
   const fill = await json('create_paint_style', { fills: '#00FF00', applyTo: [to] })

@@ -1,5 +1,6 @@
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
 import { STYLE_PROPERTIES } from '../../../../../shared/agents/tools/styles.ts'
+import { isText } from '../../../../../shared/document/kinds.ts'
 import { STYLE_SLOT, STYLE_SLOTS, type StyleSlot } from '../../../../../shared/styles/styles.ts'
 import { applyStyle } from '../../../variables/styles.ts'
 import { must, normId, refuse, type ToolEnv, writeTargets } from '../../calls/env.ts'
@@ -12,6 +13,10 @@ type Args = Readonly<Record<string, unknown>>
 export type StyleTool = keyof typeof STYLE_PROPERTIES
 
 const OTHERS: ReadonlySet<string> = new Set(['name', 'fromNodeId', 'description', 'applyTo'])
+
+/** Layers that a style can't be for. */
+const withoutText = ({ ed }: ToolEnv, nodes: readonly string[]) =>
+  ed.engine.readNodes(nodes, { fields: [] }).flatMap(({ guid, type }) => (isText(type) ? [] : [guid]))
 
 const styleOf = ({ ed }: ToolEnv, id: string) =>
   ed.engine.styles(null, { includeRemote: true }).find((each) => each.id === id)
@@ -44,12 +49,15 @@ export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args)
   })
   const { name: called = '', styleType: type } = styleOf(env, id) ?? {}
   const style = { id, name: called, type }
-  if (asked.length === 0) return { ...textResult({ style }), touched: applyTo }
+  const unfit = kind === 'TEXT' ? withoutText(env, applyTo) : []
+  const note = unfit.length > 0 && `Not applied to ${unfit.join(', ')}: only texts take a text style.`
+  const more = { style, ...(note && { note }) }
+  if (asked.length === 0) return { ...textResult(more), touched: applyTo }
   const reason = `not part of a ${kind.toLowerCase()} style (takes ${properties.join(', ')})`
   const base = result ?? { nodeId: id, name: called, applied: [], rejected: [], notApplied: [], values: {} }
   const rejected = [...base.rejected, ...others.map((property) => ({ property, reason }))]
   // the style stands, whatever of it was refused
-  const { content } = writeResult(tool, [{ ...base, rejected }], { style })
+  const { content } = writeResult(tool, [{ ...base, rejected }], more)
   return { content, touched: applyTo }
 }
 
@@ -66,5 +74,11 @@ export function applyStyleTool(env: ToolEnv, args: Args): ToolResult {
     if (!applyStyle(env.ed, nodes, slot, id))
       refuse(style ? `${style.name} doesn't fit these layers.` : `These layers have no ${slot} style.`)
   })
-  return { ...textResult({ applied: { nodes, slot, style: id } }), touched: nodes }
+  const unfit = slot === 'text' && style ? withoutText(env, nodes) : []
+  const fit = nodes.filter((node) => !unfit.includes(node))
+  const notApplied = { nodes: unfit, reason: 'only texts take a text style' }
+  return {
+    ...textResult({ applied: { nodes: fit, slot, style: id }, ...(unfit.length > 0 && { notApplied }) }),
+    touched: fit,
+  }
 }

@@ -37,9 +37,8 @@ export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): To
   const targets = readTargets(env, args)
   const names = variableNames(engine)
   const collections = new Map(engine.variableCollections(ALL).map(({ id, name }) => [id, name]))
-  const layers = engine
-    .readNodes(targets, { fields: [], subtree: true, limit: MOST_LAYERS })
-    .slice(0, MOST_LAYERS)
+  const read = engine.readNodes(targets, { fields: [], subtree: true, limit: MOST_LAYERS + 1 })
+  const layers = read.slice(0, MOST_LAYERS)
   const found = new Map<string, { id: string; value: unknown }>()
   const keys = new Map<string, string>()
   for (const { guid } of layers)
@@ -56,11 +55,14 @@ export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): To
       }
       found.set(key, { id, value: valueText(resolved) })
     }
-  return textResult(
+  const answer = textResult(
     found.size > 0
       ? Object.fromEntries(found)
       : "No variables are used here. Call with all: true for the file's variables and styles.",
   )
+  if (read.length <= MOST_LAYERS) return answer
+  const note = `Only the first ${MOST_LAYERS} layers were read: there may be more. Ask for the layers inside one by one.`
+  return { content: [...answer.content, { type: 'text', text: note }] }
 }
 
 function allOf(engine: Engine) {
