@@ -5,7 +5,7 @@ import type { HomeBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { connectAgent } from './agent-client.ts'
 import { type Application, startApplication, underMouse, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor } from './editor.ts'
+import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
 import { plainPng } from './image-service.ts'
 import { CloudProcess, copyLink, followLink, openLink, ownBrowser, shareByLink } from './people.ts'
 
@@ -351,4 +351,35 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
   await shot('profile')
   expect(await shared.page.getByRole('textbox', { name: 'Brand name' }).count()).toBe(0)
   expect(await records(shared)).toBe(before)
+})
+
+test('everybody learns a file’s new name, also one given without the service, and that it was thrown away', {
+  timeout: 240_000,
+}, async () => {
+  const titles = async (app: Application) =>
+    (await app.state()).windows[0].state.tabs.map(({ title }: { title: string }) => title)
+  const rename = ({ page }: EditorHands, name: string) =>
+    page.evaluate((name) => window.__quorixEditor!.source.rename!(name), name)
+  await switchTo(ben, 'Plan', second)
+  await rename(first, 'Master plan')
+  await expect.poll(() => titles(ben)).toContain('Master plan')
+  await cloud.kill()
+  await rename(second, 'Site plan')
+  await cloud.start()
+  await expect.poll(() => titles(ada), { timeout: 60_000 }).toContain('Site plan')
+
+  // her own tab closes, his stays
+  await (await ada.frame('tabbar')).locator('.ds-strip-home').click()
+  const home = await ada.frame('files')
+  await underMouse(ada, home)
+  await home.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Drafts' }).click()
+  await home.getByRole('option', { name: 'Site plan' }).click()
+  await ada.window.keyboard.press('Delete')
+  await expect.poll(() => titles(ada)).not.toContain('Site plan')
+  const notice = second.page.getByText('This file is in Trash')
+  await notice.waitFor()
+  await shot('trash')
+  await home.getByRole('button', { name: 'Undo' }).click()
+  await notice.waitFor({ state: 'detached' })
+  expect(await titles(ben)).toContain('Site plan')
 })

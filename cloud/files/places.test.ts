@@ -99,8 +99,15 @@ it('a new name reaches everybody who has the file, and they learn that it lies i
   await here.api.workspace.renameFile(fileKey, 'Web pages')
   await expect.poll(names).toEqual(['Web pages', 'Web pages'])
 
-  // while nobody there listens, and then without a connection
+  // while nobody there listens, by a list or by coming in, and then without a connection
   there.links.part(copy)
+  await here.api.workspace.renameFile(fileKey, 'Listed')
+  await expect
+    .poll(async () => {
+      await there.api.projects.page(place.project)
+      return names()
+    })
+    .toEqual(['Listed', 'Listed'])
   await here.api.workspace.renameFile(fileKey, 'Pages')
   there.links.join(copy)
   await expect.poll(names).toEqual(['Pages', 'Pages'])

@@ -326,7 +326,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     const fileKey = links.copyOf(roomKey)
     if (fileKey) tellFile({ fileKey, state: links.state(fileKey), restWanted: true })
   })
-  const orgs = orgsFor({ place, links, uploads, notifications, time })
+  const orgs = orgsFor({ place, links, labels, uploads, notifications, time })
   const libraries = librariesFor({ place, links, uploads, notifications, time })
   const analytics = analyticsFor({ place, links, newId: () => random(20), time })
   const { aiReports } = place

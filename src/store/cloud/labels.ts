@@ -33,6 +33,18 @@ export class FileLabels {
     links.noteTrashed(fileKey, trashedAt !== null)
   }
 
+  /** The same from a list of files in the cloud. What the room of one says is newer. */
+  async listed(files: readonly ({ key: string } & FileLabel)[]): Promise<void> {
+    const { links, host } = this
+    for (const file of files) {
+      const fileKey = links.copyOf(file.key)
+      if (fileKey === null || links.live(fileKey)?.connection === 'live') continue
+      await this.follow(fileKey, file).catch((error) =>
+        host.log('warn', `${fileKey}: its new name isn't kept`, error),
+      )
+    }
+  }
+
   /** Sends the name that a file got here. Where the service can't be reached, it goes there before its own comes back. */
   send(fileKey: string): Promise<void> {
     const sending = this.#send(fileKey).finally(() => {

@@ -21,6 +21,7 @@ import { teamsRepository } from '../orgs/teams.ts'
 import { orgPluginsRepository } from '../plugins/calls.ts'
 import { OrgPlugins } from '../plugins/organisation.ts'
 import { twoFactorRepository } from './calls/two-factor.ts'
+import type { FileLabels } from './labels.ts'
 import type { Time } from './link-host.ts'
 import type { CloudLinks } from './links.ts'
 import type { Uploads } from './transfers/uploads.ts'
@@ -29,13 +30,14 @@ import type { Workplace } from './workplace.ts'
 interface OrgParts {
   place: Workplace
   links: CloudLinks
+  labels: FileLabels
   uploads: Uploads
   notifications: NotificationsService
   time: Time
 }
 
 /** The organisations of whoever is signed in. */
-export function orgsFor({ place, links, uploads, notifications, time }: OrgParts) {
+export function orgsFor({ place, links, labels, uploads, notifications, time }: OrgParts) {
   const { ws, personal, log } = place
 
   const cloud: OrgCloud = {
@@ -49,6 +51,7 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
       return new Map(own.map(([fileKey, { key }]) => [key, fileKey]))
     },
     copyOf: (key) => links.copyOf(key),
+    listed: (files) => labels.listed(files),
     async settledRoomKey(fileKey) {
       await uploads.settled(fileKey)
       return links.record(fileKey)?.key ?? null

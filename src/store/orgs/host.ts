@@ -1,3 +1,4 @@
+import type { OrgFile } from '../../shared/cloud/orgs/records.ts'
 import type { FileMeta, FileSpace } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
 import type { Log } from '../log.ts'
@@ -11,6 +12,8 @@ export interface OrgCloud {
   /** The signed-in person's copies on this computer, by the files' keys in the cloud. */
   copies(): Promise<Map<string, string>>
   copyOf(key: string): string | null
+  /** A list says what files are called by now. */
+  listed(files: readonly OrgFile[]): Promise<void>
   /** The key in the cloud of a file of this computer, once nothing brings it there any more; null if it isn't shared. */
   settledRoomKey(fileKey: string): Promise<string | null>
   newRoomKey(base: string): string

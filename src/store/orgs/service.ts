@@ -1,3 +1,4 @@
+import type { OrgFile } from '../../shared/cloud/orgs/records.ts'
 import { sameValue } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
@@ -354,11 +355,10 @@ export class OrgService {
     return files.map((file) => ({ ...file, fileKey: copies.get(file.key) ?? null }))
   }
 
-  /** Copies on this computer follow files that somebody moved. Only the service's own word counts, nothing kept. */
-  async placeCopies(
-    files: readonly { key: string; orgId: string; teamId: string | null; projectId: string | null }[],
-  ): Promise<void> {
+  /** Copies on this computer follow files that somebody moved or renamed. Only the service's own word counts, nothing kept. */
+  async placeCopies(files: readonly OrgFile[]): Promise<void> {
     if (files.length === 0) return
+    await this.cloud.listed(files)
     const copies = await this.cloud.copies()
     for (const { key, orgId, teamId, projectId } of files) {
       const fileKey = copies.get(key)

@@ -8,7 +8,7 @@ type Fields = Record<string, unknown>
 
 /** The methods of the family "multiplayer". Pages call them: no argument is taken as it comes. */
 export function multiplayerRepository(cloud: Cloud, owner?: object): MultiplayerRepository {
-  const { links, copies, access, uploads, tracker, calls, drafts, intents, place } = cloud
+  const { links, copies, access, labels, uploads, tracker, calls, drafts, intents, place } = cloud
 
   const state = async (fileKey: string) => {
     await copies.settled(fileKey)
@@ -39,7 +39,12 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       )
       return links.state(fileKey)
     },
-    listRemote: async () => (await links.client.call('GET /me/shared', {})).files,
+    async listRemote() {
+      const { files } = await links.client.call('GET /me/shared', {})
+      // what lies in Trash isn't listed
+      void labels.listed(files.map(({ key, name }) => ({ key, name, trashedAt: null })))
+      return files
+    },
     async openShared(key: unknown, password: unknown, intent: unknown, options: unknown) {
       const { early, fresh } = (options ?? {}) as Fields
       const listed = drafts.listed(String(key))
