@@ -90,7 +90,8 @@ it.each([
   const { fileKey } = (await there.multiplayer.openShared(file.key, undefined, undefined, {})) as {
     fileKey: string
   }
-  there.net.isDown = true
+  // the room would take it: only calls end with the net
+  await there.setSession(null)
   await there.draw(fileKey, 'Unsent')
   if (how === 'delete') {
     await here.api.projects.trashFiles([file.key])
@@ -99,7 +100,7 @@ it.each([
     await here.api.teams.update(team.id, { orgAccess: 'none' })
     await here.api.teams.removeMember(team.id, `u:${bob.id}`)
   }
-  there.net.isDown = false
+  await there.signIn(await bob.login())
   const drafts = () => there.api.workspace.listFiles({ in: 'drafts' })
   await vi.waitFor(
     async () => expect(await drafts()).toMatchObject([{ fileKey, name: 'Poster (your copy)' }]),
