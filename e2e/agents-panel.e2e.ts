@@ -601,6 +601,14 @@ test('a chat is found among 200 after a restart, and nothing in it is dead', asy
   await search.fill('izmir number')
   await until('one chat', async () => (await rows.count()) === 1)
   expect(await rows.locator('mark').allTextContents()).toEqual(['İzmir'])
+  // the row has the keyboard, while a layer is selected on the canvas
+  const before = await layers()
+  await editor.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    engine.setSelection(engine.readNode(store.page, { fields: [], childIds: true })!.childIds!.slice(0, 1))
+  })
+  await rows.press('Delete')
+  expect([before.length > 0, await layers()]).toEqual([true, before])
   await rows.click({ button: 'right' })
   await editor.page.getByRole('menuitem', { name: 'Rename' }).click()
   await app.window.keyboard.type('Gemi')

@@ -6,7 +6,15 @@ import { isRestingNumber } from '../../boot/text-field-keys.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { pref } from '../controller/preferences.ts'
 import { modifiersOf } from '../input/keys.ts'
-import { inOverlay, inPopover, inPrototype, isControl, isEditable, isOffCanvas } from '../input/targets.ts'
+import {
+  inChat,
+  inOverlay,
+  inPopover,
+  inPrototype,
+  isControl,
+  isEditable,
+  isOffCanvas,
+} from '../input/targets.ts'
 import { isCanvasCovered } from '../places.ts'
 import { chosenBeside, followChoices } from './choices.ts'
 import { bindingCode } from './keys.ts'
@@ -123,10 +131,14 @@ export function attachKeyboard(ed: EditorController): () => void {
   }
 
   /** A control that has the focus answers to some keys itself. */
-  const isForControl = ({ target, code }: KeyboardEvent): boolean => {
-    if (target === ed.canvas || !isControl(target)) return false
+  const isForControl = (event: KeyboardEvent): boolean => {
+    const { target, code } = event
     // whoever clicked a button goes back to the canvas by mouse, and pans there
     const clicked = pressed.includes(target!)
+    // whoever goes through a chat by keys, or deletes there, doesn't mean the layer behind it
+    if (inChat(target) && !event.ctrlKey && !event.metaKey)
+      if (!clicked || commandForKey(event)?.id === 'edit.delete') return true
+    if (target === ed.canvas || !isControl(target)) return false
     if (code === 'Space') return !clicked
     // a layer's own buttons lie in its row, where Enter goes into the layer
     const inRow = (target as Element).closest('[data-ds=LayerRow]') !== null
@@ -165,7 +177,7 @@ export function attachKeyboard(ed: EditorController): () => void {
   /** What is chosen beside layers is meant wherever the keyboard is: a time typed into a field leaves it to the canvas. */
   const deleteChoice = (event: KeyboardEvent) => {
     if (ed.engine.destroyed || event.isComposing || isEditable(event.target)) return
-    if (isOffCanvas(ed, event.target) || !chosenBeside(ed)) return
+    if (isOffCanvas(ed, event.target) || inChat(event.target) || !chosenBeside(ed)) return
     const command = commandForKey(event)
     if (command?.id !== 'edit.delete') return
     if (isEnabled(ed, command)) command.run(ed)

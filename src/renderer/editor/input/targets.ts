@@ -20,6 +20,10 @@ export const inOverlay = (target: EventTarget | null): boolean =>
 export const inPopover = (target: EventTarget | null): boolean =>
   element(target)?.closest('.ds-popover, [role=dialog], [role=menu]')?.matches('.ds-popover') === true
 
+/** A chat is worked in like a window, beside the canvas in use. */
+export const inChat = (target: EventTarget | null): boolean =>
+  element(target)?.closest('.agents-panel') != null
+
 /** A prototype that plays has the keyboard to itself, over the editor and beside the canvas. */
 export const inPrototype = (ed: EditorController, target: EventTarget | null): boolean =>
   ed.ui.get().presenting !== null || element(target)?.closest('[data-presentation]') != null
