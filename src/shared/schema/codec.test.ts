@@ -61,6 +61,15 @@ describe('codec', () => {
     expect(node).toEqual({ opacity: Math.fround(0.1), strokeWeight: 0, fontSize: 0, name: 'a\ufffdb\ufffd' })
   })
 
+  it('keeps every letter, so that styles stay where they were', () => {
+    // a mark at the start belongs to the text, be it short or long
+    const names = ['\ufeffa', `\ufeff${'long '.repeat(10)}`, 'ğ\ufeff']
+    const { nodeChanges = [] } = decodeMessage(
+      encodeMessage({ nodeChanges: names.map((name) => ({ name })) }),
+    )
+    expect(nodeChanges.map(({ name }) => name)).toEqual(names)
+  })
+
   it('reads and drops retired fields, and enumeration numbers it does not know', () => {
     const name = (b: ByteBuffer) => {
       b.writeUint(4)

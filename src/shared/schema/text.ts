@@ -4,7 +4,8 @@
 const SHORT = 32
 const SLOTS = 4096
 const known: string[] = new Array(SLOTS).fill('')
-const decoder = new TextDecoder()
+// a text may begin with U+FEFF like with any other letter
+const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
 const encoder = new TextEncoder()
 
 /** Where the 0 byte behind a text lies, or -1. */
