@@ -34,8 +34,6 @@ export class Lifecycle {
   #relaunch = false
   #finishing = false
   #browserEnds: number[] = []
-  /** The user has let unfinished uploads go, and isn't asked again. */
-  #uploadsLetGo = false
 
   constructor(needs: LifecycleNeeds) {
     this.#needs = needs
@@ -85,14 +83,13 @@ export class Lifecycle {
 
   async #uploadsMayStop(): Promise<boolean> {
     const { store, questions } = this.#needs
-    if (!store.running || this.#uploadsLetGo) return true
+    if (!store.running) return true
     const list = store.client.multiplayer.uploads().catch(() => [])
     const late = new Promise<[]>((done) => setTimeout(() => done([]), UPLOADS_ASK_TIMEOUT_MS).unref())
     const uploads = await Promise.race([list, late])
     const inFlight = uploads.filter(({ state }) => ['queued', 'uploading', 'retrying'].includes(state)).length
     if (inFlight === 0) return true
-    this.#uploadsLetGo = await questions.uploadsInFlight(inFlight)
-    return this.#uploadsLetGo
+    return questions.uploadsInFlight(inFlight)
   }
 
   /** The store keeps stopping. Who wants to quit, but stays for what isn't saved, needs it more than anybody. */

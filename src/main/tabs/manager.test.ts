@@ -157,7 +157,7 @@ test('one "cancel" calls a quit off; without one everything ends and is remember
   expect(windows.map((window: { tabs: unknown[] }) => window.tabs.length)).toEqual([1, 1])
 })
 
-test('uploads that the user let go are not asked about again, others are', async () => {
+test('who lets uploads go but stays for something else is asked about them again', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   pageOf(0).saving = () => 'No'
@@ -166,7 +166,7 @@ test('uploads that the user let go are not asked about again, others are', async
   for (let attempt = 0; attempt < 3; attempt++) expect(await shell.lifecycle.quit()).toBe(false)
   const unsaved = 'Your recent changes to “A” couldn’t be saved.'
   const uploading = 'Files are still uploading'
-  expect(memory.asked.map(({ message }) => message)).toEqual([uploading, uploading, unsaved, unsaved])
+  expect(memory.asked.map(({ message }) => message)).toEqual([uploading, uploading, unsaved, uploading])
 })
 
 test('who stays when the store keeps stopping gets it back, also after a quit that was called off', async () => {
