@@ -2,6 +2,7 @@ import { copyFile, readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NodeTable, newDocumentMessage, restoreDiff, withNewAssetIdentity } from '../shared/document/index.ts'
 import { holdsOwnArtwork, type LocalCopy, MAX_FIG_BYTES, tooLarge } from '../shared/interchange/index.ts'
+import type { PreviewRecord } from '../shared/preview/package.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../shared/schema/index.ts'
 import {
   type EditorType,
@@ -68,6 +69,8 @@ export class FileOperationsOnDisk implements FileOperations {
   newFiles: NewFiles | null = null
   /** What else needs blobs: previews, libraries of organisations. */
   readonly otherRefs: (() => Promise<Iterable<string>>)[] = []
+  /** The published previews of a file. */
+  previewsOf: (fileKey: string) => Promise<readonly PreviewRecord[]> = async () => []
   #sweep: unknown = null
   readonly #plain = new PlainDocuments()
 
@@ -341,20 +344,35 @@ export class FileOperationsOnDisk implements FileOperations {
     const { documents, ws, blobs } = this.parts
     const { extras, versions } = documents
     const meta = structuredClone(ws.getMeta(fileKey))
-    const previews = { count: 0, at: [], bytes: 0 }
-    if (!(await extras.hasDocument(fileKey))) {
+    const documentHere = await extras.hasDocument(fileKey)
+    const refs = new Set(
+      documentHere ? [...(await extras.blobRefs(fileKey)), ...(await versions.blobRefs(fileKey))] : [],
+    )
+    const previews = await this.#previewUsage(fileKey, refs)
+    if (!documentHere) {
       const disk = { document: 0, versions: 0, thumbnail: 0, frames: [] }
-      return fileDetailsOf({ meta, documentHere: false, disk, versions: [], blobs: [], previews })
+      return fileDetailsOf({ meta, documentHere, disk, versions: [], blobs: [], previews })
     }
-    const refs = new Set([...(await extras.blobRefs(fileKey)), ...(await versions.blobRefs(fileKey))])
     return fileDetailsOf({
       meta,
-      documentHere: true,
+      documentHere,
       disk: await extras.diskUsage(fileKey),
       versions: await versions.list(fileKey),
       blobs: await blobs.stat([...refs]),
       previews,
     })
+  }
+
+  /** Pictures that the file itself has aren't counted again. */
+  async #previewUsage(fileKey: string, counted: ReadonlySet<string>) {
+    const records = await this.previewsOf(fileKey)
+    const shown = new Set(records.flatMap(({ blobRefs }) => blobRefs))
+    const sizes = await this.parts.blobs.stat([...shown].filter((id) => !counted.has(id)))
+    return {
+      count: records.length,
+      at: records.map(({ updatedAt }) => updatedAt),
+      bytes: sizes.reduce((sum, blob) => sum + (blob?.size ?? 0), 0),
+    }
   }
 
   async emptyTrash(): Promise<void> {

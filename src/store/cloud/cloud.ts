@@ -357,7 +357,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       pack: (message) => place.pack(message),
       log,
     })
-  if (previews) place.previews?.keep(previews.blobRefs)
+  if (previews) place.previews?.keep(previews.blobRefs, previews.repository.list)
 
   journals.sentUpTo = (fileKey) => {
     const linked = links.record(fileKey)?.acked

@@ -100,8 +100,9 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
         // beside the target: the temporary folder may be on another volume
         write: (path, bytes) => atomicWrite(join(path, '..'), path, bytes),
       },
-      keep(refs) {
+      keep(refs, of) {
         operations.otherRefs.push(refs)
+        operations.previewsOf = of
       },
     },
     pack: encodeSnapshot,

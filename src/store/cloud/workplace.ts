@@ -1,4 +1,5 @@
 import type { NodeTable } from '../../shared/document/index.ts'
+import type { PreviewRecord } from '../../shared/preview/package.ts'
 import type { Message } from '../../shared/schema/index.ts'
 import type { Emitter } from '../../shared/store/emitter.ts'
 import type { EditorType, FileMeta, FileSpace, ServiceEvent } from '../../shared/store/index.ts'
@@ -98,8 +99,8 @@ export interface Workplace {
   pluginTexts: PluginTexts
   /** Published previews, and the road to HTML files; only where there is a disk. */
   previews?: Pick<PreviewsHost, 'load' | 'save' | 'html'> & {
-    /** Pictures that they show stay. */
-    keep(refs: () => Promise<string[]>): void
+    /** Pictures that they show stay, and a file's details count them. */
+    keep(refs: () => Promise<string[]>, of: (fileKey: string) => Promise<PreviewRecord[]>): void
   }
   /** Between a message and the container that rooms keep it in. */
   pack(message: Uint8Array): Uint8Array
