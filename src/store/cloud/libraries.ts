@@ -32,6 +32,11 @@ export function librariesFor({ place, links, uploads, notifications, time }: Par
     },
     {
       getMeta,
+      placeOf(fileKey) {
+        const file = getMeta(fileKey)
+        const main = file?.branch && getMeta(file.branch.mainFileKey)
+        return (main ?? file)?.space ?? null
+      },
       copyOf(key) {
         const fileKey = links.copyOf(key)
         return fileKey === null ? null : getMeta(fileKey)

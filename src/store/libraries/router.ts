@@ -54,8 +54,6 @@ export function routedLibraries(
   workspace: WorkspaceModel,
 ): LibrariesRepository {
   const { host } = org
-  const spaceOf = (fileKey: string | undefined) => (fileKey && host.getMeta(fileKey)?.space) || null
-
   /** A file of this computer has an organisation's library only in the place of the local one that it was. */
   async function follow(fileKey: string, key: string, isOn: boolean): Promise<FileMeta> {
     const file = host.getMeta(fileKey)
@@ -105,14 +103,14 @@ export function routedLibraries(
 
   return {
     listAvailable: async (fileKey) =>
-      fileKey && spaceOf(fileKey) ? org.listAvailable(fileKey) : local.listAvailable(fileKey),
+      fileKey && host.placeOf(fileKey) ? org.listAvailable(fileKey) : local.listAvailable(fileKey),
     getRecord: async (key) => (isLocal(key) ? local : org).getRecord(key),
     getVersion: async (key, version) => (isLocal(key) ? local : org).getVersion(key, version),
     previewPublish: async (key, assets) =>
       isLocal(key) ? local.previewPublish(key, assets) : previewOrgPublish(org, key, assets),
     async publish(request) {
       const given = request?.libraryFileKey
-      const key = isLocal(given) ? (spaceOf(given)?.key ?? given) : given
+      const key = isLocal(given) ? (host.getMeta(given)?.space?.key ?? given) : given
       if (isLocal(key)) return local.publish(request)
       const version = await publishToOrg(org, { ...request, libraryFileKey: key })
       const copy = host.copyOf(key)
@@ -131,7 +129,7 @@ export function routedLibraries(
     async setEnabled(fileKey, key, enabled) {
       const isOn = Boolean(enabled)
       if (isLocal(key)) return local.setEnabled(fileKey, key, isOn)
-      return spaceOf(fileKey) ? org.setEnabled(fileKey, key, isOn) : follow(fileKey, key, isOn)
+      return host.placeOf(fileKey) ? org.setEnabled(fileKey, key, isOn) : follow(fileKey, key, isOn)
     },
   }
 }

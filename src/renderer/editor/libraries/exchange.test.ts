@@ -43,6 +43,9 @@ async function workspace() {
       get meta() {
         return meta
       },
+      get place() {
+        return meta
+      },
       onFileMeta: () => () => {},
     }
     Object.assign(ed.source, { libraries: libraryAccess(client as unknown as StoreClient, file) })

@@ -74,7 +74,7 @@ export class FilePlace {
   }
 
   get location(): string {
-    const { space, folderId } = this.#place()
+    const { space, folderId } = this.place
     if (space?.projectId) return this.#orgFolder?.projectId === space.projectId ? this.#orgFolder.name : ''
     return (!space && folderId && this.#folderNames.get(folderId)) || DRAFTS
   }
@@ -110,8 +110,8 @@ export class FilePlace {
     this.#endWatch()
   }
 
-  // a branch stands where its main file stands
-  #place(): FileMeta {
+  /** A branch stands where its main file stands. */
+  get place(): FileMeta {
     const { branch, space } = this.#meta
     const main = this.#mainMeta
     return branch && !space && main && main.fileKey === branch.mainFileKey ? main : this.#meta
@@ -133,11 +133,11 @@ export class FilePlace {
 
   #follow(event: WorkspaceEvent) {
     const before = this.#meta
-    const projectBefore = this.#place().space?.projectId
+    const projectBefore = this.place.space?.projectId
     const changed = this.#apply(event)
     if (this.#meta !== before) this.#fileMeta.emit(this.#meta)
     if (changed) this.#tell()
-    if (this.#place().space?.projectId !== projectBefore) void this.#readOrgFolder()
+    if (this.place.space?.projectId !== projectBefore) void this.#readOrgFolder()
   }
 
   /** Whether what the header shows changed. */
@@ -150,7 +150,7 @@ export class FilePlace {
         const { id, name } = event.folder
         if (this.#folderNames.get(id) === name) return false
         this.#folderNames.set(id, name)
-        return id === this.#place().folderId
+        return id === this.place.folderId
       }
       case 'file.updated':
       case 'file.restored': {
@@ -202,10 +202,10 @@ export class FilePlace {
       this.#tell()
       return this.#readOrgFolder()
     }
-    const projectId = this.#place().space?.projectId
+    const projectId = this.place.space?.projectId
     if (!projectId || this.#orgFolder?.projectId === projectId) return
     const project = await this.store.projects.get(projectId).catch(() => null)
-    if (!project || this.#place().space?.projectId !== projectId) return
+    if (!project || this.place.space?.projectId !== projectId) return
     this.#orgFolder = { projectId, name: project.name }
     this.#tell()
   }

@@ -13,6 +13,8 @@ import type { AvailableLibrary, LibraryAccess } from './contract.ts'
 interface OpenFile {
   readonly fileKey: string
   readonly meta: FileMeta
+  /** Where the file stands: of a branch, the main file. */
+  readonly place: FileMeta
   onFileMeta(listener: (meta: FileMeta) => void): () => void
 }
 
@@ -68,7 +70,7 @@ export function libraryAccess(
       return (await multiplayer.openShared(library, undefined, undefined, { early: true })).fileKey
     },
     async org() {
-      const { space } = file.meta
+      const { space } = file.place
       if (!space) return null
       const { orgId, projectId, key } = space
       const [org, files, record] = await Promise.all([

@@ -1,4 +1,4 @@
-import type { FileMeta } from '../../../shared/store/index.ts'
+import type { FileMeta, FileSpace } from '../../../shared/store/index.ts'
 import type { CloudClient } from '../../cloud/client.ts'
 import type { Part } from '../../cloud/transfers/uploads.ts'
 import type { Log } from '../../log.ts'
@@ -18,6 +18,8 @@ export interface LibraryCloud {
 /** What they need of the store. */
 export interface LibraryHost {
   getMeta(fileKey: string): FileMeta | null
+  /** The organisation's place whose libraries a file uses: a branch has those of its main file. */
+  placeOf(fileKey: string): FileSpace | null
   /** This computer's copy of a file in the cloud. */
   copyOf(key: string): FileMeta | null
   patchFile(

@@ -100,8 +100,9 @@ export class OrgLibraries {
   #space(fileKey: string): { file: FileMeta; space: FileSpace } {
     const file = this.host.getMeta(fileKey)
     if (!file) throw new StoreError('not-found', t('No such file'))
-    if (!file.space) throw invalid('this file lies in no organization')
-    return { file, space: file.space }
+    const space = this.host.placeOf(fileKey)
+    if (!space) throw invalid('this file lies in no organization')
+    return { file, space }
   }
 
   // ------------------------------------------------------------------------------------------------- in files
