@@ -43,6 +43,8 @@ export interface FolderRecord {
   createdAt: number
   updatedAt: number
   trashedAt: number | null
+  /** The account that made it; missing where nobody was signed in. */
+  madeBy?: string
   _clk: FieldStamps
 }
 

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -41,6 +41,45 @@ test('whoever answers for a page that went knows whether its changes came', asyn
   const batch = { sessionID, batchSeq: 1, kind: 'edit', message, wallClock: 0 } as const
   const { seq } = await files.append(fileKey, batch)
   expect(await Promise.all(heard)).toMatchObject([fileKey, true, { seq }])
+  await store.shutdown()
+  rmSync(workspaceDir, { recursive: true })
+})
+
+test('a file’s details count its previews, and pictures that only they have', async () => {
+  const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
+  const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
+  await connectCloud(store)
+  const { workspace, files } = store.api({})
+  const { fileKey } = await workspace.createFile({ name: 'Plan' })
+  const { sha1 } = await store.blobs.put(new Uint8Array(7))
+  const preview = { fileKey, updatedAt: 5, blobRefs: [sha1] }
+  const records = [
+    { ...preview, previewId: 'a' },
+    { ...preview, previewId: 'b' },
+    { ...preview, previewId: 'c', fileKey: 'other' },
+  ]
+  writeFileSync(join(workspaceDir, 'previews.json'), JSON.stringify(records))
+  const { storage, activity } = await files.details(fileKey)
+  expect(storage).toContainEqual({ kind: 'previews', bytes: 7, count: 2 })
+  expect(activity.filter(({ kind }) => kind === 'preview').map(({ at }) => at)).toEqual([5, 5])
+  await store.shutdown()
+  rmSync(workspaceDir, { recursive: true })
+})
+
+test('a branch of an organisation’s file is offered the libraries of its main file', async () => {
+  const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
+  const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
+  const { links } = await connectCloud(store)
+  const { workspace, branches, libraries } = store.api({})
+  const { fileKey } = await workspace.createFile({ name: 'Plan' })
+  const { branchFileKey } = await branches.create(fileKey, 'Try')
+  expect(await libraries.listAvailable(branchFileKey)).toEqual([])
+  await store.ws.setFileSpace(fileKey, { orgId: 'studio', key: 'room', teamId: 't', projectId: 'p' })
+  const icons = { libraryFileKey: 'icons' }
+  links.client.call = (async (_: string, { query }: { query?: { file: string } }) =>
+    query ? { libraries: query.file === 'room' ? [icons] : [] } : { enabled: ['icons'] }) as never
+  expect(await libraries.listAvailable(branchFileKey)).toEqual([icons])
+  expect((await workspace.getFile(branchFileKey)).enabledLibraries).toEqual(['icons'])
   await store.shutdown()
   rmSync(workspaceDir, { recursive: true })
 })

@@ -36,12 +36,15 @@ export function servedWithCloud(
     await here(fileKey)
     await requireExport({ workspace, multiplayer }, fileKey)
   }
+  /** The service can't be told of others' files by this account. */
   const filesOf = ({ files = [], folders = [] }: ItemSelection) =>
-    [...ws.files.values()].flatMap(({ fileKey, folderId }) =>
-      files.includes(fileKey) || ws.tree.path(folderId).some(({ id }) => folders.includes(id))
-        ? [fileKey]
-        : [],
-    )
+    [...ws.files.values()]
+      .filter((file) => !ws.isForeign(file))
+      .filter(
+        ({ fileKey, folderId }) =>
+          files.includes(fileKey) || ws.tree.path(folderId).some(({ id }) => folders.includes(id)),
+      )
+      .map(({ fileKey }) => fileKey)
   /** Their copies here go with them. */
   const deleting = async ({ files, folders }: Required<ItemSelection>) => {
     await drafts.deleteFirst(files)

@@ -47,9 +47,11 @@ export class FolderTree {
     const parentId = input.parentId ?? null
     if (parentId !== null) this.checkParent(parentId)
     this.#checkDepth(this.path(parentId).length + 1)
-    const now = this.model.clock.now()
+    const { account } = this.model
+    const made = newFolder(id, this.model.clock.now())
+    if (account !== null) made.madeBy = account
     const folder = this.stamp<FolderRecord>(
-      { ...newFolder(id, now), name, parentId, color: checkColor(input.color ?? 'none') },
+      { ...made, name, parentId, color: checkColor(input.color ?? 'none') },
       ['name', 'parentId', 'color', 'createdAt', 'updatedAt', 'trashedAt'],
     )
     return this.#save(folder, 'folder.created')
@@ -87,6 +89,9 @@ export class FolderTree {
 
   async forget(id: string): Promise<void> {
     if (!this.model.folders.has(id)) return
+    // what others of this computer have in it stays
+    for (const file of this.model.files.values())
+      if (file.folderId === id) await this.model.patchFile(file.fileKey, { folderId: null }, { silent: true })
     await this.writer.removeFolder(id)
     this.model.folders.delete(id)
     const { starred } = this.model.prefs

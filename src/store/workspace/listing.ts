@@ -2,6 +2,7 @@ import {
   type FileMeta,
   type FileQuery,
   type FolderContents,
+  type FolderRecord,
   type ListedFile,
   searchKey,
 } from '../../shared/store/index.ts'
@@ -10,6 +11,22 @@ import type { WorkspaceModel } from './model.ts'
 /** The files of a place of the home screen, as copies. */
 export function listFiles(model: WorkspaceModel, query: FileQuery): ListedFile[] {
   return select(model, query).map((file) => listed(model, file))
+}
+
+/**
+ * The folders, as copies. Those that somebody else made who signs in on this computer, and in which only their things
+ * lie, are left out.
+ */
+export function listFolders(model: WorkspaceModel): FolderRecord[] {
+  const { account, tree } = model
+  const shown = new Set<FolderRecord>()
+  const show = (id: string | null) => {
+    for (const folder of tree.path(id)) shown.add(folder)
+  }
+  for (const { id, madeBy = account } of model.folders.values())
+    if (account === null || madeBy === account) show(id)
+  for (const file of model.files.values()) if (!model.isForeign(file)) show(file.folderId)
+  return structuredClone([...model.folders.values()].filter((folder) => shown.has(folder)))
 }
 
 /** The files of every folder at once: a screen of folders would otherwise ask for each. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WorkspaceEvent } from '../../shared/store/index.ts'
 import { HlcClock } from '../clock.ts'
-import { folderContents } from './listing.ts'
+import { folderContents, listFolders } from './listing.ts'
 import { WorkspaceModel } from './model.ts'
 import { defaultPrefs, newId, newMeta, newWorkspaceRecord } from './rules.ts'
 
@@ -123,4 +123,30 @@ test('an organisation’s file goes to no trash of this computer, and comes out 
   expect([ws.isHidden(ws.getMeta(OTHER)), ws.listFiles({ in: 'recents' }).length]).toEqual([false, 1])
   await expect(ws.trash({ files: [FILE, OTHER] })).rejects.toThrow('the trash of its organization')
   expect(ws.isHidden(ws.getMeta(FILE))).toBe(false)
+})
+
+test('of two people on one computer nobody sees the other’s folders, or takes files along that they can’t see', async () => {
+  const { ws, work, inner, folder } = await workspace()
+  const names = (account: string | null) => {
+    ws.account = account
+    return listFolders(ws).map(({ name }) => name)
+  }
+  ws.account = 'ada'
+  const plans = await folder('Plans')
+  const secret = await folder('Secret', plans.id)
+  const draft = { ...newMeta('c'.repeat(22), 'Draft', secret.id, 3), cloud: { uid: 'ada' } }
+  await ws.addFile(draft)
+  // what nobody is named for stays for everybody
+  expect(names('ben')).toEqual(['Work', 'Inner'])
+  expect(names('ada')).toEqual(['Work', 'Inner', 'Plans', 'Secret'])
+  expect(names(null)).toEqual(['Work', 'Inner', 'Plans', 'Secret'])
+  await ws.moveFiles([OTHER], plans.id)
+  expect(names('ben')).toEqual(['Work', 'Inner', 'Plans'])
+
+  await ws.moveFiles([draft.fileKey], inner.id)
+  await ws.trash({ folders: [work.id] })
+  const doomed = ws.collectDeletion({ folders: [work.id] })
+  expect(doomed).toEqual({ files: [FILE], folders: [work.id, inner.id] })
+  for (const id of [inner.id, work.id]) await ws.tree.forget(id)
+  expect(ws.getMeta(draft.fileKey)).toMatchObject({ folderId: null, trashedAt: null })
 })

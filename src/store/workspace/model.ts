@@ -357,7 +357,7 @@ export class WorkspaceModel {
     const doomed = new Set(folders.flatMap((folder) => [...this.tree.subtree(folder.id)]))
     const keys = new Set(files.map((file) => file.fileKey))
     for (const file of this.files.values())
-      if (file.folderId && doomed.has(file.folderId)) keys.add(file.fileKey)
+      if (file.folderId && doomed.has(file.folderId) && !this.isForeign(file)) keys.add(file.fileKey)
     return { files: [...keys], folders: [...doomed] }
   }
 

@@ -1,5 +1,5 @@
 import type { WorkspaceRepository } from '../../shared/store/index.ts'
-import { folderContents } from './listing.ts'
+import { folderContents, listFolders } from './listing.ts'
 import type { WorkspaceModel } from './model.ts'
 import { newId } from './rules.ts'
 
@@ -17,7 +17,7 @@ export function workspaceRepository(
   return {
     getWorkspace: async () => structuredClone(ws.workspace),
     getPrefs: async () => structuredClone(ws.prefs),
-    listFolders: async () => structuredClone([...ws.folders.values()]),
+    listFolders: async () => listFolders(ws),
     listFiles: async (query) => ws.listFiles(query),
     getFile: async (fileKey) => structuredClone(ws.getMeta(fileKey)),
     recordViewed: (fileKey) => run(() => ws.recordViewed(fileKey)),
