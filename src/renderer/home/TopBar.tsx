@@ -4,7 +4,6 @@ import type { NotificationItem } from '../../shared/notifications/records.ts'
 import { AccountButton } from '../account/AccountButton.tsx'
 import { useAccount } from '../account/use-account.ts'
 import { IconButton, SearchField, useT } from '../design/index.ts'
-import { openFile } from '../files/open.ts'
 import { openSharedFile } from '../files/shared.ts'
 import { attempt } from '../reads.ts'
 import { DeveloperButton } from './account/DeveloperButton.tsx'
@@ -33,7 +32,7 @@ async function openNews(browser: Browser, item: NotificationItem) {
   await attempt(
     async () => {
       const opened = await openSharedFile(fileKey, intent)
-      if (opened) await openFile(opened.fileKey, { intent })
+      if (opened) await browser.openLinked(opened.fileKey, intent)
     },
     { as: (error) => t('Couldn’t open the link: {error}', { error }) },
   )
@@ -82,6 +81,7 @@ export function TopBar() {
             service={browser.backend.notifications}
             userId={person.id}
             onOpen={(item) => void openNews(browser, item)}
+            onSettings={slots.openSettings && (() => slots.openSettings?.('notifications'))}
           />
         )}
         <AccountButton onSettings={slots.openSettings && (() => slots.openSettings?.('account'))} />

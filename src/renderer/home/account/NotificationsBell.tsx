@@ -18,9 +18,10 @@ interface NotificationsBellProps {
   service: NotificationsService
   userId: string | undefined
   onOpen: (item: NotificationItem) => void
+  onSettings?: () => void
 }
 
-export function NotificationsBell({ service, userId, onOpen }: NotificationsBellProps) {
+export function NotificationsBell({ service, userId, onOpen, onSettings }: NotificationsBellProps) {
   const t = useT()
   const { unread, fresh, markSeen } = useNotificationsBell(service, userId)
   const [open, setOpen] = useState(false)
@@ -48,7 +49,7 @@ export function NotificationsBell({ service, userId, onOpen }: NotificationsBell
       {!open && fresh && <span className="home-bell-dot" />}
       {open && (
         <Popover title={t('Notifications')} anchor={button} width={360} onClose={close}>
-          <NotificationsList service={service} onOpen={onOpen} onClose={close} />
+          <NotificationsList service={service} onOpen={onOpen} onSettings={onSettings} onClose={close} />
         </Popover>
       )}
     </span>

@@ -12,6 +12,7 @@ import { NotificationList, type NotificationsService } from './bell.ts'
 interface NotificationsListProps {
   service: NotificationsService
   onOpen: (item: NotificationItem) => void
+  onSettings?: () => void
   onClose: () => void
 }
 
@@ -49,7 +50,7 @@ const answerOf = ({ kind, state }: NotificationItem): string => {
 /** A line that begins with somebody's name goes on with a small letter. */
 const asGoingOn = (line: string) => line.charAt(0).toLocaleLowerCase(intlLocale()) + line.slice(1)
 
-export function NotificationsList({ service, onOpen, onClose }: NotificationsListProps) {
+export function NotificationsList({ service, onOpen, onSettings, onClose }: NotificationsListProps) {
   const t = useT()
   const { notifications } = getStoreClient()
   const [filter, setFilter] = useState<Filter>('all')
@@ -89,12 +90,24 @@ export function NotificationsList({ service, onOpen, onClose }: NotificationsLis
           ]}
           onChange={setFilter}
         />
-        <IconButton
-          icon="24.check"
-          label={t('Mark all as read')}
-          disabled={!page?.unread}
-          onClick={() => markRead({ all: true })}
-        />
+        <span>
+          <IconButton
+            icon="24.check"
+            label={t('Mark all as read')}
+            disabled={!page?.unread}
+            onClick={() => markRead({ all: true })}
+          />
+          {onSettings && (
+            <IconButton
+              icon="24.settings"
+              label={t('Notification settings')}
+              onClick={() => {
+                onClose()
+                onSettings()
+              }}
+            />
+          )}
+        </span>
       </div>
       <ScrollArea
         className="home-news-list"

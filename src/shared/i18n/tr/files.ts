@@ -132,6 +132,7 @@ export const files: Catalogue = {
   Workspace: 'Çalışma alanı',
   Notifications: 'Bildirimler',
   'Notifications, {n} unread': 'Bildirimler, {n} okunmamış',
+  'Notification settings': 'Bildirim ayarları',
   Developer: 'Geliştirici',
   'Every component and control as the app uses it': 'Uygulamanın kullandığı haliyle her bileşen ve denetim',
   'You were logged out because you were inactive.': 'Etkin olmadığın için oturumun kapatıldı.',
