@@ -361,7 +361,7 @@ export class Browser {
   async openShared(key: string, intent: OpenIntent, server: string | null = null): Promise<void> {
     try {
       const opened = await openSharedFile(key, intent, { server })
-      if (opened) await openFile(opened.fileKey, { intent }, { workspace: this.workspace })
+      if (opened) await this.openLinked(opened.fileKey, intent)
     } catch (error) {
       showError(t('Couldn’t open the shared file: {error}', { error: errorText(error) }))
     }
