@@ -2,6 +2,7 @@ import { type MouseEvent, useEffect, useState, useSyncExternalStore } from 'reac
 import { t } from '../../shared/i18n/index.ts'
 import type { BranchRecord, ListedFile, StoreClient } from '../../shared/store/index.ts'
 import { ContextMenu, type MenuEntry, showToast } from '../design/index.ts'
+import type { FilesBackend } from '../files/backend.ts'
 import { BranchesDialog } from '../files/branches/BranchesDialog.tsx'
 import { fileOfBranch } from '../files/branches/branch-file.ts'
 import { openFile } from '../files/open.ts'
@@ -10,6 +11,13 @@ import { NameDialog } from './dialogs.tsx'
 import { errorText } from './messages.ts'
 
 type Branches = StoreClient['branches']
+
+export interface MainFile {
+  fileKey: string
+  name: string
+  /** Whoever may only view it makes no branches. */
+  canCreate: boolean
+}
 
 /** Files asked for at the same time. */
 const BATCH = 6
@@ -69,7 +77,7 @@ export class BranchCounts {
 }
 
 interface Asked {
-  main: { fileKey: string; name: string }
+  main: MainFile
   show: { at: { x: number; y: number }; entries: MenuEntry[]; rows: BranchRecord[] } | 'create' | 'all'
 }
 
@@ -108,7 +116,7 @@ class MainNames {
 }
 
 /** What leads from a file's card to its branches: a hook for the cards, and the menu and dialogs that it opens. */
-export function branchSwitcher({ branches, workspace }: Pick<StoreClient, 'branches' | 'workspace'>) {
+export function branchSwitcher({ branches, workspace, fileSettings }: FilesBackend) {
   const counts = new BranchCounts(branches)
   const names = new MainNames(workspace)
   let ask: (asked: Asked | null) => void = () => {}
@@ -119,17 +127,22 @@ export function branchSwitcher({ branches, workspace }: Pick<StoreClient, 'branc
     event.preventDefault()
     event.stopPropagation()
     const { left, bottom } = event.currentTarget.getBoundingClientRect()
-    await openMenu({ fileKey, name }, { x: left, y: bottom + 4 })
+    // without a service all files are one's own; a full room keeps nobody from a branch
+    const canCreate = await fileSettings.shareState(fileKey).then(
+      ({ role, limited }) => role !== 'viewer' || limited !== undefined,
+      () => true,
+    )
+    await openMenu({ fileKey, name, canCreate }, { x: left, y: bottom + 4 })
   }
 
-  async function openMenu({ fileKey, name }: Asked['main'], at: { x: number; y: number }) {
+  async function openMenu(main: MainFile, at: { x: number; y: number }) {
     try {
-      const rows = await branches.list(fileKey, 'active')
+      const rows = await branches.list(main.fileKey, 'active')
       const entries = branchSwitchMenu(
         rows.map((row) => ({ ...row, branchKey: row.branchKey ?? '' })),
-        { canCreate: true },
+        main,
       )
-      ask({ main: { fileKey, name }, show: { at, entries, rows } })
+      ask({ main, show: { at, entries, rows } })
     } catch (error) {
       failed('Couldn’t list the branches: {error}', error)
     }
@@ -196,7 +209,7 @@ export function branchSwitcher({ branches, workspace }: Pick<StoreClient, 'branc
           branches={branches}
           mainFileKey={main.fileKey}
           onOpen={goTo}
-          onCreate={() => setAsked({ main, show: 'create' })}
+          onCreate={main.canCreate ? () => setAsked({ main, show: 'create' }) : undefined}
           onClose={close}
         />
       )

@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import type { ListedFile, WorkspacePrefs } from '../../shared/store/index.ts'
 import type { FileCardProps } from '../design/files/cards.tsx'
+import type { MainFile } from './branch-switcher.tsx'
 
 export interface SpaceProps {
   orgId: string
@@ -19,7 +20,7 @@ interface HomeSlots {
   /** A hook: how many branches a file has, and what a click on the number does; null for a folder. */
   useBranches?: (file: ListedFile | null) => FileCardProps['branches']
   /** The menu that leads from a file to its branches. */
-  openBranches?: (main: { fileKey: string; name: string }, at: { x: number; y: number }) => Promise<void>
+  openBranches?: (main: MainFile, at: { x: number; y: number }) => Promise<void>
   /** A hook: of a branch, the name of the file that it came from. */
   useMainName?: (file: ListedFile | null) => string | undefined
   /** An organisation, in place of the person's own files. */

@@ -203,7 +203,9 @@ export async function openBranchesOf(
 ): Promise<void> {
   const { left, bottom } = event.currentTarget.getBoundingClientRect()
   const copy = await write(() => copyOf(view, file))
-  if (copy) await slots.openBranches?.({ fileKey: copy.value, name: file.name }, { x: left, y: bottom + 4 })
+  if (!copy) return
+  const main = { fileKey: copy.value, name: file.name, canCreate: file.access.canEdit }
+  await slots.openBranches?.(main, { x: left, y: bottom + 4 })
 }
 
 async function copyLink({ server }: OrgView, { key }: OrgFile): Promise<void> {
