@@ -137,12 +137,13 @@ function Page({ page, location }: { page: OrgPage; location: HomeLocation }) {
         <div className="home-content org-scroll">{members}</div>
       ) : (
         <Content view={view} makes={makes}>
+          {frame.above}
           {items.length > 0 ? (
             <OrgItems items={items} layout={layout} />
           ) : isFiltered ? (
             <FilteredOut onShowAll={() => setFilter({ type: 'all', isOwn: false })} />
           ) : (
-            frame.empty
+            !frame.above && frame.empty
           )}
         </Content>
       )}

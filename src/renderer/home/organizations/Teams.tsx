@@ -16,7 +16,7 @@ const MANY = 8
 /** All teams of an organisation that the person may see. */
 export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
   const t = useT()
-  const { browser, ask, info } = useOrg()
+  const { ask, info } = useOrg()
   const [text, setText] = useState('')
   const shown = useMemo(() => {
     const needle = searchKey(text.trim())
@@ -53,22 +53,38 @@ export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
             action={mayCreate && !text ? { label: t('New team'), onClick: create } : undefined}
           />
         ) : (
-          <VirtualList
-            role="list"
-            label={t('All teams')}
-            count={shown.length}
-            rowHeight={ROW}
-            rowId={(index) => shown[index]?.id ?? index}
-            renderRow={(index) => {
-              const team = shown[index]
-              return (
-                team && <TeamRow team={team} onOpen={() => browser.go({ kind: 'team', teamId: team.id })} />
-              )
-            }}
-          />
+          <TeamList label={t('All teams')} teams={shown} />
         )}
       </div>
     </>
+  )
+}
+
+/** The teams that a search found, above its folders and files. */
+export function FoundTeams({ teams }: { teams: readonly OrgTeam[] }) {
+  const t = useT()
+  const shown = useMemo(() => [...teams].sort(byName), [teams])
+  return (
+    <div className="org-found-teams" style={{ height: shown.length * ROW }}>
+      <TeamList label={t('Teams')} teams={shown} />
+    </div>
+  )
+}
+
+function TeamList({ label, teams }: { label: string; teams: readonly OrgTeam[] }) {
+  const { browser } = useOrg()
+  return (
+    <VirtualList
+      role="list"
+      label={label}
+      count={teams.length}
+      rowHeight={ROW}
+      rowId={(index) => teams[index]?.id ?? index}
+      renderRow={(index) => {
+        const team = teams[index]
+        return team && <TeamRow team={team} onOpen={() => browser.go({ kind: 'team', teamId: team.id })} />
+      }}
+    />
   )
 }
 

@@ -12,6 +12,7 @@ import { type OrgView, write } from './context.ts'
 import { fileItem, folderItem, mayChangeFolder, type OrgItem } from './items.ts'
 import { FolderMembers, JoinButton, TeamMembers } from './Members.tsx'
 import { type OrgPage, worksIn } from './pages.ts'
+import { FoundTeams } from './Teams.tsx'
 import { FolderTitle, TeamTitle } from './titles.tsx'
 
 type Shown<Kind extends OrgPage['kind']> = Extract<OrgPage, { kind: Kind }>
@@ -19,6 +20,8 @@ type Arrange = (files: readonly OrgFile[]) => OrgFile[]
 
 export interface Frame {
   title: ReactNode
+  /** Stands before the items. */
+  above?: ReactNode
   items: OrgItem[]
   empty: ReactNode
   /** Buttons at the end of the bar. */
@@ -133,9 +136,10 @@ export function frameOf(
         empty: empty('24.trash.outline', 'Trash is empty'),
       }
     case 'search': {
-      const { projects, files } = page.result
+      const { teams, projects, files } = page.result
       return {
         title: locationTitle(location, []),
+        above: teams.length > 0 && <FoundTeams teams={teams} />,
         items: [
           ...live(projects).map((folder) => folderItem(folder, page.teamNames[folder.teamId])),
           ...arranged(live(files)).map((file) =>
