@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { chromium } from 'playwright-core'
+import { type Browser, chromium } from 'playwright-core'
 import { buildAll } from '../build.mjs'
 import { needBrowser, root } from '../setup.mjs'
 
@@ -25,6 +25,23 @@ const painted = () =>
     shown.observe({ type: 'largest-contentful-paint', buffered: true })
     setTimeout(done, 100, null)
   })
+
+/** What stands there instead: the frames, and a picture of each page that stays behind. */
+async function whatIsThere(driver: Browser): Promise<string> {
+  const pages = driver.contexts().flatMap((context) => context.pages())
+  const lines = pages.map(async (page, i) => {
+    const picture = join(tmpdir(), `mirelo-not-painted-${process.pid}-${i}.png`)
+    const kept = await page.screenshot({ path: picture, timeout: 5000 }).then(
+      () => picture,
+      () => 'no picture',
+    )
+    return `${kept}: ${page
+      .frames()
+      .map((frame) => frame.url())
+      .join(' ')}`
+  })
+  return (await Promise.all(lines)).join('\n') || 'no page'
+}
 
 /** Starts a program and waits for the first picture of the page whose address has the text. */
 async function firstPaint(profile: string, part: string, start: () => ChildProcess): Promise<number> {
@@ -51,7 +68,8 @@ async function firstPaint(profile: string, part: string, start: () => ChildProce
           .flatMap((context) => context.pages().flatMap((page) => page.frames()))
         const time = await frames.find((frame) => frame.url().includes(part))?.evaluate(painted)
         if (time) return time - begun
-        if (Date.now() > patience) throw new Error(`Nothing was painted by ${part}`)
+        if (Date.now() > patience)
+          throw new Error(`Nothing was painted by ${part}\n${await whatIsThere(driver)}`)
         await sleep(50)
       }
     } finally {
