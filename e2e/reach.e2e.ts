@@ -290,6 +290,8 @@ test('pages become layers that stand where the page had its boxes', async () => 
   let agent = await answering('Bring the pages in')
   const page = await design.page.evaluate(() => window.__quorixEditor!.store.page)
   const misplaced: string[] = []
+  const looks = new Map<string, string | undefined>()
+  const images: string[] = []
   for (const name of ['shop', 'article', 'dashboard', 'landing', 'form']) {
     const before = new Set((await placed()).map(({ guid }) => guid))
     const made = await agent.call('capture_web_design', {
@@ -310,8 +312,19 @@ test('pages become layers that stand where the page had its boxes', async () => 
       )
       if (!stands) misplaced.push(`${name} ${JSON.stringify(box)}`)
     }
+    for (const { node } of layers) {
+      const [paint] = node.fillPaints ?? []
+      if (node.textData) looks.set(node.textData.characters, paint?.type)
+      else if (paint?.type === 'IMAGE') images.push(node.name)
+    }
   }
   expect(misplaced).toEqual([])
+  // what browsers put there themselves is no text or picture of the page's
+  for (const words of ['•', '◦', '9.', '10.', 'I.', 'Green tea']) expect([...looks.keys()]).toContain(words)
+  expect(looks.get('Tea, sent')).toBe('GRADIENT_LINEAR')
+  expect([...looks.keys()]).not.toContain('Hidden words')
+  expect(images.filter((name) => name === 'Field')).toHaveLength(4)
+  expect(images).toEqual(expect.arrayContaining(['kind', 'progress']))
   await agent.end()
 
   agent = await answering('Bring a part in')

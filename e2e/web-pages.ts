@@ -75,11 +75,18 @@ const landing = page(
   'Landing',
   `.hero { position: relative; height: 480px; display: flex; flex-direction: column; justify-content: center; align-items: center; gap: 16px;
     background: linear-gradient(90deg, #1c1b22, #5b21b6); color: white; overflow: hidden }
-  .hero h1 { font-size: 56px; line-height: 64px } .call { padding: 12px 24px; border-radius: 24px; background: white; color: #1c1b22 }
+  .hero h1 { font-size: 56px; line-height: 64px; background: linear-gradient(90deg, #fde047, #f472b6); -webkit-background-clip: text; color: transparent }
+  .hero em { font-style: normal } .round { font-size: 32px; line-height: 40px; background: radial-gradient(#a5f3fc, #fff); background-clip: text; -webkit-text-fill-color: transparent } .call { padding: 12px 24px; border-radius: 24px; background: white; color: #1c1b22 }
   .glow { position: absolute; right: 100px; top: 60px; width: 120px; height: 120px; border-radius: 50%; background: #fff4; z-index: 1; animation: move 9s infinite }
-  .behind { background: url(/tea.svg); height: 200px; padding: 24px } @keyframes move { to { transform: translateX(40px) } }`,
-  `<section class="hero"><h1 class="headline">Tea, sent weekly</h1><a class="call" href="/join">Join</a><div class="glow"></div></section>
-  <section class="behind"><span class="over">Words on a picture</span></section>`,
+  .behind { background: url(/tea.svg); height: 200px; padding: 24px } .ways { display: flex; align-items: start; gap: 48px; padding: 24px } .ways > * { width: 300px }
+  .teaser { display: -webkit-box; -webkit-box-orient: vertical; -webkit-line-clamp: 2; overflow: hidden; text-overflow: ellipsis } .later { list-style: upper-roman inside }
+  @keyframes move { to { transform: translateX(40px) } }`,
+  `<section class="hero"><h1 class="headline">Tea, sent <em>weekly</em></h1><p class="round">To your door</p><a class="call" href="/join">Join</a><div class="glow"></div></section>
+  <section class="behind"><span class="over">Words on a picture</span></section>
+  <section class="ways"><div><p class="teaser">A pot that was warmed before keeps its heat for as long as it takes until everybody has sat down, and nobody has to hurry.</p></div>
+  <ul><li class="point">Leaves</li><li>Water<ul><li>Soft</li></ul></li></ul>
+  <ol start="9"><li class="ninth">Pour</li><li>Wait until the leaves have sunk to the ground and the water has the colour of honey</li></ol>
+  <div><ol class="later"><li>Drink</li></ol><details class="more"><summary>More</summary>Hidden words</details></div></section>`,
 )
 const form = page(
   'Form',
@@ -88,7 +95,11 @@ const form = page(
   .row { display: flex; justify-content: space-between } button { font: inherit; padding: 8px 16px; border: 0; background: #1c1b22; color: white }`,
   `<form class="form"><input type="hidden" name="children"><input type="hidden" name="matches"><input type="hidden" name="title"><label class="name">Name</label><input class="field" placeholder="Ada Lovelace"><input class="secret" type="password" value="hunter22">
   <textarea class="long" rows="3">Two
-lines</textarea><div class="row"><button class="back">Back</button><button class="send">Send</button></div></form>`,
+lines</textarea><select class="kind"><option>Black</option><option selected>Green tea</option></select>
+  <label><input class="check" type="checkbox" checked style="width:16px;height:16px"> Every week</label>
+  <label><input class="radio" type="radio" checked style="width:16px;height:16px"> By post</label>
+  <input class="slider" type="range" value="70" style="border:0;padding:0"><input class="day" type="date" value="2030-05-04"><progress class="steps" value="0.4"></progress>
+  <div class="row"><button class="back">Back</button><button class="send">Send</button></div></form>`,
 )
 
 export const PAGES: Readonly<Record<string, string>> = { shop, article, dashboard, landing, form }

@@ -35,6 +35,8 @@ export interface BoxText {
   td?: string
   /** Cut with an ellipsis. */
   ell?: boolean
+  /** Cut after so many lines. */
+  most?: number
 }
 
 export interface CaptureBox {
@@ -82,6 +84,8 @@ export interface CaptureBox {
   /** The text has a width of its own. */
   fixed?: boolean
   useph?: boolean
+  /** The background that shows through the letters, and what it is the background of. */
+  through?: { bgi: string; x: number; y: number; w: number; h: number }
   children?: CaptureBox[]
   /** Of a text that took its box's place: that box was wider or narrower, and centred it. */
   boxW?: boolean

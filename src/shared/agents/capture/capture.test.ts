@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { fieldsOf } from '../schema/index.ts'
 import { newLook } from '../schema/layers/index.ts'
 import { autoLayout } from './auto-layout.ts'
-import type { CaptureBox } from './box.ts'
+import type { CaptureBox, Sides } from './box.ts'
 import { gradients } from './gradients.ts'
 import { designFromCapture } from './index.ts'
 import { fontOf, type Spec } from './text-spec.ts'
@@ -132,6 +132,41 @@ test('wrappers go, single texts take their box’s place, and names hold nothing
       x: 10,
     },
   ])
+})
+
+test('letters show their part of a background, and end where the page cuts them', async () => {
+  const bgi = 'linear-gradient(90deg, rgb(255, 0, 0), rgb(0, 0, 255))'
+  const through = { bgi, x: 0, y: 0, w: 200, h: 20 }
+  const teaser = { size: 14, weight: 400, lh: 20, ell: true }
+  const cut = words(0, 40, 100, 'Two of many', { h: 40, lines: 2, multi: true, ts: { ...teaser, most: 2 } })
+  const whole = words(0, 100, 100, 'Two lines', { h: 40, lines: 2, multi: true, ts: teaser })
+  const over = box(0, 200, 100, 20, {
+    clip: true,
+    children: [words(0, 200, 100, 'Long', { h: 60, lines: 3 })],
+  })
+  const { spec } = await made(
+    box(0, 0, 200, 300, {
+      children: [words(100, 0, 50, 'Half', { through }), cut, whole, over],
+    }),
+  )
+  const [half, ...texts] = spec.children!
+  expect(half!.fills).toMatchObject([{ type: 'GRADIENT_LINEAR', transform: { m00: 0.25, m02: 0.5 } }])
+  expect(texts).toMatchObject([
+    { maxLines: 2, textTruncation: 'ENDING' },
+    { characters: 'Two lines' },
+    { type: 'FRAME', clipsContent: true, height: 20 },
+  ])
+  expect(texts[1]).not.toHaveProperty('maxLines')
+})
+
+test('a column is as wide as it was, whatever the one thing in it that doesn’t fill it', async () => {
+  const column = {
+    d: 'flex',
+    fd: 'column',
+    pad: [0, 0, 0, 0] as Sides,
+    children: [box(0, 0, 200, 20), box(0, 20, 80, 20)],
+  }
+  expect((await made(box(0, 0, 200, 40, column))).spec).not.toHaveProperty('layoutSizingHorizontal')
 })
 
 test('pictures are cut from the page, as many as there may be', async () => {

@@ -10,6 +10,10 @@ interface Size {
   w: number
   h: number
 }
+interface Area extends Size {
+  x: number
+  y: number
+}
 
 const SIDES: Readonly<Record<string, number>> = {
   'to top': 0,
@@ -25,6 +29,23 @@ export function gradients(value: string | undefined, size: Size): LinearGradient
     const [, inside] = /^linear-gradient\((.*)\)$/s.exec(layer) ?? []
     return inside === undefined ? [] : (linear(splitAtCommas(inside), size) ?? [])
   })
+}
+
+/** The same for what shows only a part of them, as letters do. */
+export function gradientsIn(part: Area, value: string, whole: Area): LinearGradient[] {
+  const [right, down] = [(part.x - whole.x) / whole.w, (part.y - whole.y) / whole.h]
+  const [width, height] = [part.w / whole.w, part.h / whole.h]
+  return gradients(value, whole).map(({ transform: { m00, m01, m02, m10, m11, m12 }, ...gradient }) => ({
+    ...gradient,
+    transform: {
+      m00: m00 * width,
+      m01: m01 * height,
+      m02: m00 * right + m01 * down + m02,
+      m10: m10 * width,
+      m11: m11 * height,
+      m12: m10 * right + m11 * down + m12,
+    },
+  }))
 }
 
 /** Not at those within parentheses. */

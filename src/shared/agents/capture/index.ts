@@ -41,6 +41,7 @@ const NAMES: Readonly<Record<string, string>> = {
   li: 'Item',
   main: 'Main',
   nav: 'Navigation',
+  ol: 'List',
   section: 'Section',
   svg: 'Icon',
   ul: 'List',
@@ -66,7 +67,8 @@ export async function designFromCapture(tree: CaptureBox, options: CaptureOption
   const spec = toSpec(root, { x: root.x, y: root.y, layout: null }, font, sources)
   let [pictures, skipped] = [0, 0]
   for (const [made, node] of sources) {
-    if (!(isPicture(node) || node.bgi?.includes('url(')) || Math.min(node.w, node.h) < 1) continue
+    const isShown = isPicture(node) || node.pic !== undefined || node.bgi?.includes('url(')
+    if (!isShown || Math.min(node.w, node.h) < 1) continue
     if (!options.crop || pictures >= options.mostPictures) {
       skipped++
       continue
@@ -105,8 +107,9 @@ function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: 
   const children = isPicture(node) ? [] : (node.children ?? [])
   const layout = children.length > 0 ? autoLayout(node) : null
   const isAcross = layout?.mode === 'VERTICAL'
-  // a frame that hugs layers which all fill it would have no size of its own
-  const hugC = layout?.hugC && !layout.fill.every(Boolean)
+  // a frame isn't held open by layers that fill it
+  const sides = layout?.flow.map((child) => (isAcross ? child.w : child.h)) ?? []
+  const hugC = layout?.hugC && sides.some((side, i) => !layout.fill[i] && side > Math.max(...sides) - 1)
   const [hugsWidth, hugsHeight] = isAcross ? [hugC, layout.hugP] : [layout?.hugP, hugC]
   const sizing = (isFilling: boolean, hugs = false) => (isFilling ? 'FILL' : hugs ? 'HUG' : 'FIXED')
   const [across, down] = [sizing(fillsWidth, hugsWidth), sizing(fillsHeight, hugsHeight)]

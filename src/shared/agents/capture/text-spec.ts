@@ -1,5 +1,6 @@
 import { styleFor } from '../../text/styles.ts'
 import type { CaptureBox } from './box.ts'
+import { gradientsIn } from './gradients.ts'
 import { plainName } from './tidy.ts'
 
 export type Spec = Record<string, unknown> & { type: string; children?: Spec[] }
@@ -60,8 +61,9 @@ export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spe
   const { at, fillsWidth } = place
   const { chars = '', c = {}, lines = 1, multi, fixed, boxW, vcenter, useph, w, h } = node
   const style = node.ts ?? { size: 14, weight: 400 }
-  const { size, weight, italic = false, tt = '', td = '', ell } = style
+  const { size, weight, italic = false, tt = '', td = '', ell, most } = style
   const color = useph ? c.ph : c.fg
+  const through = node.through ? gradientsIn(node, node.through.bgi, node.through) : []
   const lineHeight = style.lh ?? h / Math.max(1, lines)
   const isMultiline = lines > 1 || multi === true
   const hugsWidth = !fixed && !isMultiline && !boxW && !fillsWidth
@@ -81,7 +83,7 @@ export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spe
     fontSize: size,
     lineHeight: round(lineHeight),
     letterSpacing: round(style.ls ?? 0),
-    fills: color ? [{ type: 'SOLID', color }] : [],
+    fills: through.length > 0 ? through : color ? [{ type: 'SOLID', color }] : [],
     ...(weight % 100 !== 0 && {
       fontVariations: [{ axisTag: WEIGHT_AXIS, axisName: 'Weight', value: weight }],
     }),
@@ -95,6 +97,7 @@ export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spe
     ...(resize === 'NONE' && h > lineHeight + 1 && { textAlignVertical: vcenter ? 'CENTER' : 'TOP' }),
     ...(fillsWidth && { layoutSizingHorizontal: 'FILL' }),
     ...(fillsHeight && { layoutSizingVertical: 'FILL' }),
-    ...(ell && !hugsWidth && { textTruncation: 'ENDING', maxLines: 1 }),
+    // words that break into lines don't reach over their box's end
+    ...((most || (ell && !hugsWidth && !isMultiline)) && { textTruncation: 'ENDING', maxLines: most ?? 1 }),
   }
 }

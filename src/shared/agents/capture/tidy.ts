@@ -43,6 +43,8 @@ export function foldText(given: CaptureBox): CaptureBox {
   const [text, ...others] = box.children
   if (box.kind !== 'box' || box.ds || paints(box) || !isZero(box.pad)) return box
   if (!text || others.length > 0 || text.kind !== 'text') return box
+  // what it cuts off would show
+  if (box.clip && text.h > box.h + BOX_WIDTH && !text.ts?.most) return box
   const isFlex = box.d?.includes('flex') === true
   const isRow = isFlex && !box.fd?.startsWith('column')
   const style = text.ts ?? { size: 14, weight: 400 }

@@ -14,6 +14,7 @@ import type { ReachContext } from '../hub.ts'
 import { openPage, type WebPagesParts } from './open-page.ts'
 import { wholeHeight } from './outline.ts'
 import { forAgent } from './read-page.ts'
+import { noteSigns } from './signs.ts'
 import { showAlone, walkPage } from './walker.ts'
 
 export interface CaptureParts extends WebPagesParts {
@@ -53,6 +54,7 @@ export async function captureWebDesign(
   const { page, url, over, close } = await openPage(parts, wish, context)
   try {
     const seen = Math.max(height, await page.run(wholeHeight, MOST_HEIGHT))
+    await page.run(noteSigns)
     const found = await page.run(walkPage, selector, MOST_BOXES)
     if (!found) return errorResult(`Nothing on the page matches the selector ${selector}.`)
     const { tree, title, bg, isCut, unmade } = found

@@ -29,7 +29,17 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     svg: 'svg',
     object: 'raster',
     embed: 'raster',
+    progress: 'raster',
+    meter: 'raster',
   }
+  const DRAWN = /^(?:checkbox|radio|range|color|file|date|datetime-local|month|week|time)$/
+  /** What the browser draws itself, and so is known by its picture alone. */
+  const isDrawn = (element: Element, style: CSSStyleDeclaration): boolean =>
+    element instanceof HTMLInputElement
+      ? DRAWN.test(element.type)
+      : element instanceof HTMLSelectElement
+        ? style.appearance !== 'none' && !style.backgroundImage.includes('url(')
+        : /^(?:progress|meter)$/.test(element.localName)
   const SKIPPED = new Set([
     'script',
     'style',
@@ -102,6 +112,25 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     ell: style.textOverflow === 'ellipsis',
   })
 
+  /** What a page clips to its letters shows through them, and nowhere else. */
+  const isBehindLetters = (style: CSSStyleDeclaration): boolean => style.backgroundClip === 'text'
+  let behind: (Required<CaptureBox>['through'] & { color: string }) | null = null
+  function lettersOver(style: CSSStyleDeclaration, of: DOMRect): NonNullable<typeof behind> {
+    const [some] = /(?:[a-z]+\([^()]*\d[^()]*\))/.exec(style.backgroundImage) ?? []
+    return {
+      bgi: style.backgroundImage,
+      ...place(of),
+      // for what no layer can show as it is
+      color: hex(some ?? style.backgroundColor),
+    }
+  }
+  function inked(style: CSSStyleDeclaration): Pick<CaptureBox, 'c' | 'through'> {
+    const own = style.getPropertyValue('-webkit-text-fill-color')
+    if (!behind || seen(own)) return { c: { fg: hex(own) } }
+    const { color, ...through } = behind
+    return { c: { fg: color }, through }
+  }
+
   /** How a box looks and lays out its children. */
   function look(style: CSSStyleDeclaration, of: DOMRect): Partial<CaptureBox> {
     const four = (name: (side: string) => string) =>
@@ -116,7 +145,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       return rounded(Math.min(value, of.width / 2, of.height / 2))
     }
     const colors = {
-      bg: seen(style.backgroundColor),
+      bg: isBehindLetters(style) ? undefined : seen(style.backgroundColor),
       fg: seen(style.color),
       bt: border('top'),
       br: border('right'),
@@ -140,10 +169,13 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       c: colors,
       sh: shadows(style.boxShadow),
       opacity: px(style.opacity),
-      ...(style.backgroundImage !== 'none' && { bgi: style.backgroundImage }),
+      ...(style.backgroundImage !== 'none' && !isBehindLetters(style) && { bgi: style.backgroundImage }),
       clip: style.overflowX !== 'visible',
     }
   }
+
+  /** Lines that begin below this aren't shown: a teaser ends after a few. In px of the window. */
+  let lastLine = Number.POSITIVE_INFINITY
 
   /** A text that has its element for itself is one layer with lines; beside others each of its lines is one. */
   function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] {
@@ -152,10 +184,14 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     if (!chars.trim()) return []
     const range = document.createRange()
     range.selectNodeContents(node)
+    // the space after what stands before the words is no part of them
+    if (!isKept) range.setStart(node, node.data.search(/\S/))
     const rect = range.getBoundingClientRect()
     if (rect.width < 1 || rect.height < 1 || isOff(rect)) return []
-    const lines = new Set([...range.getClientRects()].map(({ top }) => Math.round(top))).size
-    if (lines === 1) return [lineBox(chars, rect, 1, style)]
+    const all = [...new Set([...range.getClientRects()].map(({ top }) => Math.round(top)))]
+    const lines = all.filter((top) => top < lastLine).length
+    if (lines === 0) return []
+    if (all.length === 1) return [lineBox(chars, rect, 1, style)]
     const element = node.parentElement
     const isAlone = element?.textContent?.trim() === node.data.trim() && !style.display.startsWith('inline')
     if (!element || !isAlone) return linesOf(node, range, style)
@@ -163,7 +199,9 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     const room = element.getBoundingClientRect()
     const left = room.left + px(style.borderLeftWidth) + px(style.paddingLeft)
     const right = room.right - px(style.borderRightWidth) - px(style.paddingRight)
-    return [lineBox(chars, new DOMRect(left, rect.y, Math.max(1, right - left), rect.height), lines, style)]
+    const height = (rect.height / all.length) * lines
+    const box = lineBox(chars, new DOMRect(left, rect.y, Math.max(1, right - left), height), lines, style)
+    return [lines < all.length ? { ...box, multi: true, ts: { ...box.ts!, most: lines } } : box]
   }
 
   function linesOf(node: Text, range: Range, style: CSSStyleDeclaration): CaptureBox[] {
@@ -182,10 +220,12 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       }
     }
     for (const { index, 0: word } of node.data.matchAll(/\S+/g)) add(index, index + word.length)
-    return found.map(({ from, to }) => {
+    const shown = found.filter(({ top }) => top < lastLine)
+    return shown.map(({ from, to }) => {
       range.setStart(node, from)
       range.setEnd(node, to)
-      const words = node.data.slice(from, to)
+      const isLast = to === shown.at(-1)!.to && shown.length < found.length
+      const words = node.data.slice(from, to).replace(isLast ? /\s+\S+$/ : /$^/, '…')
       const chars = style.whiteSpace.startsWith('pre') ? words : words.replace(/\s+/g, ' ')
       return lineBox(chars, range.getBoundingClientRect(), 1, style)
     })
@@ -205,9 +245,42 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       chars,
       lines,
       multi: lines > 1,
-      c: { fg: hex(style.color) },
+      ...inked(style),
       ts: { ...textStyle(style)!, lh: rounded(lh) },
     }
+  }
+
+  /** What the browser puts before an item of a list, beside the first line of its words. */
+  function signBox(item: Element, style: CSSStyleDeclaration, rect: DOMRect): CaptureBox[] {
+    const sign = item.getAttribute('data-mirelo-sign')
+    if (!sign) return []
+    const marker = getComputedStyle(item, '::marker')
+    const size = px(marker.fontSize)
+    brush.font = `${marker.fontStyle} ${marker.fontWeight} ${size}px ${marker.fontFamily}`
+    const { width } = brush.measureText(sign)
+    const isPoint = /^[•◦▪]$/.test(sign)
+    // as browsers place them
+    const gap = isPoint ? size / 2 + 8 - width / 2 : brush.measureText(' ').width
+    const isInside = style.listStylePosition === 'inside' || item.localName === 'summary'
+    const before = isInside ? 0 : width + gap
+    const x =
+      style.direction === 'rtl'
+        ? rect.right - px(style.borderRightWidth) - px(style.paddingRight) + before - width
+        : rect.left + px(style.borderLeftWidth) + px(style.paddingLeft) - before
+    const { y, height } = firstLine(item) ?? new DOMRect(x, rect.y, width, px(style.lineHeight) || size)
+    return [lineBox(sign, new DOMRect(x, y, width, height), 1, marker)]
+  }
+
+  function firstLine(within: Element): DOMRect | undefined {
+    const range = document.createRange()
+    const texts = document.createTreeWalker(within, NodeFilter.SHOW_TEXT)
+    for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+      if (!node.nodeValue?.trim()) continue
+      range.selectNodeContents(node)
+      const [line] = range.getClientRects()
+      if (line) return line
+    }
+    return undefined
   }
 
   /**
@@ -272,7 +345,9 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   }
 
   function within(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
-    const nodes = [...(element.shadowRoot ?? element).childNodes].flatMap((node) =>
+    const isClosed = element instanceof HTMLDetailsElement && !element.open
+    const shown = isClosed ? element.querySelectorAll(':scope > summary') : element.childNodes
+    const nodes = [...(element.shadowRoot?.childNodes ?? shown)].flatMap((node) =>
       node instanceof HTMLSlotElement
         ? node.assignedNodes().length
           ? node.assignedNodes()
@@ -296,6 +371,9 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     return pictures
   }
 
+  /** Background and borders are in the picture already. */
+  const BARE: Partial<CaptureBox> = { c: {}, bw: [0, 0, 0, 0], bgi: undefined, ds: true }
+
   function walk(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
     const tag = element.localName
     if (SKIPPED.has(tag) || style.display === 'none' || Number(style.opacity) === 0) return []
@@ -306,20 +384,31 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     if (style.display === 'contents') return within(element, style)
     const rect = element.getBoundingClientRect()
     const isHidden = style.visibility !== 'visible'
-    const kind = PICTURES[tag] ?? (style.content.startsWith('url(') ? 'img' : 'box')
+    const drawn = isDrawn(element, style)
+    if (drawn) element.setAttribute('data-mirelo-drawn', '')
+    const isPicture = drawn && tag !== 'select'
+    const kind = PICTURES[tag] ?? (isPicture ? 'raster' : style.content.startsWith('url(') ? 'img' : 'box')
     if (kind !== 'box') {
       if (isHidden || rect.width < 1 || rect.height < 1 || isOff(rect)) return []
       boxes++
-      return [{ kind, tag, ...place(rect), ...look(style, rect), pic: numbered(element) }]
+      return [{ kind, tag, ...place(rect), ...look(style, rect), ...(drawn && BARE), pic: numbered(element) }]
     }
     // words for those who hear the page are often kept in a box of no size
     if (rect.width <= 1 && rect.height <= 1 && style.overflowX !== 'visible') return []
-    const children = within(element, style)
+    const outside = { behind, lastLine }
+    if (isBehindLetters(style)) behind = lettersOver(style, rect)
+    if (style.webkitLineClamp !== 'none' && style.overflowY !== 'visible')
+      lastLine = Math.min(lastLine, rect.bottom - px(style.borderBottomWidth) - px(style.paddingBottom) - 1)
+    const children = [...signBox(element, style, rect), ...within(element, style)]
+    ;({ behind, lastLine } = outside)
     const field =
       element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement ? element : null
-    const typed =
-      field && !/^(?:checkbox|radio|range|color|file|hidden|image)$/.test(field.type) ? field : null
-    if (typed && (typed.value || typed.placeholder)) children.push(fieldText(typed, style, rect))
+    if (field && !/^(?:hidden|image)$/.test(field.type) && (field.value || field.placeholder))
+      children.push(fieldText(field, field.value || field.placeholder, style, rect))
+    if (element instanceof HTMLSelectElement && !element.multiple && element.size < 2) {
+      const [chosen] = element.selectedOptions
+      if (chosen) children.push(fieldText(element, chosen.label, style, rect))
+    }
     // a box without a size may still hold what stands out of it
     if (rect.width < 1 || rect.height < 1 || isHidden || isOff(rect)) return children
     boxes++
@@ -340,23 +429,30 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
         cls: [...element.classList].slice(0, 3),
         // its window scrolls in its place
         ...(element === document.body && { clip: false }),
-        ...(style.backgroundImage.includes('url(') && { pic: numbered(element) }),
+        ...(drawn && BARE),
+        ...((drawn || style.backgroundImage.includes('url(')) && { pic: numbered(element) }),
         children,
       },
     ]
   }
 
   function fieldText(
-    field: HTMLInputElement | HTMLTextAreaElement,
+    field: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement,
+    words: string,
     style: CSSStyleDeclaration,
     rect: DOMRect,
   ): CaptureBox {
     const lh = px(style.lineHeight) || px(style.fontSize) * 1.2
-    const [left, right] = [px(style.paddingLeft) + px(style.borderLeftWidth), px(style.paddingRight)]
+    // a menu's words keep away from its edge by themselves
+    const ownSide = isDrawn(field, style) ? 4 : 0
+    const [left, right] = [
+      px(style.paddingLeft) + px(style.borderLeftWidth) + ownSide,
+      px(style.paddingRight),
+    ]
     const isTall = field.localName === 'textarea'
     const y = isTall ? rect.y + px(style.paddingTop) : rect.y + (rect.height - lh) / 2
-    const isSecret = field.type === 'password'
-    const useph = !field.value
+    const isSecret = field.type === 'password' && field.value !== ''
+    const useph = !field.value && field.localName !== 'select'
     return {
       kind: 'text',
       tag: '#text',
@@ -364,8 +460,11 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       lines: 1,
       useph,
       ...place(new DOMRect(rect.x + left, y, Math.max(1, rect.width - left - right), lh)),
-      chars: isSecret && field.value ? '•'.repeat(field.value.length) : field.value || field.placeholder,
-      c: { fg: hex(style.color), ph: hex(getComputedStyle(field, '::placeholder').color) },
+      chars: isSecret ? '•'.repeat(words.length) : words,
+      c: {
+        fg: hex(style.getPropertyValue('-webkit-text-fill-color')),
+        ph: hex(getComputedStyle(field, '::placeholder').color),
+      },
       ts: { ...textStyle(style)!, lh: rounded(lh) },
     }
   }
@@ -404,11 +503,14 @@ export function showAlone(picture: number | null): void {
   const one = `${all} [data-mirelo-picture][data-mirelo-shown]`
   if (!root.hasAttribute('data-mirelo-alone')) {
     const sheet = new CSSStyleSheet()
-    // what a layer has for itself isn't in its picture as well
-    const bare = 'border-color: #0000 !important; box-shadow: none !important; opacity: 1 !important'
+    // what a layer has for itself isn't in its picture as well, and what the browser draws has its borders there alone
+    const drawn = '[data-mirelo-drawn]'
     sheet.replaceSync(`${all}, ${all} body { background: none !important } ${all} * { visibility: hidden !important }
-      ${one}, ${one}:is(svg, picture) * { visibility: visible !important } ${one} { ${bare} }
-      ${one}:not(svg) { color: #0000 !important; -webkit-text-fill-color: #0000 !important }`)
+      ${one}, ${one}:is(svg, picture) * { visibility: visible !important }
+      ${one} { box-shadow: none !important; opacity: 1 !important }
+      ${one}:not(${drawn}) { border-color: #0000 !important }
+      ${one}:not(svg, ${drawn}) { color: #0000 !important }
+      ${one}:not(svg, input${drawn}) { -webkit-text-fill-color: #0000 !important }`)
     document.adoptedStyleSheets.push(sheet)
   }
   document.querySelector('[data-mirelo-shown]')?.removeAttribute('data-mirelo-shown')
