@@ -39,14 +39,14 @@ const boxOf = (id: string) =>
     return [x, y]
   }, id)
 
-const photo = () =>
-  editor.page.evaluate(() => {
+const photo = (color = '#3366cc') =>
+  editor.page.evaluate((fill) => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 350, height: 180 })
     const context = canvas.getContext('2d')!
-    context.fillStyle = '#3366cc'
+    context.fillStyle = fill
     context.fillRect(0, 0, 175, 180)
     return canvas.toDataURL('image/png').split(',')[1]!
-  })
+  }, color)
 const entry = (title: string, note: string) => ({
   type: 'FRAME',
   name: title,
@@ -168,6 +168,16 @@ test('what an agent did are steps of the person’s, and the file is the same wh
   await keyboard.press('Control+Shift+Z')
   await until('the layers', async () => (await names()).length === 3)
 
+  const { created: wall } = await json('run_command', {
+    engineCommand: 'CREATE_PAGE',
+    args: { name: 'Wall' },
+  })
+  const colors = ['#ff0000', '#00ff00', '#0000ff']
+  const photos = await Promise.all(colors.map((color) => photo(color)))
+  await json('create_nodes', {
+    parentId: wall[0],
+    nodes: photos.map((data, i) => ({ type: 'RECTANGLE', x: i * 100, y: 0, image: { data } })),
+  })
   const before = await editor.document()
   await editor.saved()
   const { tabs } = (await app.state()).windows[0].state
@@ -179,6 +189,22 @@ test('what an agent did are steps of the person’s, and the file is the same wh
   editor = await editorOf(app, editor.fileKey)
   await editor.page.waitForSelector('[role=toolbar]')
   expect(await editor.document()).toEqual(before)
+
+  // a page that nobody looked at yet, with all its photos
+  const { content } = await call('get_screenshot', { nodeId: wall[0] })
+  expect(content[1]!.text).toBe('600 × 200 px of the page Wall')
+  const seen = await editor.page.evaluate(async (data) => {
+    const picture = Object.assign(new Image(), { src: `data:image/png;base64,${data}` })
+    await picture.decode()
+    const context = new OffscreenCanvas(picture.width, picture.height).getContext('2d')!
+    context.drawImage(picture, 0, 0)
+    return [20, 220, 420].map((x) => [...context.getImageData(x, 100, 1, 1).data.slice(0, 3)])
+  }, content[0]!.data!)
+  expect(seen).toEqual([
+    [255, 0, 0],
+    [0, 255, 0],
+    [0, 0, 255],
+  ])
 })
 
 /** The middle of a layer in the editor's page. */
@@ -244,6 +270,26 @@ test('an agent’s change waits for a hand that drags and for one that types', a
     await keyboard.press('Escape')
   })
   expect(await names()).toContain('While I write, nobody disturbs')
+
+  // the cursor stands in the text that the agent styles
+  const [text] = (await whereabouts()).selection
+  await keyboard.press('Enter')
+  await keyboard.press('ArrowRight')
+  await json('update_nodes', { updates: [{ nodeId: text, fontSize: 40, fills: '#FF0000' }] })
+  const styled = () =>
+    editor.page.evaluate((id) => {
+      const { fontSize, fillPaints, textData } = window.__quorixEditor!.engine.readNode(id!)!
+      return [fontSize, fillPaints![0]!.color!.r, textData!.styleOverrideTable?.length ?? 0]
+    }, text)
+  expect(await styled()).toEqual([40, 1, 0])
+  await keyboard.press('Escape')
+
+  const { created } = await json('create_nodes', {
+    nodes: [{ type: 'FRAME', width: 300, height: 300, children: [{ type: 'RECTANGLE', x: 10, y: 10 }] }],
+  })
+  const fitted = await json('run_command', { command: 'object.resize-to-fit', nodeId: created[0].id })
+  expect(fitted.selection).toMatchObject([{ width: 100, height: 100 }])
+  await json('delete_nodes', { nodeId: created[0].id })
 })
 
 test('an agent’s face is followed from page to page, until the person moves', async () => {
