@@ -32,13 +32,6 @@ test.each([
   ['this machine wins', { smartQuotes: false }, { smart_quotes: true }, {}, { smart_quotes: false }],
   ['the account fills in', {}, { smart_quotes: false }, { smartQuotes: false }, {}],
   ['the account gets the default', {}, {}, {}, { smart_quotes: true }],
-  [
-    'the account rules',
-    { openLinksInDesktop: true },
-    { open_links_in_desktop: false },
-    { openLinksInDesktop: false },
-    {},
-  ],
 ])('with the account: %s', (_, local, theirs, adopt, push) => {
   const result = reconcileRoaming(local, theirs)
   expect(result.adopt).toEqual(adopt)

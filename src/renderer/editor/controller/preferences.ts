@@ -48,10 +48,6 @@ export const PREFERENCES = [
     IS_MAC ? 'Use ⌘⌥↑/↓ to rotate layers' : 'Use Ctrl+Alt+Up/Down to rotate layers',
     false,
   ),
-  preference('aiChatAudio', 'prefs.ai-chat-audio', 'Play audio notifications in AI chat', true),
-  preference('openLinksInDesktop', 'prefs.open-links-in-desktop', 'Open links in desktop app', true),
-  preference('showTextSuggestions', 'prefs.show-text-suggestions', 'Show text suggestions', true),
-  preference('showToolSuggestions', 'prefs.show-tool-suggestions', 'Show tool suggestions', true),
   preference('showAgents', 'prefs.show-agents', 'Show Agents on canvas', true),
   preference('scrollWheelZoom', 'prefs.scroll-wheel-zoom', 'Use scroll wheel zoom', false),
   preference('rightDragPan', 'prefs.right-drag-pan', 'Right-click and drag to pan', false),
@@ -125,17 +121,9 @@ interface Roaming {
   key: PreferenceKey
   /** Its name in the account's profile. */
   field: string
-  /** The account's value counts on every machine. */
-  accountOnly?: true
 }
 
-const ROAMING: readonly Roaming[] = [
-  { key: 'smartQuotes', field: 'smart_quotes' },
-  { key: 'aiChatAudio', field: 'ai_chat_audio' },
-  { key: 'showTextSuggestions', field: 'text_suggestions' },
-  { key: 'showToolSuggestions', field: 'tool_suggestions' },
-  { key: 'openLinksInDesktop', field: 'open_links_in_desktop', accountOnly: true },
-]
+const ROAMING: readonly Roaming[] = [{ key: 'smartQuotes', field: 'smart_quotes' }]
 
 /** What this editor takes from the account and what the account gets from this machine. */
 export function reconcileRoaming(
@@ -144,14 +132,9 @@ export function reconcileRoaming(
 ) {
   const adopt: Partial<Record<PreferenceKey, boolean>> = {}
   const push: Record<string, boolean> = {}
-  for (const { key, field, accountOnly } of ROAMING) {
+  for (const { key, field } of ROAMING) {
     const [own, value] = [local[key], theirs[field]]
     const account = typeof value === 'boolean' ? value : undefined
-    if (accountOnly) {
-      if (account !== undefined && account !== own) adopt[key] = account
-      else if (account === undefined && own !== undefined) push[field] = own
-      continue
-    }
     if (own === undefined && account !== undefined) adopt[key] = account
     const effective = own ?? account ?? DEFAULTS[key]
     if (account !== effective) push[field] = effective

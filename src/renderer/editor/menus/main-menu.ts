@@ -42,15 +42,6 @@ const SELECT_ALL_WITH: SubmenuSpec = {
   ],
 }
 
-/** Preferences whose features show them themselves. */
-const ELSEWHERE = [
-  'aiChatAudio',
-  'openLinksInDesktop',
-  'showTextSuggestions',
-  'showToolSuggestions',
-  'showAgents',
-]
-
 const MAIN_MENU: readonly MenuSpec[] = [
   'file.back-to-files',
   'tool.actions',
@@ -268,7 +259,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
       { label: 'Theme', checks: true, items: ['theme.light', 'theme.dark', 'theme.system'] },
       { label: 'Language', checks: true, items: LOCALES.map(({ id }) => `language.${id}`) },
       '-',
-      ...PREFERENCES.filter(({ key }) => !ELSEWHERE.includes(key)).map(({ id }) => id),
+      ...PREFERENCES.map(({ id }) => id),
       '-',
       'prefs.nudge',
       'prefs.accessibility',
@@ -342,7 +333,6 @@ const SEARCH_ONLY: readonly [id: string, section: string][] = [
   ['object.convert-to-slot', 'Object'],
   ['object.wrap-in-new-slot', 'Object'],
   ['object.reset-variable-modes', 'Object'],
-  ['canvas.rename-layers-ai', 'Object'],
   ['view.component-search', 'View'],
   ['view.visual-search', 'View'],
   ['view.team-library', 'View'],
