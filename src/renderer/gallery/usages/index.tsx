@@ -36,7 +36,8 @@ export function UsagesSection() {
           </details>
         ))}
       </nav>
-      <div className="usages-rows">
+      {/* a sample that couldn't be drawn says so until it goes away */}
+      <div key={chosen} className="usages-rows">
         <h1>{comp?.name ?? kind?.label}</h1>
         {comp?.looks.map((look) => (
           <LookRow key={JSON.stringify(look.props)} name={comp.name} look={look} />
