@@ -3,6 +3,7 @@ import type { LibraryAsset, LibraryVersion } from '../../../../shared/store/inde
 import { Button, IconButton, Spinner, showToast, useT } from '../../../design/index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
 import { useEditor } from '../../controller/hooks.ts'
+import { isViewOnly } from '../../controller/modes.ts'
 import { isMainKind } from '../../libraries/held.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
@@ -36,6 +37,7 @@ export function LibraryPreview({ library, onBack, onSwap }: LibraryPreviewProps)
   const name = libraries.nameOf(library)
   const added = enabled.includes(library)
   const used = libraries.copies().some((copy) => copy.library === library)
+  const mayChange = !isViewOnly(ed)
   const toggle = async () => {
     setBusy(true)
     await toggleLibrary(ed, library, !added, name)
@@ -59,10 +61,12 @@ export function LibraryPreview({ library, onBack, onSwap }: LibraryPreviewProps)
         <IconButton icon="24.chevron.left" label={t('Back to libraries')} onClick={onBack} />
         <h3>{name}</h3>
         <IconButton icon="24.external" label={t('Open library file')} onClick={() => void open()} />
-        {used && <Button onClick={onSwap}>{t('Swap library')}</Button>}
-        <Button variant={added ? 'secondary' : 'primary'} loading={busy} onClick={() => void toggle()}>
-          {added ? t('Remove from file') : t('Add to file')}
-        </Button>
+        {used && mayChange && <Button onClick={onSwap}>{t('Swap library')}</Button>}
+        {mayChange && (
+          <Button variant={added ? 'secondary' : 'primary'} loading={busy} onClick={() => void toggle()}>
+            {added ? t('Remove from file') : t('Add to file')}
+          </Button>
+        )}
       </div>
       {manifest === undefined && <Spinner />}
       {manifest === null && <p>{t("This library can't be read")}</p>}

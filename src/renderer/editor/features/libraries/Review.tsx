@@ -8,6 +8,7 @@ import { NodeThumb } from '../../components/thumbs.tsx'
 import type { EditorController } from '../../controller/controller.ts'
 import { upFrom } from '../../controller/geometry.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { isViewOnly } from '../../controller/modes.ts'
 import { applySelection } from '../../controller/select.ts'
 import { instancesOfUpdate, updateInstances, updatesBeside } from '../../libraries/accept.ts'
 import { isMainKind } from '../../libraries/held.ts'
@@ -147,7 +148,8 @@ export function ReviewWindow({ id }: { id: string }) {
   const label = some
     ? tp(chosen.length, 'Update {n} instance', 'Update {n} instances')
     : t(kind === 'moved' ? 'Accept move' : 'Update')
-  const footer = kind !== 'removed' && (
+  const mayUpdate = !isViewOnly(ed)
+  const footer = mayUpdate && kind !== 'removed' && (
     <Button
       variant="primary"
       loading={busy}
@@ -206,16 +208,20 @@ export function ReviewWindow({ id }: { id: string }) {
           <ul className="review-instances">
             {instances.slice(0, MOST_INSTANCES).map(({ id: ref, page }) => (
               <li key={ref}>
-                <Checkbox
-                  label={placeOf(ed, ref, page)}
-                  checked={!left.has(ref)}
-                  onChange={(on) => {
-                    const next = new Set(left)
-                    if (on) next.delete(ref)
-                    else next.add(ref)
-                    setLeft(next)
-                  }}
-                />
+                {mayUpdate ? (
+                  <Checkbox
+                    label={placeOf(ed, ref, page)}
+                    checked={!left.has(ref)}
+                    onChange={(on) => {
+                      const next = new Set(left)
+                      if (on) next.delete(ref)
+                      else next.add(ref)
+                      setLeft(next)
+                    }}
+                  />
+                ) : (
+                  <span>{placeOf(ed, ref, page)}</span>
+                )}
                 <IconButton
                   icon="24.target.small"
                   tone="secondary"

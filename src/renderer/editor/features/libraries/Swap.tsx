@@ -12,6 +12,7 @@ import {
 } from '../../../design/index.ts'
 import { NodeThumb, RemoteThumb } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
+import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { missingLibraries, type SwapPlan, swapLibrary, swapPlan } from '../../libraries/swap.ts'
@@ -46,7 +47,7 @@ export function MissingLibraries({
               <strong>{name}</strong>
               <small>{tp(assets, '{n} asset used in this file', '{n} assets used in this file')}</small>
             </span>
-            <Button onClick={() => onSwap(library)}>{t('Swap library')}</Button>
+            {!isViewOnly(ed) && <Button onClick={() => onSwap(library)}>{t('Swap library')}</Button>}
           </li>
         ))}
       </ul>
