@@ -1,9 +1,10 @@
-import { t } from '../../../shared/i18n/index.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { setLibraryEnabled } from './enable.ts'
 import { copiesIn } from './held.ts'
 import { type LibraryState, librariesOf } from './library-index.ts'
+import { moveInfoOf } from './reconcile.ts'
 
 /** The libraries that the file holds copies from. */
 export const librariesHere = ({ engine, source }: EditorController): ReadonlySet<string> =>
@@ -44,8 +45,32 @@ export function unaddedLibrariesToast(
   })
 }
 
-/** After a paste: what it brought copies of can be added with one click. */
+/** How many components among the selected layers stay with the file they were copied from until this one publishes them. */
+function movingHere({ engine, selection }: EditorController): number {
+  const fields = ['libraryMoveInfo', 'parentIndex']
+  const moving = engine.readNodes(selection, { subtree: true, fields }).filter((node) => moveInfoOf(node))
+  // the variants of a set come as one component
+  const ids = new Set(moving.map(({ guid }) => guid))
+  return moving.filter(({ parentIndex }) => !ids.has(parentIndex?.guid ?? '')).length
+}
+
+function movedToast(ed: EditorController, n: number): void {
+  if (n === 0) return
+  const action = { label: t('Publish…'), onAction: () => ed.ui.set({ publishOpen: true }) }
+  showToast({
+    message: tp(
+      n,
+      'Pasted a published component. Publish this file to move it here.',
+      'Pasted {n} published components. Publish this file to move them here.',
+    ),
+    // nothing is published from Drafts
+    ...(!ed.source.libraries?.inDrafts() && { action }),
+  })
+}
+
+/** After a paste: what moves here with the next publishing, and the libraries that can be added with one click. */
 export function offerPasted(ed: EditorController, before: ReadonlySet<string>): void {
+  if (ed.source.libraries) movedToast(ed, movingHere(ed))
   const libraries = librariesOf(ed)
   const after = librariesHere(ed)
   if ([...after].every((library) => before.has(library))) return

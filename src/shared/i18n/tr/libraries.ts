@@ -140,6 +140,10 @@ export const libraries = {
 
   // publishing
   'Publish…': 'Yayımla…',
+  'Pasted a published component. Publish this file to move it here.':
+    'Yayımlanmış bir bileşen yapıştırıldı. Buraya taşımak için bu dosyayı yayımla.',
+  'Pasted {n} published components. Publish this file to move them here.':
+    'Yayımlanmış {n} bileşen yapıştırıldı. Buraya taşımak için bu dosyayı yayımla.',
   Publish: 'Yayımla',
   'Publish library…': 'Kitaplığı yayımla…',
   'Publish as library': 'Kitaplık olarak yayımla',
