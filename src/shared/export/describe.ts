@@ -1,4 +1,4 @@
-import { animatedMime } from './animated/settings.ts'
+import { animatedLabel, animatedMime, animatedOf, isAnimatedSetting } from './animated/settings.ts'
 import { splitExt } from './paths.ts'
 import type { Constraint, Setting, StillFormat } from './settings.ts'
 
@@ -32,6 +32,7 @@ export function sizeText({ constraint }: Setting): string {
 export const hasSize = (setting: Setting): boolean => !['SVG', 'PDF'].includes(formatOf(setting))
 
 export const describeSetting = (setting: Setting): string => {
+  if (isAnimatedSetting(setting)) return `${animatedLabel(animatedOf(setting).format)} ${sizeText(setting)}`
   const label = formatLabel(formatOf(setting))
   return hasSize(setting) ? `${label} ${sizeText(setting)}` : label
 }

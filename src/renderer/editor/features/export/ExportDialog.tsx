@@ -1,10 +1,15 @@
 import { useMemo, useRef, useState } from 'react'
-import { isAnimatedSetting } from '../../../../shared/export/animated/settings.ts'
+import {
+  animatedFileName,
+  animatedOf,
+  isAnimatedSetting,
+} from '../../../../shared/export/animated/settings.ts'
 import { describeSetting, exportFileName } from '../../../../shared/export/describe.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { Button, Checkbox, Dialog, tooltipProps, useT, VirtualList } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useCurrentPage, useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
+import { exportAnimated } from '../../export/animated/run.ts'
 import { exportItems } from '../../export/run.ts'
 import { LayerThumb } from '../../layers/LayerThumb.tsx'
 import { layerThumbnailsOf } from '../../layers/thumbnails.ts'
@@ -26,7 +31,7 @@ interface Entry {
 /** Sizes and places don't matter to the list. */
 const BUT_GEOMETRY = -4
 
-/** The page, where it is exported as a whole, and its layers with still exports. */
+/** The page, where it is exported as a whole, and its layers with exports. */
 function useEntries(): Entry[] {
   const ed = useEditor()
   const page = useCurrentPage(ed.store)
@@ -37,7 +42,9 @@ function useEntries(): Entry[] {
     const own = { guid: page, name: whole?.name ?? '', exportSettings: whole?.exportSettings ?? [] }
     const layers = ed.engine.exportList(page) as unknown as Entry[]
     return [own, ...layers].flatMap((entry) => {
-      const exportSettings = entry.exportSettings.filter((setting) => !isAnimatedSetting(setting))
+      // a design that came to lie in another one no longer plays by itself
+      const plays = () => ed.engine.motionTimeline(entry.guid)?.root === entry.guid
+      const exportSettings = entry.exportSettings.filter((setting) => !isAnimatedSetting(setting) || plays())
       return exportSettings.length > 0 ? { ...entry, exportSettings } : []
     })
   }, [ed, page, version])
@@ -65,14 +72,25 @@ function ExportDialogBody() {
     setBusy(true)
     const end = new AbortController()
     running.current = end
-    const items = ticked.map(({ guid, name, exportSettings }) => ({
-      ...(guid !== ed.store.page && { ref: guid }),
-      name,
-      settings: exportSettings,
-    }))
+    const stills = ticked
+      .map(({ guid, name, exportSettings }) => ({
+        ...(guid !== ed.store.page && { ref: guid }),
+        name,
+        settings: exportSettings.filter((setting) => !isAnimatedSetting(setting)),
+      }))
+      .filter(({ settings }) => settings.length > 0)
+    const animations = ticked.flatMap(({ guid, name, exportSettings }) =>
+      exportSettings
+        .filter(isAnimatedSetting)
+        .map((setting) => ({ root: guid, name, settings: animatedOf(setting) })),
+    )
     try {
+      const isSaved = stills.length === 0 || (await exportItems(ed, stills, end))
       // what wasn't saved can be tried again
-      if ((await exportItems(ed, items, end)) && !end.signal.aborted) close()
+      if (!isSaved || end.signal.aborted) return
+      close()
+      // they take their time, and tell of it in a toast
+      if (animations.length > 0) await exportAnimated(ed, animations)
     } finally {
       setBusy(false)
     }
@@ -126,6 +144,9 @@ function ExportDialogBody() {
   )
 }
 
+const fileName = (name: string, setting: Setting) =>
+  isAnimatedSetting(setting) ? animatedFileName(name, animatedOf(setting)) : exportFileName(name, setting)
+
 interface ExportRowProps {
   entry: Entry
   checked: boolean
@@ -143,7 +164,7 @@ function ExportRow({ entry, checked, onCheck, onLocate }: ExportRowProps) {
   }, [ed, entry])
   const settings = exportSettings.map(describeSetting).join(', ')
   const detail = size ? `${settings} · ${Math.round(size.width)} × ${Math.round(size.height)}` : settings
-  const names = exportSettings.map((setting) => exportFileName(name, setting)).join('\n')
+  const names = exportSettings.map((setting) => fileName(name, setting)).join('\n')
   return (
     <div className="export-layer">
       <Checkbox hideLabel label={t('Export {name}', { name })} checked={checked} onChange={onCheck} />
