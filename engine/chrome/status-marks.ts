@@ -58,10 +58,16 @@ export function placeMark(
   }
 }
 
-export function drawMark(pen: CanvasPen, { mark, status, labelled, changed }: PlacedMark, baseline: number) {
+/** In its own colour, or in one that shows on what lies behind it. */
+export function drawMark(
+  pen: CanvasPen,
+  { mark, status, labelled, changed }: PlacedMark,
+  baseline: number,
+  color = mark.color,
+) {
   const middle = status.y + status.height / 2
-  pen.rect({ x: status.x, y: middle - DOT / 2, width: DOT, height: DOT }, mark.color, null, 2)
-  if (labelled) pen.text(t(mark.label), status.x + DOT + 4, baseline, mark.color)
+  pen.rect({ x: status.x, y: middle - DOT / 2, width: DOT, height: DOT }, color, null, 2)
+  if (labelled) pen.text(t(mark.label), status.x + DOT + 4, baseline, color)
   if (!changed) return
   pen.rect(changed, '#ffa629', null, 3)
   pen.line(changed.x + 6, changed.y + 3, changed.x + 6, changed.y + 7, '#ffffff', 1.5)

@@ -173,15 +173,16 @@ export function drawTitles(pen: CanvasPen) {
         ? last.x + last.width - box.x
         : pen.measure(text, sectionPill.fontSize) + sectionPill.padX
       const width = end + sectionPill.padX
-      pen.rect({ ...box, width }, selected.has(layer.key) ? 'selection' : 'sizeBadgeText', null, 5)
+      const isSelected = selected.has(layer.key)
+      pen.rect({ ...box, width }, isSelected ? 'selection' : 'sizeBadgeText', null, 5)
       pen.text(
         text,
         box.x + sectionPill.padX,
         box.y + 16,
-        selected.has(layer.key) ? 'sizeBadgeText' : '#1e1e1e',
+        isSelected ? 'sizeBadgeText' : '#1e1e1e',
         sectionPill.fontSize,
       )
-      if (mark) drawMark(pen, mark.placed, box.y + 16)
+      if (mark) drawMark(pen, mark.placed, box.y + 16, isSelected ? 'sizeBadgeText' : undefined)
       continue
     }
     const text = nameOf(layer)
