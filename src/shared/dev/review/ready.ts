@@ -110,7 +110,8 @@ const ROW = 'status:'
 /** A design's status menu. */
 export function statusMenu(given: {
   devMode: boolean
-  workflow: string | null
+  /** Undefined for designs that don't share one. */
+  workflow: string | null | undefined
   status: ShownDevStatus | null
   maySet: boolean
 }): (StatusEntry | '-')[] {
@@ -132,7 +133,7 @@ export function statusMenu(given: {
   const row = ({ id, label }: { id: string; label: string }): StatusEntry => ({
     id: ROW + id,
     label,
-    checked: id === (workflow ?? ''),
+    checked: workflow !== undefined && id === (workflow ?? ''),
     disabled: !maySet,
   })
   return [...entries, ...rows.map(row)]

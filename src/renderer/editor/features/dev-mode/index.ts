@@ -13,6 +13,7 @@ import { CanvasNotes } from './notes/CanvasNotes.tsx'
 import { FocusBar } from './review/FocusBar.tsx'
 import { markDesigns, statusOfTargets } from './review/mark.ts'
 import { ReadyForDev } from './review/ReadyView.tsx'
+import { StatusButton } from './review/StatusButton.tsx'
 import { designStatus } from './review/StatusMenu.tsx'
 import { closeFocus, mayMark } from './state.ts'
 import { ComponentWindows, ReviewWindows } from './windows.tsx'
@@ -87,6 +88,7 @@ export const feature: Feature = {
     'over.annotations': CanvasNotes,
     'over.code-connect': ComponentWindows,
   },
+  panel: { 'header.status': StatusButton },
   commands,
   attach: attachDevMode,
 }

@@ -49,8 +49,8 @@ export function headerKind(
 }
 
 const HEADER_ACTIONS: Record<HeaderKind, readonly HeaderAction[]> = {
-  // “more” has a component of each layer; what matches them is in the menu
-  multi: ['create', 'mask', 'boolean', 'more'],
+  // “more” has a component of each layer; what matches them is in the menu; only designs have a status
+  multi: ['ready', 'create', 'mask', 'boolean', 'more'],
   textEdit: ['link', 'variable', 'more'],
   group: ['create', 'mask', 'boolean', 'more'],
   section: ['ready', 'more'],

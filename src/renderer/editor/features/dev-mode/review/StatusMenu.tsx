@@ -1,6 +1,6 @@
 import { statusMenu, statusOfRow } from '../../../../../shared/dev/review/ready.ts'
 import { devStatusOf, statusIn, statusOf } from '../../../../../shared/dev/statuses.ts'
-import { ContextMenu, useT } from '../../../../design/index.ts'
+import { ContextMenu, type MenuEntry, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { modeOf, setMode } from '../../../controller/modes.ts'
@@ -18,6 +18,33 @@ export function designStatus({ engine }: EditorController, id: string) {
   return { workflow, status: statusOf(node) }
 }
 
+/** What can be chosen for designs. What several don't share isn't ticked. */
+export function statusEntries(
+  ed: EditorController,
+  ids: readonly string[],
+  t: (text: string) => string,
+): MenuEntry[] {
+  const statuses = ids.map((id) => designStatus(ed, id))
+  const [first] = statuses
+  const isShared = statuses.every(({ workflow }) => workflow === first?.workflow)
+  return statusMenu({
+    workflow: isShared ? (first?.workflow ?? null) : undefined,
+    status: ids.length === 1 ? (first?.status ?? null) : null,
+    devMode: modeOf(ed) === 'dev',
+    maySet: mayMark(ed),
+  }).map((entry) => (entry === '-' ? entry : { ...entry, label: t(entry.label) }))
+}
+
+export function chooseStatus(ed: EditorController, ids: readonly string[], chosen: string): void {
+  const workflow = statusOfRow(chosen)
+  if (workflow !== undefined) return setWorkflow(ed, ids, workflow)
+  const [ref = ''] = ids
+  if (chosen === 'focus') return openFocus(ed, ref)
+  if (chosen === 'compare') return ed.ui.set({ compare: { ref } })
+  setMode(ed, 'dev')
+  ed.engine.setSelection([...ids])
+}
+
 /** Where a design's status is chosen. */
 export function StatusMenu() {
   const asked = useUi((ui) => ui.statusMenu)
@@ -28,25 +55,15 @@ function Menu({ asked }: { asked: NonNullable<EditorUiState['statusMenu']> }) {
   const t = useT()
   const ed = useEditor()
   const { ref, x, y, height } = asked
-  const entries = statusMenu({
-    ...designStatus(ed, ref),
-    devMode: modeOf(ed) === 'dev',
-    maySet: mayMark(ed),
-  }).map((entry) => (entry === '-' ? entry : { ...entry, label: t(entry.label) }))
   const choose = (id: string) => {
     ed.ui.set({ statusMenu: null })
-    const workflow = statusOfRow(id)
-    if (workflow !== undefined) return setWorkflow(ed, [ref], workflow)
-    if (id === 'focus') return openFocus(ed, ref)
-    if (id === 'compare') return ed.ui.set({ compare: { ref } })
-    setMode(ed, 'dev')
-    ed.engine.setSelection([ref])
+    chooseStatus(ed, [ref], id)
   }
   return (
     <ContextMenu
       label={t('Status')}
       at={{ x, y: y + height + GAP }}
-      entries={entries}
+      entries={statusEntries(ed, [ref], t)}
       onSelect={choose}
       onClose={() => {
         if (ed.ui.get().statusMenu === asked) ed.ui.set({ statusMenu: null })
