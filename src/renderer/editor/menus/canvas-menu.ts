@@ -7,6 +7,7 @@ import {
   isPlainFrame,
 } from '../../../shared/document/kinds.ts'
 import { getLocale, t } from '../../../shared/i18n/index.ts'
+import { ANIMATION_STYLES } from '../../../shared/motion/styles.ts'
 import type { IconName, MenuEntry, MenuItem } from '../../design/index.ts'
 import { COMMAND_BY_ID, chosen, command, commandItem, isEnabled } from '../commands/index.ts'
 import { changedProperties, instanceChanges } from '../components/actions.ts'
@@ -78,6 +79,8 @@ const ADD_MOTION: readonly MenuSpec[] = [
       'motion.add.drop-shadow',
     ],
   },
+  '-',
+  { label: 'Apply animation style', items: ANIMATION_STYLES.map(({ key }) => `motion.add-style.${key}`) },
 ]
 
 /** A submenu that shows whatever there is, greyed or not; nothing where no feature brings any of it. */

@@ -1,6 +1,8 @@
 import { isPriced } from '../../../../shared/ai/actions.ts'
 import { resetDate } from '../../../../shared/ai/credit-words.ts'
-import { provideAi } from '../../ai/service.ts'
+import { AI_ACTION_LABEL, provideAi } from '../../ai/service.ts'
+import { some } from '../../commands/index.ts'
+import { isViewOnly, modeOf } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
 import { aiOf } from './controller.ts'
 import { openAiSettings } from './runner.ts'
@@ -12,6 +14,14 @@ import { putBackUnfinished } from './writing/unfinished.ts'
 /** Names, texts, links and first screens from models: rows of the Actions menu, and what they show. */
 export const feature: Feature = {
   places: { 'over.ai': AiHost },
+  commands: [
+    {
+      id: 'canvas.rename-layers-ai',
+      label: AI_ACTION_LABEL['rename-layers'],
+      enabled: (ed) => some(ed) && !isViewOnly(ed) && modeOf(ed) !== 'dev' && aiOf(ed).get().enabled,
+      run: (ed) => void aiOf(ed).renameLayers({ refs: ed.selection }),
+    },
+  ],
   attach(ed) {
     putBackUnfinished(ed)
     // in a page without the desktop application there is nobody to ask

@@ -1,9 +1,12 @@
 import type { KeyframeField } from '../../../../shared/motion/fields.ts'
-import type { EditorCommand } from '../../commands/index.ts'
+import { ANIMATION_STYLES, type AnimationStyle } from '../../../../shared/motion/styles.ts'
+import { chosen, type EditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isSocialFile, setMode } from '../../controller/modes.ts'
+import { refsOf } from '../../panel/mixed.ts'
 import { setSocialView } from '../../social/camera.ts'
 import { motionHostOf } from '../../timeline/host.ts'
+import { applyStyle, targetOf } from '../../timeline/styles.ts'
 
 const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 const isAnimatable = (ed: EditorController) => {
@@ -17,6 +20,13 @@ const isAnimatable = (ed: EditorController) => {
   )
 }
 
+function showTimeline(ed: EditorController) {
+  if (!isSocialFile(ed)) return setMode(ed, 'motion')
+  // a board shows the timeline of a post that stands alone
+  setMode(ed, 'social')
+  setSocialView(ed, 'asset')
+}
+
 /** A first keyframe of a field, with the timeline beside it. */
 const add = (id: string, label: string, field: KeyframeField): EditorCommand => ({
   id: `motion.add.${id}`,
@@ -24,15 +34,22 @@ const add = (id: string, label: string, field: KeyframeField): EditorCommand => 
   enabled: isAnimatable,
   run(ed) {
     const nodes = ed.selection
-    if (isSocialFile(ed)) {
-      // a board shows the timeline of a post that stands alone
-      setMode(ed, 'social')
-      setSocialView(ed, 'asset')
-    } else setMode(ed, 'motion')
+    showTimeline(ed)
     const host = motionHostOf(ed)
     const { timeUs } = host.playhead.get()
     const made = host.create('MOTION_ADD_KEYFRAME', { nodes, field, timeUs })
     host.set({ selectedKeyframes: made })
+  },
+})
+
+const addStyle = ({ key, name, textOnly }: AnimationStyle): EditorCommand => ({
+  id: `motion.add-style.${key}`,
+  label: name,
+  enabled: (ed) => isAnimatable(ed) && (!textOnly || chosen(ed).every(({ type }) => type === 'TEXT')),
+  run(ed) {
+    const nodes = ed.selectedNodes()
+    showTimeline(ed)
+    applyStyle(ed, key, refsOf(nodes), nodes.map(targetOf))
   },
 })
 
@@ -53,6 +70,7 @@ export const motionCommands: readonly EditorCommand[] = [
     index: 0,
     field: 'RADIUS',
   }),
+  ...ANIMATION_STYLES.map(addStyle),
   {
     id: 'motion.mute-audio',
     label: 'Mute audio',
