@@ -1,4 +1,4 @@
-import type { EditorUiState } from './controller/ui-state.ts'
+import { type EditorUiState, isTimelineShown } from './controller/ui-state.ts'
 
 /**
  * The screen's places and who may stand in them, in the order in which they are drawn.
@@ -100,6 +100,7 @@ export const CANVAS_VIEW = [
   { name: 'view.focus-bar', when: seen },
   { name: 'view.ready-for-dev', when: seen },
   { name: 'view.rulers', when: seen },
+  { name: 'view.help', when: (ui) => seen(ui) && !ui.shortcutsOpen && !isTimelineShown(ui) },
   { name: 'view.minimized-panels', when: (ui) => seen(ui) && ui.uiMinimized },
 ] as const satisfies readonly Slot[]
 
@@ -112,7 +113,6 @@ export const OVERLAYS = [
     when: (ui) => seen(ui) && ui.railTab === 'brands' && !ui.variablesOpen && mode(ui) !== 'dev',
     covers: true,
   },
-  { name: 'over.help', when: (ui) => seen(ui) && !ui.shortcutsOpen },
   { name: 'over.canvas-menu' },
   { name: 'over.spelling' },
   { name: 'over.shortcuts' },

@@ -92,6 +92,7 @@ function Columns({ columns, recorder, from }: ColumnsProps) {
             <RowLine
               key={row.kind === 'heading' ? row.text : row.id}
               row={row}
+              number={order.indexOf(row) + 1}
               recorder={recorder}
               delay={from === null ? null : celebrateDelay(order.indexOf(row), from)}
             />
@@ -104,25 +105,30 @@ function Columns({ columns, recorder, from }: ColumnsProps) {
 
 interface RowLineProps {
   row: Row
+  /** Its place on the tab, from 1. */
+  number: number
   recorder: Recorder
   delay: number | null
 }
 
-function RowLine({ row, recorder, delay }: RowLineProps) {
+function RowLine({ row, number, recorder, delay }: RowLineProps) {
   const t = useT()
   const { used, bindings } = useShortcutSettings()
   if (row.kind === 'heading') return <h3>{t(row.text)}</h3>
   const lit = usageIds(row).some((id) => used.includes(id))
   const label = row.label ? t(row.label) : commandName(usageIds(row)[0] ?? '')
+  const description = row.kind === 'keys' ? row.description : undefined
   const style = delay === null ? undefined : ({ '--delay': `${delay}ms` } as CSSProperties)
   return (
     <div
       className="shortcuts-row"
+      data-described={description ? '' : undefined}
       data-lit={lit ? '' : undefined}
       data-celebrate={delay === null ? undefined : ''}
       style={style}
     >
       {row.icon && <Icon name={row.icon} />}
+      {description && <span className="shortcuts-number">{number}</span>}
       <span className="shortcuts-label">{label}</span>
       {row.kind === 'fixed' ? (
         <Caps caps={fixedCaps(row.caps).map((cap) => ({ ...cap, text: t(cap.text) }))} lit={lit} />
@@ -153,6 +159,7 @@ function RowLine({ row, recorder, delay }: RowLineProps) {
               />
             </Fragment>
           ))}
+          {description && <small>{t(description)}</small>}
         </>
       )}
     </div>

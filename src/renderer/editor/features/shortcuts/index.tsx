@@ -1,4 +1,5 @@
 import type { Feature } from '../../registry.ts'
+import { HelpMenu } from './HelpMenu.tsx'
 import { ShortcutsPanel } from './ShortcutsPanel.tsx'
 import { attachUsageTracking } from './usage.ts'
 
@@ -11,5 +12,5 @@ export const feature: Feature = {
     },
   ],
   attach: attachUsageTracking,
-  places: { 'over.shortcuts': ShortcutsPanel },
+  places: { 'view.help': HelpMenu, 'over.shortcuts': ShortcutsPanel },
 }

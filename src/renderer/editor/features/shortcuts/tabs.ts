@@ -5,7 +5,15 @@ import type { IconName } from '../../../design/index.ts'
 export type Row =
   | { kind: 'heading'; text: string }
   | { kind: 'fixed'; id: string; label: string; icon?: IconName; caps: readonly string[] }
-  | { kind: 'keys'; id: string; label?: string; icon?: IconName; commands: readonly string[] }
+  | {
+      kind: 'keys'
+      id: string
+      label?: string
+      icon?: IconName
+      commands: readonly string[]
+      /** What it is good for; such rows are numbered. */
+      description?: string
+    }
 
 export interface ShortcutTab {
   id: string
@@ -23,6 +31,12 @@ const keys = (command: string, label?: string, other?: string, icon?: IconName):
   ...(icon ? { icon } : {}),
 })
 const tool = (id: ToolId): Row => keys(`tool.${id}`, undefined, undefined, TOOLS[id].icon as IconName)
+const essential = (command: string, description: string): Row => ({
+  kind: 'keys',
+  id: command,
+  commands: [command],
+  description,
+})
 const fixed = (id: string, label: string, ...caps: string[]): Row => ({ kind: 'fixed', id, label, caps })
 
 export const SHORTCUT_TABS: readonly ShortcutTab[] = [
@@ -31,28 +45,22 @@ export const SHORTCUT_TABS: readonly ShortcutTab[] = [
     label: 'Essential',
     columns: [
       [
-        tool('move'),
-        tool('frame'),
-        tool('rectangle'),
-        tool('text'),
-        keys('edit.duplicate'),
-        keys('object.group'),
+        essential('tool.frame', 'Draw a screen, or pick a device’s size'),
+        essential('tool.text', 'Click to type, or drag a box to write in'),
+        essential('object.add-auto-layout', 'Layers line up, and their frame fits them'),
+        essential('object.create-component', 'Change it once, and every copy follows'),
       ],
       [
-        keys('object.add-auto-layout'),
-        keys('object.create-component'),
-        keys('edit.undo', 'Undo and redo', 'edit.redo'),
-        keys('edit.copy-properties', 'Copy and paste properties', 'edit.paste-properties'),
-        keys('view.zoom-in', 'Zoom in and out', 'view.zoom-out'),
-        keys('view.zoom-fit'),
+        essential('edit.duplicate', 'Copy what is selected in one go'),
+        essential('object.group', 'Move and resize layers as one'),
+        essential('edit.copy-properties', 'Take a layer’s look along to others'),
+        essential('edit.select-matching', 'Edit the same layer in many frames'),
       ],
       [
-        fixed('pan', 'Move the canvas', 'Space', 'drag'),
-        fixed('deep-select', 'Select inside groups and frames', 'mod', 'click'),
-        fixed('measure', 'Measure to other layers', 'alt'),
-        fixed('duplicate-drag', 'Duplicate while dragging', 'alt', 'drag'),
-        keys('view.toggle-ui'),
-        keys('help.shortcuts'),
+        essential('tool.actions', 'Search for anything you can do here'),
+        essential('view.zoom-fit', 'See everything on the page'),
+        essential('view.toggle-ui', 'Give your design the whole window'),
+        essential('help.shortcuts', 'Open and close this list'),
       ],
     ],
   },
@@ -118,6 +126,7 @@ export const SHORTCUT_TABS: readonly ShortcutTab[] = [
         fixed('select-parent', 'Select parent', 'shift', 'enter'),
         fixed('select-next-sibling', 'Select next layer', 'tab'),
         fixed('select-previous-sibling', 'Select previous layer', 'shift', 'tab'),
+        fixed('measure', 'Measure to other layers', 'alt'),
       ],
       [
         fixed('deep-select', 'Select inside groups and frames', 'mod', 'click'),
@@ -143,6 +152,7 @@ export const SHORTCUT_TABS: readonly ShortcutTab[] = [
         keys('edit.copy-properties', 'Copy and paste properties', 'edit.paste-properties'),
         keys('edit.copy-as-png'),
         keys('object.rename'),
+        fixed('duplicate-drag', 'Duplicate while dragging', 'alt', 'drag'),
         keys('edit.delete'),
         keys('file.export'),
       ],

@@ -1,0 +1,29 @@
+import { Icon, MenuButton, useT } from '../../../design/index.ts'
+import { runEditorCommand } from '../../commands/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { build } from '../../menus/index.ts'
+import './shortcuts.css'
+
+const HELP = ['help.shortcuts', 'tool.actions', '-', 'prefs.accessibility']
+
+/** In the canvas's corner, for whoever looks for a way on. */
+export function HelpMenu() {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <div className="editor-help">
+      <MenuButton
+        className="ds-help"
+        label={t('Help and resources')}
+        tooltip
+        placement="top"
+        align="end"
+        gap={8}
+        entries={() => build(ed, HELP, 'help.')}
+        onSelect={(id) => runEditorCommand(ed, id)}
+      >
+        <Icon name="24.help" />
+      </MenuButton>
+    </div>
+  )
+}
