@@ -59,7 +59,7 @@ export const COMMANDS: readonly MenuCommandEntry[] = [
     ['file.close-window', 'Close window', 'CmdOrCtrl+Shift+W'],
     ['view.reload-tab', 'Reload tab'],
     ['view.toggle-devtools', 'Toggle developer tools', 'CmdOrCtrl+Alt+I'],
-    ['view.toggle-tabbar-devtools', 'Toggle tab bar developer tools', '', 'hidden'],
+    ['view.toggle-tabbar-devtools', 'Toggle tab bar developer tools', 'CmdOrCtrl+Alt+Shift+I', 'hidden'],
     ['window.next-tab', 'Show next tab', 'Ctrl+Tab'],
     ['window.previous-tab', 'Show previous tab', 'Ctrl+Shift+Tab'],
     ['window.next-tab-alt', 'Show next tab', 'CmdOrCtrl+PageDown', 'hidden'],

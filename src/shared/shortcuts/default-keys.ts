@@ -164,7 +164,7 @@ export const DEFAULT_KEYS: Readonly<Record<string, TableEntry[]>> = {
   'tool.brush': always('B'),
   'tool.text': always('T'),
   'tool.comment': always('C'),
-  'tool.annotation': always('Y'),
+  'tool.annotation': always('Y', 'Shift+T'),
   'tool.measurement': always('Shift+M'),
   'tool.actions': always('Mod+K', 'Mod+/'),
 

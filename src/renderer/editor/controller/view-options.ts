@@ -16,6 +16,8 @@ declare module './ui-state.ts' {
     maskOutlines?: boolean
     outlineHiddenLayers?: boolean
     outlineObjectBounds?: boolean
+    /** Where links are worked on, they show on the canvas unless somebody says otherwise. */
+    prototypingInfo?: boolean
   }
 }
 
@@ -39,6 +41,10 @@ const MIRRORED = [
   'ctrlClickMenus',
 ] as const satisfies readonly PreferenceKey[]
 
+/** Whether the canvas has links between screens to show. */
+export const isPrototyping = ({ mode = 'design', rightTab, uiHidden }: EditorUiState): boolean =>
+  mode === 'design' && rightTab === 'prototype' && !uiHidden
+
 export function viewOptionsOf(ui: EditorUiState): ViewOptions {
   return {
     ...Object.fromEntries(MIRRORED.map((key) => [key, pref(ui, key)])),
@@ -53,7 +59,7 @@ export function viewOptionsOf(ui: EditorUiState): ViewOptions {
     outlineHiddenLayers: ui.outlineHiddenLayers === true,
     outlineObjectBounds: ui.outlineObjectBounds === true,
     assetChrome: ui.mode === 'social',
-    prototypeLinks: (ui.mode ?? 'design') === 'design' && ui.rightTab === 'prototype' && !ui.uiHidden,
+    prototypeLinks: isPrototyping(ui) && ui.prototypingInfo !== false,
   }
 }
 

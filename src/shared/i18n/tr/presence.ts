@@ -79,4 +79,7 @@ export const presence: Catalogue = {
   'Your copy of “{name}”. Nobody else sees what you change here.':
     '“{name}” dosyasının senin kopyan. Burada değiştirdiklerini başkası görmez.',
   'Open shared file': 'Paylaşılan dosyayı aç',
+  'Sign up': 'Kaydol',
+  '{n} person asks to edit': '{n} kişi düzenleme izni istiyor',
+  '{n} people ask to edit': '{n} kişi düzenleme izni istiyor',
 }

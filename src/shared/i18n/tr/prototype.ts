@@ -247,6 +247,7 @@ export const prototype: Catalogue = {
   'Drag from a round handle of a layer to the screen that it leads to.':
     'Katmanın yuvarlak tutamacını, götüreceği ekrana sürükle.',
   'Play the prototype': 'Prototipi oynat',
+  'Prototyping info': 'Prototip bilgileri',
   'Press play at the top to try what you have linked.':
     'Bağladıklarını denemek için üstteki oynat düğmesine bas.',
 
