@@ -1,10 +1,13 @@
 import type { ReactNode } from 'react'
-import { Button, Icon, IconButton, MenuButton, useT } from '../../../design/index.ts'
+import { tp } from '../../../../shared/i18n/index.ts'
+import { useAccount } from '../../../account/use-account.ts'
+import { Button, Icon, IconButton, MenuButton, showToast, useT } from '../../../design/index.ts'
 import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { build } from '../../menus/index.ts'
 import { HEADER } from '../../places.ts'
 import { part, usePlaces } from '../../shell/Frame.tsx'
+import { useIsGuest, useRoom } from '../presence/hooks.ts'
 import './header.css'
 import { SaveStatusIcon } from './SaveStatusIcon.tsx'
 
@@ -21,6 +24,7 @@ const People = () => usePlaces(HEADER).map(([name, Part]) => part(name, Part))
 export function RightHeader({ compact = false, zoom }: RightHeaderProps) {
   const t = useT()
   const ed = useEditor()
+  const isGuest = useIsGuest()
   const present = COMMAND_BY_ID.get('view.present')
   return (
     <div className="editor-right-header" data-compact={compact ? '' : undefined}>
@@ -47,11 +51,49 @@ export function RightHeader({ compact = false, zoom }: RightHeaderProps) {
           </MenuButton>
         </span>
       )}
-      {COMMAND_BY_ID.has('file.share-preview') && (
-        <Button variant="primary" size="large" onClick={() => runEditorCommand(ed, 'file.share-preview')}>
-          {t('Share')}
-        </Button>
-      )}
+      {isGuest ? <GuestButtons /> : COMMAND_BY_ID.has('file.share-preview') && <ShareButton />}
     </div>
+  )
+}
+
+function ShareButton() {
+  const t = useT()
+  const ed = useEditor()
+  const requests = useRoom((room) => room.requests) ?? 0
+  const asked = tp(requests, '{n} person asks to edit', '{n} people ask to edit')
+  return (
+    <Button
+      variant="primary"
+      size="large"
+      tooltip={requests > 0 ? asked : undefined}
+      onClick={() => runEditorCommand(ed, 'file.share-preview')}
+    >
+      {t('Share')}
+      {requests > 0 && (
+        <span className="editor-requests" aria-label={asked}>
+          {requests}
+        </span>
+      )}
+    </Button>
+  )
+}
+
+/** Whoever logs in comes back to the file; whoever has no account makes one on the same page. */
+function GuestButtons() {
+  const t = useT()
+  const { run } = useAccount()
+  const logIn = async () => {
+    const failure = await run('log-in').catch(() => t('Couldn’t log in. Try again.'))
+    if (failure) showToast({ kind: 'error', message: failure })
+  }
+  return (
+    <>
+      <Button size="large" onClick={() => void logIn()}>
+        {t('Log in')}
+      </Button>
+      <Button variant="primary" size="large" onClick={() => void logIn()}>
+        {t('Sign up')}
+      </Button>
+    </>
   )
 }

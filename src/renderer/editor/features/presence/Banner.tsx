@@ -5,6 +5,7 @@ import { useAccount } from '../../../account/use-account.ts'
 import { Button, Icon, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { watchFile } from '../../presence/service.ts'
+import { useIsGuest } from './hooks.ts'
 
 const SeatRequest = lazy(() => import('./SeatRequest.tsx'))
 
@@ -16,9 +17,8 @@ const RETRY_MOST_MS = 60_000
 export function ViewerBanner() {
   const t = useT()
   const { fileKey } = useEditor().source
-  const { state, run } = useAccount()
-  // who came by a link alone
-  const isGuest = state !== null && !state.user
+  const { run } = useAccount()
+  const isGuest = useIsGuest()
   const [isClosed, setClosed] = useState(false)
   const [isAsked, setAsked] = useState(false)
   const [info, setInfo] = useState<FileInfo | null>(null)

@@ -2,24 +2,29 @@ import { useAccount } from '../../../account/use-account.ts'
 import { Avatar, cx, MenuButton, type MenuEntry, tooltipProps, useT } from '../../../design/index.ts'
 import { useCurrentPage, useEditor } from '../../controller/hooks.ts'
 import { sortFaces } from '../../presence/people.ts'
-import { presenceOf } from '../../presence/service.ts'
-import { usePeerPictures, usePresence } from './hooks.ts'
+import { AccountMenu } from './AccountMenu.tsx'
+import { useIsGuest, usePeerPictures, usePresence, useRoom } from './hooks.ts'
 import './presence.css'
 
 /** The others stand in the menu. */
 const SHOWN = 2
 
-/** Who else is in the file. A press on a face follows it. */
-export const Faces = () => (presenceOf(useEditor()) ? <Row /> : null)
+/** Who else is in the file; while nobody is, this person's own menu. */
+export function Faces() {
+  const isTogether = useRoom(({ shared, peers }) => shared && peers.length > 0)
+  const isGuest = useIsGuest()
+  if (isTogether) return <Row />
+  return isGuest ? null : <AccountMenu />
+}
 
+/** A press on a face follows it. */
 function Row() {
   const t = useT()
   const page = useCurrentPage(useEditor().store)
   const [state, presence] = usePresence()
-  const { shared, peers, following, spotlightSince, audio } = state
+  const { peers, following, spotlightSince, audio } = state
   const pictures = usePeerPictures(peers.map(({ userId }) => userId))
   const { state: account } = useAccount()
-  if (!shared || peers.length === 0) return null
   const people = sortFaces(peers, {
     presenter: peers.find((person) => person.presence?.spotlight)?.id ?? null,
     followed: following?.id ?? null,
