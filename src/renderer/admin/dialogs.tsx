@@ -6,11 +6,11 @@ import { searchKey } from '../../shared/store/browse.ts'
 import {
   Button,
   Checkbox,
+  copyText,
   Dialog,
   IconButton,
   RadioGroup,
   SearchField,
-  showToast,
   TextInput,
   unlessDouble,
 } from '../design/index.ts'
@@ -342,12 +342,6 @@ export function AddLine({ label, placeholder, add, onAdd }: AddLineProps) {
     </form>
   )
 }
-
-export const copyText = (text: string): Promise<void> =>
-  navigator.clipboard.writeText(text).then(
-    () => void showToast({ message: t('Copied to clipboard') }),
-    () => {}, // the browser refused; there is nothing to undo
-  )
 
 interface CopyRowProps {
   label: string

@@ -123,6 +123,7 @@ export { hapticTick } from './numbers/haptic.ts'
 export { NumericInput, type NumericInputProps } from './numbers/NumericInput.tsx'
 export { scrubFrom, scrubRate, scrubSpeedLabel, scrubValue, stepValue } from './numbers/stepping.ts'
 export { finishScrubs } from './numbers/use-scrub.ts'
+export { copyText } from './overlay/copy.ts'
 export { Dialog, type DialogProps } from './overlay/Dialog.tsx'
 export { useDismiss } from './overlay/dismiss.ts'
 export {

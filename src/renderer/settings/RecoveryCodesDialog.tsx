@@ -1,4 +1,4 @@
-import { Button, Dialog, showToast, useT } from '../design/index.ts'
+import { Button, copyText, Dialog, useT } from '../design/index.ts'
 
 interface RecoveryCodesDialogProps {
   title: string
@@ -10,11 +10,6 @@ interface RecoveryCodesDialogProps {
 export function RecoveryCodesDialog({ title, codes, onClose }: RecoveryCodesDialogProps) {
   const t = useT()
   const text = codes.join('\n')
-  const copy = () =>
-    navigator.clipboard?.writeText(text).then(
-      () => showToast({ message: t('Copied to clipboard') }),
-      () => showToast({ kind: 'error', message: t("Couldn't copy") }),
-    )
   const download = () => {
     const address = URL.createObjectURL(new Blob([`${text}\n`], { type: 'text/plain' }))
     const link = document.createElement('a')
@@ -45,7 +40,7 @@ export function RecoveryCodesDialog({ title, codes, onClose }: RecoveryCodesDial
           ))}
         </ul>
         <div className="settings-actions">
-          <Button data-recovery-copy="" onClick={() => void copy()}>
+          <Button data-recovery-copy="" onClick={() => void copyText(text)}>
             {t('Copy')}
           </Button>
           <Button data-recovery-download="" onClick={download}>

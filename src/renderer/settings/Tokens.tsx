@@ -8,6 +8,7 @@ import { accountCall } from '../account/call.ts'
 import {
   Button,
   Checkbox,
+  copyText,
   Dialog,
   Select,
   Switch,
@@ -195,18 +196,13 @@ function GenerateTokenDialog({
 /** The value shows once: only the button closes. */
 function TokenDialog({ token, onClose }: { token: string; onClose: () => void }) {
   const t = useT()
-  const copy = () =>
-    navigator.clipboard?.writeText(token).then(
-      () => showToast({ message: t('Copied to clipboard') }),
-      () => showToast({ kind: 'error', message: t("Couldn't copy") }),
-    )
   return (
     <Dialog
       open
       title={t('Copy your token')}
       footer={
         <>
-          <Button onClick={() => void copy()}>{t('Copy')}</Button>
+          <Button onClick={() => void copyText(token)}>{t('Copy')}</Button>
           <Button variant="primary" onClick={onClose}>
             {t('Done')}
           </Button>

@@ -3,9 +3,9 @@ import { PLAN_TOKEN_SCOPES, type PlanTokenScope } from '../../../shared/cloud/go
 import type { PlanTokenInfo } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { dateText, daysAgo } from '../../../shared/i18n/times.ts'
-import { Button, Checkbox, Select, TextInput } from '../../design/index.ts'
+import { Button, Checkbox, copyText, Select, TextInput } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
-import { AskDialog, ConfirmDialog, CopyRow, copyText, DoneDialog, Field } from '../dialogs.tsx'
+import { AskDialog, ConfirmDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
 import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 
 const SCOPE_LABEL: Record<PlanTokenScope, string> = {

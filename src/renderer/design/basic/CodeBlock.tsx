@@ -1,20 +1,15 @@
 import { useT } from '../../boot/locale.ts'
-import { showToast } from '../overlay/toasts.ts'
+import { copyText } from '../overlay/copy.ts'
 import { IconButton } from './Button.tsx'
 import './CodeBlock.css'
 
 /** A piece of code with a button that copies it. */
 export function CodeBlock({ code, label }: { code: string; label?: string }) {
   const t = useT()
-  const copy = () =>
-    navigator.clipboard.writeText(code).then(
-      () => showToast({ message: t('Copied to clipboard') }),
-      () => {}, // the browser refused; there is nothing to undo
-    )
   return (
     <div data-ds="CodeBlock" className="ds-code">
       <pre tabIndex={0}>{code}</pre>
-      <IconButton icon="24.copy.small" label={label ?? t('Copy')} onClick={copy} />
+      <IconButton icon="24.copy.small" label={label ?? t('Copy')} onClick={() => void copyText(code)} />
     </div>
   )
 }

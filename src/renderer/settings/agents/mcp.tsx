@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { OutsideApp } from '../../../shared/agents/calls.ts'
 import { tp } from '../../../shared/i18n/index.ts'
-import { Banner, Button, showToast, unlessDouble, useT } from '../../design/index.ts'
+import { Banner, Button, copyText, showToast, unlessDouble, useT } from '../../design/index.ts'
 import { attempt } from '../../reads.ts'
 import { About, Dot, Field, Group, PathText, Row2, shortPath } from './rows.tsx'
 import type { AgentSettingsService } from './service.ts'
@@ -52,16 +52,12 @@ export function McpGroup({ service }: ServiceProps) {
 export function McpPage({ service }: ServiceProps) {
   const t = useT()
   const { url, connections } = useSetup(service).mcp
-  const copy = async (address: string) => {
-    await navigator.clipboard.writeText(address)
-    showToast({ message: t('Copied to clipboard') })
-  }
   return (
     <>
       <Field label={t('Address')}>
         {url ? <code className="agents-code">{url}</code> : t('Not running')}
         {url && (
-          <Button icon="24.copy.small" onClick={() => void copy(url).catch(() => {})}>
+          <Button icon="24.copy.small" onClick={() => void copyText(url)}>
             {t('Copy URL')}
           </Button>
         )}
@@ -96,8 +92,7 @@ export function ClientPage({ service, client }: ServiceProps & { client: Outside
   }
   const copy = async () => {
     const { path, text } = await api!.clientConfig({ client: id })
-    await navigator.clipboard.writeText(text)
-    showToast({ message: t('Copied — paste it into {path}', { path: shortPath(path) }) })
+    await copyText(text, t('Copied — paste it into {path}', { path: shortPath(path) }))
   }
   return (
     <>

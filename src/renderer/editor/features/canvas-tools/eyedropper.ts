@@ -2,7 +2,7 @@ import type { EnginePixels } from '../../../../../engine/index.ts'
 import { rgbToHex, rgbToHsl, rgbToHsv } from '../../../../shared/design/color.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { paintVariable } from '../../../../shared/variables/records.ts'
-import { colorFormat, showToast } from '../../../design/index.ts'
+import { colorFormat, copyText } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 /** Channels from 0 to 1. */
@@ -116,9 +116,7 @@ export function applyPickedColor(ed: EditorController, color: Rgb): void {
   const { engine, selection } = ed
   if (selection.length === 0 || ed.ui.get().mode === 'dev') {
     const text = formatColor(color, colorFormat())
-    navigator.clipboard?.writeText(text).catch(() => {})
-    showToast({ message: t('Copied {color} to clipboard', { color: text }) })
-    return
+    return void copyText(text, t('Copied {color} to clipboard', { color: text }))
   }
   const match = matchColor(ed, color, selection[0])
   const solid = {

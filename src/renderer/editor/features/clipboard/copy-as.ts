@@ -1,6 +1,6 @@
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { showToast } from '../../../design/index.ts'
+import { copyText, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { tellLacking } from '../../controller/lacking.ts'
 import { mayExport } from '../../export/access.ts'
@@ -86,12 +86,6 @@ export async function copyAsText(ed: EditorController): Promise<void> {
   if (!mayCopy(ed)) return
   const words = copyFormats(ed)?.['text/plain']
   if (words) await copyText(words)
-}
-
-export async function copyText(text: string): Promise<void> {
-  const action = { label: t('Retry'), onAction: () => void copyText(text) }
-  if (await writeText(text)) showToast({ message: t('Copied to clipboard') })
-  else showToast({ kind: 'error', message: t("Couldn't copy"), action })
 }
 
 const writeText = (text: string): Promise<boolean> =>

@@ -2,11 +2,11 @@ import { codeSections, sectionsText } from '../../../../shared/dev/code.ts'
 import type { CodeLanguage, InspectInput } from '../../../../shared/dev/inspection.ts'
 import { px } from '../../../../shared/dev/numbers.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { dismissToast, showToast } from '../../../design/index.ts'
+import { copyText, dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { ViewerDoc, type ViewerEngine } from '../../inspect/viewer-doc.ts'
 import { sliced } from '../../session/idle.ts'
-import { copyText, mayCopy } from './copy-as.ts'
+import { mayCopy } from './copy-as.ts'
 
 export type CodeFormat = 'css' | 'css-all' | 'ios' | 'android'
 

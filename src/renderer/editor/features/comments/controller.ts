@@ -329,10 +329,10 @@ export class CommentsController {
   async copyLink(threadId: string): Promise<void> {
     try {
       await this.host.copy(await this.host.linkTo(threadId))
+      this.host.say({ message: t('Copied link to clipboard') })
     } catch {
-      return
+      this.host.say({ kind: 'error', message: t('Couldn’t copy the link') })
     }
-    this.host.say({ message: t('Copied link to clipboard') })
   }
 
   async markRead(ids: string[], read: boolean): Promise<void> {

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ValueRow } from '../../../../shared/dev/panel/rows.ts'
-import { Icon, Swatch, tooltipProps, useT } from '../../../design/index.ts'
-import { copyText } from '../clipboard/copy-as.ts'
+import { copyText, Icon, Swatch, tooltipProps, useT } from '../../../design/index.ts'
 
 /** Values that a press copies. */
 

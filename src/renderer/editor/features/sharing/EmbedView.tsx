@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { Button, Dialog, useT } from '../../../design/index.ts'
+import { Button, Dialog, showToast, useT } from '../../../design/index.ts'
 import { type SharedPeople, usePeople } from '../../../sharing/people.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useCopied } from './ShareDialog.tsx'
@@ -33,8 +33,12 @@ export function EmbedView({ people, onBack, onClose }: ViewProps) {
   const page = ed.store.readNode(ed.store.page)?.name || t('this page')
   const [before, after = ''] = t('Embed {page} in your webpage').split('{page}')
   const copy = async () => {
-    await navigator.clipboard.writeText(code)
-    noteCopied()
+    try {
+      await navigator.clipboard.writeText(code)
+      noteCopied()
+    } catch {
+      showToast({ kind: 'error', message: t("Couldn't copy") })
+    }
   }
   return (
     <Dialog

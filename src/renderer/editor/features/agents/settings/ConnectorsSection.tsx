@@ -1,5 +1,5 @@
 import { tp } from '../../../../../shared/i18n/index.ts'
-import { IconButton, Switch, showToast, useT } from '../../../../design/index.ts'
+import { copyText, IconButton, Switch, useT } from '../../../../design/index.ts'
 import {
   changeConnectors,
   connectorStatus,
@@ -59,11 +59,6 @@ function OtherApps() {
   const agents = useAgents()
   const { url, connections } = useAgentsState((state) => state.mcp)
   const clients = useAgentsState((state) => state.clients)
-  const copy = (address: string) =>
-    navigator.clipboard.writeText(address).then(
-      () => showToast({ message: t('Copied to clipboard') }),
-      () => {},
-    )
   return (
     <SettingsGroup
       title={t('Connect other apps')}
@@ -75,7 +70,7 @@ function OtherApps() {
         about={url ? tp(connections.length, '{n} connection', '{n} connections') : t('Not running')}
         onOpen={() => agents.openSetting('mcp')}
       >
-        {url && <IconButton icon="24.copy" label={t('Copy URL')} onClick={() => void copy(url)} />}
+        {url && <IconButton icon="24.copy" label={t('Copy URL')} onClick={() => void copyText(url)} />}
       </SettingsRow>
       {clients.map(({ id, label, connected, installed }) => (
         <SettingsRow

@@ -2,8 +2,7 @@ import { useEffect, useState } from 'react'
 import { sectionsText, sectionText } from '../../../../../shared/dev/code.ts'
 import type { CodeLine, CodeSection } from '../../../../../shared/dev/inspection.ts'
 import { hintText, SECTION_NAMES, shownCode, shownLines } from '../../../../../shared/dev/panel/code.ts'
-import { Button, Icon, IconButton, tooltipProps, useT } from '../../../../design/index.ts'
-import { copyText } from '../../clipboard/copy-as.ts'
+import { Button, copyText, Icon, IconButton, tooltipProps, useT } from '../../../../design/index.ts'
 import './code.css'
 
 function useShift(): boolean {

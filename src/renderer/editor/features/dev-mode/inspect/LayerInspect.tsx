@@ -3,12 +3,19 @@ import { typeLabel } from '../../../../../shared/dev/box.ts'
 import { devStatusOf, statusIn, statusOf } from '../../../../../shared/dev/statuses.ts'
 import { isGroup } from '../../../../../shared/document/kinds.ts'
 import { editedAgo } from '../../../../../shared/i18n/times.ts'
-import { EmptyState, Icon, IconButton, MenuButton, type MenuEntry, useT } from '../../../../design/index.ts'
+import {
+  copyText,
+  EmptyState,
+  Icon,
+  IconButton,
+  MenuButton,
+  type MenuEntry,
+  useT,
+} from '../../../../design/index.ts'
 import { runEditorCommand } from '../../../commands/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { editorLayerIcon, type LayerLook } from '../../../layers/kinds.ts'
 import { fileKeyOf } from '../../../links/follow.ts'
-import { copyText } from '../../clipboard/copy-as.ts'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
 import { Copy } from '../copied.tsx'
 import { useDocument } from '../document.ts'

@@ -1,11 +1,10 @@
 import { useEffect, useState } from 'react'
-import { Button, IconButton, PanelSection, useT } from '../../../../design/index.ts'
+import { Button, copyText, IconButton, PanelSection, useT } from '../../../../design/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { layerLink } from '../../../links/follow.ts'
 import { openAgentSettings } from '../../agents/settings/open.ts'
-import { copyText } from '../../clipboard/copy-as.ts'
 import { useDocument } from '../document.ts'
 import './mcp.css'
 
