@@ -152,4 +152,19 @@ test('a design moves as it was told to, also when its file is opened again, and 
   for (const each of times) after.push(await pictureAt(editor, each))
   expect(after).toEqual(before)
   await switchTo(app, 'Moving', editor)
+
+  // among posts the timeline is worked in as well
+  const { page: posts } = editor
+  await posts.locator('.ds-toolbar [aria-label="Social"]').click()
+  await posts.evaluate((card) => window.__quorixEditor!.engine.setSelection([card]), CARD)
+  const fill = posts.locator('.timeline-row', { hasText: 'Fill' })
+  const diamonds = fill.locator('.timeline-diamond')
+  await fill.locator('.timeline-segment').first().click()
+  await posts.getByRole('region', { name: 'Easing', exact: true }).waitFor()
+  await diamonds.nth(1).click()
+  await app.window.keyboard.press('Delete')
+  await expect.poll(() => diamonds.count()).toBe(2)
+  expect(await posts.evaluate((card) => window.__quorixEditor!.engine.readNode(card) !== null, CARD)).toBe(
+    true,
+  )
 })

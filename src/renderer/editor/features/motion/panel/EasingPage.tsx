@@ -99,7 +99,8 @@ function Editing({ nodes, children }: SectionProps & { children?: ReactNode }) {
   const isMotion = useUi((ui) => ui.mode === 'motion')
   const refs = refsOf(nodes)
   const segments = segmentTargets(model, selectedSegments, refs)
-  const layer = refs.length === 1 ? model?.layers.find(({ node }) => node === refs[0]) : undefined
+  // only motion mode has the animations that lead to theirs
+  const layer = isMotion && refs.length === 1 ? model?.layers.find(({ node }) => node === refs[0]) : undefined
   const clip = layer?.clips.find(({ id }) => id === clipEasing)
 
   const write = useLiveEdit((easing) => {
