@@ -147,8 +147,19 @@ test('one team uses what another publishes, also without a connection; of two wh
   await until('another instance', async () => (await instances(again)) === 2)
   await look(ben, '05-offline')
 
-  // her copy of the library can be searched, also from another file that uses it
+  // she publishes before his computer is back: it asks for what it missed
   await cloud.start()
+  await kit.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const nodes = engine.readNodes([store.page], { subtree: true })
+    engine.setProps([nodes.find(({ name }) => name === 'Button')!.guid], { opacity: 0.5 })
+  })
+  await showPublish(kit)
+  await press(kit, /^Publish \d+ changes?$/)
+  await says(kit, 'Library published')
+  await says(again, '1 library update available')
+
+  // her copy of the library can be searched, also from another file that uses it
   const library = await kit.page.evaluate(() => {
     const { nav } = window.quorix as EditorBridge
     void nav.goHome()

@@ -40,8 +40,15 @@ it('two computers see each other draw in one file', async () => {
 it('a draft that is thrown away on one computer leaves the other at once', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  const old = await here.api.workspace.createFile({ name: 'Old' })
+  await here.api.workspace.trash({ files: [old.fileKey] })
+  const back: string[] = []
+  here.store.ws.events.on((event) => event.type === 'file.restored' && back.push(event.file.name))
   await here.signIn(await ada.login())
   await there.signIn(await ada.login())
+  // what lay there before stays
+  await expect.poll(() => here.links.live(old.fileKey)?.connection).toBe('live')
+  expect([back, there.file('Old')?.trashedAt]).toEqual([[], expect.any(Number)])
   const copy = there.file('Plan')!.fileKey
   await there.api.files.open(copy, { mode: 'edit' })
   await expect.poll(() => there.links.live(copy)?.connection, { timeout: 10_000 }).toBe('live')

@@ -141,7 +141,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
         if (message.t === 'welcome') void numbers.ensure(fileKey)
         calls.heard(fileKey, message)
         renderers.heard(fileKey, message)
-        if ((message.t === 'welcome' || message.t === 'label') && message.label)
+        if (message.t === 'welcome' || message.t === 'label')
           labels
             .follow(fileKey, message.label)
             .catch((error) => log('warn', `${fileKey}: its new name isn't kept`, error))

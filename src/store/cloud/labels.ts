@@ -17,16 +17,22 @@ export class FileLabels {
     private readonly links: CloudLinks,
   ) {}
 
-  /** Whoever hears from the service how a file is called, or that it was thrown away, says it here. */
-  async follow(fileKey: string, { name, trashedAt }: FileLabel): Promise<void> {
+  /**
+   * Whoever hears from the service how a file is called, or that it was thrown away, says it here. Services of earlier
+   * builds don't say it when somebody comes in: then they only get the name that waits.
+   */
+  async follow(fileKey: string, label: FileLabel | undefined): Promise<void> {
     const { host, links } = this
     // what was said before a name from here arrived isn't the last word
     await this.#sending.get(fileKey)
     const meta = host.getMeta(fileKey)
     if (!meta) return
+    const isUnsent = this.#isUnsent(meta)
+    if (isUnsent) await this.send(fileKey)
+    if (!label) return
+    const { name, trashedAt } = label
     const patch: Partial<FileMeta> = {}
-    if (this.#isUnsent(meta)) await this.send(fileKey)
-    else if (name !== meta.name) patch.name = name
+    if (!isUnsent && name !== meta.name) patch.name = name
     // only a draft goes to this computer's own Trash, which closes its tab: others go on with their work
     if (placeOf(meta) && trashedAt !== meta.trashedAt) patch.trashedAt = trashedAt
     if (Object.keys(patch).length > 0) await host.patchMeta(fileKey, patch)

@@ -235,6 +235,9 @@ export class PersonalDrafts {
             body: { key, name, ...(editorType && { editorType }) },
           })
           isRegistered = true
+          // its room will say where it lies
+          if (meta!.trashedAt !== null)
+            await links.client.call('POST /files/:key/trash', { params: { key } }).catch(() => {})
           await host.patchMeta(fileKey, { cloud: { uid, key } })
         },
         key,
@@ -252,8 +255,6 @@ export class PersonalDrafts {
       }
       if (isCanceled(error)) return true
     }
-    if (meta!.trashedAt !== null)
-      await links.client.call('POST /files/:key/trash', { params: { key } }).catch(() => {})
     this.#set({})
     return true
   }
