@@ -13,6 +13,13 @@ test.each([
     [],
     [`${'ş'.repeat(118)}.png`, `${'ş'.repeat(118)}1.png`],
   ],
+  // slides stay together, and apart from those that were exported before
+  [
+    ['A/01 Cover.jpg', 'A/02.jpg', 'A 2/01 Cover.jpg', 'A 2/02.jpg', 'a.jpg'],
+    ['A/01 Cover.jpg', 'A 3/02.jpg', 'a.jpg'],
+    ['A 4/01 Cover.jpg', 'A 4/02.jpg', 'A 2/01 Cover.jpg', 'A 2/02.jpg', 'a1.jpg'],
+  ],
+  [['icons/home.png', 'icons/cart.png'], ['icons/home.png'], ['icons/home1.png', 'icons/cart.png']],
 ])('plans %j', (names, taken, paths) => {
   expect(planExportPaths(names, (path) => taken.includes(path))).toEqual(paths)
 })

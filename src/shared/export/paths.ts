@@ -1,3 +1,5 @@
+import { groupBy } from '../group-by.ts'
+
 /** What a folder takes in one go. */
 export const MOST_FILES = 5000
 
@@ -44,12 +46,41 @@ export function splitExt(name: string): [base: string, extension: string] {
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
 }
 
+/** A slide's, such as "01 Cover.jpg". */
+const NUMBERED = /^\d{2,3}[ .]/
+
+/**
+ * Slides that were exported before lie in a folder of that name. One by one the new ones would get other numbers there and
+ * land among them: so all of them go to the next free folder.
+ */
+function slidesApart(all: readonly string[][], taken: (path: string) => boolean): string[][] {
+  const folderOf = (parts: readonly string[]) => parts.slice(0, -1).join('/')
+  const folders = groupBy(all, folderOf)
+  const used = new Set([...folders.keys()].map((folder) => folder.toLowerCase()))
+  const places = new Map<string, string>()
+  for (const [folder, files] of folders) {
+    const names = files.map((parts) => parts.at(-1)!)
+    const isTaken = (place: string) => names.some((name) => taken(`${place}/${name}`))
+    if (!folder || names.length < 2 || !names.every((name) => NUMBERED.test(name)) || !isTaken(folder))
+      continue
+    let place = folder
+    for (let number = 2; used.has(place.toLowerCase()) || isTaken(place); number++)
+      place = `${folder} ${number}`
+    used.add(place.toLowerCase())
+    places.set(folder, place)
+  }
+  return all.map((parts) => {
+    const place = places.get(folderOf(parts))
+    return place ? [...place.split('/'), parts.at(-1)!] : parts
+  })
+}
+
 /** One free relative path for each name: logo.png, then logo1.png. Systems may ignore case. */
 export function planExportPaths(names: string[], taken: (path: string) => boolean = () => false): string[] {
   const planned = new Set<string>()
   /** A file can't have the name of a folder that another file needs. */
   const folders = new Set<string>()
-  const all = names.map(safeParts)
+  const all = slidesApart(names.map(safeParts), taken)
   for (const parts of all) {
     for (let i = 1; i < parts.length; i++) folders.add(parts.slice(0, i).join('/').toLowerCase())
   }

@@ -1,4 +1,5 @@
 import type { Box, Point } from '../geometry/matrix.ts'
+import { groupBy } from '../group-by.ts'
 
 /** Where the posts of a board stand: in grids by format, which lie in sections by platform. All in page units. */
 
@@ -78,17 +79,6 @@ export function readingOrder<Post extends Placed>(posts: readonly Post[]): Post[
   }
   const middle = ({ x, width }: Post) => x + width / 2
   return rows.flatMap((row) => row.sort((a, b) => middle(a) - middle(b) || byText(a.id, b.id)))
-}
-
-export function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item[]> {
-  const groups = new Map<string, Item[]>()
-  for (const item of items) {
-    const key = keyOf(item)
-    const group = groups.get(key)
-    if (group) group.push(item)
-    else groups.set(key, [item])
-  }
-  return groups
 }
 
 /** It depends on nothing but the posts: every window that shows a board computes the same places. */

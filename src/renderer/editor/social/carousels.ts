@@ -1,5 +1,6 @@
 import type { EngineCalls } from '../../../../engine/index.ts'
-import { formatById, groupBy, type PostData, withPost } from '../../../shared/social/index.ts'
+import { groupBy } from '../../../shared/group-by.ts'
+import { formatById, type PostData, withPost } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { type BoardPost, layoutOfBoard, type SocialBoard } from './board.ts'
 import { pluginDataOf, socialId } from './records.ts'
