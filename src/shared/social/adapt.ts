@@ -7,6 +7,8 @@ import type { Insets } from './catalogue.ts'
 export const COVER = 0.9
 /** A layer whose middle is so close to the post's, as a share of that, stays there. */
 const CENTERED = 0.05
+/** In the post's units: a layer that ends so close to an edge touches it. */
+const HAIR = 0.5
 
 export interface LayerBox {
   id: string
@@ -47,10 +49,19 @@ interface Axis {
 }
 
 const within = (at: number, size: number, [low, high]: readonly [number, number], length: number) =>
-  at >= low - 0.5 && at + size <= length - high + 0.5
+  at >= low - HAIR && at + size <= length - high + HAIR
 
-/** The layer keeps to the edge that is nearer to it, or to the middle. */
+const touchesStart = (at: number) => at <= HAIR
+const touchesEnd = (at: number, size: number, length: number) => at + size >= length - HAIR
+
+/** The layer keeps to the edge that it touches or is nearer to, or to the middle. */
 function place(at: number, size: number, newSize: number, { from, to, old, now, scale }: Axis): number {
+  // nobody sees what lies outside, nor does it come in
+  if (at + size <= 0) return at * scale
+  if (at >= from) return to + (at - from) * scale
+  // photos and shapes end there on purpose, whatever the platform lays over them
+  if (touchesStart(at)) return 0
+  if (touchesEnd(at, size, from)) return to - newSize
   const end = from - at - size
   const off = at + size / 2 - from / 2
   const next =
@@ -80,6 +91,8 @@ export function planAdapt(
   safeFrom: Insets,
   safeTo: Insets,
 ): AdaptStep[] {
+  // another platform's post of the same size is the same picture
+  if (from.w === to.w && from.h === to.h) return layers.map(({ id, x, y }) => ({ id, scale: 1, x, y }))
   const sx = to.w / Math.max(1, from.w)
   const sy = to.h / Math.max(1, from.h)
   const scale = Math.min(sx, sy)
@@ -97,13 +110,53 @@ export function planAdapt(
     now: [safeTo.top, safeTo.bottom],
     scale,
   }
-  return layers.map(({ id, x, y, w, h }) => {
+  const steps = layers.map(({ id, x, y, w, h }): AdaptStep => {
     const isWide = w >= COVER * from.w
     if (isWide && h >= COVER * from.h) return { id, scale: 1, x: x * sx, y: y * sy, w: w * sx, h: h * sy }
     const top = place(y, h, h * scale, down)
     if (isWide) return { id, scale, x: x * sx, y: top, w: w * sx, h: h * scale }
-    return { id, scale, x: place(x, w, w * scale, across), y: top }
+    const left = place(x, w, w * scale, across)
+    // a column from edge to edge stays one
+    if (touchesStart(y) && touchesEnd(y, h, from.h))
+      return { id, scale, x: left, y: y * sy, w: w * scale, h: h * sy }
+    return { id, scale, x: left, y: top }
   })
+  keepApart(layers, steps, down)
+  return steps
+}
+
+/**
+ * One layer keeps to the top, the next to the middle, another to the bottom: what stood below something else still does,
+ * at least as far away. What touches an edge stays there.
+ */
+function keepApart(layers: readonly LayerBox[], steps: AdaptStep[], { from, to, now, scale }: Axis): void {
+  const stands = layers
+    .map((box, at) => ({ box, step: steps[at]!, height: steps[at]!.h ?? box.h * scale }))
+    .filter(({ box }) => box.h < COVER * from)
+    .sort((a, b) => a.box.y - b.box.y)
+  type Standing = (typeof stands)[number]
+  const isFixed = ({ box: { y, h } }: Standing) => touchesStart(y) || touchesEnd(y, h, from)
+  const gap = ({ box: a }: Standing, { box: b }: Standing) =>
+    a.x < b.x + b.w && b.x < a.x + a.w && a.y + a.h <= b.y + HAIR ? (b.y - a.y - a.h) * scale : null
+  for (const [at, low] of stands.entries()) {
+    const lowest = Math.max(low.step.y, to - now[1] - low.height)
+    for (const high of stands.slice(0, at)) {
+      const room = gap(high, low)
+      if (room === null || isFixed(low)) continue
+      const below = high.step.y + high.height + room
+      low.step.y = Math.max(low.step.y, Math.min(below, lowest))
+    }
+  }
+  // where that leaves too little room, what stands above goes up, into a safe band if need be
+  for (const [at, high] of [...stands.entries()].reverse()) {
+    const highest = Math.min(high.step.y, high.box.y * scale)
+    for (const low of stands.slice(at + 1)) {
+      const room = gap(high, low)
+      if (room === null || isFixed(high)) continue
+      const above = low.step.y - high.height - room
+      high.step.y = Math.min(high.step.y, Math.max(above, highest))
+    }
+  }
 }
 
 /** The upright bounds of a layer in what it lies in. */

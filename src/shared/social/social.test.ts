@@ -167,7 +167,39 @@ test('a post takes another format: background stretched, logo at its edge, text 
   expect(back).toEqual({ id: 'back', scale: 1, x: 0, y: 0, w: 1080, h: 1920 })
   expect(logo).toEqual({ id: 'logo', scale: 1, x: 896, y: 1920 - 380 - 100 })
   expect(text).toEqual({ id: 'text', scale: 1, x: 64, y: 270 })
-  expect(bleeding).toMatchObject({ x: 64, y: 920 })
+  expect(bleeding).toMatchObject({ x: 0, y: 920 })
+})
+
+test('a photo at an edge stays there in another format, and texts below each other stay apart', () => {
+  const post = { w: 1080, h: 1350 }
+  const layers = [
+    { id: 'photo', x: 0, y: 750, w: 1080, h: 600 },
+    { id: 'column', x: 900, y: 0, w: 180, h: 1350 },
+    { id: 'label', x: 64, y: 40, w: 300, h: 50 },
+    { id: 'headline', x: 64, y: 100, w: 700, h: 400 },
+    // in the post's middle, while what stands over it keeps to the top
+    { id: 'text', x: 64, y: 520, w: 700, h: 210 },
+  ]
+  const { insets } = safeAreaOf('instagram.post', post.w, post.h)
+  const adapt = (formatId: string, to: { w: number; h: number }) =>
+    planAdapt(layers, post, to, insets, safeAreaOf(formatId, to.w, to.h).insets)
+  expect(adapt('linkedin.portrait', post)).toEqual(layers.map(({ id, x, y }) => ({ id, scale: 1, x, y })))
+  expect(adapt('instagram.story', { w: 1080, h: 1920 })).toEqual([
+    { id: 'photo', scale: 1, x: 0, y: 1320, w: 1080, h: 600 },
+    { id: 'column', scale: 1, x: 900, y: 0, w: 180, h: 1920 },
+    { id: 'label', scale: 1, x: 64, y: 270 },
+    { id: 'headline', scale: 1, x: 64, y: 330 },
+    { id: 'text', scale: 1, x: 64, y: 805 },
+  ])
+  for (const to of [
+    { w: 1080, h: 1080 },
+    { w: 1200, h: 628 },
+  ]) {
+    const steps = adapt('x.post', to)
+    const bottoms = steps.map(({ y, h, scale }, at) => y + (h ?? layers[at]!.h * scale))
+    for (const at of [2, 3]) expect(bottoms[at]).toBeLessThan(steps[at + 1]!.y)
+    expect(bottoms[4]).toBeLessThanOrEqual(steps[0]!.y)
+  }
 })
 
 test.each([
