@@ -1,15 +1,34 @@
 import { useEffect, useState } from 'react'
 import type { Block } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
-import { EmptyState, useT } from '../design/index.ts'
+import { EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
+import { askNewPassword } from '../files/new-password.ts'
+import { SettingsHost } from '../settings/SettingsHost.tsx'
 import { openSettings } from '../settings/state.ts'
 import { accountBridge } from './api.ts'
 import { GuestEnded, IpBlocked, NetworkRestricted, TwoFactorRequired } from './gates.tsx'
 import { PolicyGate } from './PolicyGate.tsx'
 import { readGate } from './read-gate.ts'
+import { LOCKED } from './use-closed.ts'
 
-/** In place of a file that is closed to this person. */
-export function FileBlocked({ fileKey, code, gate: given }: Block & { fileKey: string }) {
+type Props = Block & { fileKey: string }
+
+/** In place of a file that is closed to this person: a page of its own, with all that the ways past it need. */
+export function FileBlocked(props: Props) {
+  useThemeRoot()
+  return (
+    <>
+      <main className="gate-page">
+        <Reason {...props} />
+      </main>
+      <SettingsHost />
+      <TooltipManager />
+      <ToastHost />
+    </>
+  )
+}
+
+function Reason({ fileKey, code, gate: given }: Props) {
   const t = useT()
   const gate = readGate(given)
   const named = (given as { orgId?: unknown } | null | undefined)?.orgId
@@ -30,13 +49,23 @@ export function FileBlocked({ fileKey, code, gate: given }: Block & { fileKey: s
   }, [fileKey, named])
   const orgName = org?.name ?? t('This organization')
 
+  const isLocked = code === LOCKED
+  useEffect(() => {
+    if (isLocked) void askNewPassword(fileKey)
+  }, [isLocked, fileKey])
+
   if (code === 'network_restricted')
     return <NetworkRestricted onLogOut={() => void accountBridge()?.signOut()} />
-  const lock = (title: string, body: string) => (
+  const lock = (title: string, body?: string, action?: { label: string; onClick: () => void }) => (
     <div className="gate">
-      <EmptyState size="page" icon="24.lock.small" title={title} body={body} />
+      <EmptyState size="page" icon="24.lock.small" title={title} body={body} action={action} />
     </div>
   )
+  if (isLocked)
+    return lock(t('This file is password protected'), undefined, {
+      label: t('Enter password'),
+      onClick: () => void askNewPassword(fileKey),
+    })
   if (code === 'key_unavailable')
     return lock(
       t('This file is locked: your organization’s key can’t be reached.'),

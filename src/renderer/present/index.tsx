@@ -1,6 +1,7 @@
 /** A page of its own for one prototype: `?present&file=KEY&page=…&node=…`. */
 import { useState } from 'react'
 import { FileBlocked } from '../account/FileBlocked.tsx'
+import { useClosed } from '../account/use-closed.ts'
 import { isWebVisitor } from '../account/web-session.ts'
 import { EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
 import { fonts } from '../editor/fonts/index.ts'
@@ -21,7 +22,8 @@ export default function PresentRoute() {
   useThemeRoot()
   const t = useT()
   const [opened, setOpened] = useState<string | null>(null)
-  const blocked = useSharedNews(opened)
+  useSharedNews(opened)
+  const closed = useClosed(opened)
   // who may only play the file would find the same prototype there
   const mayOpenFile = usePrototypeOnly(opened) === false && opened !== null
   const [given] = useState(() => {
@@ -39,7 +41,7 @@ export default function PresentRoute() {
   const { file, source, page, node, options } = given
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   const fileKey = () => source?.fileKey ?? file!
-  if (blocked && opened) return <FileBlocked fileKey={opened} {...blocked} />
+  if (closed && opened) return <FileBlocked fileKey={opened} {...closed} />
   return (
     <>
       {source && file ? (

@@ -6,8 +6,8 @@ import type { PresentationSource } from './source.ts'
 /** A file of the store, read only; what is drawn in it meanwhile arrives as it is stored. */
 export function storePresentationSource(
   key: string,
-  /** Hears by which key the file is known here, once it is open. */
-  onOpened?: (fileKey: string) => void,
+  /** Hears by which key the file is known here. */
+  onFound?: (fileKey: string) => void,
 ): PresentationSource {
   const store = getStoreClient()
   let headSeq = 0
@@ -17,6 +17,7 @@ export function storePresentationSource(
     fileKey: key,
     async load() {
       const fileKey = (source.fileKey = await localKey(key))
+      onFound?.(fileKey)
       const {
         meta,
         snapshot,
@@ -27,7 +28,6 @@ export function storePresentationSource(
         subscribe: true,
       })
       headSeq = head
-      onOpened?.(fileKey)
       source.fileName = document.title = meta.name
       if (window.quorix?.role === 'editor') window.quorix.tab.report({ title: meta.name, status: 'ready' })
       return { bytes: snapshot, frames: journal.map(({ message }) => message) }

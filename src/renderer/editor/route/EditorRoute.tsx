@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
+import { useClosed } from '../../account/use-closed.ts'
 import { isWebApp } from '../../boot/web.ts'
 import { showToast, useT } from '../../design/index.ts'
 import { localKey } from '../../present/local-key.ts'
@@ -12,6 +13,7 @@ import { EditorApp } from '../shell/EditorApp.tsx'
 import type { DocumentSource } from '../source/contract.ts'
 import { type Adoption, awaitAdoption, editorBridge, prewarm } from './adoption.ts'
 import { memorySource } from './built-in.ts'
+import { ClosedFile } from './ClosedFile.tsx'
 import { mark } from './marks.ts'
 import { NotOpened } from './NotOpened.tsx'
 import { OpenElsewhere } from './OpenElsewhere.tsx'
@@ -138,7 +140,8 @@ export function EditorRoute() {
   const isStored = linked !== null || fileKey !== null || spare
   const builtIn = useMemo(() => (isStored ? null : memorySource(doc)), [isStored, doc])
   const prototypeOnly = usePrototypeOnly(fileKey)
-  const source = prototypeOnly === null ? null : (builtIn ?? stored.source)
+  const closed = useClosed(fileKey)
+  const source = prototypeOnly === null || closed === undefined ? null : (builtIn ?? stored.source)
 
   const onReady = useCallback((ed: EditorController) => {
     window.__quorixEditor = ed
@@ -152,6 +155,7 @@ export function EditorRoute() {
   useEffect(() => {
     if (error) editorBridge()?.tab.report({ error })
   }, [error])
+  if (closed && fileKey) return <ClosedFile fileKey={fileKey} {...closed} />
   if (stored.elsewhere && fileKey) return <OpenElsewhere fileKey={fileKey} />
   if (error)
     return (

@@ -3,7 +3,6 @@ import { errorResult } from '../../../shared/agents/tool-call.ts'
 import { intentFromLink } from '../../../shared/shared-link.ts'
 import type { Together } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import { FileBlocked } from '../../account/FileBlocked.tsx'
 import { isWebVisitor } from '../../account/web-session.ts'
 import { ToastHost, TooltipManager } from '../../design/index.ts'
 import { PresentationView } from '../../present/PresentationView.tsx'
@@ -82,7 +81,7 @@ function useLinkedScreen(fileKey: string): string | null | undefined {
 export function PrototypeOnly({ fileKey }: { fileKey: string }) {
   const source = useMemo(() => storePresentationSource(fileKey), [fileKey])
   const screen = useLinkedScreen(fileKey)
-  const blocked = useSharedNews(fileKey)
+  useSharedNews(fileKey)
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   useEffect(() => mark('ready'), [])
   // agents would wait for its layers until their time is over
@@ -93,7 +92,6 @@ export function PrototypeOnly({ fileKey }: { fileKey: string }) {
       ),
     [],
   )
-  if (blocked) return <FileBlocked fileKey={fileKey} {...blocked} />
   return (
     <>
       {screen !== undefined && (

@@ -1,4 +1,3 @@
-import { FileBlocked } from '../../../account/FileBlocked.tsx'
 import { Icon, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { presenceOf } from '../../presence/service.ts'
@@ -20,7 +19,7 @@ export const Multiplayer = () => (
 
 function Notices() {
   const t = useT()
-  const [{ shared, role, trashed, blocked, audio }] = usePresence()
+  const [{ shared, role, trashed, audio }] = usePresence()
   const { fileKey } = useEditor().source
   return (
     <div className="people-notices">
@@ -34,11 +33,6 @@ function Notices() {
       {!shared && fileKey && <OwnCopy fileKey={fileKey} />}
       <Bells />
       {audio.inCall && <AudioWidget />}
-      {blocked && fileKey && (
-        <div className="people-blocked" role="alert">
-          <FileBlocked fileKey={fileKey} {...blocked} />
-        </div>
-      )}
     </div>
   )
 }

@@ -2,7 +2,6 @@ import { t } from '../../../../shared/i18n/index.ts'
 import type { MultiplayerEvent } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast } from '../../../design/index.ts'
-import { askNewPassword } from '../../../files/new-password.ts'
 import { openFile } from '../../../files/open.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { answerForModes, syncEngine } from '../../controller/modes.ts'
@@ -11,7 +10,6 @@ import { perFile } from '../../per-file.ts'
 /** Keeps the open file in line with what its person may do with it, and with what became of its copy. */
 class Together {
   isViewer = false
-  #isLocked = false
   #stop = () => {}
 
   constructor(private readonly ed: EditorController) {
@@ -36,16 +34,11 @@ class Together {
     )
   }
 
-  #take(state: Pick<MultiplayerEvent['state'], 'shared' | 'role' | 'locked' | 'blocked'>): void {
-    const { shared, role, locked, blocked } = state
-    // panels stand beside what covers a closed file's canvas
-    const isViewer = shared && (role === 'viewer' || blocked !== null)
-    if (isViewer !== this.isViewer) {
-      this.isViewer = isViewer
-      syncEngine(this.ed)
-    }
-    if (locked && !this.#isLocked) void askNewPassword(this.ed.source.fileKey!)
-    this.#isLocked = locked
+  #take({ shared, role }: MultiplayerEvent['state']): void {
+    const isViewer = shared && role === 'viewer'
+    if (isViewer === this.isViewer) return
+    this.isViewer = isViewer
+    syncEngine(this.ed)
   }
 
   dispose(): void {

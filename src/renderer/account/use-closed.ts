@@ -1,0 +1,46 @@
+import { useEffect, useState } from 'react'
+import { sameValue } from '../../shared/document/index.ts'
+import type { Block, Together } from '../../shared/store/index.ts'
+import { getStoreClient } from '../../store/page/index.ts'
+import { useSettingsState } from '../settings/state.ts'
+
+/** The code of a file whose link has another password by now. */
+export const LOCKED = 'locked'
+
+/**
+ * What keeps a file closed to this person, by the service's last word, now and whenever that changes. Undefined until
+ * it is known: nothing of the file may show before.
+ */
+export function useClosed(fileKey: string | null): Block | null | undefined {
+  const [known, setKnown] = useState<{ fileKey: string; closed: Block | null } | null>(null)
+  useEffect(() => {
+    if (!fileKey) return
+    let wanted = true
+    let wasClosed = false
+    const say = (closed: Block | null) => {
+      if (!wanted) return
+      // what was typed into a field counts, though nobody pressed Enter
+      if (closed && !wasClosed && document.activeElement instanceof HTMLElement) document.activeElement.blur()
+      wasClosed = closed !== null
+      setKnown((last) => (sameValue(last, { fileKey, closed }) ? last : { fileKey, closed }))
+    }
+    const take = ({ blocked, locked }: Together) => say(blocked ?? (locked ? { code: LOCKED } : null))
+    const { multiplayer } = getStoreClient()
+    const stop = multiplayer.watch(({ fileKey: key, state }) => {
+      if (key === fileKey) take(state)
+    })
+    // nobody closes files where there is no such service
+    multiplayer.fileState(fileKey).then(take, () => say(null))
+    return () => {
+      wanted = false
+      stop()
+    }
+  }, [fileKey])
+
+  const now = fileKey === null ? null : known?.fileKey === fileKey ? known.closed : undefined
+  // what the settings show now, such as new recovery codes, they show only once
+  const isBusy = useSettingsState().open
+  const [shown, setShown] = useState(now)
+  if (shown !== now && !(shown && now === null && isBusy)) setShown(now)
+  return shown
+}
