@@ -111,6 +111,16 @@ test.each(places)('a library %s is published, used, changed and forgotten', asyn
   await expect(libraries.getVersion(library)).rejects.toThrow('is not a library')
 })
 
+test('a branch publishes nothing under its own name', async () => {
+  const { workspace, libraries, branches } = await places[0]![1]()
+  const folder = await workspace.createFolder({ name: 'Systems' })
+  const { fileKey } = await workspace.createFile({ name: 'Kit', folderId: folder.id })
+  const { branchFileKey } = await branches.create(fileKey, 'Rounder')
+  await expect(libraries.publish({ libraryFileKey: branchFileKey, assets: [] })).rejects.toMatchObject({
+    detail: { code: 'branch_cannot_publish' },
+  })
+})
+
 test('of two windows that publish at once one is told to look again, and nothing is lost', async () => {
   const store = await MemoryStore.open()
   ends.push(() => store.dispose())

@@ -151,6 +151,10 @@ export class LocalLibraries implements LibrariesRepository {
     const { workspace } = this.parts
     const file = workspace.getMeta(request?.libraryFileKey)
     if (workspace.isHidden(file)) throw new StoreError('trashed', t('This file is in Trash'))
+    if (file.branch) {
+      const message = t('Libraries can only be published from the main file')
+      throw new StoreError('forbidden', message, { code: 'branch_cannot_publish' })
+    }
     if (file.folderId === null) {
       const move = t('Move this file to a folder to publish it as a library')
       throw new StoreError('draft-cannot-publish', move)
