@@ -3,6 +3,7 @@ import { VARIANT_ERRORS, type VariantError } from '../../../shared/components/va
 import { isComponent, isComponentSet, isLayer } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { componentsOf } from './component-index.ts'
+import { assetLabel } from './labels.ts'
 
 /** How component operations read the document. */
 
@@ -10,6 +11,12 @@ export const readC = (ed: EditorController, id: string): NodeRecord | null => ed
 
 export const engineInfo = (ed: EditorController, id: string): ComponentInfo | null | undefined =>
   componentsOf(ed).info(id)
+
+/** What people call a component by its id; null for one that isn't there. */
+export function componentName(ed: EditorController, id: string): string | null {
+  const name = engineInfo(ed, id)?.main?.name ?? readC(ed, id)?.name
+  return name ? assetLabel(name) : null
+}
 
 /** The component an instance shows. */
 export function mainOf(ed: EditorController, instance: NodeRecord): NodeRecord | null {

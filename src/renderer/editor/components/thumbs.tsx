@@ -4,7 +4,7 @@ import { rgbToHex } from '../../../shared/design/color.ts'
 import type { LibraryAsset } from '../../../shared/store/index.ts'
 import { textStyleSummary } from '../../../shared/styles/styles.ts'
 import { formatLiteral } from '../../../shared/variables/format.ts'
-import { readValues } from '../../../shared/variables/records.ts'
+import { readCollection, readVariable } from '../../../shared/variables/records.ts'
 import { isVarType, type Literal } from '../../../shared/variables/values.ts'
 import { Icon, Swatch } from '../../design/index.ts'
 import { useEditor, useNodes } from '../controller/hooks.ts'
@@ -58,13 +58,12 @@ export function NodeThumb({ node, kind, size = 40 }: { node: string; kind: strin
 function Described({ id, kind, size }: { id: string; kind: string; size: number }) {
   const { engine } = useEditor()
   const [node] = useNodes([id])
-  const fields = ['variableDataValues']
   return (
     <RecordGlyph
       kind={kind}
       node={node ?? null}
       size={size}
-      find={(named) => engine.readNode(named, { fields })}
+      find={(named) => engine.readNode(named, { fields: [...FOUND_FIELDS] })}
     />
   )
 }
@@ -74,21 +73,24 @@ type Look = Pick<
   | 'styleType'
   | 'variableResolvedType'
   | 'fillPaints'
-  | 'variableDataValues'
+  | (typeof FOUND_FIELDS)[number]
   | 'fontName'
   | 'fontSize'
   | 'lineHeight'
 >
 
-type Found = Pick<NodeRecord, 'variableDataValues'> | null | undefined
+const FOUND_FIELDS = ['variableDataValues', 'variableSetID', 'variableSetModes'] as const
+type Found = Pick<NodeRecord, (typeof FOUND_FIELDS)[number]> | null | undefined
 const MOST_ALIASES = 20
 
-/** What a variable is worth at first, in itself or by the one that it names. */
-function firstValue(variable: Found, find: (id: string) => Found): Literal | null {
+/** What a variable is worth in its collection's default mode, in itself or by the one that it names. */
+export function usualValue(variable: Found, find: (id: string) => Found): Literal | null {
   for (let i = 0; variable && i < MOST_ALIASES; i++) {
-    const [first] = readValues(variable.variableDataValues).values()
-    if (first?.kind !== 'alias') return first?.value ?? null
-    variable = find(first.id)
+    const { collection, values } = readVariable(variable)
+    const { defaultMode } = readCollection(find(collection) ?? {})
+    const value = values.get(defaultMode) ?? values.values().next().value
+    if (value?.kind !== 'alias') return value?.value ?? null
+    variable = find(value.id)
   }
   return null
 }
@@ -116,7 +118,7 @@ export function RecordGlyph({ kind, node, size, find }: RecordGlyphProps) {
       <Swatch shape="round" size={chip} color={rgbToHex(fill.color)} opacity={(fill.opacity ?? 1) * 100} />
     )
   if (resolvedType === 'COLOR' || (resolvedType && large)) {
-    const value = firstValue(node, find)
+    const value = usualValue(node, find)
     if (isColor(value)) return <Swatch size={chip} color={rgbToHex(value)} opacity={(value.a ?? 1) * 100} />
     if (large && isVarType(resolvedType))
       return <span className="asset-thumb-value">{formatLiteral(resolvedType, value)}</span>

@@ -4,7 +4,6 @@ import { isInner } from '../../../../shared/document/kinds.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
 import type { VarType } from '../../../../shared/variables/values.ts'
 import { Button, Icon, Select, Switch, tooltipProps, useT } from '../../../design/index.ts'
-import { componentsOf } from '../../components/component-index.ts'
 import {
   type DeletedMain,
   deletedMainState,
@@ -19,7 +18,7 @@ import {
 } from '../../components/instance-model.ts'
 import { assetLabel } from '../../components/labels.ts'
 import { setPropertyValue, setVariant } from '../../components/properties.ts'
-import { readC } from '../../components/reads.ts'
+import { componentName } from '../../components/reads.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { bindPropertyVariable } from '../../variables/binding.ts'
 import { Bindable } from '../variables/Bindable.tsx'
@@ -201,18 +200,18 @@ export function InstanceChoice({ label, value, preferred, onChange }: ChoiceProp
   const t = useT()
   const ed = useEditor()
   const [anchor, toggle, close] = usePopoverToggle()
-  const name = value && (componentsOf(ed).info(value)?.main?.name ?? readC(ed, value)?.name)
+  const name = (value ? componentName(ed, value) : null) ?? t('None')
   return (
     <>
       <button
         type="button"
         className="instance-choice"
-        aria-label={`${label}: ${name ? assetLabel(name) : t('None')}`}
+        aria-label={`${label}: ${name}`}
         aria-expanded={anchor !== null}
         onClick={(event) => toggle(event.currentTarget)}
       >
         <Icon name="16.instance" />
-        <span>{name ? assetLabel(name) : t('None')}</span>
+        <span>{name}</span>
         <Icon name="16.chevron.down" />
       </button>
       {anchor && (

@@ -22,7 +22,7 @@ import {
   updateProperty,
   usedPropertyIds,
 } from '../../components/properties.ts'
-import { engineInfo, readC, variantsOf } from '../../components/reads.ts'
+import { componentName, variantsOf } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { DefinitionRow } from './DefinitionRow.tsx'
@@ -82,7 +82,7 @@ function propertySummary(
       return formatPropertyNumber(initialValue?.floatValue)
     case 'INSTANCE_SWAP': {
       const main = initialValue?.guidValue
-      return main ? assetLabel(engineInfo(ed, main)?.main?.name ?? readC(ed, main)?.name ?? '') : ''
+      return main ? (componentName(ed, main) ?? '') : ''
     }
     case 'SLOT':
       return ''

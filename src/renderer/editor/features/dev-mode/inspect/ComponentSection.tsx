@@ -1,10 +1,13 @@
 import type { ComponentInfo } from '../../../../../../engine/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
+import { componentName } from '../../../components/reads.ts'
+import { useEditor } from '../../../controller/hooks.ts'
 import { Value } from '../copied.tsx'
 
 /** What an instance is of and what was set on it, or what a component offers. */
 export function ComponentSection({ info }: { info: ComponentInfo | null }) {
   const t = useT()
+  const ed = useEditor()
   if (!info || info.kind === 'NONE' || info.kind.endsWith('_SUBLAYER')) return null
   const { kind, main, variantProperties = {}, properties } = info
   const instance = kind === 'INSTANCE' || kind === 'NESTED_INSTANCE'
@@ -15,9 +18,10 @@ export function ComponentSection({ info }: { info: ComponentInfo | null }) {
         <Value key={name} label={name} value={value} copy={`${name}=${value}`} />
       ))}
       {properties
-        .filter(({ type }) => type !== 'VARIANT')
-        .map(({ id, name, value, defaultValue }) => {
-          const text = String(value ?? defaultValue ?? '')
+        .filter(({ type }) => type !== 'VARIANT' && type !== 'SLOT')
+        .map(({ id, name, type, value, defaultValue }) => {
+          const plain = String(value ?? defaultValue ?? '')
+          const text = type === 'INSTANCE_SWAP' ? (componentName(ed, plain) ?? '') : plain
           return <Value key={id} label={name} value={text} copy={text} />
         })}
     </PanelSection>
