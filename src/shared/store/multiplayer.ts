@@ -25,6 +25,8 @@ export interface Together {
   role: RoomRole | null
   /** The room has as many editors as it takes: this person reads. */
   limited?: 'editors'
+  /** The file shows as many pointers as it can, and this person's isn't among them. */
+  cursorHidden?: true
   /** Only the file's prototype is for them, by what the room said last. */
   prototypeOnly?: boolean
   /** The same for copying and exporting it. */

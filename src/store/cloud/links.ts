@@ -521,6 +521,7 @@ export class CloudLinks {
       key: record?.key ?? null,
       role: link?.limited ? 'viewer' : (record?.role ?? null),
       ...(link?.limited && { limited: 'editors' }),
+      ...(link?.cursorHidden && { cursorHidden: true }),
       ...(record?.prototypeOnly !== undefined && { prototypeOnly: record.prototypeOnly }),
       ...(record?.canExport !== undefined && { canExport: record.canExport }),
       ...(record?.trashed && { trashed: true }),

@@ -49,6 +49,7 @@ export class RoomLink {
   readonly peers = new Map<number, RoomPeer>()
   /** The room has as many editors as it takes: this one reads until a place is free. */
   limited = false
+  cursorHidden = false
   /** This copy's number in the room, 0 while it isn't live. */
   sessionID = 0
   snapshotSeq = 0
@@ -303,6 +304,10 @@ export class RoomLink {
         })
         return
       }
+      case 'cursor':
+        this.cursorHidden = false
+        host.hear(message)
+        break
       default:
         host.hear(message)
         return
@@ -316,6 +321,7 @@ export class RoomLink {
     this.#session = message.sessionID
     this.#sessions.add(message.sessionID)
     this.limited = message.limited === 'editors'
+    this.cursorHidden = message.cursorHidden === true
     record.prototypeOnly = message.prototypeOnly === true
     if (message.canExport !== undefined) record.canExport = message.canExport
     delete record.closed

@@ -24,6 +24,8 @@ import {
 export interface RoomState {
   shared: boolean
   role: RoomRole | null
+  /** Only until one of the file's many editors leaves. */
+  limited?: 'editors'
   connection: string
   peers: readonly RoomPeer[]
   /** This session's number in the room. */
@@ -69,7 +71,8 @@ export interface PresenceScreen {
   followsSpotlight(): boolean
 }
 
-export interface PresenceState extends Required<Omit<RoomState, 'peers' | 'me' | 'ice'>> {
+export interface PresenceState extends Required<Omit<RoomState, 'peers' | 'me' | 'ice' | 'limited'>> {
+  limited: boolean
   /** Without their pointers, which never rest: the canvas alone shows those. A person in whom nothing changed stays the same object. */
   peers: readonly PresencePerson[]
   /** 0 without a connection. */
@@ -86,6 +89,7 @@ export interface PresenceState extends Required<Omit<RoomState, 'peers' | 'me' |
 const ALONE: Omit<PresenceState, 'audio'> = {
   shared: false,
   role: null,
+  limited: false,
   connection: 'offline',
   policy: null,
   blocked: null,
@@ -344,6 +348,7 @@ export class Presence {
     this.#state.set({
       shared,
       role,
+      limited: this.#room?.limited !== undefined,
       connection,
       peers,
       requests,

@@ -19,7 +19,7 @@ export const Multiplayer = () => (
 
 function Notices() {
   const t = useT()
-  const [{ shared, role, trashed, audio }] = usePresence()
+  const [{ shared, role, limited, trashed, audio }] = usePresence()
   const { fileKey } = useEditor().source
   return (
     <div className="people-notices">
@@ -29,7 +29,7 @@ function Notices() {
           <span>{t('This file is in Trash')}</span>
         </div>
       )}
-      {shared && role === 'viewer' && <ViewerBanner />}
+      {shared && role === 'viewer' && !limited && <ViewerBanner />}
       {!shared && fileKey && <OwnCopy fileKey={fileKey} />}
       <Bells />
       {audio.inCall && <AudioWidget />}

@@ -1,6 +1,7 @@
 import { t } from '../../../../shared/i18n/index.ts'
+import type { Together } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
-import { showToast } from '../../../design/index.ts'
+import { dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { presenceOf, watchFile } from '../../presence/service.ts'
 import { signalToast } from '../../presence/signals.ts'
@@ -18,16 +19,30 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
   const { fileKey } = ed.source
   const presence = presenceOf(ed)
   if (!fileKey || !presence) return
+  const say = (signal: string, { unacked }: Together) => {
+    const toast = signalToast(signal, unacked?.since != null)
+    if (!toast) return null
+    const kind = toast.error ? 'error' : 'default'
+    return showToast({ message: toast.message, kind, ...(toast.sticky && { duration: 0 }) })
+  }
+  /** The room is full, of editors or of pointers. */
+  let full: { signal: string; toast: ReturnType<typeof say> } | null = null
+  const tellFull = (state: Together) => {
+    const signal = state.limited ? 'converted-to-viewer' : state.cursorHidden ? 'cursor-hidden' : null
+    if (signal === (full?.signal ?? null)) return
+    if (full?.toast) dismissToast(full.toast)
+    full = signal && { signal, toast: say(signal, state) }
+  }
+  // the room may have said so before the editor was there
+  getStoreClient()
+    .multiplayer.fileState(fileKey)
+    .then(tellFull, () => {})
   const unwatch = watchFile(fileKey, ({ state, message }) => {
-    if (message?.t === 'mp-signal') {
-      const toast = signalToast(message.name, state?.unacked?.since != null)
-      if (!toast) return
-      const kind = toast.error ? 'error' : 'default'
-      showToast({ message: toast.message, kind, ...(toast.sticky && { duration: 0 }) })
-    } else if (message?.t === 'cursor') {
-      const toast = signalToast(`cursor-visible-${message.why}`, false)
-      if (toast) showToast({ message: toast.message })
-    } else if (message?.t === 'notice') {
+    tellFull(state)
+    if (message?.t === 'mp-signal') say(message.name, state)
+    else if (message?.t === 'error' && message.code === 'bad-frame') say('message-decode-failure', state)
+    else if (message?.t === 'cursor') say(`cursor-visible-${message.why}`, state)
+    else if (message?.t === 'notice') {
       const { kind, name } = message
       if (kind === 'access-request')
         showToast({

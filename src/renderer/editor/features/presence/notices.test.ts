@@ -1,0 +1,44 @@
+import { expect, test, vi } from 'vitest'
+import { COUNTS } from '../../../../shared/cloud/limits.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { attachNotices } from './notices.ts'
+
+const room = vi.hoisted(() => ({
+  state: {} as object,
+  hear: (_event: object) => {},
+  toasts: new Map<number, string>(),
+}))
+vi.mock('../../../../store/page/index.ts', () => ({
+  getStoreClient: () => ({ multiplayer: { fileState: async () => room.state } }),
+}))
+vi.mock('../../presence/service.ts', () => ({
+  presenceOf: () => ({ subscribe: () => () => {} }),
+  watchFile: (_: string, listener: typeof room.hear) => {
+    room.hear = listener
+    return () => {}
+  },
+}))
+vi.mock('../../../design/index.ts', () => {
+  let last = 0
+  return {
+    showToast: ({ message }: { message: string }) => {
+      room.toasts.set(++last, message)
+      return last
+    },
+    dismissToast: (id: number) => room.toasts.delete(id),
+  }
+})
+
+test('who comes to a full file reads so once, until there is room', async () => {
+  room.state = { limited: 'editors', cursorHidden: true }
+  attachNotices({ source: { fileKey: 'file' } } as EditorController)
+  await vi.waitFor(() => expect(room.toasts.size).toBe(1))
+  room.hear({ state: room.state })
+  expect([...room.toasts.values()]).toEqual([expect.stringContaining(`reached ${COUNTS.editors} editors`)])
+  room.hear({ state: { cursorHidden: true } })
+  expect([...room.toasts.values()]).toEqual([expect.stringContaining(`${COUNTS.cursors} cursors at most`)])
+  room.hear({ state: {}, message: { t: 'cursor', why: 'left' } })
+  expect([...room.toasts.values()]).toEqual([expect.stringContaining('now visible')])
+  room.hear({ state: {}, message: { t: 'error', code: 'bad-frame', message: '' } })
+  expect([...room.toasts.values()].at(-1)).toBe('Experiencing server issues.')
+})
