@@ -2,8 +2,10 @@
  * `window.quorix`: the one way from a page to the main process. Each view's bridge script builds it
  * before the page runs; a page without it runs in a plain browser.
  */
+
 import type { AgentCalls } from './agents/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
+import type { LinkedPlace } from './shared-link.ts'
 
 export type { OpenedTab } from './calls/nav.ts'
 export type { SnapshotGroup, SnapshotTab, TabPreviewCard, TabsSnapshot } from './calls/tabs.ts'
@@ -114,7 +116,7 @@ export type EditorBridge = ContentBridge &
       onAttach: Listen<TabAttach>
       report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void
       onVisibility: Listen<{ visible: boolean }>
-      onNavigate: Listen<{ nodeId: string }>
+      onNavigate: Listen<LinkedPlace>
       /** The preview window, to draw into; `name` is `PREVIEW_WINDOW`. Unlike `window.open` it works in every browser. */
       openPreview(name: string, features?: string): Promise<Window | null>
       previewAspect(aspect: { ratio: number; extraHeight?: number } | null): void

@@ -30,6 +30,9 @@ test.each([
 test('an intent survives its way through an address', () => {
   const intent = { nodeId: '12:3', mode: 'dev', devMode: 'ready', commentId: 'thread1' } as const
   expect(intentFromLink(`https://x.test/?editor${intentQuery(intent)}`)).toEqual(intent)
+  const version = { versionId: '0aB_-9' }
+  expect(intentFromLink(`https://x.test/?editor${intentQuery(version)}`)).toEqual(version)
+  expect(intentFromLink(linkWith('quorix://file/F000000000000000000001', version))).toEqual(version)
   expect(intentFromLink('')).toEqual({})
 })
 

@@ -5,8 +5,13 @@ export interface OpenIntent {
   nodeId?: string
   mode?: 'dev' | 'proto'
   commentId?: string
+  /** An earlier state of the file. */
+  versionId?: string
   devMode?: 'ready'
 }
+
+/** What of it leads to a place in the file. */
+export type LinkedPlace = Pick<OpenIntent, 'nodeId' | 'commentId' | 'versionId'>
 
 const KEY = /^[A-Za-z0-9_-]{6,64}$/
 
@@ -53,16 +58,19 @@ export function intentFromLink(link: string): OpenIntent {
   if (mode === 'dev' || mode === 'proto') intent.mode = mode
   const comment = /[?&#]comment[-=]([A-Za-z0-9_-]{6,64})(?![A-Za-z0-9_-])/.exec(link)
   if (comment) intent.commentId = comment[1]
+  const version = /#version-([\w-]{1,64})$/.exec(link)
+  if (version) intent.versionId = version[1]
   if (query.get('dev') === 'ready') intent.devMode = 'ready'
   return intent
 }
 
 /** A file's link that asks for something; what else it says stays. */
-export function linkWith(link: string, { nodeId, mode, commentId }: OpenIntent): string {
+export function linkWith(link: string, { nodeId, mode, commentId, versionId }: OpenIntent): string {
   const address = new URL(link)
   if (nodeId) address.searchParams.set('node-id', nodeId.replace(':', '-'))
   if (mode) address.searchParams.set('m', mode)
   if (commentId) address.hash = `comment-${commentId}`
+  if (versionId) address.hash = `version-${versionId}`
   return address.href
 }
 
@@ -73,5 +81,10 @@ export function intentQuery(intent: OpenIntent | undefined): string {
   if (intent?.mode) query.set('m', intent.mode)
   if (intent?.devMode) query.set('dev', intent.devMode)
   const text = String(query)
-  return (text ? `&${text}` : '') + (intent?.commentId ? `#comment-${intent.commentId}` : '')
+  const place = intent?.commentId
+    ? `#comment-${intent.commentId}`
+    : intent?.versionId
+      ? `#version-${intent.versionId}`
+      : ''
+  return (text ? `&${text}` : '') + place
 }

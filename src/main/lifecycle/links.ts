@@ -2,6 +2,7 @@ import {
   intentFromLink,
   isOwnLink,
   keyFromLink,
+  type LinkedPlace,
   localFileOf,
   localFolderOf,
   tenantOfLink,
@@ -40,7 +41,7 @@ export function openLink(needs: LinkNeeds, url: string) {
   if (!key) return
   gate.whenOpen(`link:${key}`, () => {
     windows.front?.win.focus()
-    if (local) void openLocalFile(windows, local, intentFromLink(url).nodeId)
+    if (local) void openLocalFile(windows, local, intentFromLink(url))
     else windows.front?.tabs.openSharedLink(key, url)
   })
 }
@@ -53,11 +54,10 @@ async function signInByLink({ platform, questions, account, windows, gate }: Lin
   if (await questions.signInByLink(windows.front?.win ?? null)) await account.signIn({ tenant })
 }
 
-async function openLocalFile(windows: Windows, fileKey: string, nodeId?: string) {
+async function openLocalFile(windows: Windows, fileKey: string, place: LinkedPlace) {
   const tabs = windows.front?.tabs
   const state = await tabs?.files.state(fileKey)
   // Home shows it in Trash, or says that it is gone
   if (state === 'gone') tabs?.goHome(fileKey)
-  else if (tabs)
-    openFile(tabs, { fileKey, title: typeof state === 'object' ? state.name : undefined, nodeId })
+  else if (tabs) openFile(tabs, { fileKey, title: typeof state === 'object' ? state.name : undefined, place })
 }

@@ -2,6 +2,7 @@ import type { MenuStatePatch, TabAttach, TabsSnapshot } from '../../shared/bridg
 import { tabCalls } from '../../shared/calls/tabs.ts'
 import { isCommandId } from '../../shared/commands/menu.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
+import type { LinkedPlace } from '../../shared/shared-link.ts'
 import { HOME } from '../../shared/tabs.ts'
 import { tell } from '../calls.ts'
 import type { Off, Rect, View } from '../platform/types.ts'
@@ -77,7 +78,7 @@ export class TabManager {
   /** The opening under way: the next view made belongs to it. */
   opening: { at: number; fileKey: string } | null = null
   /** Nodes on which a tab lands once its page is ready. */
-  #landing = new Map<string, string>()
+  #landing = new Map<string, LinkedPlace>()
   #home: HomePage
   /** The half of a split that somebody goes to just now. */
   #hasKeyboard: View | null = null
@@ -341,9 +342,9 @@ export class TabManager {
     this.dispatch({ type: 'activate', id, at: Date.now() })
   }
 
-  land(id: string, nodeId: string) {
-    if (this.tab(id)?.status === 'ready') this.runtime.get(id)?.view.push('tab:navigate', { nodeId })
-    else this.#landing.set(id, nodeId)
+  land(id: string, place: LinkedPlace) {
+    if (this.tab(id)?.status === 'ready') this.runtime.get(id)?.view.push('tab:navigate', place)
+    else this.#landing.set(id, place)
   }
 
   newTab() {
@@ -389,10 +390,10 @@ export class TabManager {
     if (!id) return
     this.runtime.get(id)!.failed = failed
     this.dispatch({ type: 'report', id, report })
-    const nodeId = this.#landing.get(id)
-    if (report.status !== 'ready' || !nodeId) return
+    const place = this.#landing.get(id)
+    if (report.status !== 'ready' || !place) return
     this.#landing.delete(id)
-    sender.push('tab:navigate', { nodeId })
+    sender.push('tab:navigate', place)
   }
 
   /** A live page can't change its window: it saves, and loads again in the other one. */

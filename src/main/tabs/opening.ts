@@ -1,5 +1,6 @@
 /** Files, prototypes and closed tabs come into a window's tabs here. */
 import type { OpenedTab } from '../../shared/bridge.ts'
+import type { LinkedPlace } from '../../shared/shared-link.ts'
 import { HOME } from '../../shared/tabs.ts'
 import type { TabManager } from './manager.ts'
 import { type ClosedTab, sameTab } from './state.ts'
@@ -10,7 +11,8 @@ export interface OpenRequest {
   fileKey: string
   title?: string
   background?: boolean
-  nodeId?: string
+  /** What in the file is shown first. */
+  place?: LinkedPlace
   /** A program opens it while its user may be typing elsewhere: no window comes to the front for it. */
   unasked?: boolean
 }
@@ -22,13 +24,13 @@ export function openFile(
   requestedAt = Date.now(),
   replace?: string,
 ): OpenedTab {
-  const { fileKey, title, background = false, nodeId, unasked = false } = request
+  const { fileKey, title, background = false, place, unasked = false } = request
   const other = tabs.elsewhere(fileKey)
   if (other) {
     if (replace && tabs.tab(replace)?.kind === 'new-tab') tabs.dispatch({ type: 'close', ids: [replace] })
     if (!background && unasked) other.tabs.dispatch({ type: 'activate', id: other.tab.id, at: requestedAt })
     else if (!background) other.tabs.bringForward(other.tab.id)
-    if (nodeId) other.tabs.land(other.tab.id, nodeId)
+    if (place) other.tabs.land(other.tab.id, place)
     return { tabId: other.tab.id, existing: true }
   }
   const find = () => tabs.state.tabs.find((tab) => sameTab(tab, { kind: 'file', fileKey }))
@@ -37,7 +39,7 @@ export function openFile(
   tabs.dispatch({ type: 'open', fileKey, title, background, replace, at: Date.now() })
   const tab = find()
   if (!tab) return { tabId: HOME, existing }
-  if (nodeId) tabs.land(tab.id, nodeId)
+  if (place) tabs.land(tab.id, place)
   if (!existing && !title) void tabs.files.name(fileKey)
   return { tabId: tab.id, existing }
 }

@@ -68,10 +68,14 @@ export function serveNavigation(
   serve(channels, navCalls, {
     openFile({ fileKey, background, ...given }, view) {
       if (!isFileKey(fileKey)) return refuse('nav:openFile', 'not a file key')
-      const nodeId = str(given.nodeId, 64) ?? undefined
+      const place = {
+        nodeId: str(given.nodeId, 64) ?? undefined,
+        commentId: str(given.commentId, 64) ?? undefined,
+        versionId: str(given.versionId, 64) ?? undefined,
+      }
       const title = str(given.title, 300) ?? undefined
       const { tabs } = windows.need(view)
-      return openFile(tabs, { fileKey, title, background, nodeId }, Date.now(), replaced(view))
+      return openFile(tabs, { fileKey, title, background, place }, Date.now(), replaced(view))
     },
     newFile: ({ name, folderId, editorType }, view) =>
       newFile(windows.need(view).tabs, {

@@ -32,11 +32,14 @@ export async function openFileTab(
   const desktop = bridge()
   if (desktop && 'nav' in desktop) {
     // the rest of a shared file's intent already waits in the store
+    const { nodeId, commentId, versionId } = intent ?? {}
     const { existing } = await desktop.nav.openFile({
       fileKey,
       title,
       background: newTab,
-      nodeId: intent?.nodeId,
+      nodeId,
+      commentId,
+      versionId,
     })
     return { existing: existing === true }
   }

@@ -17,6 +17,8 @@ export const navCalls = group('nav', ['editor', 'home'], {
       background: optional(flag()),
       pageId: optional(text()),
       nodeId: optional(text()),
+      commentId: optional(text()),
+      versionId: optional(text()),
     },
     ...opened,
   },

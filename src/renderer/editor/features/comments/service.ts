@@ -1,9 +1,9 @@
-import { linkWith } from '../../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform, upFrom } from '../../controller/geometry.ts'
 import { modeOf } from '../../controller/modes.ts'
+import { linkInto } from '../../links/link-into.ts'
 import { perFile } from '../../per-file.ts'
 import { socialOf } from '../../social/board.ts'
 import { openPost, setSocialView, shownPost } from '../../social/camera.ts'
@@ -71,14 +71,7 @@ function hostOf(ed: EditorController, fileKey: string): CommentsHost {
       if (failed !== null) dismissToast(failed)
       failed = null
     },
-    async linkTo(threadId) {
-      const { multiplayer } = getStoreClient()
-      const info = await multiplayer.fileInfo(fileKey).catch(() => null)
-      if (info?.link) return linkWith(info.link, { commentId: threadId })
-      const address = new URL(location.href)
-      address.hash = `comment-${threadId}`
-      return String(address)
-    },
+    linkTo: (commentId) => linkInto(fileKey, { commentId }),
     copy: (text) => navigator.clipboard.writeText(text),
   }
 }

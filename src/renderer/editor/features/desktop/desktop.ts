@@ -1,6 +1,6 @@
 import type { EditorController } from '../../controller/controller.ts'
-import { land } from '../../links/follow.ts'
 import { editorBridge } from '../../route/adoption.ts'
+import { showPlace } from '../sharing/intent.ts'
 import { attachMenuBar } from './menu.ts'
 
 /** Few files hold what it is about. */
@@ -39,7 +39,7 @@ export function attachDesktop(ed: EditorController): (() => void) | undefined {
       if (trashed || deleted) bridge.tab.close()
     }),
     attachMenuBar(ed, bridge.menu),
-    bridge.tab.onNavigate(({ nodeId }) => land(ed, nodeId)),
+    bridge.tab.onNavigate((place) => void showPlace(ed, place)),
   ]
   return () => offs.forEach((off) => void off?.())
 }

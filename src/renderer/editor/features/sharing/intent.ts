@@ -1,4 +1,4 @@
-import { intentFromLink } from '../../../../shared/shared-link.ts'
+import { intentFromLink, type LinkedPlace } from '../../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { playerAddress } from '../../../present/link.ts'
 import { runEditorCommand } from '../../commands/index.ts'
@@ -24,5 +24,16 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
     else return location.replace(await playerAddress(fileKey, { 'node-id': intent.nodeId }))
   }
   if (ready) ed.ui.set({ readyOpen: true })
-  if (intent.commentId) await showThread(ed, intent.commentId)
+  await showPlace(ed, { ...intent, nodeId: undefined })
+}
+
+/** Leads to what a link names in the open file. */
+export async function showPlace(
+  ed: EditorController,
+  { nodeId, commentId, versionId }: LinkedPlace,
+): Promise<void> {
+  if (nodeId) land(ed, nodeId)
+  if (versionId && ed.source.openVersion)
+    ed.ui.set({ versionDialog: 'history', historyVersion: versionId, uiHidden: false, uiMinimized: false })
+  if (commentId) await showThread(ed, commentId)
 }

@@ -18,6 +18,7 @@ import {
 } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { mayExport } from '../../export/access.ts'
+import { linkInto } from '../../links/link-into.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 import { closeHistory, restoreVersion, useMerges, useVersions, versionsChanged } from './history.ts'
@@ -93,13 +94,13 @@ export function VersionHistoryPanel() {
     source.updateVersion!(id, { title: '', description: '' }).then(versionsChanged, () =>
       showToast({ kind: 'error', message: say("The version couldn't be saved") }),
     )
-  const copyLink = ({ id }: VersionInfo) => {
-    const address = new URL(location.href)
-    address.hash = `version-${id}`
-    navigator.clipboard?.writeText(String(address)).then(
-      () => showToast({ message: say('Copied link to clipboard') }),
-      () => showToast({ kind: 'error', message: say('Failed to copy link') }),
-    )
+  const copyLink = async ({ id }: VersionInfo) => {
+    try {
+      await navigator.clipboard.writeText(await linkInto(source.fileKey!, { versionId: id }))
+      showToast({ message: say('Copied link to clipboard') })
+    } catch {
+      showToast({ kind: 'error', message: say('Failed to copy link') })
+    }
   }
   const entriesOf = (version: VersionInfo): MenuEntry[] => {
     const isNamed = !isBranching(version) && source.updateVersion !== undefined
@@ -127,7 +128,7 @@ export function VersionHistoryPanel() {
     else if (id === 'restore') void restore(version)
     else if (id === 'duplicate') void duplicate(version)
     else if (id === 'clear') void clear(version)
-    else if (id === 'link') copyLink(version)
+    else if (id === 'link') void copyLink(version)
     else setUndoing(merges.get(version.id) ?? null)
   }
   const row = (version: VersionInfo) => (

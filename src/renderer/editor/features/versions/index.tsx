@@ -52,9 +52,4 @@ export const feature: Feature = {
     },
   ],
   tools: async () => (await import('./tools.ts')).tools,
-  attach(ed) {
-    const linked = /^#version-([\w-]{1,64})$/.exec(location.hash)?.[1]
-    if (linked && ed.source.openVersion) ed.ui.set({ versionDialog: 'history', historyVersion: linked })
-    return undefined
-  },
 }
