@@ -176,7 +176,14 @@ test('what an agent did are steps of the person’s, and the file is the same wh
   const photos = await Promise.all(colors.map((color) => photo(color)))
   await json('create_nodes', {
     parentId: wall[0],
-    nodes: photos.map((data, i) => ({ type: 'RECTANGLE', x: i * 100, y: 0, image: { data } })),
+    nodes: photos.map((data, i) => ({
+      type: 'RECTANGLE',
+      x: i * 100,
+      y: 0,
+      width: 100,
+      height: 100,
+      image: { data },
+    })),
   })
   const before = await editor.document()
   await editor.saved()
@@ -289,7 +296,7 @@ test('an agent’s change waits for a hand that drags and for one that types', a
   })
   const fitted = await json('run_command', { command: 'object.resize-to-fit', nodeId: created[0].id })
   expect(fitted.selection).toMatchObject([{ width: 100, height: 100 }])
-  await json('delete_nodes', { nodeId: created[0].id })
+  await call('delete_nodes', { nodeIds: [created[0].id] })
 })
 
 test('an agent’s face is followed from page to page, until the person moves', async () => {
