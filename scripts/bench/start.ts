@@ -9,6 +9,8 @@ import { buildAll } from '../build.mjs'
 import { needBrowser, root } from '../setup.mjs'
 
 const RUNS = Number(process.env.RUNS ?? 5)
+/** ms: two starts that share one processor take 36 s each, and all come in the end. */
+const PATIENCE = 120_000
 
 await buildAll()
 const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
@@ -50,7 +52,7 @@ async function firstPaint(profile: string, part: string, start: () => ChildProce
   const begun = Date.now()
   const child = start()
   const gone = new Promise((done) => child.once('exit', done))
-  const patience = begun + 30_000
+  const patience = begun + PATIENCE
   try {
     while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) {
       if (Date.now() > patience) throw new Error('The browser did not start')
