@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers())
 /** Files "a…" lie in one organisation, "b…" in another, all others in none. */
 function start() {
   const posts: [path: string, body: any][] = []
-  const state = { account: 'ada' as string | null, discovery: true, fails: false }
+  const state = { account: 'ada' as string | null, discovery: true, fails: false, isOffline: false }
   const reports = new GovernanceReports({
     account: () => state.account,
     async placeOf(fileKey) {
@@ -18,7 +18,10 @@ function start() {
       if (state.fails) throw new Error('away')
       return state.discovery
     },
-    post: async (path, body) => void posts.push([path, body]),
+    async post(path, body) {
+      if (state.isOffline) throw new Error('away')
+      posts.push([path, body])
+    },
   })
   return { reports, posts, state }
 }
@@ -39,6 +42,18 @@ test('calls go out in batches: after a minute, or when an organisation has fifty
   for (let i = 0; i < 50; i++) reports.mcpCall('a1', 'read')
   await soon()
   expect(posts.slice(1).map(([, { calls }]) => calls.length)).toEqual([1, 50])
+})
+
+test('calls that were made without a connection go out once it is back', async () => {
+  const { reports, posts, state } = start()
+  state.isOffline = true
+  for (let i = 0; i < 120; i++) reports.mcpCall('a1', 'read')
+  await vi.advanceTimersByTimeAsync(60_000)
+  state.isOffline = false
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(posts.map(([, { calls }]) => calls.length)).toEqual([100, 20])
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(posts).toHaveLength(2)
 })
 
 test('nothing is sent in the name of somebody else, or of nobody', async () => {

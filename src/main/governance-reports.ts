@@ -8,6 +8,8 @@ import { within } from './within.ts'
 const FLUSH_AT = 50
 const FLUSH_MS = 60_000
 const MAX_PER_POST = 100
+/** Of one organisation that wait for a connection; the oldest go first. */
+const MOST_KEPT = 10_000
 /** ms that the answer where a file lies serves. */
 const ORG_FRESH_MS = 60_000
 const MAX_PROMPT_CHARS = 20_000
@@ -33,6 +35,7 @@ export interface ReportsHost {
   placeOf(fileKey: string): Promise<OrgFilePlace | null>
   /** Whether the organisation is known to want prompts. */
   discoveryOn(orgId: string): Promise<boolean>
+  /** Fails where it may arrive later. */
   post(path: string, body: unknown): Promise<unknown>
   now?: () => number
 }
@@ -57,13 +60,20 @@ export class GovernanceReports {
     this.#run(async () => {
       const place = await this.#placeOf(account, fileKey)
       if (!place) return
-      const id = `${account}\n${place.orgId}`
-      const batch = this.#batches.get(id) ?? { account, orgId: place.orgId, calls: [] }
-      this.#batches.set(id, batch)
-      batch.calls.push({ tool, fileKey: place.key, at })
-      if (batch.calls.length >= FLUSH_AT) await this.flush()
-      else this.#timer ??= setTimeout(() => void this.flush(), FLUSH_MS).unref()
+      const waiting = this.#hold(account, place.orgId, [{ tool, fileKey: place.key, at }])
+      // while nothing gets through, the timer alone tries again
+      if (waiting === FLUSH_AT) await this.flush()
     })
+  }
+
+  /** Answers how many calls wait for that organisation now. */
+  #hold(account: string, orgId: string, calls: readonly ReportedCall[]): number {
+    const id = `${account}\n${orgId}`
+    const batch = this.#batches.get(id) ?? { account, orgId, calls: [] }
+    this.#batches.set(id, batch)
+    batch.calls = [...batch.calls, ...calls].slice(-MOST_KEPT)
+    this.#timer ??= setTimeout(() => void this.flush(), FLUSH_MS).unref()
+    return batch.calls.length
   }
 
   aiPrompt(fileKey: string | null, text: string, feature: string): void {
@@ -95,7 +105,7 @@ export class GovernanceReports {
     return place
   }
 
-  /** Sends everything held. What fails is dropped. */
+  /** Sends everything held. What doesn't arrive waits for the next time, and for its own account. */
   async flush(): Promise<void> {
     clearTimeout(this.#timer)
     this.#timer = undefined
@@ -104,9 +114,15 @@ export class GovernanceReports {
     await Promise.all(
       batches.map(async ({ account, orgId, calls }) => {
         for (let from = 0; from < calls.length; from += MAX_PER_POST) {
-          if (this.host.account() !== account) return
           const path = `/orgs/${encodeURIComponent(orgId)}/developer-logs/mcp`
-          await this.host.post(path, { calls: calls.slice(from, from + MAX_PER_POST) }).catch(() => {})
+          const send = () => this.host.post(path, { calls: calls.slice(from, from + MAX_PER_POST) })
+          const isSent =
+            this.host.account() === account &&
+            (await send().then(
+              () => true,
+              () => false,
+            ))
+          if (!isSent) return void this.#hold(account, orgId, calls.slice(from))
         }
       }),
     )
@@ -164,7 +180,7 @@ export function initGovernanceReports({
     async post(path, body) {
       const { session } = account
       if (!session) return
-      await fetch(new URL(path, session.server), {
+      const answer = await fetch(new URL(path, session.server), {
         method: 'POST',
         headers: {
           authorization: `Bearer ${session.token}`,
@@ -174,6 +190,8 @@ export function initGovernanceReports({
         body: JSON.stringify(body),
         signal: AbortSignal.timeout(POST_TIMEOUT_MS),
       })
+      if (answer.status >= 500 || answer.status === 429)
+        throw new Error(`the service answers ${answer.status}`)
     },
   })
   setGovernanceReports(reports)

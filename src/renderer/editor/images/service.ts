@@ -1,5 +1,5 @@
 import { type Engine, type EngineEvent, IMAGE_DISPLAY_P3, OK } from '../../../../engine/index.ts'
-import { tp } from '../../../shared/i18n/index.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
 import { sniffImage } from '../../../shared/media/sniff.ts'
 import { showToast } from '../../design/index.ts'
 import type { ImageStore } from '../source/contract.ts'
@@ -355,8 +355,8 @@ export class ImageService {
     if (!this.store) return result
     const options = { maxTextureSize: this.engine.maxTextureSize() }
     for (const file of files) {
-      if (!(await isMediaFile(file))) continue
       try {
+        if (!(await isMediaFile(file))) throw new Error(t("The file can't be read"))
         const image = await (isVideoFile(file) ? importVideo : importImage)(file, this.store, options)
         if (image.thumbnail) this.#tiers.set(image.hash, image.thumbnail.hash)
         result.images.push(image)

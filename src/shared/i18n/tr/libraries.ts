@@ -104,6 +104,8 @@ export const libraries = {
   "The component couldn't be restored": 'Bileşen geri getirilemedi',
   'Updating assets… {done}/{total}': 'Varlıklar güncelleniyor… {done}/{total}',
   'Updated {n} asset': '{n} varlık güncellendi',
+  'Updated {n} of {total} assets': '{total} varlıktan {n} tanesi güncellendi',
+  'Nothing could be updated': 'Hiçbir şey güncellenemedi',
   'Updated {n} assets': '{n} varlık güncellendi',
   'Updated {n} instance': '{n} örnek güncellendi',
   'Updated {n} instances': '{n} örnek güncellendi',

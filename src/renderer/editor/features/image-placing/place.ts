@@ -17,8 +17,8 @@ const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false }
 /** When nothing came in, one sentence says it. */
 const tellUnreadable = () => showToast({ kind: 'error', message: t("Couldn't read that file") })
 
-function tellFailed({ images, failed }: ImportResult): void {
-  if (images.length === 0) tellUnreadable()
+function tellFailed({ images, failed }: ImportResult, hasDrawings: boolean): void {
+  if (images.length === 0 && !hasDrawings) tellUnreadable()
   else tellUnread(failed)
 }
 
@@ -49,7 +49,7 @@ export async function chooseAndPlaceImages(ed: EditorController): Promise<void> 
     ed.focusCanvas()
   }
   if (!result) return
-  tellFailed(result)
+  tellFailed(result, drawings.length > 0)
   const { images } = result
   if (images.length === 0) return
   const targets = ed.engine.readNodes(chosen, { fields: ['resizeToFit'] }).filter(takesPicture)
@@ -103,12 +103,13 @@ async function dropFiles(ed: EditorController, files: readonly File[], at: { x: 
   const spot = spotAt(ed, at)
   const before = ed.selection
   ed.focusCanvas()
-  const known = await Promise.all(files.map(isMediaFile))
-  const media = files.filter((_, i) => known[i])
-  if (media.length === 0 && !files.some(isSvgFile)) return tellUnreadable()
+  const known = await Promise.all(files.map((file) => isSvgFile(file) || isMediaFile(file)))
+  if (!known.includes(true)) return tellUnreadable()
+  // others among them can't come in, and are named
+  const media = files.filter((file) => !isSvgFile(file))
   const { drawings, result } = await readFiles(ed, files, media)
   if ((!result && drawings.length === 0) || !(await ed.whenFree())) return
-  if (result) tellFailed(result)
+  if (result) tellFailed(result, drawings.length > 0)
   const now = ed.selection
   placeFiles(ed, drawings, result?.images ?? [], spot)
   // the next key is meant for what somebody chose meanwhile

@@ -42,7 +42,14 @@ export async function updateAllWithBell(
   try {
     const n = await acceptUpdates(ed, updates, ring)
     dismissToast(bell)
-    if (n > 0) showToast({ kind: 'success', message: tp(n, 'Updated {n} asset', 'Updated {n} assets') })
+    const total = updates.length
+    if (n === total) {
+      if (n > 0) showToast({ kind: 'success', message: tp(n, 'Updated {n} asset', 'Updated {n} assets') })
+    } else {
+      const message =
+        n === 0 ? t('Nothing could be updated') : t('Updated {n} of {total} assets', { n, total })
+      showToast({ kind: 'error', message })
+    }
     return n
   } catch (error) {
     console.error('editor: library updates', error)
