@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useT } from '../../../design/index.ts'
 import { useEditor, useImageUrl, useUi } from '../../controller/hooks.ts'
-import { placeImages } from '../../controller/placing.ts'
+import { frameAt, placeImages } from '../../controller/placing.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { DRAG_THRESHOLD, type PlacingBox, placingBox } from './box.ts'
 import './image-placing.css'
@@ -69,7 +69,10 @@ function Placing({ image, queue }: { image: ImportedImage; queue: readonly Impor
     // after a quick drag the box that is shown is an older one
     const isDrawn = box || Math.hypot(at.x - from.x, at.y - from.y) >= DRAG_THRESHOLD
     const drawn = isDrawn && placingBox(from, at, image)
-    if (drawn && drawn.width >= LEAST_WIDTH)
+    if (drawn && drawn.width >= LEAST_WIDTH) {
+      // whoever begins beside a frame's corner means the frame that they drag into
+      const start = { x: from.x + Math.sign(at.x - from.x), y: from.y + Math.sign(at.y - from.y) }
+      const middle = { x: drawn.x + drawn.width / 2, y: drawn.y + drawn.height / 2 }
       placeImages(
         ed,
         [image],
@@ -78,10 +81,9 @@ function Placing({ image, queue }: { image: ImportedImage; queue: readonly Impor
           x: Math.max(1, Math.round(drawn.width / zoom)),
           y: Math.max(1, Math.round(drawn.height / zoom)),
         },
-        // whoever begins beside a frame's corner means the frame that they drag into
-        { x: from.x + Math.sign(at.x - from.x), y: from.y + Math.sign(at.y - from.y) },
+        frameAt(ed, start.x, start.y) ? start : middle,
       )
-    else placeImages(ed, [image], at)
+    } else placeImages(ed, [image], at)
     setBox(null)
     const rest = queue.slice(1)
     ed.ui.set({ placingImages: rest.length > 0 ? rest : null })
