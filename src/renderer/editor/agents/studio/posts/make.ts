@@ -27,7 +27,8 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
   const plans = plannedPosts(request)
   const { libraryFileKey } = brand
   const library = libraryFileKey && (await env.hasLibrary(libraryFileKey)) ? libraryFileKey : null
-  const logo = library ? null : await logoFile(env, brand)
+  // it may be newer than the library
+  const logo = await logoFile(env, brand)
   const isOnBoard = env.social()
   const given = typeof args.animate === 'object' && args.animate ? (args.animate as Args) : {}
   const seconds = typeof given.seconds === 'number' && given.seconds > 0 ? given.seconds : null

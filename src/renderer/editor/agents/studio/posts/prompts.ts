@@ -47,9 +47,13 @@ function look({ colors, fonts, tone }: Brand): string {
 }
 
 function logoSentence({ library, logo }: Pick<Wanted, 'library' | 'logo'>, isOnBoard: boolean): string {
-  if (library)
-    return `Use the brand library's components and styles (the library file ${library} enabled in this file): its logo component, colour variables and text styles.`
   const layer = isOnBoard ? ' named “Logo”' : ''
+  if (library) {
+    const other = logo
+      ? ` Where the component has no logo of this brand, put the attached file ${logo.path} in with place_image {path} into a frame or rectangle${layer} instead (keep its aspect ratio).`
+      : ''
+    return `Use the brand library's components and styles (the library file ${library} enabled in this file): its logo component, colour variables and text styles.${other}`
+  }
   if (logo)
     return `The logo is the attached file ${logo.path}: put it in with place_image {path} into a frame or rectangle${layer}${isOnBoard ? ',' : ''} sized for it (keep its aspect ratio; don't redraw it).`
   return `There is no logo picture: write the brand name as a wordmark in the brand's font${isOnBoard ? ', in a layer named “Logo”' : ''}.`
