@@ -27,7 +27,7 @@ import {
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { editorWriter, readPost } from '../../social/records.ts'
 import { type SlotChoice, saveAsTemplateNow, saveTemplateError } from '../../social/templates/save.ts'
-import { inferSlots } from '../../social/templates/slots.ts'
+import { inferSlots, otherTexts } from '../../social/templates/slots.ts'
 
 /** Asks for a name, what each layer is for, and further formats. */
 export function SaveTemplate() {
@@ -42,14 +42,24 @@ function Form({ post }: { post: string }) {
   const ed = useEditor()
   const own = readPost(ed, post)?.formatId
   const [name, setName] = useState(() => ed.engine.readNode(post, { fields: ['name'] })?.name ?? '')
-  const [slots, setSlots] = useState(() =>
-    inferSlots(ed, post).map((slot): SlotChoice & { label: string; on: boolean } => {
-      const layer = ed.engine.readNode(slot.nodeId, { fields: ['name'] })?.name ?? ''
-      return { ...slot, label: layer, on: true, locked: false, maxChars: null }
-    }),
-  )
+  const [slots, setSlots] = useState(() => {
+    const found = inferSlots(ed, post)
+    const others = otherTexts(ed, post, found).map((nodeId) => ({ nodeId, role: 'body' as const, on: false }))
+    return [...found.map((slot) => ({ ...slot, on: true })), ...others].map(
+      (slot): SlotChoice & { label: string; on: boolean } => {
+        const label = ed.engine.readNode(slot.nodeId, { fields: ['name'] })?.name ?? ''
+        return { ...slot, label, locked: false, maxChars: null }
+      },
+    )
+  })
   const [formats, setFormats] = useState<readonly string[]>([])
-  const [problem, setProblem] = useState(() => saveTemplateError(ed, post, slots))
+  const [problem, setProblem] = useState(() =>
+    saveTemplateError(
+      ed,
+      post,
+      slots.filter(({ on }) => on),
+    ),
+  )
   const close = () => {
     ed.ui.set({ socialSaveTemplate: null })
     ed.focusCanvas()

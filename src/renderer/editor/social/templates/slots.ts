@@ -124,6 +124,16 @@ export function inferSlots(ed: EditorController, root: string): ProposedSlot[] {
   return found
 }
 
+/** The texts that none of these slots take: they say the same on every post, unless somebody gives them a role. */
+export function otherTexts(ed: EditorController, root: string, slots: readonly ProposedSlot[]): string[] {
+  const taken = new Set(slots.map(({ nodeId }) => nodeId))
+  const others: string[] = []
+  walk(ed, root, ({ guid, type }) => {
+    if (type === 'TEXT' && !taken.has(guid)) others.push(guid)
+  })
+  return others
+}
+
 /** Why a layer can't take that role; null when it can. */
 export function slotWiringError(ed: EditorController, nodeId: string, role: SlotRole): string | null {
   const node = ed.engine.readNode(nodeId, { fields: FIELDS })
