@@ -53,6 +53,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
         ...BRAND,
         ...TEMPLATE,
         productId: str("Its photo fills the template's picture"),
+        behind: str('A slide: the post is the next one of its carousel'),
         name: str(),
         x: num(),
         y: num(),

@@ -7,8 +7,9 @@ import { problemText } from '../../../../brands/repo.ts'
 import { must, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import type { ImportedImage } from '../../../images/import.ts'
 import { librariesOf } from '../../../libraries/library-index.ts'
+import { groupSlides } from '../../../social/export/plan.ts'
 import { newPost, setCampaign } from '../../../social/posts.ts'
-import { socialId, withinWrite } from '../../../social/records.ts'
+import { readPost, socialId, withinWrite } from '../../../social/records.ts'
 import { applyTemplateNow } from '../../../social/templates/apply.ts'
 import { fillSlotsNow, type SlotValues } from '../../../social/templates/fill.ts'
 import { ensureTemplate, type HeldTemplate, templateByKey } from '../../../social/templates/list.ts'
@@ -52,6 +53,17 @@ async function prepare({ ed }: ToolEnv, args: Args, tool: string): Promise<Prepa
   return { template, brand, picture, problem }
 }
 
+/** The last slide of the carousel that a new one goes on. */
+function lastSlide(env: ToolEnv, args: Args, formatId: string) {
+  if (!nameArg(args.behind)) return null
+  const [{ id, data }] = postsArg(env, { nodeId: args.behind }, 'new_post') as [
+    ReturnType<typeof postsArg>[0],
+  ]
+  if (!data.group || data.formatId !== formatId)
+    refuse(`new_post: behind is a slide of a carousel in the same format; ${id} isn't one.`)
+  return readPost(env.ed, groupSlides(env.ed, id, data).at(-1)!)
+}
+
 export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
   const format = await formatArg(args.formatId, 'new_post')
@@ -71,17 +83,20 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
   const campaign: Campaign | null =
     named && !wanted ? { id: socialId(), name: named, brandId, created: Date.now() } : null
   const campaignId = campaign?.id ?? (wanted || null)
+  lastSlide(env, args, formatId)
   const { x, y } = args
   const nodeId = env.write('New post', () => {
     const { page } = ed.store
     // the person may have gone to another page meanwhile
     knownCampaign(page)
     if (campaign) setCampaign(ed, withinWrite, page, campaign)
+    const slide = lastSlide(env, args, formatId)
     return newPost(ed, withinWrite, {
       formatId,
       format,
       brandId,
-      campaignId,
+      campaignId: campaignId ?? slide?.campaignId ?? null,
+      behind: slide?.group,
       productId: nameArg(args.productId) || null,
       ...(nameArg(args.name) && { name: nameArg(args.name) }),
       ...(prepared && {
