@@ -59,6 +59,8 @@ export interface PostData {
   altText: string
   status: PostStatus
   problems: PostProblem[]
+  /** What the checks said and somebody leaves as it is. */
+  ignored: string[]
   /** Milliseconds, as the next two. */
   exportedAt: number | null
   scheduledAt: number | null
@@ -143,6 +145,7 @@ export function normalizePost(value: unknown): PostData | null {
     altText: text(value.altText),
     status: POST_STATUSES.find((each) => each === status) ?? 'draft',
     problems: problemsIn(value.problems),
+    ignored: texts(value.ignored).slice(-MOST_PROBLEMS),
     exportedAt: numberOrNull(value.exportedAt),
     scheduledAt: numberOrNull(value.scheduledAt),
     publishedAt: numberOrNull(value.publishedAt),
@@ -166,6 +169,7 @@ export const postRecord = (
   altText: '',
   status: 'draft',
   problems: [],
+  ignored: [],
   exportedAt: null,
   scheduledAt: null,
   publishedAt: null,
@@ -213,6 +217,9 @@ export function postIn(entries: Entries): PostData | null {
   return { ...post, problems: [...post.problems.filter((each) => !isFinding(each)), ...found] }
 }
 
+/** A finding that says something else is another one. */
+export const saidBy = ({ id, detail }: PostProblem): string => `${id} ${detail}`
+
 export function withFindings(entries: Entries, problems: readonly PostProblem[]): PluginData[] {
   const found = problems.filter(isFinding)
   return withSocial(entries, 'checks', found.length ? found : null)
@@ -237,6 +244,5 @@ export function campaignsIn(entries: Entries): Campaign[] {
     }))
 }
 
-/** The brand that somebody chose for the page. */
-export const pageBrandIn = (entries: Entries): string | null =>
-  textOrNull(readSocial(entries, 'brand')) || null
+/** The brand that somebody chose for the page: empty for none, null while nobody chose. */
+export const pageBrandIn = (entries: Entries): string | null => textOrNull(readSocial(entries, 'brand'))

@@ -1,6 +1,7 @@
 import { type EngineCalls, OK, type Status } from '../../../../engine/index.ts'
 import { placedAt } from '../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { modeOf } from '../controller/modes.ts'
 import { canWritePosts, layoutOfBoard, onBoard, type SocialBoard, socialOf } from './board.ts'
 import { misnumbered } from './carousels.ts'
 
@@ -9,8 +10,12 @@ const CLOSE = 0.5
 
 type EachWrite = Parameters<EngineCalls['setEach']>[0][number]
 
-/** What it takes to bring each post into its cell, and carousels into the board's order. */
+/** Also in the Social mode of a design file, where posts stay where they were put, carousels follow their order. */
+export const followsPosts = (ed: EditorController): boolean => modeOf(ed) === 'social'
+
+/** What it takes to bring each post of a board into its cell, and carousels into the posts' order. */
 export function misplaced(ed: EditorController, board: SocialBoard): EachWrite[] {
+  if (!onBoard(ed)) return misnumbered(ed, board)
   const { places } = layoutOfBoard(board)
   const moves = board.posts.flatMap(({ id, x, y, transform, size }): EachWrite[] => {
     const place = places.get(id)
@@ -22,14 +27,14 @@ export function misplaced(ed: EditorController, board: SocialBoard): EachWrite[]
 
 /** Within whatever step is open. True when something moved. */
 export function arrangeNow(ed: EditorController): boolean {
-  if (!onBoard(ed) || !canWritePosts(ed)) return false
+  if (!followsPosts(ed) || !canWritePosts(ed)) return false
   const writes = misplaced(ed, socialOf(ed).now())
   return writes.length > 0 && ed.engine.setEach(writes) === OK
 }
 
 /** As no step of anybody's: what a board needs that was found untidy. Busy while somebody writes. */
 export function tidyNow(ed: EditorController): Status {
-  if (!onBoard(ed) || ed.engine.destroyed) return OK
+  if (!followsPosts(ed) || ed.engine.destroyed) return OK
   const writes = misplaced(ed, socialOf(ed).now())
   if (!writes.length) return OK
   const nodeChanges = writes.map(({ refs, fields }) => ({ guid: refs[0]!, ...fields }))

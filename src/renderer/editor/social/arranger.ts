@@ -3,7 +3,7 @@ import { BOARD, formatById } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { deferredListener } from '../controller/hooks.ts'
 import { endAll } from '../ends.ts'
-import { arrangeNow, misplaced, tidyNow } from './arrange.ts'
+import { arrangeNow, followsPosts, misplaced, tidyNow } from './arrange.ts'
 import { canWritePosts, layoutOfBoard, onBoard, type SocialBoard, selectedPosts, socialOf } from './board.ts'
 import { resizePost } from './posts.ts'
 import { withinWrite } from './records.ts'
@@ -58,14 +58,14 @@ export function adoptDrop(ed: EditorController, { grid, ids }: { grid: string; i
   return true
 }
 
-/** Keeps every post of a board in its cell, whoever moves, adds or removes some. */
+/** Keeps every post of a board in its cell, and slides in their order, whoever moves, adds or removes some. */
 export function attachArranger(ed: EditorController): () => void {
   const { engine, store, ui } = ed
   const index = socialOf(ed)
 
   // what a drag, Delete or a paste left: the engine committed that by itself
   const amend = deferredListener(() => {
-    if (engine.destroyed || !onBoard(ed) || !canWritePosts(ed)) return
+    if (engine.destroyed || !followsPosts(ed) || !canWritePosts(ed)) return
     const drop = engine.takeBoardDrop()
     const writes = misplaced(ed, index.get())
     if (!drop && !writes.length) return
@@ -82,7 +82,7 @@ export function attachArranger(ed: EditorController): () => void {
   /** Nobody's step: whoever opened the board, or whose colleague changed it, did nothing that could be undone. */
   const tidy = () => {
     timer = undefined
-    if (engine.destroyed || !onBoard(ed) || !canWritePosts(ed)) return
+    if (engine.destroyed || !followsPosts(ed) || !canWritePosts(ed)) return
     if (tidyNow(ed) === E_BUSY) tidyLater()
   }
   const tidyLater = () => {
@@ -107,9 +107,9 @@ export function attachArranger(ed: EditorController): () => void {
     engine.setBoard(grids)
   }
 
-  let shown = onBoard(ed)
+  let shown = followsPosts(ed)
   const followUi = () => {
-    const now = onBoard(ed)
+    const now = followsPosts(ed)
     if (now === shown) return
     shown = now
     sync()

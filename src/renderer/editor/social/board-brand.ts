@@ -18,11 +18,11 @@ export const boardBrand = (ed: EditorController): Brand | null =>
 
 /** Also one that lies on another computer: new posts wear its name all the same. */
 export const boardBrandId = (ed: EditorController): string | null =>
-  socialOf(ed).get().brandId ?? boardBrand(ed)?.id ?? null
+  (socialOf(ed).get().brandId ?? boardBrand(ed)?.id) || null
 
 export function useBoardBrandId(): string | null {
   const brand = useBoardBrand()
-  return useSocialBoard().brandId ?? brand?.id ?? null
+  return (useSocialBoard().brandId ?? brand?.id) || null
 }
 
 export function useBoardBrand(): Brand | null {

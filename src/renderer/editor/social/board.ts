@@ -50,6 +50,7 @@ export interface SocialBoard {
   readonly posts: readonly BoardPost[]
   /** Around everything that is no post. */
   readonly others: Box | null
+  /** Empty where somebody chose none. */
   readonly brandId: string | null
 }
 export const EMPTY: SocialBoard = {
@@ -184,8 +185,8 @@ const blanks = new WeakMap<PostData, boolean>()
 function isBlank(post: PostData): boolean {
   let blank = blanks.get(post)
   if (blank === undefined) {
-    const { problems, group } = post
-    const fresh = { ...postRecord(post.formatId, post), problems, group }
+    const { problems, ignored, group } = post
+    const fresh = { ...postRecord(post.formatId, post), problems, ignored, group }
     blank = problems.every(isFinding) && JSON.stringify(post) === JSON.stringify(fresh)
     blanks.set(post, blank)
   }

@@ -19,9 +19,10 @@ export function newSlide(formatId: string, behind?: PostData['group']): PostData
   return behind ? { id: behind.id, index: behind.index + 1 } : { id: socialId(), index: 0 }
 }
 
-/** A post's record in another format: it may have no slides, or be where its carousel begins. */
+/** A post's record in another format: it may have no slides, or be where its carousel begins, and is checked anew. */
 export const inOtherFormat = (post: PostData, formatId: string): PostData => ({
   ...post,
+  ignored: formatId === post.formatId ? post.ignored : [],
   formatId,
   group: (hasSlides(formatId) && post.group) || newSlide(formatId),
 })

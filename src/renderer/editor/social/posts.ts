@@ -8,10 +8,13 @@ import {
   type Campaign,
   cleanHashtags,
   formatById,
+  isFinding,
   type PostData,
+  type PostProblem,
   planAdapt,
   postRecord,
   safeAreaOf,
+  saidBy,
   withPost,
 } from '../../../shared/social/index.ts'
 import { knownBrand } from '../../brands/repo.ts'
@@ -125,8 +128,15 @@ export function leaveProblems(
   problems: readonly string[],
 ): void {
   const data = readPost(ed, id)
-  const left = data?.problems.filter((problem) => !problems.includes(problem.id))
-  if (left && left.length < data!.problems.length) setPost(ed, writer, [id], { problems: left })
+  if (!data) return
+  const isLeft = (problem: PostProblem) => problems.includes(problem.id)
+  const gone = data.problems.filter(isLeft)
+  if (!gone.length) return
+  setPost(ed, writer, [id], {
+    problems: data.problems.filter((problem) => !isLeft(problem)),
+    // or the next check would find them again
+    ignored: [...data.ignored, ...gone.filter(isFinding).map(saidBy)],
+  })
 }
 
 /** Lays a post out for another size. False when only its frame can change. */
@@ -218,6 +228,7 @@ export function resizePost(
         template,
         formatId,
         problems,
+        ignored: [],
         status: 'draft',
         exportedAt: null,
         publishedAt: null,

@@ -61,7 +61,7 @@ export function useBrandProfile(): BrandProfile {
   const { engine } = useEditor()
   const brand = useBoardBrand()
   const { page, brandId } = useSocialBoard()
-  const isElsewhere = useBrands().brands !== null && !brand && brandId !== null
+  const isElsewhere = useBrands().brands !== null && !brand && !!brandId
   useDocumentVersion(FieldGroup.DETAILS)
   const pageName = (page && !engine.destroyed && engine.readNode(page, { fields: ['name'] })?.name) || ''
   return useMemo(() => profileFor(brand, pageName, isElsewhere), [brand, pageName, isElsewhere])

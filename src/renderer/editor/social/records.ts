@@ -43,8 +43,9 @@ export function writeSocial(ed: Reading, id: string, key: SocialKey, record: unk
 export const readCampaigns = (ed: Reading, page: string): Campaign[] => campaignsIn(pluginDataOf(ed, page))
 export const writeCampaigns = (ed: Reading, page: string, campaigns: readonly Campaign[]): void =>
   writeSocial(ed, page, 'campaigns', campaigns.length ? campaigns : null)
+/** Nothing stored means the brand that most posts wear: no brand is an empty text. */
 export const writePageBrand = (ed: Reading, page: string, brandId: string | null): void =>
-  writeSocial(ed, page, 'brand', brandId)
+  writeSocial(ed, page, 'brand', brandId ?? '')
 
 /** For campaigns and carousels. */
 export const socialId = (): string => crypto.randomUUID()

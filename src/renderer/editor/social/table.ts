@@ -21,12 +21,17 @@ import { newTemplatePostNow } from './templates/apply.ts'
 import { applyBrandNow, fillSlotsNow, type SlotValues, wearLikeOthersNow } from './templates/fill.ts'
 import { ensureTemplate } from './templates/list.ts'
 import { productPhotos, tellPhotos } from './templates/pictures.ts'
+import { slotsOf } from './templates/slots.ts'
 
 /** Many posts at once. */
 
 const GAP = 80
 /** Of a post's name, in characters. */
 const LONGEST_NAME = 60
+
+const nameFor = (text: string | undefined): string => oneLine(text, LONGEST_NAME)
+const headlineOf = (ed: EditorController, id: string) =>
+  slotsOf(ed, id).find(({ data }) => data.role === 'headline')?.characters
 
 export interface ImportOptions {
   /** The template's. */
@@ -86,7 +91,7 @@ export async function importCsvPosts(
           }
           const format = formatById(formatId)
           // files are named after their posts: a hundred of one name couldn't be told apart
-          const name = oneLine(row.values.headline || product?.name, LONGEST_NAME) || format?.name
+          const name = nameFor(row.values.headline || product?.name) || format?.name
           const options = { key, node, data, formatId, at: { x, y: start.y }, record, name }
           const id = newTemplatePostNow(ed, page, options)
           fillSlotsNow(ed, id, row.values, picture)
@@ -129,7 +134,12 @@ export function pasteCells(ed: EditorController, writer: Writer, cells: readonly
         else if (column === 'hashtags') patch.hashtags = value.split(/[\s,]+/)
         else patch[column === 'alt' ? 'altText' : column] = value
       }
+      const before = values.headline === undefined ? null : nameFor(headlineOf(ed, id))
       for (const role of fillSlotsNow(ed, id, values).locked) locked.add(role)
+      // a post that is called after its headline goes on being so
+      const name = before && nameFor(headlineOf(ed, id))
+      if (name && ed.engine.readNode(id, { fields: ['name'] })?.name === before)
+        ed.engine.setProps([id], { name })
       if (Object.keys(patch).length) setPost(ed, writer, [id], patch)
     }
   })

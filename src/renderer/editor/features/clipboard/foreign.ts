@@ -28,6 +28,7 @@ import {
 } from '../../controller/drawings.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { refusesLength } from '../../input/long-text.ts'
+import { fillPicture } from '../../social/templates/fill.ts'
 
 /** What other programs left on the clipboard. */
 export interface Foreign {
@@ -177,6 +178,10 @@ function landFiles(
 ): number {
   const now = ed.selection
   const isElsewhere = page !== ed.store.page
+  const [chosen, ...more] = selection
+  const [photo] = images
+  const isOne = drawings.length + images.length === 1 && more.length === 0
+  if (isOne && photo && chosen && !isElsewhere && fillPicture(ed, chosen, photo)) return 1
   if (!isElsewhere && now.join() === selection.join() && samePoint(middle, ed.engine.viewCenter()))
     return placeFiles(ed, drawings, images)
   let count: number

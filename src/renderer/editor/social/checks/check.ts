@@ -12,6 +12,7 @@ import {
   problemsIn,
   type SocialFormat,
   safeAreaOf,
+  saidBy,
   withFindings,
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -23,7 +24,7 @@ import { bandsHit, layersOf, outermostLogos, type PostLayer } from './layers.ts'
 
 type Reading = Pick<EditorController, 'engine'>
 
-/** What is wrong with a post; nothing for what is none. */
+/** What is wrong with a post, but for what somebody leaves as it is; nothing for what is none. */
 export function checkPost(ed: Reading, id: string): PostProblem[] {
   const post = readPost(ed, id)
   if (!post) return []
@@ -35,13 +36,14 @@ export function checkPost(ed: Reading, id: string): PostProblem[] {
     box.x < width && box.x + box.width > 0 && box.y < height && box.y + box.height > 0
   const layers = layersOf(ed, id).filter(isSeen)
   const logos = outermostLogos(layers)
-  return [
+  const found = [
     ...captionProblems(post, format),
     ...safeAreaProblems(post.formatId, { width, height }, layers, logos),
     ...logoProblems(post, logos),
     ...videoProblems(ed, id, format),
     ...contrastProblems(ed, id, width, layers),
   ]
+  return found.filter((each) => !post.ignored.includes(saidBy(each)))
 }
 
 /** Of a carousel, the first slide has the caption. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { GREY, WHITE } from '../../../../shared/look/new-layers.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
-import { newPost, setPost } from '../posts.ts'
+import { leaveProblems, newPost, resizePost, setPost } from '../posts.ts'
 import { editorWriter, readPost, type Writer } from '../records.ts'
 import { applyChecks, checkPost, writeFindings } from './check.ts'
 import { backdropOf, contrastFix } from './contrast.ts'
@@ -43,6 +43,21 @@ test('what platforms cover and what can’t be read is found, and each mended by
   expect(fillPaints?.[0]?.color).toMatchObject({ r: 0, g: 0, b: 0 })
   expect(readPost(ed, story)?.problems).toEqual([])
   expect(planFix(ed, story, found[0]!.id)).toBeNull()
+})
+
+test('what somebody leaves as it is stays so until the post takes another format', () => {
+  const post = newPost(ed, write, { formatId: 'x.post' })
+  setPost(ed, write, [post], { caption: 'x'.repeat(281) })
+  applyChecks(ed, write, post, checkPost(ed, post))
+  leaveProblems(ed, write, post, ['check:caption:count'])
+  expect([checkPost(ed, post), readPost(ed, post)?.problems]).toEqual([[], []])
+  setPost(ed, write, [post], { caption: 'x'.repeat(290) })
+  expect(kinds(post)).toEqual(['check:caption:count'])
+  setPost(ed, write, [post], { caption: 'x'.repeat(281) })
+  expect(kinds(post)).toEqual([])
+  resizePost(ed, write, [post], 'instagram.post')
+  resizePost(ed, write, [post], 'x.post')
+  expect(kinds(post)).toEqual(['check:caption:count'])
 })
 
 test('findings are nobody’s step, and leave what others noted', () => {

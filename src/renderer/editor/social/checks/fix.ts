@@ -2,6 +2,7 @@ import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
 import { IDENTITY, moved } from '../../../../shared/geometry/matrix.ts'
 import { solid } from '../../../../shared/look/new-layers.ts'
 import { formatById, problemAbout, safeAreaOf } from '../../../../shared/social/index.ts'
+import { knownBrand } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { setPost } from '../posts.ts'
 import { editorWriter, readPost, type Writer, withinWrite } from '../records.ts'
@@ -13,12 +14,7 @@ import { intoSafeArea, isLogo, layersOf, movable, outermostLogos, type PostLayer
 export type Fix = () => string
 
 /** A change that mends a problem without anybody's judgement; null where it takes some. */
-export function planFix(
-  ed: EditorController,
-  id: string,
-  problemId: string,
-  brandHexes: readonly string[] = [],
-): Fix | null {
+export function planFix(ed: EditorController, id: string, problemId: string): Fix | null {
   const post = readPost(ed, id)
   const size = ed.engine.readNode(id, { fields: ['size'] })?.size
   const found = post?.problems.some((problem) => problem.id === problemId) && problemAbout(problemId)
@@ -26,7 +22,16 @@ export function planFix(
   const { kind, about } = found
   const box = { width: size.x, height: size.y }
   if (kind === 'safe-area') return safeAreaFix(ed, id, post.formatId, box, about)
-  if (kind === 'contrast') return colorFix(ed, id, box.width, about, brandHexes)
+  if (kind === 'contrast') {
+    const colors = knownBrand(post.brandId)?.colors ?? []
+    return colorFix(
+      ed,
+      id,
+      box.width,
+      about,
+      colors.map(({ hex }) => hex),
+    )
+  }
   if (kind === 'logo') return logoFix(ed, id, about)
   const most = formatById(post.formatId)?.caption.hashtags
   if (kind !== 'caption' || about !== 'hashtags' || !most || post.hashtags.length <= most) return null

@@ -4,10 +4,12 @@ import {
   formatById,
   formatOfVariant,
   isTextRole,
+  nearestFormat,
   type PostData,
   pickVariant,
   postRecord,
   type SocialTemplate,
+  type TemplateVariant,
   withPost,
 } from '../../../../shared/social/index.ts'
 import { brandOf } from '../../../brands/repo.ts'
@@ -43,13 +45,24 @@ interface NewTemplatePost {
   name?: string
 }
 
+/** The one that the template names, or the nearest to its size: without a format it would be no post. */
+function formatOf(
+  { engine }: EditorController,
+  data: SocialTemplate,
+  { id, value }: TemplateVariant,
+): string {
+  const size = engine.readNode(id, { fields: ['size'] })?.size
+  return formatOfVariant(data, value) || (size && nearestFormat(size.x, size.y)?.id) || ''
+}
+
 /** What is selected changes. */
 export function newTemplatePostNow(ed: EditorController, page: string, options: NewTemplatePost): string {
   const { key, node, data, formatId, at, record, name } = options
   const variant = pickVariant(templateVariants(ed, node, data), data, formatId, options.variant)
   if (!variant) throw new Error(`The template "${data.name}" has no variants`)
   const id = insertNow(ed, variant.id, page, at)
-  const given = formatId || formatOfVariant(data, variant.value) || record.formatId
+  const given =
+    formatId || formatOfVariant(data, variant.value) || record.formatId || formatOf(ed, data, variant)
   const post: PostData = {
     ...record,
     formatId: given,
@@ -111,7 +124,7 @@ export function applyTemplateNow(
         mustRun(ed, 'DELETE', { refs: [id] })
       })
     fillSlotsNow(ed, made, texts)
-    const record = post ?? postRecord(formatOfVariant(template, variant.value) || '')
+    const record = post ?? postRecord(formatOf(ed, template, variant))
     writePost(ed, made, {
       ...record,
       template: { key, variant: variant.value },
@@ -168,7 +181,7 @@ export function placeTemplatePostNow(ed: EditorController, options: PlaceOptions
   return keepingSelection(ed, () => {
     const { page } = ed.store
     const variant = pickVariant(templateVariants(ed, node, data), data, formatId, options.variant)
-    const given = formatId || (variant && formatOfVariant(data, variant.value)) || ''
+    const given = formatId || (variant && formatOf(ed, data, variant)) || ''
     const size = variant && ed.engine.readNode(variant.id, { fields: ['size'] })?.size
     const format = formatById(given)
     const { width, height } = format ?? { width: size?.x ?? 1080, height: size?.y ?? 1080 }

@@ -7,11 +7,11 @@ import type { EditorController } from '../../controller/controller.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { imagePaint } from '../../images/paints.ts'
 import { assets } from '../../variables/variable-index.ts'
-import { readBoard } from '../board.ts'
+import { postOf, readBoard } from '../board.ts'
 import { BRAND_PROPERTY } from '../brand-library/logos.ts'
 import { BRAND_COLLECTION } from '../brand-library/modes.ts'
 import { mustRun } from '../brand-library/run.ts'
-import { readPost, type Writer, writePost } from '../records.ts'
+import { editorWriter, readPost, type Writer, writePost } from '../records.ts'
 import { productPhotos, tellPhotos } from './pictures.ts'
 import { type FoundSlot, logosIn, slotsOf } from './slots.ts'
 
@@ -131,6 +131,17 @@ export function fillSlotsNow(
     }
   }
   return report
+}
+
+/** A template's post takes no layers: a photo for it, or for its picture, becomes that picture. False for other layers. */
+export function fillPicture(ed: EditorController, layer: string, picture: ImportedImage): boolean {
+  const post = postOf(ed, layer)?.id
+  if (!post || picture.video || ed.engine.readNode(post, { fields: [] })?.type !== 'INSTANCE') return false
+  const pictures = slotsOf(ed, post).filter(({ data }) => data.role === 'picture')
+  if (!pictures.length || pictures.some(({ data }) => data.locked)) return false
+  if (layer !== post && !pictures.some(({ nodeId }) => nodeId === layer)) return false
+  editorWriter(ed)('Paste', () => fillSlotsNow(ed, post, {}, picture))
+  return true
 }
 
 /** Null for none. Its photo comes into every picture that isn't locked. */

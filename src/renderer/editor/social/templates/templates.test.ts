@@ -6,9 +6,9 @@ import { updateBrandLibrary } from '../brand-library/write.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
 import { newPost, resizePost, setPost } from '../posts.ts'
 import { editorWriter, readPost } from '../records.ts'
-import { importCsvPosts } from '../table.ts'
+import { importCsvPosts, pasteCells } from '../table.ts'
 import { applyTemplate, insertTemplate } from './apply.ts'
-import { applyBrandNow, fillSlotsNow } from './fill.ts'
+import { applyBrandNow, fillPicture, fillSlotsNow } from './fill.ts'
 import { localTemplates } from './list.ts'
 import { type Saved, type SaveOptions, saveAsTemplateNow } from './save.ts'
 import { inferSlots, logosIn, slotsOf } from './slots.ts'
@@ -196,6 +196,30 @@ test('a plain post takes a template over with its own words, in its place', asyn
   expect(ed.engine.readNode(plain)).toBeNull()
   expect(textOf(made!, 'headline')).toBe('Mine')
   expect(() => save(made!)).toThrow('Detach the instance first')
+})
+
+test('a plain frame becomes a template of posts, whose names follow their headlines in a table', async () => {
+  const frame = put(ed, ed.store.page, [0, 0, 1080, 1350], { type: 'FRAME', name: 'Plain' })
+  put(ed, frame, [80, 80, 500, 100], words('Old', 80))
+  put(ed, frame, [0, 500, 1080, 600], {
+    type: 'ROUNDED_RECTANGLE',
+    name: 'Photo',
+    fillPaints: [{ type: 'IMAGE', image: { hash: Array(20).fill(0) }, visible: true }],
+  })
+  const { key } = save(frame)
+  const id = (await insertTemplate(ed, write, { key }))!
+  expect(readPost(ed, id)?.formatId).toBe('instagram.post')
+  ed.engine.setProps([id], { name: 'Old' })
+  pasteCells(ed, editorWriter(ed), [{ id, column: 'headline', value: 'New' }])
+  expect(ed.engine.readNode(id)!.name).toBe('New')
+  ed.engine.setProps([id], { name: 'Mine' })
+  pasteCells(ed, editorWriter(ed), [{ id, column: 'headline', value: 'Newer' }])
+  expect(ed.engine.readNode(id)!.name).toBe('Mine')
+
+  const photo = { hash: 'ab'.repeat(20), width: 9, height: 9, name: 'beach' } as never
+  expect(fillPicture(ed, id, photo)).toBe(true)
+  const { nodeId } = slotsOf(ed, id).find(({ data }) => data.role === 'picture')!
+  expect(ed.engine.readNode(nodeId)!.fillPaints![0]!.image!.name).toBe('beach')
 })
 
 test('the logo of another brand stays within the room of the one before', async () => {
