@@ -29,7 +29,7 @@ export interface StyleTarget {
   edit: {
     ref: string
     range: Range
-    /** False while an agent writes: it means the whole text, wherever the person's cursor stands. */
+    /** False while an agent or a plugin writes: it means the whole text, wherever the person's cursor stands. */
     readonly isPersons: boolean
     keep(fields: Partial<NodeChange>): void
   } | null

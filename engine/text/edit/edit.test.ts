@@ -543,7 +543,7 @@ test('a text goes on the line that somebody aims at, also from a little beside i
   expect([press(80), press(94)]).toEqual([['ELLIPSE'], ['TEXT_PATH']])
 })
 
-test('what an agent styles is the whole text, wherever the person’s cursor stands or whatever they selected', () => {
+test('what an agent or a plugin styles is the whole text, wherever the person’s cursor stands or whatever they selected', () => {
   for (const selected of [false, true]) {
     const engine = editing('Go on')
     if (selected) press(engine, 'ArrowLeft', { shift: true })
@@ -555,5 +555,9 @@ test('what an agent styles is the whole text, wherever the person’s cursor sta
     expect(engine.textRangeStyle('1:2', { from: 0, to: 1 })!.values.fontSize).toBe(40)
     type(engine, 'x')
     expect(engine.textRangeStyle('1:2', { from: 4, to: 5 })!.values.fontSize).toBe(selected ? 20 : 40)
+    engine.txnBeginRun('Plugin', false)
+    engine.setProps(['1:2'], { fontSize: 30 })
+    engine.txnCommit()
+    expect(engine.textRangeStyle('1:2', { from: 0, to: 5 })).toMatchObject({ values: { fontSize: 30 } })
   }
 })

@@ -75,11 +75,12 @@ export class TextEdit implements InputMode {
     this.focus = at ? caretAt(this.layout, this.text, at.x, at.y).index : this.text.length
     this.anchor = at ? this.focus : 0
     it.select([found.id])
+    const isPersons = () => !it.aside && (it.steps.open !== 'run' || this.writing)
     styleTargetOf(it.doc).edit = {
       ref: found.id,
       range: { from: 0, to: 0 },
       get isPersons() {
-        return !it.aside
+        return isPersons()
       },
       keep: (fields) => this.keep(fields),
     }
