@@ -74,6 +74,9 @@ test('a viewer asks to edit, again when refused, and edits without opening the f
   expect(await agent.call('create_nodes', { nodes: [{ type: 'FRAME' }] })).toMatchObject({ isError: true })
   await agent.close()
   await button(second, 'Ask to edit').click()
+  // whoever misses the toast sees that somebody waits
+  await first.page.getByRole('button', { name: /^Share ?1$/ }).waitFor()
+  await shot('asked')
   await button(first, 'Review').click()
   await shot('request')
   // Enter is for an invitation there: it lets nobody in who asked

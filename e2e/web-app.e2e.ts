@@ -86,7 +86,12 @@ test('somebody logs in, draws, and shares by a link that opens for people withou
   await drawn(guest, 1)
   await drag(ada, 'r', [520, 320], [560, 360])
   await drawn(guest, 2)
+  await button(guest, 'Sign up').waitFor()
+  expect(await button(guest, 'Share').count()).toBe(0)
   await shot(guest, 'web-guest')
+  // the line over the canvas offers it, too
+  await button(guest, 'Log in').last().click()
+  await guest.getByText('Create an account').waitFor()
   await guest.context().close()
 })
 

@@ -69,11 +69,7 @@ function ShareButton() {
       onClick={() => runEditorCommand(ed, 'file.share-preview')}
     >
       {t('Share')}
-      {requests > 0 && (
-        <span className="editor-requests" aria-label={asked}>
-          {requests}
-        </span>
-      )}
+      {requests > 0 && <span className="editor-requests">{requests}</span>}
     </Button>
   )
 }
@@ -87,13 +83,13 @@ function GuestButtons() {
     if (failure) showToast({ kind: 'error', message: failure })
   }
   return (
-    <>
+    <span className="editor-guest">
       <Button size="large" onClick={() => void logIn()}>
         {t('Log in')}
       </Button>
       <Button variant="primary" size="large" onClick={() => void logIn()}>
         {t('Sign up')}
       </Button>
-    </>
+    </span>
   )
 }

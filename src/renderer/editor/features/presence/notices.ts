@@ -14,6 +14,12 @@ async function tellGranted(fileKey: string): Promise<void> {
   if (info?.access.canEdit) showToast({ message: t('You can now edit this file') })
 }
 
+/** Asks the service who wants to edit: the room's state tells how many, once somebody looked. */
+const lookForRequests = (fileKey: string) =>
+  getStoreClient()
+    .multiplayer.requests(fileKey)
+    .catch(() => {})
+
 /** Says what the room tells this person once: signals, requests to edit and their answers, rules that changed. */
 export function attachNotices(ed: EditorController): (() => void) | undefined {
   const { fileKey } = ed.source
@@ -44,18 +50,24 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     else if (message?.t === 'cursor') say(`cursor-visible-${message.why}`, state)
     else if (message?.t === 'notice') {
       const { kind, name } = message
-      if (kind === 'access-request')
+      if (kind === 'access-request') {
+        void lookForRequests(fileKey)
         showToast({
           message: t('{name} asked to edit this file', { name: name || t('Someone') }),
           action: { label: t('Review'), onAction: () => ed.ui.set({ shareOpen: true }) },
         })
-      else if (kind === 'access-granted') void tellGranted(fileKey)
+      } else if (kind === 'access-granted') void tellGranted(fileKey)
       else showToast({ message: t('Your request to edit wasn’t approved') })
     }
   })
   let wasInCall = false
+  let couldAnswer = false
   const unfollow = presence.subscribe(() => {
-    const { policy, audio } = presence.get()
+    const { policy, audio, connection, role } = presence.get()
+    const canAnswer = connection === 'live' && role !== null && role !== 'viewer'
+    // people may have asked while nobody was here
+    if (canAnswer && !couldAnswer) void lookForRequests(fileKey)
+    couldAnswer = canAnswer
     if (policy?.cursorChat === false && ed.ui.get().cursorChat) ed.ui.set({ cursorChat: null })
     if (policy?.audio === false && wasInCall && !audio.inCall)
       showToast({ message: t('Audio conversations are turned off for this file') })
