@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { attachArranger } from './arranger.ts'
 import { socialOf } from './board.ts'
+import { boardBrandId, pickBoardBrand } from './board-brand.ts'
 import { closeBoard, put, type TestBoard, testBoard } from './fixture.ts'
 import { newPost, resizePost, setCampaign, setPost } from './posts.ts'
 import { profileOf } from './profile.ts'
@@ -206,4 +207,33 @@ test('copies for another format keep the order of the board, whatever lies in fr
   const stories = resizePost(ed, write, copies, 'instagram.story')
   await settled()
   expect(captions(stories)).toEqual(['0', '1', '2', '3', '4'])
+})
+
+test('in the Social mode of a design file posts stay where they are, and a copied carousel is one of its own', async () => {
+  Object.assign(ed.source, { editorType: 'design' })
+  const formatId = 'instagram.carousel'
+  const slides: string[] = []
+  for (const _ of [1, 2]) {
+    const behind = slides.length ? readPost(ed, slides.at(-1)!)?.group : undefined
+    slides.push(newPost(ed, write, { formatId, behind }))
+  }
+  const before = places()
+  ed.engine.setSelection(slides)
+  ed.engine.runCommand('DUPLICATE', {})
+  await settled()
+  const { posts } = socialOf(ed).get()
+  expect(posts).toHaveLength(4)
+  expect(places()).toMatchObject(before)
+  const carousels = posts.map(({ data }) => data.group!.id)
+  expect(new Set(carousels).size).toBe(2)
+  expect(posts.map(({ data }) => data.group!.index).sort()).toEqual([0, 0, 1, 1])
+})
+
+test('a board can have no brand, whatever its posts wear', () => {
+  newPost(ed, write, { formatId: 'x.post', brandId: 'a' })
+  expect(boardBrandId(ed)).toBe('a')
+  pickBoardBrand(ed, null)
+  expect(boardBrandId(ed)).toBeNull()
+  ed.engine.undo()
+  expect(boardBrandId(ed)).toBe('a')
 })

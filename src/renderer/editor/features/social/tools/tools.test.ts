@@ -47,6 +47,22 @@ const words = (characters: string, fontSize: number) => ({
   fontName: { family: 'Inter', style: 'Regular', postscript: '' },
 })
 
+test('slides made one behind another are one carousel', async () => {
+  const formatId = 'instagram.carousel'
+  const { nodeId: behind, campaignId } = await ask('new_post', { formatId, campaign: 'Autumn' })
+  // the next one comes last, whichever slide is named
+  const more = [
+    await ask('new_post', { formatId, behind }),
+    await ask('new_post', { formatId, behind }),
+  ] as const
+  const { id } = readPost(ed, behind)!.group!
+  expect(more.map(({ nodeId }) => readPost(ed, nodeId))).toMatchObject([
+    { group: { id, index: 1 }, campaignId },
+    { group: { id, index: 2 }, campaignId },
+  ])
+  expect(await say('new_post', { formatId: 'instagram.post', behind })).toContain('behind is a slide')
+})
+
 test('a campaign of posts is made, filled, checked and read on a page that nobody looks at', async () => {
   const first = await ask('new_post', { formatId: 'instagram.post', campaign: ' Autumn ', name: 'One' })
   expect(first).toMatchObject({ name: 'One', size: { width: 1080, height: 1350 }, slots: [] })
