@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs'
-import { type AddressInfo, connect, createServer, type Server } from 'node:net'
+import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -17,6 +17,8 @@ import { startAs } from './people.ts'
 let cloud: any
 let sayYes: (cloud: unknown, org: string) => Promise<void>
 let way: Server
+/** What goes through it now. */
+const lines = new Set<Socket>()
 let ben: Application
 let home: Frame
 let editor: Frame
@@ -42,6 +44,7 @@ beforeAll(async () => {
   way = createServer((socket) => {
     const onward = connect({ port, host: '127.0.0.1', localAddress: ADDRESS })
     for (const end of [socket, onward]) end.on('error', () => {})
+    lines.add(socket)
     socket.pipe(onward).pipe(socket)
     socket.on('close', () => onward.destroy())
     onward.on('close', () => socket.destroy())
@@ -198,6 +201,29 @@ test('what he may do with a folder shows in its page, as soon as it changes', as
   await tools.waitFor({ state: 'detached' })
   await change('editor')
   await makes.waitFor({ state: 'attached' })
+})
+
+test('what was closed to him stays closed after a start without a connection', {
+  timeout: 240_000,
+}, async () => {
+  const { port } = way.address() as AddressInfo
+  const allow = (range: string) =>
+    admin('PUT /orgs/:org/admin/ip-allowlist', { enabled: true, ranges: [range] })
+  const refusal = () => editor.getByText('Studio only allows access from approved networks.')
+  await allow('203.0.113.0/24')
+  await refusal().waitFor({ state: 'attached' })
+  const offline = new Promise((done) => way.close(done))
+  for (const line of lines) line.destroy()
+  await offline
+  ben = await ben.restart()
+  editor = await ben.frame('//e1.')
+  await refusal().waitFor({ state: 'attached' })
+  await shot('offline')
+
+  await new Promise<void>((done) => void way.listen(port, '127.0.0.1', done))
+  await allow(ADDRESS)
+  await editor.locator('[data-editor]').waitFor({ state: 'attached' })
+  home = await ben.frame('files')
 })
 
 test('who is away with several windows is warned once, and logged out in all of them', {

@@ -221,6 +221,9 @@ test('a guest who logs in to send a comment finds their words, and isn’t asked
   await button(client, 'Enter password').click()
   await client.getByRole('textbox', { name: 'Password' }).fill('open sesame')
   await button(client, 'Continue').click()
+  // it begins anew where the link leads
+  await shows(client, 'Drawn since')
+  await client.mouse.click(500, 500)
   await ada.evaluate(() => window.__quorixEditor!.engine.setProps(['77:2'], { name: 'Drawn later' }))
   await shows(client, 'Drawn later')
 

@@ -102,10 +102,10 @@ test('nobody draws in the files of a deleted team, until it is restored', async 
   await ada('DELETE', `/teams/${team}`, {})
   await ben.getByText('This file’s team or folder was deleted.').waitFor()
   await shot('deleted')
-  // neither on the canvas nor by the panels beside it
-  expect(await ben.evaluate(() => window.__quorixEditor!.ui.get().viewOnly)).toBe(true)
+  // neither the canvas nor the panels beside it are there
+  expect(await ben.locator('[data-editor]').count()).toBe(0)
   await ada('POST', `/teams/${team}/restore`, {})
-  await ben.locator('.gate').waitFor({ state: 'detached' })
+  await ben.waitForFunction(() => !window.__quorixEditor!.engine.destroyed)
   await draw([700, 300])
   await expect.poll(layers).toBe(2)
 })

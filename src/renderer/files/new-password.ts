@@ -6,7 +6,6 @@ import { withLinkPassword } from './link-password.tsx'
 /** Asks for the new password of the link by which somebody has a file open. */
 export async function askNewPassword(fileKey: string): Promise<void> {
   const { multiplayer } = getStoreClient()
-  const action = { label: t('Enter password'), onAction: () => void askNewPassword(fileKey) }
   try {
     const opened = await withLinkPassword((password) => multiplayer.unlockFile(fileKey, password), {
       ask: true,
@@ -15,8 +14,8 @@ export async function askNewPassword(fileKey: string): Promise<void> {
     const message = t(
       'This file’s password changed. Your copy stays here but won’t get new changes until you enter it.',
     )
-    showToast({ message, duration: 0, action })
+    showToast({ message })
   } catch (error) {
-    showToast({ kind: 'error', message: (error as Error).message, duration: 0, action })
+    showToast({ kind: 'error', message: (error as Error).message })
   }
 }
