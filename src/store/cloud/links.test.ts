@@ -158,6 +158,19 @@ test('a file that isn’t shared any more stays as a local one; a closed one is 
   expect(later.links.state('map').blocked).toMatchObject({ code: 'policy_required' })
 })
 
+test('a network that keeps an account out closes no file for whoever logs out or goes elsewhere', async () => {
+  const { links, rooms, joined, states } = start({ links: { plan: RECORD } }, SERVICE)
+  await links.setSession(SESSION)
+  await joined(1)
+  rooms[0]!.line.say({ t: 'error', code: 'network_restricted', message: '' })
+  await idle()
+  expect(links.state('plan').blocked).toMatchObject({ code: 'network_restricted' })
+  await links.setSession(null)
+  expect(links.state('plan').blocked).toBeNull()
+  await links.close()
+  expect(start(states.at(-1)!).links.state('plan').blocked).toBeNull()
+})
+
 test('stays in a room that somebody only visits until a while after the last one left', async () => {
   const saved = { installationId: 'i'.repeat(20), links: { old: { ...RECORD, copy: 'c'.repeat(24) } } }
   const { links, time, rooms, joined } = start(saved, SERVICE)

@@ -83,7 +83,7 @@ export class CloudLinks {
   readonly #clientId: string
   readonly #live = new Map<string, RoomLink>()
   /** Closed files that don't knock for a while, and those that wait for a password. */
-  readonly #blocked = new Set<string>()
+  readonly #blocked = new Map<string, Block>()
   readonly #locked = new Set<string>()
   readonly #requests = new Map<string, number>()
   readonly #policies = new Map<string, RoomPolicy>()
@@ -161,7 +161,7 @@ export class CloudLinks {
 
   #leave(): void {
     for (const link of this.#live.values()) link.stop()
-    const left = [...this.#live.keys(), ...this.#blocked, ...this.#locked]
+    const left = [...this.#live.keys(), ...this.#blocked.keys(), ...this.#locked]
     this.#live.clear()
     this.#blocked.clear()
     this.#locked.clear()
@@ -398,12 +398,14 @@ export class CloudLinks {
   /** An organisation's rules refuse the file for now. */
   block(fileKey: string, closed: Block): void {
     this.#leaveRoom(fileKey)
-    this.#blocked.add(fileKey)
+    this.#blocked.set(fileKey, closed)
     this.#cancelRetry ??= this.host.time.after(BLOCKED_RETRY, () => {
       this.#cancelRetry = null
       this.retryBlocked()
     })
-    this.#note(fileKey, { closed })
+    // that is said of where somebody sits: elsewhere, or once they are logged out, their own files open again
+    if (closed.code === 'network_restricted') this.tell(fileKey)
+    else this.#note(fileKey, { closed })
   }
 
   /** Connects a file with its room, unless it is or can't be. */
@@ -492,13 +494,16 @@ export class CloudLinks {
 
   /** The person did what a rule asks for, or some time went by. The files stay closed until their rooms let them in. */
   retryBlocked(isWanted: (fileKey: string) => boolean = () => true): void {
-    const fileKeys = [...this.#blocked].filter(isWanted)
+    const fileKeys = [...this.#blocked.keys()].filter(isWanted)
     for (const fileKey of fileKeys) this.#blocked.delete(fileKey)
     if (this.#blocked.size === 0) {
       this.#cancelRetry?.()
       this.#cancelRetry = null
     }
-    for (const fileKey of fileKeys) this.join(fileKey)
+    for (const fileKey of fileKeys) {
+      this.join(fileKey)
+      this.tell(fileKey)
+    }
   }
 
   /** People who ask to edit a file. */
@@ -530,7 +535,7 @@ export class CloudLinks {
       me: link?.sessionID || null,
       policy: this.#policies.get(fileKey) ?? null,
       ice: this.#ice.get(fileKey) ?? [],
-      blocked: record?.closed ?? null,
+      blocked: this.#blocked.get(fileKey) ?? record?.closed ?? null,
       requests: this.#requests.get(fileKey) ?? 0,
       locked: record?.locked === true,
       unacked: link && { since: link.unackedSince, lastAckAt: link.lastAckAt },
