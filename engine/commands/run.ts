@@ -48,14 +48,17 @@ export function runCommand(
     return { status: OK, created: [] }
   }
   const { mode } = it
-  const before = it.shownSelection.join()
+  const before = it.shownSelection
   for (const layer of layers) it.layOutAround(layer)
   const run = () => command.run(it, args, refs) ?? []
   const write = () => it.steps.run(command.label!, run)
   try {
     const created = !writes ? run() : command.shown ? it.asShown(write) : write()
-    // letters would still go to a text while the panel is about its copy or group
-    if (writes && mode?.typing && it.mode === mode && it.shownSelection.join() !== before) it.leaveMode()
+    // letters and Delete would still reach a text or a path's points while the panel is about its copy or group
+    if (writes && mode && it.mode === mode) {
+      const now = it.shownSelection
+      if (now.length > 0 && !now.some((ref) => before.includes(ref))) it.leaveMode()
+    }
     return { status: OK, created: [...created] }
   } catch (error) {
     if (error instanceof Refused) return { status: E_INVALID, created: [], error: error.refusal }

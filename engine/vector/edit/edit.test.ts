@@ -262,6 +262,18 @@ describe('moving points', () => {
     expect(engine.mode).toBeNull()
   })
 
+  it('ends when a command selects something else, so that Delete means that', () => {
+    const { engine, edit } = edited([box])
+    engine.choose([edit.paths[0].node.key])
+    engine.setMode(edit)
+    runCommand(engine, 'FLIP_HORIZONTAL')
+    expect(engine.mode).toBe(edit)
+    runCommand(engine, 'GROUP')
+    expect(engine.mode).toBeNull()
+    runCommand(engine, 'DELETE')
+    expect(engine.doc.pages[0].nodes).toHaveLength(0)
+  })
+
   it('selects by a marquee, deletes with and without healing, and drops an emptied layer', () => {
     const { engine, edit, hand } = edited([{ ...box, type: 'ELLIPSE' }])
     hand.pull([
