@@ -79,11 +79,15 @@ it('opens a shared file from its link, once, and asks for the password that it h
   expect(await bob.access.check(one.fileKey)).toBe(false)
 })
 
-it('a fresh copy takes over only once it is there; the old one keeps its own work', async () => {
+it('a fresh copy takes over only once it is there, and only from one with work of its own, which keeps it', async () => {
   const [ada, bob] = [await person(), await person(false)]
   const { fileKey, key } = await share(ada, 'buzz')
   await ada.multiplayer.setLinkAccess(fileKey, 'editor')
   const { fileKey: old } = await bob.multiplayer.openShared(key, undefined, undefined, {})
+  bob.links.record(old)!.renamed = true
+  await bob.copies.replace(old, 'too-old')
+  expect([[...bob.store.ws.files.keys()], bob.links.record(old)!.renamed]).toEqual([[old], true])
+  delete bob.links.record(old)!.renamed
   await bob.draw(old, 'Not sent')
   await bob.copies.refill(old)
   expect(await bob.layers(old)).toEqual(['Card', 'Not sent'])

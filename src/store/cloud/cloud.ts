@@ -265,6 +265,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
     hasDocument: (fileKey) => place.hasDocument(fileKey),
     fill: (fileKey, snapshot, message) => place.fill(fileKey, snapshot, message),
     headSeq: (fileKey) => personal.headSeq(fileKey),
+    hasOwn: (fileKey, after) =>
+      keptOf(fileKey, after).then(
+        ({ own }) => own.length > 0,
+        () => true,
+      ),
     name,
     kept(fileKey) {
       const { name = t('Untitled'), editorType, space, invitedTo, branch } = ws.files.get(fileKey) ?? {}

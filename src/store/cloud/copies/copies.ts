@@ -22,7 +22,8 @@ interface Kept extends Standing {
   branch?: FileMeta['branch']
 }
 
-type Linked = Pick<LinkRecord, 'role' | 'isBranch'>
+/** What a link takes over from an older one of the same file. */
+type Linked = Pick<LinkRecord, 'role' | 'isBranch' | 'prototypeOnly' | 'canExport' | 'renamed'>
 
 export interface CopiesHost {
   newFileKey(): string
@@ -33,6 +34,8 @@ export interface CopiesHost {
   /** Puts a room's document in the place of a file's own. */
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
   headSeq(fileKey: string): Promise<number>
+  /** Whether a file has work of its own after an entry of its journal; true where the journal can't tell. */
+  hasOwn(fileKey: string, after: number): Promise<boolean>
   /** Null for a file that isn't here any more. */
   name(fileKey: string): string | null
   /** What a fresh copy of a file takes over from the old one's record. */
@@ -121,14 +124,15 @@ export class Copies {
   async #link(
     fileKey: string,
     key: string,
-    { role, isBranch }: Linked,
+    { role, isBranch, prototypeOnly, canExport, renamed }: Linked,
     since: number,
     document: Message,
     replaces?: string,
   ): Promise<void> {
     const acked = await this.host.headSeq(fileKey)
     const uid = this.links.userId ?? undefined
-    await this.links.link(fileKey, { key, since, acked, role, uid, isBranch }, replaces)
+    const record = { key, since, acked, role, uid, isBranch, prototypeOnly, canExport, renamed }
+    await this.links.link(fileKey, record, replaces)
     // whoever copies the file next has to know what is still coming
     await this.host.follow(fileKey, document)
   }
@@ -147,15 +151,15 @@ export class Copies {
     await this.#link(fileKey, key, link, seq, document)
   }
 
-  /** Takes the room's document for a copy that has nothing of its own. */
-  async refill(fileKey: string): Promise<void> {
+  /** Takes the room's document for a copy that has nothing of its own. False where it has, or is in use. */
+  async refill(fileKey: string): Promise<boolean> {
     const { links, host } = this
     const record = links.record(fileKey)
     const isFree = async () => !(await links.hasUnsent(fileKey)) && !(await host.isOpen(fileKey))
-    if (!record || !(await isFree())) return
+    if (!record || !(await isFree())) return false
     const { seq, message, document } = await this.#read(record.key)
     // somebody may have opened it meanwhile
-    if (links.record(fileKey) !== record || record.since > seq || !(await isFree())) return
+    if (links.record(fileKey) !== record || record.since > seq || !(await isFree())) return false
     links.part(fileKey)
     try {
       await host.fill(fileKey, message, document)
@@ -165,6 +169,7 @@ export class Copies {
     }
     // linked anew: its earlier sessions wrote frames that the document may still lack
     await this.#link(fileKey, record.key, record, seq, document)
+    return true
   }
 
   /** A link that is over for another reason than the connection. */
@@ -179,6 +184,9 @@ export class Copies {
     if (!record) return
     const fresh = host.newFileKey()
     try {
+      // whoever was away for weeks would find a second copy of every file
+      const isBehind = why === 'too-old' && !(await host.hasOwn(fileKey, record.acked))
+      if (isBehind && (await this.refill(fileKey))) return
       await this.#make(fresh, record.key, host.kept(fileKey), record, fileKey)
     } catch (error) {
       host.log('error', 'no fresh copy of a shared file could be had', error)
