@@ -91,3 +91,40 @@ it('knows without a connection that only the prototype is for somebody', async (
   expect(await later.api.multiplayer.fileState(fileKey)).toMatchObject({ prototypeOnly: true })
   expect(await leaving(later, fileKey)).toEqual(NONE)
 })
+
+it('opens again at once for whoever is let in again, or when the link’s password is gone', async () => {
+  const { here, there, bob, own, fileKey } = await shared(async ({ multiplayer }, own, email) => {
+    await multiplayer.invite(own, email, 'viewer')
+    await multiplayer.setViewersCanCopy(own, false)
+  })
+  const { invite, removeMember, setLinkAccess, setLinkPassword } = here.api.multiplayer
+  const becomes = (state: object) =>
+    vi.waitFor(
+      async () => expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject(state),
+      10_000,
+    )
+  await removeMember(own, bob.email)
+  await becomes({ blocked: { code: 'unshared' } })
+  await invite(own, bob.email, 'editor')
+  await becomes({ blocked: null, role: 'editor', connection: 'live' })
+
+  await setLinkAccess(own, 'editor')
+  await setLinkPassword(own, 'a long secret')
+  await removeMember(own, bob.email)
+  await becomes({ locked: true })
+  await setLinkPassword(own, null)
+  const { key } = here.links.record(own)!
+  expect(await there.api.multiplayer.openShared(key)).toEqual({ fileKey })
+  await becomes({ locked: false, connection: 'live' })
+})
+
+it('leaves a viewer who is taken out their copy, and shows it to nobody who logs in there next', async () => {
+  const { here, there, bob, own } = await shared(({ multiplayer }, own, email) =>
+    multiplayer.invite(own, email, 'viewer'),
+  )
+  const drafts = async () => (await there.api.workspace.listFiles({ in: 'drafts' })).map(({ name }) => name)
+  await here.api.multiplayer.removeMember(own, bob.email)
+  await vi.waitFor(async () => expect(await drafts()).toEqual(['Plan (your copy)']), 10_000)
+  await there.signIn(await (await newcomer(cloud)).login())
+  expect(await drafts()).toEqual([])
+})

@@ -331,6 +331,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
     const fileKey = links.copyOf(roomKey)
     if (fileKey) tellFile({ fileKey, state: links.state(fileKey), restWanted: true })
   })
+  notifications.onChange(({ item }) => {
+    // who hears of a file may have been let in again
+    const fileKey = item?.fileKey ? links.copyOf(item.fileKey) : null
+    if (fileKey) links.retryClosed((each) => each === fileKey)
+  })
   const orgs = orgsFor({ place, links, labels, uploads, notifications, time })
   const libraries = librariesFor({ place, links, uploads, notifications, time })
   const analytics = analyticsFor({ place, links, newId: () => random(20), time })
@@ -453,7 +458,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       open.add(fileKey)
       used.delete(fileKey)
       used.add(fileKey)
-      links.join(fileKey)
+      links.knock(fileKey)
       // the page that made it is gone, perhaps before anybody else heard of the file
       if (sharing && !links.record(fileKey)) void drafts.sync()
     },

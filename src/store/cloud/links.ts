@@ -57,7 +57,7 @@ export interface CloudLinksHost {
   hear(fileKey: string, message: FromRoom): void
   /** The copy needs more than a connection. An unshared one is a local file by now. */
   ended(fileKey: string, end: LinkEnd): void
-  /** Puts a copy that no room has any more among the person's own files, if it has their work or is open. */
+  /** Keeps a copy that no room has any more for its person, and for nobody else who signs in here. */
   keep?(fileKey: string, hasUnsent: boolean, record: LinkRecord): Promise<void>
   sessionEnded(reason: SessionEnd): void
   /** An organisation's rules refused a call, or a file's room. */
@@ -66,8 +66,8 @@ export interface CloudLinksHost {
 
 const CLIENT_LETTERS = 20
 const LEAST_ID = 16
-/** ms until a file that an organisation's rules closed is tried again. */
-const BLOCKED_RETRY = 5 * 60_000
+/** ms until closed files are tried again. */
+const CLOSED_RETRY = 5 * 60_000
 /** ms that what isn't urgent waits for more. */
 const SAVE_DELAY = 1000
 
@@ -82,9 +82,8 @@ export class CloudLinks {
   readonly #schemas: Schemas
   readonly #clientId: string
   readonly #live = new Map<string, RoomLink>()
-  /** Closed files that don't knock for a while, and those that wait for a password. */
-  readonly #blocked = new Map<string, Block>()
-  readonly #locked = new Set<string>()
+  /** Files that the service closed to this person, and why: null for a password. They don't knock for a while. */
+  readonly #closed = new Map<string, Block | null>()
   readonly #requests = new Map<string, number>()
   readonly #policies = new Map<string, RoomPolicy>()
   readonly #ice = new Map<string, IceServer[]>()
@@ -161,10 +160,9 @@ export class CloudLinks {
 
   #leave(): void {
     for (const link of this.#live.values()) link.stop()
-    const left = [...this.#live.keys(), ...this.#blocked.keys(), ...this.#locked]
+    const left = [...this.#live.keys(), ...this.#closed.keys()]
     this.#live.clear()
-    this.#blocked.clear()
-    this.#locked.clear()
+    this.#closed.clear()
     this.#requests.clear()
     this.#policies.clear()
     this.#ice.clear()
@@ -346,36 +344,39 @@ export class CloudLinks {
    */
   async lose(fileKey: string): Promise<void> {
     const record = this.record(fileKey)
-    const isViewer = record?.role === 'viewer'
     const hasUnsent = await this.hasUnsent(fileKey).catch(() => true)
-    if (record && !hasUnsent && isKept(this.state(fileKey))) {
-      this.#leaveRoom(fileKey)
-      return this.#note(fileKey, { closed: { code: 'unshared' } })
-    }
+    if (record && !hasUnsent && isKept(this.state(fileKey))) return this.block(fileKey, { code: 'unshared' })
     await this.unlink(fileKey)
-    if (record && (hasUnsent || !isViewer)) await this.host.keep?.(fileKey, hasUnsent, record)
+    if (record) await this.host.keep?.(fileKey, hasUnsent, record)
   }
 
   #leaveRoom(fileKey: string): void {
     this.#live.get(fileKey)?.stop()
     this.#live.delete(fileKey)
-    this.#blocked.delete(fileKey)
-    this.#locked.delete(fileKey)
+    this.#closed.delete(fileKey)
     this.#policies.delete(fileKey)
     this.#ice.delete(fileKey)
   }
 
   /** The link has another password: the file waits for it. */
   lock(fileKey: string): void {
-    this.#leaveRoom(fileKey)
-    this.#locked.add(fileKey)
+    this.#close(fileKey, null)
     this.#note(fileKey, { locked: true })
   }
 
   unlock(fileKey: string): void {
-    this.#locked.delete(fileKey)
+    this.#closed.delete(fileKey)
     this.rejoin(fileKey)
     this.#note(fileKey, { locked: undefined })
+  }
+
+  #close(fileKey: string, closed: Block | null): void {
+    this.#leaveRoom(fileKey)
+    this.#closed.set(fileKey, closed)
+    this.#cancelRetry ??= this.host.time.after(CLOSED_RETRY, () => {
+      this.#cancelRetry = null
+      this.retryClosed()
+    })
   }
 
   /** What the service said of a file stays true until it says otherwise, also after a start without a connection. */
@@ -395,14 +396,9 @@ export class CloudLinks {
     this.tell(fileKey)
   }
 
-  /** An organisation's rules refuse the file for now. */
+  /** An organisation's rules refuse the file for now, or nobody shares it with this person any more. */
   block(fileKey: string, closed: Block): void {
-    this.#leaveRoom(fileKey)
-    this.#blocked.set(fileKey, closed)
-    this.#cancelRetry ??= this.host.time.after(BLOCKED_RETRY, () => {
-      this.#cancelRetry = null
-      this.retryBlocked()
-    })
+    this.#close(fileKey, closed)
     // that is said of where somebody sits: elsewhere, or once they are logged out, their own files open again
     if (closed.code === 'network_restricted') this.tell(fileKey)
     else this.#note(fileKey, { closed })
@@ -411,9 +407,8 @@ export class CloudLinks {
   /** Connects a file with its room, unless it is or can't be. */
   join(fileKey: string): void {
     const record = this.record(fileKey)
-    const isClosed = this.#blocked.has(fileKey) || this.#locked.has(fileKey)
     if (this.#live.get(fileKey)?.refused) this.part(fileKey)
-    if (!record || !this.signedIn || this.#live.has(fileKey) || isClosed) return
+    if (!record || !this.signedIn || this.#live.has(fileKey) || this.#closed.has(fileKey)) return
     // work of one account must not reach the room as another's
     if (!this.isOwn(record) || this.host.isMine?.(fileKey) === false) return
     const { host } = this
@@ -492,18 +487,18 @@ export class CloudLinks {
     this.host.ended(fileKey, end)
   }
 
-  /** The person did what a rule asks for, or some time went by. The files stay closed until their rooms let them in. */
-  retryBlocked(isWanted: (fileKey: string) => boolean = () => true): void {
-    const fileKeys = [...this.#blocked.keys()].filter(isWanted)
-    for (const fileKey of fileKeys) this.#blocked.delete(fileKey)
-    if (this.#blocked.size === 0) {
-      this.#cancelRetry?.()
-      this.#cancelRetry = null
-    }
-    for (const fileKey of fileKeys) {
-      this.join(fileKey)
+  /** Somebody may have been let in again, or some time went by. The files stay closed until their rooms let them in. */
+  retryClosed(isWanted: (fileKey: string) => boolean = () => true): void {
+    for (const fileKey of [...this.#closed.keys()].filter(isWanted)) {
+      this.knock(fileKey)
       this.tell(fileKey)
     }
+  }
+
+  /** Connects a file also if it was closed when it last tried. */
+  knock(fileKey: string): void {
+    this.#closed.delete(fileKey)
+    this.join(fileKey)
   }
 
   /** People who ask to edit a file. */
@@ -535,7 +530,7 @@ export class CloudLinks {
       me: link?.sessionID || null,
       policy: this.#policies.get(fileKey) ?? null,
       ice: this.#ice.get(fileKey) ?? [],
-      blocked: this.#blocked.get(fileKey) ?? record?.closed ?? null,
+      blocked: this.#closed.get(fileKey) ?? record?.closed ?? null,
       requests: this.#requests.get(fileKey) ?? 0,
       locked: record?.locked === true,
       unacked: link && { since: link.unackedSince, lastAckAt: link.lastAckAt },

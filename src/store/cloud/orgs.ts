@@ -100,7 +100,7 @@ export function orgsFor({ place, links, labels, uploads, notifications, time }: 
     retry(orgId: string | null) {
       gates.met(orgId)
       // of some copies nobody here knows whose organisation refused them
-      links.retryBlocked((fileKey) => orgId === null || (ws.spaceOf(fileKey)?.orgId ?? orgId) === orgId)
+      links.retryClosed((fileKey) => orgId === null || (ws.spaceOf(fileKey)?.orgId ?? orgId) === orgId)
     },
   }
   const pluginsChanged = (d: PluginsEvent) => place.serviceEvents.emit({ topic: 'plugins', d })

@@ -78,6 +78,8 @@ export class Copies {
       if (!(await host.hasDocument(known))) await this.linkInto(known, key, links.record(known)!)
       if (fresh)
         await this.refill(known).catch((error) => host.log('warn', "couldn't refresh a shared copy", error))
+      // its tab may stand there closed
+      links.retryClosed((fileKey) => fileKey === known)
       return known
     }
     const other = this.#underWay.get(key)
