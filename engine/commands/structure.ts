@@ -60,9 +60,6 @@ export function wrap(
       })
   }
   const { x, y, width, height } = box!
-  const others = parent.nodes.filter((node) => !nodes.includes(node))
-  const index = others.filter((node) => parent.nodes.indexOf(node) < parent.nodes.indexOf(front)).length
-  const place = parent.nodes.indexOf(others[index - 1]!) + 1
   const container = write.create(
     parent,
     {
@@ -71,13 +68,11 @@ export function wrap(
       size: { x: Math.max(0.01, width + 2 * pad), y: Math.max(0.01, height + 2 * pad) },
       transform: translation(x - pad, y - pad),
     },
-    Math.max(place, parent.nodes.indexOf(front) + 1),
+    parent.nodes.indexOf(front) + 1,
   )
   const left = new Set(nodes.map((node) => node.parent!))
-  for (const [i, node] of nodes.entries()) {
-    write.move(node, container, i)
-    forgetPlace(write, node)
-  }
+  write.moveAll(nodes, container, 0)
+  for (const node of nodes) forgetPlace(write, node)
   removeEmptied(write, left)
   return container
 }
@@ -96,10 +91,8 @@ export function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
   const children = [...container.nodes]
   const at = parent.nodes.indexOf(container)
   const standings = standingsWithout(container)
-  for (const [i, child] of children.entries()) {
-    write.move(child, parent, at + 1 + i)
-    write.set(child, standings[i]!)
-  }
+  write.moveAll(children, parent, at + 1)
+  for (const [i, child] of children.entries()) write.set(child, standings[i]!)
   write.remove(container)
   return children
 }
