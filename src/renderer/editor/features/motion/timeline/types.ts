@@ -48,7 +48,6 @@ export interface TimelineActions {
   moveKeyframes(edits: readonly { id: string; timeUs: number }[], final: boolean): void
   /** Takes the live values of a drag back. */
   cancel(): void
-  /** Whatever is selected in the timeline; false when nothing is. */
   deleteTrack(layer: string, track: TimelineTrack): void
   selectLayer(layer: string, additive: boolean): void
   selectSegments(ids: readonly string[], layer: string, additive: boolean): void
