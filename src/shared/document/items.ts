@@ -23,8 +23,10 @@ export function changedItems(field: string, before: unknown, after: unknown): st
     if (a === b) return
     if (!shape || shape === TEXT) return void (sameValue(a, b) || keys.push(at))
     const [old, own] = [shape.split(a), shape.split(b)]
+    const known = keys.length
     for (const key of new Set([...old.keys(), ...own.keys()]))
       compare(shape.inner(key), old.get(key), own.get(key), within(at, key))
+    if (at && shape.isLater && keys.length > known) keys.push(at)
   }
   compare(top, before, after, '')
   return keys
@@ -105,8 +107,9 @@ export function withItems(
       const base = shape && (a || !at) && b && texts.find(({ key = '' }) => key === at)?.data
       return base ? mergeText<TextData>(base, a ?? {}, b) : b
     }
-    // changes from before an item fell into parts name it as a whole
-    if (at && named.has(at)) return others ? a : b
+    // changes from before an item fell into parts name it alone
+    const isWhole = at && named.has(at) && !keys.some((key) => key.startsWith(`${at}#`))
+    if (isWhole) return others ? a : b
     const [held, given] = [shape.split(a), shape.split(b)]
     // whichever of two changes came first, their items end in one order
     const shared = [...given.keys()].filter((key) => held.has(key))

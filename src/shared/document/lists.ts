@@ -22,6 +22,8 @@ export interface Shape {
   typeOf(key: string, of: ValueType, model: SchemaModel): ValueType
   /** People see the order of the parts. */
   isOrdered?: true
+  /** Earlier builds know no parts of it: for them a change also names it as a whole. */
+  isLater?: true
 }
 
 /** One item, but of letters: what two people do to them is merged by the text that both began with. */
@@ -168,6 +170,7 @@ function json(held: Shape, isOurs: (value: unknown) => boolean): Shape {
       parts.get(PIECE) ?? { ...(like as PluginData), value: JSON.stringify(held.join(parts, undefined)) },
     inner: () => undefined,
     typeOf: () => ({ isArray: false }),
+    isLater: true,
   }
 }
 
@@ -286,9 +289,30 @@ const LISTS: Record<ListField, Shape | typeof WHOLE> = {
   strokeGeometry: WHOLE,
 }
 
+/** Earlier builds take each of these for one item where an instance changes it. */
+const LATER: ReadonlySet<string> = new Set<ListField>([
+  'variantPropSpecs',
+  'stateGroupPropertyValueOrders',
+  'symbolLinks',
+  'instanceOverrideStash',
+  'codeSyntax',
+  'gridRows',
+  'gridColumns',
+  'gridRowSizes',
+  'gridColumnSizes',
+  'guides',
+  'annotations',
+  'annotationCategories',
+  'annotationMeasurements',
+  'pluginRelaunchData',
+  'audioBeatAnalyses',
+])
+
 /** The fields that have named items. */
 export const SHAPES: ReadonlyMap<string, Shape> = new Map(
-  Object.entries(LISTS).flatMap(([field, shape]) => (shape === WHOLE ? [] : [[field, shape]])),
+  Object.entries(LISTS).flatMap(([field, shape]) =>
+    shape === WHOLE ? [] : [[field, LATER.has(field) ? { ...shape, isLater: true } : shape]],
+  ),
 )
 
 /** How a layer's field falls into items; undefined for one that counts as one value. */

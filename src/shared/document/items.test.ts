@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import { SOCIAL_KEYS, SOCIAL_PLUGIN_ID } from '../social/records.ts'
+import { changedItems, withItems } from './items.ts'
+
+const post = (value: object) => [
+  { pluginID: SOCIAL_PLUGIN_ID, key: SOCIAL_KEYS.post, value: JSON.stringify(value) },
+]
+const overridden = (...labels: string[]) => ({
+  symbolOverrides: [
+    { guidPath: { guids: [{ sessionID: 1, localID: 2 }] }, annotations: labels.map((label) => ({ label })) },
+  ],
+})
+
+it.each([
+  {
+    field: 'pluginData',
+    item: `${SOCIAL_PLUGIN_ID}/${SOCIAL_KEYS.post}`,
+    before: post({ caption: 'Old', altText: 'Old' }),
+    after: post({ caption: 'New', altText: 'Old' }),
+    now: post({ caption: 'Old', altText: 'Theirs' }),
+    merged: post({ caption: 'New', altText: 'Theirs' }),
+  },
+  {
+    field: 'symbolData',
+    item: 'symbolOverrides#1:2~#annotations',
+    before: overridden('One'),
+    after: overridden('One', 'New'),
+    now: overridden('One', 'Theirs'),
+    merged: overridden('One', 'New', 'Theirs'),
+  },
+])('a change to a part of $item reaches builds that know the item as a whole', (given) => {
+  const { field, item, before, after, now, merged } = given
+  const keys = changedItems(field, before, after)!
+  expect(keys).toContain(item)
+  expect(withItems(field, now, after, keys)).toEqual(merged)
+  // theirs say no more than that
+  expect(withItems(field, now, after, [item])).toEqual(after)
+})
