@@ -395,6 +395,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
       const meta = ws.files.get(fileKey)
       // behind a missing password its place stays unsaid, and a branch stands with its main file
       if (!meta || meta.branch || info.needsPassword) return
+      // services of earlier builds don't say in which folder: their lists do
+      if (info.org && info.org.projectId === undefined) return
       const { space, invitedTo = null } = standingOf(info)
       if (space) await ws.setFileSpace(fileKey, space)
       else if (!meta.space && !sameValue(meta.invitedTo ?? null, invitedTo))

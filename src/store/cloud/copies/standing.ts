@@ -9,7 +9,8 @@ export type Standing = Pick<FileMeta, 'space' | 'invitedTo'>
  */
 export function standingOf({ key, role, org }: Pick<FileInfo, 'key' | 'role' | 'org'>): Standing {
   if (!org) return {}
-  const { id: orgId, teamId, projectId } = org
+  // services of earlier builds say no folder
+  const { id: orgId, teamId, projectId = null } = org
   if (teamId === null && role !== 'owner') return { invitedTo: { orgId, key } }
   return { space: { orgId, key, teamId, projectId } }
 }
