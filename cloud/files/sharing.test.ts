@@ -102,6 +102,9 @@ it('a fresh copy takes over only once it is there, and only from one with work o
   const nameOf = (copy: string) => bob.store.ws.files.get(copy)
   expect(nameOf(fresh)).toMatchObject({ name: 'Plan' })
   expect(nameOf(old)).toMatchObject({ name: 'Plan (your copy)', copyOf: { key, name: 'Plan' } })
+  // its other computers call it the same
+  const drafts = async () => (await bob.links.client.call('GET /me/drafts', {})).drafts
+  await expect.poll(async () => (await drafts()).map(({ name }) => name)).toEqual(['Plan (your copy)'])
   await bob.copies.replace(fresh, 'read-only')
   expect(nameOf(fresh)).toMatchObject({ name: 'Plan (your copy 2)' })
   const kinds = [old, fresh].map((copy) => bob.store.ws.files.get(copy)?.editorType)

@@ -279,13 +279,14 @@ export function cloudFor(place: Workplace, outside: Outside) {
     follow: (fileKey, document) => images.follow(fileKey, document),
     opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),
     async replaced(fileKey, replacedBy, replacedWhy) {
+      // first: as a draft it is registered by its name
+      const key = links.record(replacedBy)?.key
+      if (key) await markCopy(fileKey, key)
       if (ws.files.get(fileKey)?.cloud) await drafts.replaced(fileKey, replacedBy)
       else await keepAsDraft(fileKey)
       await branches
         .replaced?.(fileKey, replacedBy)
         .catch((error) => log('warn', `branch ${replacedBy}: its record didn't come`, error))
-      const key = links.record(replacedBy)?.key
-      if (key) await markCopy(fileKey, key)
       tellFile({ fileKey, state: links.state(fileKey), replacedBy, replacedWhy })
     },
     time,
