@@ -43,7 +43,8 @@ test('an admin settles people in the console, over the real service', { timeout:
     .getByRole('textbox', { name: 'Emails' })
     .fill('ben@example.com, BEN@example.com, eve@example.com')
   await press('Add people')
-  await home.getByText('Invited 2 people').waitFor()
+  // this service has no mail server
+  await home.getByText(/^Invited, but no email went out to \S+ and \S+. Send them/).waitFor()
   await row('eve@example.com').waitFor()
 
   // the last admin can't step down; who is removed is gone

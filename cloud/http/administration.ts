@@ -1,6 +1,6 @@
 import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
-import type { ActivityQuery, PeopleQuery, TeamQuery } from '../../src/shared/cloud/orgs/records.ts'
+import type { ActivityQuery, OrgPerson, PeopleQuery, TeamQuery } from '../../src/shared/cloud/orgs/records.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { countBlocked } from '../access/networks.ts'
 import { raisePeople, tellRights } from '../access/revs.ts'
@@ -96,9 +96,12 @@ export const registerAdministration: Group = (serve, service) => {
     const org = await orgOf(db, caller, params.org)
     const people = (await peopleOf(db, org.id)).filter(({ email }) => emails.includes(email))
     await askToJoin(service, call, org.id, emails)
-    for (const { email, pending } of people)
-      inviteByLetter(service, org, caller.user, email, languages, pending)
-    return { people }
+    const invite = async (person: OrgPerson) => {
+      const { email, pending } = person
+      const isTold = await inviteByLetter(service, org, caller.user, email, languages, pending)
+      return isTold ? person : { ...person, noLetter: true }
+    }
+    return { people: await Promise.all(people.map(invite)) }
   })
   serve('PATCH /orgs/:org/admin/people', async (call) => {
     const { org } = call.params

@@ -21,6 +21,7 @@ import { type Role, type Team, teamOf } from '../orgs/teams.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import { tellInvited } from './guests.ts'
+import { markUntold } from './letters.ts'
 import type { Group } from './serve.ts'
 
 /** Folders of teams, which calls name projects. */
@@ -188,9 +189,11 @@ export const registerFolders: Group = (serve, service) => {
     })
     const { id, name: text } = place.folder
     const invited = { kind: 'project_invite' as const, id, role: body.role, text }
-    await tellInvited(service, call, org, email, entry, known.length === 0 ? invited : undefined)
+    const news = known.length === 0 ? invited : undefined
+    const isTold = await tellInvited(service, call, org, email, entry, news)
     await tell(place.team, place.folder.id)
-    return { members: await members(place), ...(typeof entry === 'object' && { asked: true }) }
+    const there = markUntold(await members(place), isTold ? [] : [email])
+    return { members: there, ...(typeof entry === 'object' && { asked: true }) }
   })
 
   serve('PATCH /projects/:project/members/:principal', async (call) => {

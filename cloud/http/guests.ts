@@ -11,7 +11,10 @@ import { inviteByLetter } from './orgs.ts'
 
 type Inviting = By & { languages: string }
 
-/** After an invitation: writes to who is new in the organisation, or rings those who decide. */
+/**
+ * After an invitation: writes to who is new in the organisation, or rings those who decide. False for somebody new
+ * whom no letter tells of it.
+ */
 export async function tellInvited(
   service: Service,
   { caller: { user }, languages }: Inviting,
@@ -20,7 +23,7 @@ export async function tellInvited(
   entry: Entry,
   /** What they were invited to, unless they had it before. */
   place?: { kind: 'team_invite' | 'project_invite'; id: string; role: string; text: string },
-): Promise<void> {
+): Promise<boolean> {
   if (place && typeof entry === 'string') {
     const [person] = await service.db.all<{ user_id: string | null }>(
       'SELECT user_id FROM org_people WHERE org_id = $1 AND email = $2',
@@ -32,14 +35,16 @@ export async function tellInvited(
       await ring(service, [{ userId: person.user_id, actorId: user.id, threadId, ...news }])
     }
   }
-  if (entry === 'known') return
+  if (entry === 'known') return true
   if (entry === 'new') {
-    inviteByLetter(service, org, user, email, languages)
-    return tellOrg(service, org.id, { what: 'orgs' })
+    const isTold = await inviteByLetter(service, org, user, email, languages)
+    await tellOrg(service, org.id, { what: 'orgs' })
+    return isTold
   }
   const threadId = askName(org.id, entry.id)
   await ringAdmins(service, org.id, { kind: 'guest_request', actorId: user.id, threadId, text: email })
   await tellOrg(service, org.id, { what: 'org' })
+  return true
 }
 
 /** An admin lets an invited guest in, or doesn't; the bells of the others stop asking. */
@@ -63,7 +68,7 @@ export async function answerGuest(
   if (approve) {
     const { type, id: fileKey } = request.resource as { type: string; id?: string }
     if (type === 'file' && fileKey) tellRights(service, `file:${fileKey}`)
-    inviteByLetter(service, org, by.caller.user, request.email, by.languages)
+    await inviteByLetter(service, org, by.caller.user, request.email, by.languages)
     await tellOrg(service, orgId, { what: 'teams' })
   }
   await tellOrg(service, orgId, { what: 'org' })

@@ -20,7 +20,7 @@ import { keepRecords, recordsOf } from '../hand-off/records.ts'
 import { requireWelcome } from '../orgs/members.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { sendLetter } from './letters.ts'
+import { sendInvitation } from './letters.ts'
 import { invitation } from './people.ts'
 import type { Group } from './serve.ts'
 
@@ -146,8 +146,10 @@ export const registerHandOff: Group = (serve, service) => {
     tellRights(service, `file:${key}`)
     if (userId)
       await ring(service, [{ userId, kind: 'invite', actorId: caller.user.id, fileKey: key, role: 'viewer' }])
-    void sendLetter(service, email, languages, () => invitation(service, file, caller.user, userId))
-    return {}
+    const isTold = await sendInvitation(service, email, languages, () =>
+      invitation(service, file, caller.user, userId),
+    )
+    return isTold ? {} : { noLetter: true }
   })
 
   serve('DELETE /files/:key/prototype-members/:email', async ({ access, params: { key, email } }) => {

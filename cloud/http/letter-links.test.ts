@@ -1,6 +1,7 @@
 import { createServer, type Socket } from 'node:net'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TRIES } from '../../src/shared/cloud/limits.ts'
+import { DEFAULT_NOTIFICATION_PREFS as USUAL } from '../../src/shared/notifications/records.ts'
 import { type Letter, smtpMail } from '../engines/mail.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -88,13 +89,69 @@ it('sends somebody the letter that they asked for, however many others wrote to 
   const email = 'popular@example.com'
   for (let i = 0; i <= TRIES.letters.each; i++) {
     const params = { key: await cloud.addFile() }
-    await cloud.call('owner', 'POST /files/:key/members', { params, body: { email, role: 'viewer' } })
+    const body = { email, role: 'viewer' as const }
+    const { members } = (await cloud.call('owner', 'POST /files/:key/members', { params, body })).json
+    // whoever invites hears when no letter goes out
+    expect(members.at(-1)).toMatchObject({ email, pending: true })
+    expect(members.at(-1)?.noLetter).toBe(i < TRIES.letters.each ? undefined : true)
   }
   await expect.poll(() => letters.length).toBe(TRIES.letters.each)
   letters = []
   await signUp(email)
   await nextCode()
   cloud.service.faults.limits = false
+})
+
+it('says with every kind of invitation that no letter goes out, whoever the invited are', async () => {
+  const { service } = cloud
+  const { mail } = service
+  const key = await cloud.addFile()
+  const org = (await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })).json.org.id
+  const inOrg = { params: { org }, body: { name: 'Design' } }
+  const team = (await cloud.call('owner', 'POST /orgs/:org/teams', inOrg)).json.team.id
+  const inTeam = { params: { team }, body: { name: 'Posters' } }
+  const project = (await cloud.call('owner', 'POST /teams/:team/projects', inTeam)).json.project.id
+  const body = { ...USUAL, email: { ...USUAL.email, invites: 'none' } }
+  expect((await cloud.call('stranger', 'PUT /notifications/prefs', { body })).status).toBe(200)
+
+  const role = 'viewer' as const
+  const invite = async (name: string) => {
+    const email = (place: string) => `${place}-${name}@example.com`
+    const toFile = (email: string) =>
+      cloud.call('owner', 'POST /files/:key/members', { params: { key }, body: { email, role } })
+    const answers = [
+      await toFile(email('file')),
+      await toFile('stranger@example.com'),
+      await cloud.call('owner', 'PUT /files/:key/prototype-members', {
+        params: { key },
+        body: { email: email('prototype') },
+      }),
+      await cloud.call('owner', 'PUT /teams/:team/members', {
+        params: { team },
+        body: { email: email('team'), role },
+      }),
+      await cloud.call('owner', 'PUT /projects/:project/members', {
+        params: { project },
+        body: { email: email('folder'), role },
+      }),
+      await cloud.call('owner', 'POST /orgs/:org/admin/people', {
+        params: { org },
+        body: { emails: [email('console')], role: 'member' },
+      }),
+    ]
+    await cloud.call('owner', 'DELETE /files/:key/members/:email', {
+      params: { key, email: 'stranger@example.com' },
+    })
+    expect(answers.map(({ status }) => status)).toEqual(Array(6).fill(200))
+    return answers.map(({ text }) => text.match(/"noLetter":true/g)?.length ?? 0)
+  }
+  expect(await invite('up')).toEqual(Array(6).fill(0))
+  service.mail = { ...mail, isDown: () => true }
+  expect(await invite('down')).toEqual(Array(6).fill(1))
+  service.mail = mail
+  await expect.poll(() => letters.length).toBe(10)
+  expect(letters.map(({ to }) => to)).not.toContain('stranger@example.com')
+  letters = []
 })
 
 it('writes names into letters, but no lines of their own', async () => {
@@ -139,7 +196,10 @@ it('sends letters by a mail server, few at a time', async () => {
   expect(most).toBeLessThan(7)
   // not two addresses: letters to the second would pass its limit
   await expect(mail.send({ to: 'eve,ben@example.com', ...letter })).rejects.toThrow()
+  expect(mail.isDown?.()).toBe(false)
   server.close()
+  await expect(mail.send({ to: 'late@example.com', ...letter })).rejects.toThrow()
+  expect(mail.isDown?.()).toBe(true)
   expect(heard).toContain(`AUTH PLAIN ${Buffer.from('\0me@example.com\0pass').toString('base64')}`)
   for (const to of people) expect(heard).toContain(`RCPT TO:<${to}>`)
   expect(heard).not.toContain('<ben@example.com>')

@@ -35,14 +35,58 @@ export async function sendLetter(
   /** Whoever reads it asked for it: what others write to them doesn't count there. */
   isAsked = false,
 ): Promise<boolean> {
+  const isCounted = await countLetter(service, to, isAsked ? 'asked' : 'letters')
+  return isCounted && post(service, to, languages, write)
+}
+
+/**
+ * Sends an invitation's letter without waiting for the mail server. False if no letter goes out, as far as that is
+ * known at once: whoever invites has to tell the person themselves then.
+ */
+export async function sendInvitation(
+  service: Service,
+  to: string,
+  languages: string,
+  write: () => LetterText,
+  /** Some readers want no letters. The answer is the same: it tells nobody who has an account. */
+  isWanted = true,
+): Promise<boolean> {
+  const isCounted = await countLetter(service, to, isWanted ? 'letters' : 'unwanted')
+  const isDown = service.mail.isDown?.() ?? false
+  if (isCounted && isWanted) void post(service, to, languages, write)
+  return isCounted && !isDown
+}
+
+interface Invited {
+  /** Null in a team or a folder for who has an account: it stands with the person. */
+  email: string | null
+  person?: { email: string } | null
+}
+
+/** People as an invitation answers them: whoever invites sees whom no letter tells of it. */
+export const markUntold = <P extends Invited>(people: readonly P[], untold: readonly string[]) =>
+  people.map((one) => {
+    const email = one.person?.email ?? one.email ?? ''
+    return untold.includes(email.toLowerCase()) ? { ...one, noLetter: true } : one
+  })
+
+/** False for whoever got enough letters this hour. */
+async function countLetter(service: Service, to: string, kind: 'asked' | 'letters' | 'unwanted') {
+  const { each, window } = TRIES.letters
   try {
-    await countTry(
-      service,
-      `${isAsked ? 'asked' : 'letters'}:${to.toLowerCase()}`,
-      'letters',
-      TRIES.letters.each,
-      TRIES.letters.window,
-    )
+    await countTry(service, `${kind}:${to.toLowerCase()}`, 'letters', each, window)
+    return true
+  } catch (error) {
+    if (!(error instanceof Refusal)) sayFailed(service, to, error)
+    return false
+  }
+}
+
+const sayFailed = ({ settings }: Service, to: string, error: unknown) =>
+  settings.say(`A letter to ${to} failed: ${error}`)
+
+async function post(service: Service, to: string, languages: string, write: () => LetterText) {
+  try {
     const { subject, lines: written, link = [] } = inLanguage(languages, write)
     const lines = written.map(inOneLine)
     const links = [link].flat().map(({ text, address }) => ({ text: inOneLine(text), address }))
@@ -55,7 +99,7 @@ ${links.map(({ text, address }) => html`<p><a href="${address}" style="${button}
     await service.mail.send({ to, subject: inOneLine(subject), text, html: body.text })
     return true
   } catch (error) {
-    if (!(error instanceof Refusal)) service.settings.say(`A letter to ${to} failed: ${error}`)
+    sayFailed(service, to, error)
     return false
   }
 }

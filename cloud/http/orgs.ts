@@ -17,7 +17,7 @@ import { dropPerson, peopleOf } from '../orgs/rules.ts'
 import { Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { sendLetter } from './letters.ts'
+import { sendInvitation } from './letters.ts'
 import type { Group } from './serve.ts'
 
 /** Organisations and who is in them. */
@@ -155,7 +155,7 @@ export const registerOrgs: Group = (serve, service) => {
 /** Where a browser shows an organisation, which the person may have to join first. */
 export const placeOfOrg = ({ origin }: Service, orgId: string) => `${origin}/?org=${orgId}`
 
-/** The letter opens nothing by itself: the address has to be confirmed first. */
+/** The letter opens nothing by itself: the address has to be confirmed first. False if none goes out. */
 export function inviteByLetter(
   service: Service,
   org: Org,
@@ -164,9 +164,9 @@ export function inviteByLetter(
   languages: string,
   /** They were offered to be more than a guest, and say yes first. */
   asks = false,
-) {
+): Promise<boolean> {
   const values = { name: from.name || from.email, organization: org.name, server: service.origin }
-  void sendLetter(service, to, languages, () => ({
+  return sendInvitation(service, to, languages, () => ({
     subject: text('{name} invited you to {organization}', values),
     lines: [
       text('{name} invited you to the organization “{organization}” in Mirelo.', values),

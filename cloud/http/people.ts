@@ -18,7 +18,7 @@ import { type By, type Org, orgOf, tellOrg } from '../orgs/orgs.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { tellInvited } from './guests.ts'
-import { sendLetter } from './letters.ts'
+import { markUntold, sendInvitation } from './letters.ts'
 import type { Group } from './serve.ts'
 
 interface OfPerson {
@@ -74,12 +74,17 @@ export const registerPeople: Group = (serve, service) => {
       await ring(service, [
         { userId, kind: 'invite', actorId: caller.user.id, fileKey: key, role: body.role },
       ])
+    const members = await membersOf(db, key)
+    if (known) return { members }
     const reader = userId ? await userById(db, userId) : null
-    if (!known && (!reader || wantsLetter(await prefsOf(db, reader.id), 'invite')))
-      void sendLetter(service, email, reader?.language || languages, () =>
-        invitation(service, file, caller.user, userId),
-      )
-    return { members: await membersOf(db, key) }
+    const isTold = await sendInvitation(
+      service,
+      email,
+      reader?.language || languages,
+      () => invitation(service, file, caller.user, userId),
+      !reader || wantsLetter(await prefsOf(db, reader.id), 'invite'),
+    )
+    return { members: markUntold(members, isTold ? [] : [email]) }
   })
 
   serve('DELETE /files/:key/members/:email', async ({ access, params: { key, email }, caller }) => {

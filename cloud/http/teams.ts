@@ -9,6 +9,7 @@ import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import { answerForTeam, askForTeam } from './asks.ts'
 import { tellInvited } from './guests.ts'
+import { markUntold } from './letters.ts'
 import type { Call, Group } from './serve.ts'
 
 /** Teams of an organisation, their people, and who asks to join. */
@@ -205,9 +206,10 @@ export const registerTeams: Group = (serve, service) => {
       return { team, org, entry, isNew }
     })
     const place = { kind: 'team_invite' as const, id: team.id, role: body.role, text: team.name }
-    await tellInvited(service, call, org, email, entry, isNew ? place : undefined)
+    const isTold = await tellInvited(service, call, org, email, entry, isNew ? place : undefined)
     await tell(team)
-    return { members: await teamMembers(db, team), ...(typeof entry === 'object' && { asked: true }) }
+    const members = markUntold(await teamMembers(db, team), isTold ? [] : [email])
+    return { members, ...(typeof entry === 'object' && { asked: true }) }
   })
 
   serve('PATCH /teams/:team/members/:principal', async (call) => {

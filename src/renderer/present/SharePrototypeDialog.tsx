@@ -6,6 +6,7 @@ import type { PrototypeMember } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, Select, Spinner, showToast, TextInput, useT } from '../design/index.ts'
 import { messageOf } from '../reads.ts'
+import { invitedText } from '../sharing/invited.ts'
 import { AUDIENCES, type Audience, audiencePatch, audiencesOf } from './sharing.ts'
 
 interface Props {
@@ -53,17 +54,14 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     if (!emails.length || busy) return
     setBusy(true)
     let left = emails
+    const untold: string[] = []
     try {
       for (const email of emails) {
-        await devMode.invitePrototype(fileKey, email)
+        const { noLetter } = await devMode.invitePrototype(fileKey, email)
+        if (noLetter) untold.push(email)
         left = left.slice(1)
       }
-      showToast({
-        message:
-          emails.length === 1
-            ? t('Invited {email}', { email: emails[0] })
-            : t('Invited {n} people', { n: emails.length }),
-      })
+      showToast({ message: invitedText(emails, untold) })
     } catch (error) {
       showToast({ kind: 'error', message: t('Couldn’t invite: {error}', { error: messageOf(error) }) })
     }

@@ -1,18 +1,20 @@
 import { useState } from 'react'
 import { addressesIn, isEmail } from '../../shared/cloud/emails.ts'
-import { intlLocale, t } from '../../shared/i18n/index.ts'
+import { t } from '../../shared/i18n/index.ts'
 import { Button, IconButton, Select, showToast, TextInput, useT } from '../design/index.ts'
 import { attempt } from '../reads.ts'
+import { invitedText, listOf } from './invited.ts'
 import type { SharedPeople } from './people.ts'
 
-function invitedText(invited: readonly string[], asked: readonly string[]): string {
-  const list = (emails: readonly string[]) => new Intl.ListFormat(intlLocale()).format(emails)
-  if (invited.length === 0) return t('Asked an admin to approve {who}', { who: list(asked) })
-  if (asked.length > 0)
-    return t('Invited {who}. Asked an admin to approve {asked}.', { who: list(invited), asked: list(asked) })
-  return invited.length === 1
-    ? t('Invited {email}', { email: invited[0]! })
-    : t('Invited {n} people', { n: invited.length })
+function sentText(invited: readonly string[], asked: readonly string[], untold: readonly string[]): string {
+  if (asked.length === 0) return invitedText(invited, untold)
+  const asking = t('Asked an admin to approve {who}', { who: listOf(asked) })
+  if (invited.length === 0) return asking
+  if (untold.length > 0) return `${asking}. ${invitedText(invited, untold)}`
+  return t('Invited {who}. Asked an admin to approve {asked}.', {
+    who: listOf(invited),
+    asked: listOf(asked),
+  })
 }
 
 interface InviteBarProps {
@@ -44,9 +46,9 @@ export function InviteBar({ people, isFirst }: InviteBarProps) {
     setBusy(true)
     await attempt(
       async () => {
-        const asked = await people.invite(all, role)
+        const { asked, untold } = await people.invite(all, role)
         const invited = all.filter((email) => !asked.includes(email))
-        showToast({ message: invitedText(invited, asked) })
+        showToast({ message: sentText(invited, asked, untold) })
         setEmails([])
         setText('')
       },

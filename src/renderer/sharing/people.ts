@@ -6,6 +6,7 @@ import type { LinkPatch, Together } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { dismissToast, showToast } from '../design/index.ts'
 import { messageOf } from '../reads.ts'
+import { untoldOf } from './invited.ts'
 
 export interface People {
   state: Together | null
@@ -126,17 +127,22 @@ export class SharedPeople {
     await this.refresh(await people().share(this.#key, await this.file.content()))
   }
 
-  /** Answers those whom an admin of the file's organisation lets in first. */
-  async invite(emails: readonly string[], role: 'editor' | 'viewer'): Promise<string[]> {
+  /** Answers those whom an admin of the file's organisation lets in first, and those whom no letter tells of it. */
+  async invite(emails: readonly string[], role: 'editor' | 'viewer') {
     await this.#ensureShared()
-    for (const email of emails) this.#set({ members: await people().invite(this.#key, email, role) })
+    const untold: string[] = []
+    for (const email of emails) {
+      const members = await people().invite(this.#key, email, role)
+      untold.push(...untoldOf(members))
+      this.#set({ members })
+    }
     this.#set({
       info: await people()
         .fileInfo(this.#key)
         .catch(() => null),
     })
     const there = new Set(this.#now.members.map(({ email }) => email.toLowerCase()))
-    return emails.filter((email) => !there.has(email.toLowerCase()))
+    return { asked: emails.filter((email) => !there.has(email.toLowerCase())), untold }
   }
 
   #fail(message: string): void {

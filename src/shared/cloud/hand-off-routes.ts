@@ -1,5 +1,5 @@
 import { Type } from 'typebox'
-import { Email, Nothing, Text } from './records.ts'
+import { Email, NoLetter, Nothing, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 const Any = Type.Unsafe<unknown>(Type.Any())
@@ -56,6 +56,10 @@ export const handOffRoutes = {
 
   /** People who may play the prototype and see nothing else of the file. */
   'GET /files/:key/prototype-members': { who: 'editor', answer: Members },
-  'PUT /files/:key/prototype-members': { ...invites, body: Type.Object({ email: Email }), answer: Nothing },
+  'PUT /files/:key/prototype-members': {
+    ...invites,
+    body: Type.Object({ email: Email }),
+    answer: Type.Object({ noLetter: NoLetter }),
+  },
   'DELETE /files/:key/prototype-members/:email': { ...invites, answer: Nothing },
 } satisfies Record<string, Route>

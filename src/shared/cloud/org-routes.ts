@@ -7,6 +7,7 @@ import {
   Email,
   FileName,
   MemberRole,
+  NoLetter,
   Nothing,
   OneOf,
   OrNull,
@@ -47,6 +48,7 @@ export const OrgMember = Type.Object({
   owner: Type.Boolean(),
   /** In a folder through its team, or a folder around it. */
   inherited: Type.Boolean(),
+  noLetter: NoLetter,
 })
 export type OrgMember = Static<typeof OrgMember>
 

@@ -210,6 +210,9 @@ export const SharedFile = Type.Object({
 })
 export type SharedFile = Static<typeof SharedFile>
 
+/** Answers an invitation: no letter tells this person of it. */
+export const NoLetter = Type.Optional(Type.Boolean())
+
 export const FileMember = Type.Object({
   email: Type.String(),
   userId: OrNull(Type.String()),
@@ -218,6 +221,7 @@ export const FileMember = Type.Object({
   role: FileRole,
   /** Invited, not yet joined. */
   pending: Type.Boolean(),
+  noLetter: NoLetter,
 })
 export type FileMember = Static<typeof FileMember>
 

@@ -192,7 +192,7 @@ export interface DevModeRepository {
   viewed(fileKey: string): Promise<void>
   setStatusNotifications(fileKey: string, notify: boolean): Promise<void>
   prototypeMembers(fileKey: string): Promise<PrototypeMember[]>
-  invitePrototype(fileKey: string, email: string): Promise<void>
+  invitePrototype(fileKey: string, email: string): Promise<{ noLetter?: boolean }>
   removePrototype(fileKey: string, email: string): Promise<void>
 }
 export interface DevModeEvent {

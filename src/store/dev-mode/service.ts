@@ -266,7 +266,8 @@ export class DevModeService {
       invitePrototype: async (asked, email) => {
         const records = own(asked)
         if (!records) throw new StoreError('invalid', t('Share this file to invite people to its prototype'))
-        await records.invite(cleanEmail(email))
+        const { noLetter } = await records.invite(cleanEmail(email))
+        return { noLetter: noLetter === true }
       },
       removePrototype: async (asked, email) => {
         const records = own(asked)

@@ -3,7 +3,8 @@ import { addressesIn } from '../../../shared/cloud/emails.ts'
 import type { OrgBillingGroup, OrgRole, OrgWorkspace, Seat } from '../../../shared/cloud/orgs/records.ts'
 import { SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { Select, TextArea } from '../../design/index.ts'
+import { Select, showToast, TextArea } from '../../design/index.ts'
+import { invitedText, untoldOf } from '../../sharing/invited.ts'
 import { useAdmin } from '../context.ts'
 import { AskDialog, Field } from '../dialogs.tsx'
 import { roleLabel, seatChoice } from '../words.ts'
@@ -33,20 +34,19 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
   // the same address typed twice is one person
   const emails = addressesIn(text.toLowerCase())
   const roles: readonly OrgRole[] = ['member', 'admin', 'guest']
-  const add = () =>
-    run(
-      () =>
-        store.admin.addPeople(orgId, {
-          emails,
-          role,
-          seat,
-          workspaceId: workspaceId || null,
-          billingGroupId: billingGroupId || null,
-        }),
-      emails.length === 1
-        ? t('Invited {name}', { name: emails[0] ?? '' })
-        : t('Invited {n} people', { n: emails.length }),
+  const add = async () => {
+    const done = await run(() =>
+      store.admin.addPeople(orgId, {
+        emails,
+        role,
+        seat,
+        workspaceId: workspaceId || null,
+        billingGroupId: billingGroupId || null,
+      }),
     )
+    if (done) showToast({ message: invitedText(emails, untoldOf(done.value)) })
+    return done
+  }
   return (
     <AskDialog
       title={t('Add people')}

@@ -5,6 +5,7 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { searchKey } from '../../../shared/store/browse.ts'
 import type { MemberRole, OrgMember, OrgPeople } from '../../../shared/store/index.ts'
 import { Avatar, Button, Select, TextInput, useT } from '../../design/index.ts'
+import { invitedText, untoldOf } from '../../sharing/invited.ts'
 import { tell } from '../messages.ts'
 import { useOrg, write } from './context.ts'
 
@@ -103,7 +104,9 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
       group !== null ||
       done.value.some(({ person, email }) => (person?.email ?? email)?.toLowerCase() === address)
     tell({
-      message: isIn ? t('Invited {email}', { email }) : t('Asked an admin to approve {who}', { who: email }),
+      message: isIn
+        ? invitedText([email], untoldOf(done.value))
+        : t('Asked an admin to approve {who}', { who: email }),
     })
     setText('')
     setGroup(null)

@@ -44,6 +44,8 @@ export interface OrgPerson extends PersonRef {
   joinedAt: number
   /** Invited, not yet joined. */
   pending: boolean
+  /** Answers an invitation: no letter tells this person of it. */
+  noLetter?: boolean
   teams: number
   twoFactor?: boolean
   guestExpiresAt?: number | null

@@ -94,7 +94,6 @@ export const admin: Catalogue = {
   'Add people': 'Kişi ekle',
   Emails: 'E-posta adresleri',
   'Add emails, separated by commas': 'E-posta adreslerini virgülle ayırarak ekle',
-  'Invited {name}': '{name} davet edildi',
   Invited: 'Davetli',
   Role: 'Rol',
   Seat: 'Lisans',

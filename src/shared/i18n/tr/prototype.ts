@@ -253,8 +253,6 @@ export const prototype: Catalogue = {
 
   // sharing a prototype
   'Share prototype': 'Prototipi paylaş',
-  'Invited {email}': '{email} davet edildi',
-  'Invited {n} people': '{n} kişi davet edildi',
   'Couldn’t invite: {error}': 'Davet edilemedi: {error}',
   'Couldn’t copy the link: {error}': 'Bağlantı kopyalanamadı: {error}',
   Copied: 'Kopyalandı',

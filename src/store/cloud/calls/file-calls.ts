@@ -89,8 +89,12 @@ export class FileCalls {
 
   async invite(fileKey: string, email: string, role: 'viewer' | 'editor'): Promise<FileMember[]> {
     const params = this.#params(fileKey)
-    await this.links.client.call('POST /files/:key/members', { params, body: { email, role } })
-    return this.members(fileKey, true)
+    const { members } = await this.links.client.call('POST /files/:key/members', {
+      params,
+      body: { email, role },
+    })
+    this.#reads.delete(`members:${fileKey}`)
+    return members
   }
 
   async removeMember(fileKey: string, email: string): Promise<FileMember[]> {

@@ -2,6 +2,7 @@ import { type ToolResult, textResult } from '../../../../shared/agents/tool-call
 import { isObject } from '../../../../shared/json.ts'
 import type { MultiplayerRepository } from '../../../../shared/store/multiplayer.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
+import { untoldOf } from '../../../sharing/invited.ts'
 import { type AgentRuns, mustFileKey, refuse, type ToolEnv } from '../../agents/calls/env.ts'
 
 type Sharing = Pick<MultiplayerRepository, 'invite' | 'setLinkAccess' | 'fileInfo' | 'people'>
@@ -21,10 +22,14 @@ export const shareTool =
       refuse('invite.email: an email address.')
     if (linkAccess != null && !ACCESS.includes(linkAccess)) refuse('linkAccess: none, viewer or editor.')
     const files = sharing()
-    if (address) await files.invite(fileKey, address, role === 'editor' ? 'editor' : 'viewer')
+    const invited = address
+      ? await files.invite(fileKey, address, role === 'editor' ? 'editor' : 'viewer')
+      : []
+    const untold = untoldOf(invited)
     if (linkAccess != null) await files.setLinkAccess(fileKey, linkAccess as LinkAccess)
     const file = await files.fileInfo(fileKey)
-    return textResult({ file, people: await files.people(fileKey).catch(() => []) })
+    const people = await files.people(fileKey).catch(() => [])
+    return textResult({ file, people, ...(untold.length > 0 && { noEmailWentOutTo: untold }) })
   }
 
 export const tools: AgentRuns = { share_file: shareTool(() => getStoreClient().multiplayer) }
