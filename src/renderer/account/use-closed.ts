@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react'
-import { sameValue } from '../../shared/document/index.ts'
 import type { Block, Together } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { useSettingsState } from '../settings/state.ts'
@@ -22,7 +21,8 @@ export function useClosed(fileKey: string | null): Block | null | undefined {
       // what was typed into a field counts, though nobody pressed Enter
       if (closed && !wasClosed && document.activeElement instanceof HTMLElement) document.activeElement.blur()
       wasClosed = closed !== null
-      setKnown((last) => (sameValue(last, { fileKey, closed }) ? last : { fileKey, closed }))
+      const next = { fileKey, closed }
+      setKnown((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next))
     }
     const take = ({ blocked, locked }: Together) => say(blocked ?? (locked ? { code: LOCKED } : null))
     const { multiplayer } = getStoreClient()
