@@ -106,3 +106,33 @@ test('what an agent made stays once its answer is undone where somebody works wi
   run(engine, 'INSERT_INSTANCE', { main: '5:6', x: 500, y: 0 })
   expect(engine.actorInfo(5).canUndo).toBe(false)
 })
+
+test('an undo takes back the component and the style that only the undone step itself used', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
+      layer('1:2', '0:1', '"', { type: 'FRAME', fillPaints: fill(1, 0, 0) }),
+      layer('1:3', '0:1', '#', {
+        type: 'INSTANCE',
+        symbolData: { symbolID: { sessionID: 1, localID: 1 } },
+      }),
+    ),
+    7,
+  )
+  engine.txnBegin('Renew the button')
+  const [style] = run(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Sale', from: '1:2' })
+  run(engine, 'APPLY_STYLE', { refs: ['1:2'], style })
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  engine.command('SWAP_INSTANCE', { refs: ['1:3'], main: '1:2' })
+  engine.txnCommit()
+  const made = () => [
+    engine.readNode('1:2')!.type,
+    engine.readNode('1:3')!.symbolData!.symbolID,
+    engine.styles('FILL').length,
+  ]
+  expect(made()).toEqual(['SYMBOL', '1:2', 1])
+  engine.undo()
+  expect(made()).toEqual(['FRAME', '1:1', 0])
+  engine.redo()
+  expect(made()).toEqual(['SYMBOL', '1:2', 1])
+})

@@ -6,7 +6,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { internalCanvas } from '../variables/lists.ts'
-import { keyRef } from '../variables/refs.ts'
+import { assetRefs, keyRef } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { definerOf, effectiveKey, familyOf, mainAround } from './mains.ts'
 import { leaveSet, settleCopied } from './membership.ts'
@@ -106,7 +106,7 @@ function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
   const isUsed = (asset: DocNode) =>
     [asset, ...below(asset)]
       .flatMap(({ key, rec }) => (rec.layerKey ? [key] : [key, keyRef(key)]))
-      .some((ref) => shelf.users(ref).some((user) => !going.has(user) && user.page))
+      .some((ref) => shelf.users(ref).some((user) => !going.has(user) && user.page && refersTo(user, ref)))
   // what stays may use assets that were passed over before
   for (let count = 0; count !== going.size; ) {
     count = going.size
@@ -114,6 +114,9 @@ function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
       if (going.has(asset) && isUsed(asset)) for (const node of [asset, ...below(asset)]) going.delete(node)
   }
 }
+
+/** Whether it still does: the shelf hears of changes when the document settles, which an undo does at its end. */
+const refersTo = ({ rec }: DocNode, ref: string) => assetRefs(rec).includes(ref)
 
 function* below(node: DocNode): Generator<DocNode> {
   for (const child of node.nodes) {

@@ -68,7 +68,7 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   avoidCircles(doc, plan)
   const own = new Set(created.flatMap(({ created: rec }) => doc.node(rec!.guid) ?? []))
   for (const node of spared) own.delete(node)
-  keepMains(doc, plan, own)
+  const mains = takeMains(plan)
   for (const [key, { before = {}, shift, still }] of edits) {
     const group = shift && doc.node(key)
     const fields = group && plan.get(group)
@@ -85,6 +85,8 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
     const around = !parent || parent.type === 'CANVAS' ? IDENTITY : doc.pageMatrix(parent)
     doc.assign(node, { transform: storedMatrix(multiply(invert(around), place)) })
   }
+  // only now does nothing show them any more but what others did
+  endMains(doc, mains, own)
   hooks.keepUsed(doc, own)
   // deepest first, and only while nothing that others made lies inside
   /** A node and all that lies in it; null when others made some of that. Layers may lie thousands deep here. */
@@ -109,14 +111,27 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
 /** What makes a layer a component or a set. */
 const OF_MAINS = ['type', 'isStateGroup', 'componentPropDefs', 'variantPropSpecs'] as const
 
-/** A layer that a step made a component of stays one while others show it. */
-function keepMains(doc: Doc, plan: Plan, own: ReadonlySet<DocNode>) {
+/** Takes out of the plan what would make plain layers of components again. */
+function takeMains(plan: Plan): Plan {
+  const mains: Plan = new Map()
   for (const [node, fields] of plan) {
     if (!isMain(node.rec) || isMain({ ...node.rec, ...fields })) continue
-    const going = new Set([...own, node])
-    hooks.keepUsed(doc, going)
-    if (!going.has(node)) for (const field of OF_MAINS) delete fields[field]
+    const own: Record<string, unknown> = {}
+    for (const field of OF_MAINS) {
+      if (field in fields) own[field] = fields[field]
+      delete fields[field]
+    }
+    mains.set(node, own)
   }
+  return mains
+}
+
+/** A layer that a step made a component of stays one while others show it. */
+function endMains(doc: Doc, mains: Plan, own: ReadonlySet<DocNode>) {
+  if (!mains.size) return
+  const going = new Set([...own, ...mains.keys()])
+  hooks.keepUsed(doc, going)
+  for (const [node, fields] of mains) if (going.has(node)) doc.assign(node, fields as Partial<NodeChange>)
 }
 
 /** A slot's content that stays for what others put into it would show nowhere without the value that names it. */
