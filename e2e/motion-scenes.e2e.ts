@@ -393,7 +393,10 @@ test('keys mean what is selected in the timeline, and Escape calls a drag off', 
   await page.keyboard.press('Control+v')
   await expect.poll(times).toEqual([500, 1200, 2000])
   await seek(page, '300')
-  await page.keyboard.press('Delete')
+  // the key is held, and repeats itself
+  await page.keyboard.down('Delete')
+  await page.keyboard.down('Delete')
+  await page.keyboard.up('Delete')
   expect([await times(), await layers()]).toEqual([[500, 2000], true])
 
   const label = await steps()

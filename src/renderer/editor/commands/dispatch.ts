@@ -130,13 +130,19 @@ export function attachKeyboard(ed: EditorController): () => void {
     return false
   }
 
+  /** Where somebody works: a press on words or empty space leaves the keyboard to the page as a whole. */
+  const placeOf = ({ target }: KeyboardEvent): EventTarget | null => {
+    const last = pressed[0]
+    return target === document.body && last instanceof Element && last.isConnected ? last : target
+  }
+
   /** A control that has the focus answers to some keys itself. */
   const isForControl = (event: KeyboardEvent): boolean => {
     const { target, code } = event
     // whoever clicked a button goes back to the canvas by mouse, and pans there
     const clicked = pressed.includes(target!)
     // whoever goes through a chat by keys, or deletes there, doesn't mean the layer behind it
-    if (inChat(target) && !event.ctrlKey && !event.metaKey)
+    if (inChat(placeOf(event)) && !event.ctrlKey && !event.metaKey)
       if (!clicked || commandForKey(event)?.id === 'edit.delete') return true
     if (target === ed.canvas || !isControl(target)) return false
     if (code === 'Space') return !clicked
@@ -153,12 +159,14 @@ export function attachKeyboard(ed: EditorController): () => void {
     if (!isCanvasCovered(ed.ui.get()) && takeOnCanvas(event, vector)) return true
     const command = commandForKey(event, vector ? 'VECTOR' : undefined)
     if (!command) return false
+    // a cut takes the layer away, too; words that are marked in the chat can only be copied
+    if (command.id === 'edit.cut' && inChat(placeOf(event))) return true
     if (command.native) {
       command.prepare?.(ed)
       return false
     }
-    // a held key switches once
-    if (event.repeat && command.checked) return true
+    // a held key switches once, and what it deleted in a panel isn't followed by the layers
+    if (event.repeat && (command.checked || command.id === 'edit.delete')) return true
     if (isEnabled(ed, command)) {
       command.run(ed)
       if (!event.repeat) shortcutPrefs.markUsed(command.id)
@@ -177,7 +185,7 @@ export function attachKeyboard(ed: EditorController): () => void {
   /** What is chosen beside layers is meant wherever the keyboard is: a time typed into a field leaves it to the canvas. */
   const deleteChoice = (event: KeyboardEvent) => {
     if (ed.engine.destroyed || event.isComposing || isEditable(event.target)) return
-    if (isOffCanvas(ed, event.target) || inChat(event.target) || !chosenBeside(ed)) return
+    if (isOffCanvas(ed, event.target) || inChat(placeOf(event)) || !chosenBeside(ed)) return
     const command = commandForKey(event)
     if (command?.id !== 'edit.delete') return
     if (isEnabled(ed, command)) command.run(ed)
