@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { computer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
+import { organisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -127,4 +128,43 @@ it('leaves a viewer who is taken out their copy, and shows it to nobody who logs
   await vi.waitFor(async () => expect(await drafts()).toEqual(['Plan (your copy)']), 10_000)
   await there.signIn(await (await newcomer(cloud)).login())
   expect(await drafts()).toEqual([])
+})
+
+it('leaves the prototype to whoever was invited to it and lost their team, and opens what they get back at once', async () => {
+  const { editor, owner } = cloud.people
+  const { team, project } = await organisation(cloud)
+  const ben = { ...editor, login: async () => editor.token }
+  const [here, there] = [await at({ ...owner, login: async () => owner.token }), await at(ben)]
+  const { file } = await here.api.projects.createFile(project, { name: 'Plan' })
+  const { fileKey } = await there.api.multiplayer.openShared(file.key)
+  const { email } = editor
+  const params = { key: file.key, team, principal: `u:${editor.id}`, email }
+  const invite = () => cloud.call('owner', 'PUT /files/:key/prototype-members', { params, body: { email } })
+  const uninvite = () => cloud.call('owner', 'DELETE /files/:key/prototype-members/:email', { params })
+  const join = () =>
+    cloud.call('owner', 'PUT /teams/:team/members', { params, body: { email, role: 'editor' } })
+  const leave = () => cloud.call('owner', 'DELETE /teams/:team/members/:principal', { params })
+  const openTeam = (orgAccess: 'editor' | 'none') =>
+    cloud.call('owner', 'PATCH /teams/:team', { params, body: { orgAccess } })
+
+  const player = { connection: 'live', role: 'viewer', prototypeOnly: true, blocked: null }
+  const drawing = { connection: 'live', role: 'editor', prototypeOnly: false, blocked: null }
+  const closed = { blocked: { code: 'unshared' } }
+  const steps = [
+    [join, drawing],
+    [invite, drawing],
+    [leave, player],
+    [uninvite, closed],
+    [invite, player],
+    [uninvite, closed],
+    [() => openTeam('editor'), drawing],
+    [invite, drawing],
+    [() => openTeam('none'), player],
+    [join, drawing],
+  ] as const
+  for (const [step, expected] of steps) {
+    expect((await step()).status).toBe(200)
+    const isSo = async () => expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject(expected)
+    await vi.waitFor(isSo, 10_000)
+  }
 })

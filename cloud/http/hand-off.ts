@@ -8,9 +8,10 @@ import {
   removeResource,
 } from '../../src/shared/dev/hand-off/resources.ts'
 import { type FileRow, requireInvited } from '../access/access.ts'
+import { membersOf } from '../access/members.ts'
 import { tellHandOff } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
-import { colleaguesIn, everybodyIn } from '../access/team-people.ts'
+import { colleaguesIn } from '../access/team-people.ts'
 import { countToday } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
@@ -124,8 +125,9 @@ export const registerHandOff: Group = (serve, service) => {
     const { file } = access
     const email = body.email.toLowerCase()
     if (email === caller.user.email.toLowerCase()) requireInvited(access)
-    // who has the file has its prototype
-    if ((await everybodyIn(db, file)).some((member) => member.email.toLowerCase() === email)) return {}
+    // whoever was given the file has its prototype; who has it by their team may lose that
+    const members = await membersOf(db, file.main_key ?? key)
+    if (members.some((member) => member.email.toLowerCase() === email)) return {}
     const known = await db.all('SELECT email FROM prototype_members WHERE file_key = $1 AND email = $2', [
       key,
       email,
