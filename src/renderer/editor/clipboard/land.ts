@@ -1,10 +1,10 @@
 import { messageAt } from '../../../shared/clipboard/index.ts'
-import type { Point } from '../../../shared/geometry/matrix.ts'
+import { multiply, type Point, placedBox, translation } from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { DecodeError, decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { pageBounds } from '../controller/geometry.ts'
+import { pageBounds, pageTransform } from '../controller/geometry.ts'
 import { frameAt } from '../controller/placing.ts'
 import { librariesHere, offerPasted } from '../libraries/pasted.ts'
 import type { PasteMode } from './clipboard.ts'
@@ -101,13 +101,27 @@ function over(ed: EditorController, message: Message, selection: readonly string
   return step(ed, 'Paste over selection', () => landAt(ed, message, front, corner, 'inFrontOf'))
 }
 
+/** In a turned frame the copies stand along its sides, at the layer's corner there. */
+function turnWithParent(ed: EditorController, ref: string, copies: readonly string[]) {
+  const { transform, size, parentIndex } = ed.store.readNode(ref) ?? {}
+  const parent = pageTransform(ed, parentIndex?.guid ?? '')
+  const corner = pageBounds(ed, copies)
+  if (!transform || !size || !corner || (parent.m01 === 0 && parent.m10 === 0)) return
+  const own = placedBox(transform, size)
+  const shift = translation(own.x - corner.x, own.y - corner.y)
+  for (const copy of copies)
+    ed.engine.setProps([copy], { transform: multiply(shift, pageTransform(ed, copy)) })
+}
+
 /** Every selected layer that isn't locked gives way to a copy at its place and in its order. */
 function replace(ed: EditorController, message: Message, selection: readonly string[]): number {
   return step(ed, 'Paste to replace', () =>
     selection.flatMap((ref) => {
       const box = pageBounds(ed, [ref])
       const copies = box && !ed.store.readNode(ref)?.locked ? landAt(ed, message, ref, box, 'inPlaceOf') : []
-      if (copies.length > 0) ed.engine.command('DELETE', { refs: [ref] })
+      if (copies.length === 0) return []
+      turnWithParent(ed, ref, copies)
+      ed.engine.command('DELETE', { refs: [ref] })
       return copies
     }),
   )

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer } from '../../../../engine/fixture.ts'
+import { moved, rotation } from '../../../shared/geometry/matrix.ts'
+import { testEditor } from '../controller/fixture.ts'
+import { pasteEncoded } from './land.ts'
+
+const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+
+test('a copy takes the place of a layer in a turned frame, along its sides', async () => {
+  const turned = moved(rotation(20), 300, 200)
+  const ed = await testEditor(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 200, y: 200 }, transform: turned }),
+      layer('1:2', '1:1', '!', { size: { x: 50, y: 20 }, ...at(30, 40) }),
+      layer('1:3', '0:1', '"', { size: { x: 60, y: 30 }, ...at(700, 0) }),
+    ),
+  )
+  ed.engine.setSelection(['1:3'])
+  const copied = ed.engine.encodeSelectionKiwi()!
+  expect(pasteEncoded(ed, copied, { mode: 'replace', refs: ['1:2'] })).toBe(1)
+  const { childIds } = ed.engine.readNode('1:1', { childIds: true })!
+  expect(childIds).toEqual(ed.selection)
+  const { transform, size } = ed.engine.readNode(childIds![0]!)!
+  expect(size).toEqual({ x: 60, y: 30 })
+  for (const [name, value] of Object.entries(at(30, 40).transform))
+    expect(transform![name as 'm00']).toBeCloseTo(value, 3)
+})
