@@ -203,18 +203,22 @@ test('what he may do with a folder shows in its page, as soon as it changes', as
   await makes.waitFor({ state: 'attached' })
 })
 
-test('what was closed to him stays closed after a start without a connection', {
+test('what was closed to him stays closed while nobody can be asked, and so does all of a file but its prototype', {
   timeout: 240_000,
 }, async () => {
   const { port } = way.address() as AddressInfo
+  const goOffline = async () => {
+    const closed = new Promise((done) => way.close(done))
+    for (const line of lines) line.destroy()
+    await closed
+  }
   const allow = (range: string) =>
     admin('PUT /orgs/:org/admin/ip-allowlist', { enabled: true, ranges: [range] })
   const refusal = () => editor.getByText('Studio only allows access from approved networks.')
+  const draws = () => editor.locator('[data-editor]').waitFor({ state: 'attached' })
   await allow('203.0.113.0/24')
   await refusal().waitFor({ state: 'attached' })
-  const offline = new Promise((done) => way.close(done))
-  for (const line of lines) line.destroy()
-  await offline
+  await goOffline()
   ben = await ben.restart()
   editor = await ben.frame('//e1.')
   await refusal().waitFor({ state: 'attached' })
@@ -222,7 +226,23 @@ test('what was closed to him stays closed after a start without a connection', {
 
   await new Promise<void>((done) => void way.listen(port, '127.0.0.1', done))
   await allow(ADDRESS)
-  await editor.locator('[data-editor]').waitFor({ state: 'attached' })
+  await draws()
+  const { files } = await admin('GET /orgs/:org/files')
+  const params = { key: files[0].key }
+  await admin('PUT /files/:key/prototype-members', { email: 'ben@example.com' }, params)
+  await admin('DELETE /teams/:team/members/:principal', undefined, { team, principal: `u:${benId}` })
+  await editor.locator('.present').waitFor({ state: 'attached' })
+  await goOffline()
+  ben = await ben.restart()
+  editor = await ben.frame('//e1.')
+  await editor.locator('.present').waitFor({ state: 'attached' })
+  await editor.locator('.present-wait').waitFor({ state: 'detached' })
+  expect(await editor.locator('[data-editor]').count()).toBe(0)
+  await shot('prototype')
+
+  await new Promise<void>((done) => void way.listen(port, '127.0.0.1', done))
+  await admin('PUT /teams/:team/members', { email: 'ben@example.com', role: 'editor' }, { team })
+  await draws()
   home = await ben.frame('files')
 })
 
