@@ -20,26 +20,29 @@ async function openMotion() {
   return { page, hands, mode }
 }
 
-/** What the canvas shows of a design, as a hash and as pixels to compare with. */
-const pictureOf = (page: Page, design: string) =>
-  page.evaluate(async (root) => {
-    const { engine, canvas } = window.__quorixEditor!
-    const selection = engine.getSelection().refs
-    engine.setSelection([])
-    const box = engine.pageBox([root])!
-    engine.setCamera({ x: 300 - box.x, y: 60 - box.y, zoom: 1 })
-    do {
-      await new Promise((done) => setTimeout(done, 60))
-      engine.frameNow()
-    } while (engine.stats().unfinished)
-    const [width, height] = [Math.min(600, box.width), Math.min(440, box.height)]
-    const copy = Object.assign(document.createElement('canvas'), { width, height })
-    const context = copy.getContext('2d')!
-    context.drawImage(canvas!, -300, -60)
-    engine.setSelection(selection)
-    const { data } = context.getImageData(0, 0, width, height)
-    return btoa(String.fromCharCode(...new Uint8Array(await crypto.subtle.digest('SHA-1', data))))
-  }, design)
+/** What the canvas shows of a design, as a hash. With the selection for what goes when others are selected, as an easing. */
+const pictureOf = (page: Page, design: string, withSelection = false) =>
+  page.evaluate(
+    async ([root, isSelected]) => {
+      const { engine, canvas } = window.__quorixEditor!
+      const selection = engine.getSelection().refs
+      if (!isSelected) engine.setSelection([])
+      const box = engine.pageBox([root])!
+      engine.setCamera({ x: 300 - box.x, y: 60 - box.y, zoom: 1 })
+      do {
+        await new Promise((done) => setTimeout(done, 60))
+        engine.frameNow()
+      } while (engine.stats().unfinished)
+      const [width, height] = [Math.min(600, box.width), Math.min(440, box.height)]
+      const copy = Object.assign(document.createElement('canvas'), { width, height })
+      const context = copy.getContext('2d')!
+      context.drawImage(canvas!, -300, -60)
+      if (!isSelected) engine.setSelection(selection)
+      const { data } = context.getImageData(0, 0, width, height)
+      return btoa(String.fromCharCode(...new Uint8Array(await crypto.subtle.digest('SHA-1', data))))
+    },
+    [design, withSelection] as const,
+  )
 
 const seek = async (page: Page, time: string) => {
   const field = page.getByRole('textbox', { name: 'Playhead' })
@@ -306,7 +309,7 @@ test('the way between two keyframes is a curve that a hand draws, a spring or a 
   await mode('Motion')
   const shown = async () => {
     const root = await page.evaluate(() => window.__quorixEditor!.engine.motionTimeline(null)!.root)
-    return pictureOf(page, root)
+    return pictureOf(page, root, true)
   }
   const steps = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
   await page.locator('.timeline-name', { hasText: 'Dot' }).click()
