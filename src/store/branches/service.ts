@@ -322,7 +322,9 @@ export class BranchService {
       this.#freeBranchesOf(event.fileKey)
     }
     if (event.type !== 'file.updated') return
-    const { fileKey, name } = event.file
+    const { fileKey, name, copyOf } = event.file
+    // work that the branch didn't take is a file of its own by now
+    if (copyOf) return
     const known = this.#shelf.known(fileKey)
     if (!known || known.name === name) return
     this.#shelf
