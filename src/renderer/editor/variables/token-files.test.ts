@@ -74,8 +74,14 @@ test('a mode takes its own file back, aliases to other collections too, and says
   })
   expect(importModes(ed, other, [{ name: 'New.json', text }])).toBe(1)
   expect(told()).toEqual([
-    'Imported 1 variable in 1 mode. The value of 1 token isn’t understood and was left out: gap',
+    'Imported 1 variable in 1 mode. The value of 1 token isn’t understood and was left out: gap. 1 token was left out, since not all files have it with the same type or no variable can have its name: a.b',
   ])
+  const dark = JSON.stringify({ c: { $type: 'number', $value: 3 }, glow: { $type: 'number', $value: 4 } })
+  importModes(ed, other, [
+    { name: 'Light.json', text },
+    { name: 'Dark.json', text: dark },
+  ])
+  expect(told()).toEqual([expect.stringMatching(/^Imported 1 variable in 2 modes.*: a\.b, glow$/)])
 
   const copied = readClipboardText(clipboardText(ed, [near, far]))!
   const made = pasteClipboardVariables(ed, copied, other, 'g')

@@ -111,17 +111,33 @@ function parseAll(files: readonly TokenText[]): { name: string; file: ParsedToke
   return parsed
 }
 
-/** What was imported, and which values weren't understood. */
-function tellImported(message: string, files: readonly { file: ParsedTokenFile }[]): void {
+/** What was imported, and what wasn't: values that aren't understood and, where `taken` has what was, names without a variable. */
+function tellImported(
+  message: string,
+  files: readonly { file: ParsedTokenFile }[],
+  taken?: ReadonlySet<string>,
+): void {
   const unread = [...new Set(files.flatMap(({ file }) => file.unread))]
-  if (unread.length === 0) return void showToast({ message })
-  const lost = tp(
-    unread.length,
-    'The value of {n} token isn’t understood and was left out: {names}',
-    'The values of {n} tokens aren’t understood and were left out: {names}',
-    { names: listed(unread) },
-  )
-  showToast({ kind: 'error', message: `${message}. ${lost}` })
+  const names = new Set(files.flatMap(({ file }) => file.tokens.map(({ name }) => name)))
+  const left = [...names].filter((name) => taken && !taken.has(name) && !unread.includes(name))
+  const lost = [
+    unread.length > 0 &&
+      tp(
+        unread.length,
+        'The value of {n} token isn’t understood and was left out: {names}',
+        'The values of {n} tokens aren’t understood and were left out: {names}',
+        { names: listed(unread) },
+      ),
+    left.length > 0 &&
+      tp(
+        left.length,
+        '{n} token was left out, since not all files have it with the same type or no variable can have its name: {names}',
+        '{n} tokens were left out, since not all files have them with the same type or no variable can have their names: {names}',
+        { names: listed(left) },
+      ),
+  ].filter(Boolean)
+  if (lost.length === 0) return void showToast({ message })
+  showToast({ kind: 'error', message: [message, ...lost].join('. ') })
 }
 
 function findAliasTarget(
@@ -216,7 +232,7 @@ export function importModes(ed: EditorController, id: string, files: readonly To
   const collection = fresh(ed).lookup.collection(id)
   if (!parsed?.length || !collection || collection.parent) return 0
   const wanted = shared(parsed)
-  const [created, imported, modes] = ed.batch('Import variables', () => {
+  const [created, taken, modes] = ed.batch('Import variables', () => {
     const before = variablesIn(fresh(ed), collection)
     const places = parsed.flatMap(({ name, file }, at) => {
       const label = file.modeName || baseName(name)
@@ -225,7 +241,7 @@ export function importModes(ed: EditorController, id: string, files: readonly To
       const mode = takesFirst ? collection.defaultMode : addMode(ed, id, undefined, label)
       return mode ? [{ mode, tokens: file.tokens }] : []
     })
-    if (places.length === 0) return [0, 0, 0]
+    if (places.length === 0) return [0, new Set<string>(), 0]
     const made = createMissing(ed, id, before, wanted)
     const types = new Map(variablesIn(fresh(ed), collection).map(({ name, type }) => [name, type]))
     const names = new Set(wanted.filter((each) => types.get(each.name) === each.type).map(({ name }) => name))
@@ -236,14 +252,14 @@ export function importModes(ed: EditorController, id: string, files: readonly To
         mode,
         tokens.filter(({ name }) => names.has(name)),
       )
-    return [made, names.size, places.length]
+    return [made, names, places.length]
   })
   if (modes > 0) {
     const message = t('Imported {variables} in {modes}', {
-      variables: tp(imported, '{n} variable', '{n} variables'),
+      variables: tp(taken.size, '{n} variable', '{n} variables'),
       modes: tp(modes, '{n} mode', '{n} modes'),
     })
-    tellImported(message, parsed)
+    tellImported(message, parsed, taken)
   }
   return created
 }

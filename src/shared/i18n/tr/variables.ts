@@ -98,6 +98,10 @@ export const variables: Catalogue = {
     '{n} belirtecin değeri anlaşılamadı ve dışarıda bırakıldı: {names}',
   'The values of {n} tokens aren’t understood and were left out: {names}':
     '{n} belirtecin değeri anlaşılamadı ve dışarıda bırakıldı: {names}',
+  '{n} token was left out, since not all files have it with the same type or no variable can have its name: {names}':
+    '{n} belirteç dışarıda bırakıldı: tüm dosyalarda aynı türle bulunmuyor ya da adı bir değişkene verilemiyor: {names}',
+  '{n} tokens were left out, since not all files have them with the same type or no variable can have their names: {names}':
+    '{n} belirteç dışarıda bırakıldı: tüm dosyalarda aynı türle bulunmuyor ya da adı bir değişkene verilemiyor: {names}',
   '{n} variable was left out: token files can’t hold names with a “$”. {names}':
     '{n} değişken dışarıda bırakıldı: belirteç dosyaları içinde “$” olan adları tutamaz. {names}',
   '{n} variables were left out: token files can’t hold names with a “$”. {names}':

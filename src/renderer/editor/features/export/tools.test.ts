@@ -21,6 +21,12 @@ test('layers and whole pages become files, whichever page is in view', async () 
   expect(await text('export_nodes', { nodeIds, format: 'GIF' })).toBe('format: PNG, JPG, SVG or PDF.')
   expect(await text('export_nodes', { nodeIds, scale: 'big' })).toContain('(got "big")')
   expect(await text('export_nodes', { nodeIds, useNodeSettings: true })).toContain('None of these layers')
+  const film = { exportSettings: [{ imageType: 'MP4' }, { imageType: 'SVG' }] }
+  await json('set_properties', { nodeIds, properties: film })
+  expect(await json('export_nodes', { nodeIds, useNodeSettings: true })).toMatchObject({
+    exported: [{ name: 'Square.svg' }],
+    failed: ['Square: MP4 is made by export_animation'],
+  })
   expect(await text('export_nodes', { nodeIds: ['0:1'] })).toBe('The page Page 1 is empty.')
   const many = await json('duplicate_nodes', { nodeIds: Array(11).fill(created[0].id) })
   const ids = many.copies.map(({ id }: { id: string }) => id)

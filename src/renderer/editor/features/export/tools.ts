@@ -1,6 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../../shared/agents/files.ts'
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { animatedLabel, animatedOf, isAnimatedSetting } from '../../../../shared/export/animated/settings.ts'
 import { lackingText } from '../../../../shared/export/lacking.ts'
 import {
   nextExportSetting,
@@ -52,13 +53,17 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
   const targets = [...new Set(writeTargets(env, { nodeIds: ids }, 'export_nodes'))]
   const setting = settingOf(args)
   const nodes = ed.engine.readNodes(targets, { fields: ['name', 'exportSettings'] })
+  const animations: string[] = []
   const items = nodes.map((node): ExportItem => {
-    const own = args.useNodeSettings === true ? (node.exportSettings ?? []) : [setting]
+    const own = (args.useNodeSettings === true ? (node.exportSettings ?? []) : [setting]) as Setting[]
     const refs = node.type === 'CANVAS' ? pageRefs(env, node) : [node.guid]
-    return { refs, name: node.name || node.guid, settings: own as Setting[] }
+    const name = node.name || node.guid
+    for (const animated of own.filter(isAnimatedSetting))
+      animations.push(`${name}: ${animatedLabel(animatedOf(animated).format)} is made by export_animation`)
+    return { refs, name, settings: own.filter((each) => !isAnimatedSetting(each)) }
   })
   const count = items.reduce((sum, { settings }) => sum + settings.length, 0)
-  if (count === 0)
+  if (count + animations.length === 0)
     refuse(
       'None of these layers has export settings: give a format, or add settings with set_properties {exportSettings}.',
     )
@@ -69,6 +74,7 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
   const kept = files.filter(isSmall)
   const problems = [
     ...failed,
+    ...animations,
     ...files.filter((file) => !isSmall(file)).map(({ name }) => `${name}: too large, take a smaller scale`),
   ]
   return {
