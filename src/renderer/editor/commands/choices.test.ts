@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { editCommands } from '../features/basic-commands/edit.ts'
-import { choicesOf, followChoices } from './choices.ts'
+import { choicesOf, followChoices, leaveLayers } from './choices.ts'
 import { isEnabled } from './registry.ts'
 
 test('"Delete" takes what was chosen last, and layers only when nothing else is', async () => {
@@ -37,6 +37,9 @@ test('"Delete" takes what was chosen last, and layers only when nothing else is'
   engine.setSelection(['1:1'])
   choose('keyframe')
   expect(run()).toBe('keyframe 1:1 1:2')
+  // pressed once more, it doesn't go on to the layers
+  chosen.clear()
+  expect(run()).toBe('1:1 1:2')
   choose('row')
   expect(run()).toBe('row 1:1 1:2')
   // an easing can't go, and nothing goes in its place
@@ -49,6 +52,36 @@ test('"Delete" takes what was chosen last, and layers only when nothing else is'
   engine.setSelection(['1:2'])
   expect([...chosen]).toEqual([])
   expect(run()).toBe('')
+  off()
+  ed.dispose()
+})
+
+test('"Delete" leaves the selected layers alone while somebody comments, until they choose some', async () => {
+  const ed = await testEditor(documentOf(layer('1:1', '0:1', '!'), layer('1:2', '0:1', '"')) as never)
+  const off = followChoices(ed)
+  const { engine } = ed
+  const command = editCommands.find(({ id }) => id === 'edit.delete')!
+  const isForLayers = () => isEnabled(ed, command)
+  engine.setSelection(['1:1', '1:2'])
+  expect(isForLayers()).toBe(true)
+  ed.setTool('COMMENT')
+  expect([isForLayers(), ed.asActor(isForLayers)]).toEqual([false, true])
+  // a colleague deletes the other one
+  engine.setSelection(['1:1'])
+  expect(isForLayers()).toBe(false)
+  engine.setSelection(['1:2'])
+  expect(isForLayers()).toBe(true)
+  ed.setTool('MOVE')
+  ed.setTool('COMMENT')
+  expect(isForLayers()).toBe(false)
+  ed.setTool('MOVE')
+  expect(isForLayers()).toBe(true)
+
+  // what was deleted beside the layers before is still the last thing that was meant
+  leaveLayers(ed)
+  ed.setTool('COMMENT')
+  ed.setTool('MOVE')
+  expect(isForLayers()).toBe(false)
   off()
   ed.dispose()
 })

@@ -1,6 +1,13 @@
 import type { EditorController } from '../controller/controller.ts'
 import { perFile } from '../per-file.ts'
 
+declare module '../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** "Delete" isn't for the layers that are still selected, until something is chosen or the comment tool is left. */
+    layersLeft?: 'until-chosen' | 'commenting' | null
+  }
+}
+
 /** Something that people choose beside layers, such as keyframes or a row of a panel: "Delete" means it then. */
 export interface Choice {
   /** Whether something is chosen here now. */
@@ -23,6 +30,39 @@ export function chosenBeside(ed: EditorController): Choice | undefined {
   return [...choicesOf(ed)].find((choice) => choice.isChosen())
 }
 
+/** Whether a person who deletes or cuts now means neither the selected layers nor anything else. */
+export const meansNothing = (ed: EditorController): boolean =>
+  !ed.store.aside && !!ed.ui.get().layersLeft && !chosenBeside(ed)
+
+/** Takes away what is chosen beside layers, if anything is. The same key again isn't for the layers either. */
+export function deleteBeside(ed: EditorController): boolean {
+  const choice = chosenBeside(ed)
+  if (!choice) return false
+  choice.delete()
+  leaveLayers(ed)
+  return true
+}
+
+/** Something beside the layers was just deleted. */
+export const leaveLayers = (ed: EditorController) => ed.ui.set({ layersLeft: 'until-chosen' })
+
+/** The person chose layers, perhaps those that were selected before. */
+export function turnToLayers(ed: EditorController): void {
+  for (const choice of choicesOf(ed)) if (choice.isChosen()) choice.leave()
+  ed.ui.set({ layersLeft: null })
+}
+
+/** Whoever comments means nothing that was chosen before. */
+function beginComment(ed: EditorController) {
+  const wasBeside = chosenBeside(ed) !== undefined
+  const { layersLeft } = ed.ui.get()
+  turnToLayers(ed)
+  ed.ui.set({ layersLeft: wasBeside ? 'until-chosen' : (layersLeft ?? 'commenting') })
+}
+
+/** Cursors of presses that move the view or pick a colour: what is chosen stays so. */
+const CHOOSING_NOTHING = ['HAND', 'GRABBING', 'EYEDROPPER']
+
 /** What is chosen last is meant: on the canvas, in the layer list, or here. */
 export function followChoices(ed: EditorController): () => void {
   let latest: Choice | undefined
@@ -32,24 +72,39 @@ export function followChoices(ed: EditorController): () => void {
     if (all.length > 1) latest?.leave()
     latest = all.length > 0 ? next : undefined
   }
-  const leave = (refs?: readonly string[]) => {
-    for (const choice of choicesOf(ed))
-      if (choice.isChosen() && !(refs && choice.goesWith?.(refs))) choice.leave()
-  }
-  const press = ({ target }: PointerEvent) => {
-    if (target === ed.canvas || (target instanceof Element && target.closest('.layers'))) leave()
+  let cursor = ''
+  const press = ({ target, button }: PointerEvent) => {
+    if (target instanceof Element && target.closest('.layers')) return turnToLayers(ed)
+    if (target !== ed.canvas || button === 1 || CHOOSING_NOTHING.includes(cursor)) return
+    if (button === 0 && ed.store.tool === 'COMMENT') beginComment(ed)
+    else turnToLayers(ed)
   }
   window.addEventListener('pointerdown', press, { capture: true })
-  let selected = ed.selection.join()
-  const off = ed.engine.on('SELECTION_CHANGED', ({ refs }) => {
-    if (refs.join() === selected) return
-    selected = refs.join()
-    leave(refs)
-  })
-  const unfollow = ed.ui.subscribe(settle)
+  let { selection } = ed
+  let { tool } = ed.store
+  const offs = [
+    ed.engine.onCursor((kind) => {
+      cursor = kind
+    }),
+    ed.engine.on('SELECTION_CHANGED', ({ refs }) => {
+      if (refs.join() === selection.join()) return
+      const isNew = refs.some((ref) => !selection.includes(ref))
+      selection = refs
+      for (const choice of choicesOf(ed)) if (choice.isChosen() && !choice.goesWith?.(refs)) choice.leave()
+      // what colleagues delete leaves the selection, too
+      if (isNew) ed.ui.set({ layersLeft: null })
+    }),
+    ed.store.subscribe('tool', () => {
+      const before = tool
+      tool = ed.store.tool
+      if (tool === 'COMMENT') beginComment(ed)
+      else if (before === 'COMMENT' && ed.ui.get().layersLeft === 'commenting')
+        ed.ui.set({ layersLeft: null })
+    }),
+    ed.ui.subscribe(settle),
+  ]
   return () => {
-    unfollow()
+    for (const off of offs) off()
     window.removeEventListener('pointerdown', press, { capture: true })
-    off()
   }
 }

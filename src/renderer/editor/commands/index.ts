@@ -8,7 +8,15 @@
  * Menus     by id in `menus/main-menu.ts` and `canvas-menu.ts`, and in `src/shared/commands/menu.ts` for the menu bar
  * Turkish   `src/shared/i18n/tr/commands.ts`; `scripts/missing-texts.ts` says what lacks
  */
-export { type Choice, choicesOf, chosenBeside } from './choices.ts'
+export {
+  type Choice,
+  choicesOf,
+  chosenBeside,
+  deleteBeside,
+  leaveLayers,
+  meansNothing,
+  turnToLayers,
+} from './choices.ts'
 export { type Chosen, chosen, selectedTexts, several, some } from './chosen.ts'
 export { attachKeyboard, commandForKey } from './dispatch.ts'
 export { engineAllows, engineCommand, mayDraw, PERSONS_OWN, runEngine } from './engine-command.ts'

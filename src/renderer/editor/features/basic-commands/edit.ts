@@ -1,6 +1,16 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
-import { chosen, chosenBeside, engineAllows, engineCommand, runEngine, some } from '../../commands/index.ts'
+import {
+  chosen,
+  chosenBeside,
+  deleteBeside,
+  engineAllows,
+  engineCommand,
+  meansNothing,
+  runEngine,
+  some,
+  turnToLayers,
+} from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { upFrom } from '../../controller/geometry.ts'
@@ -75,11 +85,9 @@ export const editCommands: readonly EditorCommand[] = [
     id: 'edit.delete',
     label: 'Delete',
     agents: 'write',
-    enabled: (ed) => chosenBeside(ed)?.canDelete() ?? engineAllows(ed, 'DELETE'),
+    enabled: (ed) => chosenBeside(ed)?.canDelete() ?? (!meansNothing(ed) && engineAllows(ed, 'DELETE')),
     run(ed) {
-      const choice = chosenBeside(ed)
-      if (choice) choice.delete()
-      else runEngine(ed, 'DELETE')
+      if (!deleteBeside(ed)) runEngine(ed, 'DELETE')
     },
   },
   {
@@ -87,7 +95,13 @@ export const editCommands: readonly EditorCommand[] = [
     label: 'Pick color',
     run: (ed) => ed.setTool('EYEDROPPER'),
   },
-  engineCommand('edit.select-all', 'Select all', 'SELECT_ALL'),
+  engineCommand('edit.select-all', 'Select all', 'SELECT_ALL', {
+    run(ed) {
+      runEngine(ed, 'SELECT_ALL')
+      // they may all have been selected before
+      if (!ed.store.aside) turnToLayers(ed)
+    },
+  }),
   engineCommand('edit.select-none', 'Select none', 'SELECT_NONE'),
   engineCommand('edit.select-inverse', 'Select inverse', 'SELECT_INVERSE'),
   engineCommand('edit.select-matching', 'Select matching layers', 'SELECT_MATCHING'),

@@ -5,12 +5,12 @@ import {
   readClipboard,
 } from '../../../../shared/clipboard/index.ts'
 import { clipboardOf, type PasteMode } from '../../clipboard/clipboard.ts'
-import { chosenBeside } from '../../commands/index.ts'
+import { chosenBeside, deleteBeside, meansNothing } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { mayExport } from '../../export/access.ts'
 import { isEditable, isOffCanvas } from '../../input/targets.ts'
-import { deleteRows, rowsClipboardFormats } from '../design-panel/rows.ts'
+import { rowsClipboardFormats } from '../design-panel/rows.ts'
 import { aimOf, foreignOf, isEmpty, pasteForeign, tellNothing } from './foreign.ts'
 import { pastePayload } from './payload.ts'
 import { readArtwork, readSystemClipboard, readVector } from './system.ts'
@@ -21,7 +21,7 @@ export function copyFormats(ed: EditorController, cut = false): ClipboardFormats
   const rows = rowsClipboardFormats(ed)
   if (rows) return rows
   // what is chosen beside layers and can't be cut, such as a variable, leaves them where they are
-  if (cut && chosenBeside(ed)) return null
+  if (cut && (chosenBeside(ed) || meansNothing(ed))) return null
   const bytes = ed.engine.encodeSelectionKiwi({ cut })
   return bytes?.length ? encodeClipboardKiwi(bytes, { fileKey: ed.source.fileKey ?? null }) : null
 }
@@ -53,7 +53,7 @@ export function attachClipboard(ed: EditorController): () => void {
     for (const [type, text] of Object.entries(formats)) data.setData(type, text)
     clipboardOf(ed).lastCopy = formats
     // what was copied goes, also while its points are edited
-    if (cut && !deleteRows(ed)) ed.engine.command('DELETE', { refs: ed.selection })
+    if (cut && !deleteBeside(ed)) ed.engine.command('DELETE', { refs: ed.selection })
   }
   listen('copy', take(false))
   listen('cut', take(true))
@@ -115,7 +115,7 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
     cut &&
     !ed.engine.destroyed &&
     ed.selection.join() === refs.join() &&
-    !deleteRows(ed) &&
+    !deleteBeside(ed) &&
     ed.engine.command('DELETE', { refs })
   navigator.clipboard?.write([new ClipboardItem(Object.fromEntries(blobs))]).then(remove, () => {})
 }

@@ -1,5 +1,5 @@
 import type { EditorCommand } from '../../commands/index.ts'
-import { mayDraw, some } from '../../commands/index.ts'
+import { mayDraw, meansNothing, some } from '../../commands/index.ts'
 import { toPage } from '../../controller/placing.ts'
 import type { Feature } from '../../registry.ts'
 import { attachClipboard, copyFromMenu, pasteFromMenu } from './controller.ts'
@@ -11,7 +11,7 @@ const copy = (id: string, label: string, cut: boolean): EditorCommand => ({
   id,
   label,
   native: true,
-  enabled: some,
+  enabled: (ed) => some(ed) && !(cut && meansNothing(ed)),
   run: (ed) => copyFromMenu(ed, cut),
 })
 

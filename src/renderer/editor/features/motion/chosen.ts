@@ -1,4 +1,4 @@
-import { type Choice, choicesOf } from '../../commands/index.ts'
+import { type Choice, choicesOf, deleteBeside } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { isTimelineShown, type MotionUi } from '../../controller/ui-state.ts'
@@ -80,7 +80,7 @@ export function attachChosen(ed: EditorController): () => void {
     if (!event.clipboardData || !ids.length || !isOurs(event)) return
     copied = copyKeyframes(host.getModel()?.layers ?? [], new Set(ids))
     event.clipboardData.setData(MARK, String(++copies))
-    if (event.type === 'cut' && mayEdit()) deleteChosen(host)
+    if (event.type === 'cut' && mayEdit()) deleteBeside(ed)
     take(event)
   }
   document.addEventListener('copy', onCopy, options)

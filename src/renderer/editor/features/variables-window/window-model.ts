@@ -1,5 +1,6 @@
 import { createContext, type MouseEvent, type RefObject, useContext, useMemo, useRef, useState } from 'react'
 import { keys, useSelection } from '../../../design/index.ts'
+import { leaveLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
@@ -214,6 +215,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
     remove(ids) {
       deleteVariables(ed, ids)
       selection.clear()
+      leaveLayers(ed)
     },
     duplicate(ids) {
       choose(duplicateVariables(ed, ids))

@@ -9,6 +9,7 @@ import {
 import { isComponentSet } from '../../../../shared/document/kinds.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
 import { ContextMenu, Icon, MenuButton, type MenuEntry, PanelSection, useT } from '../../../design/index.ts'
+import { leaveLayers } from '../../commands/index.ts'
 import type { PropertyDef } from '../../components/instance-model.ts'
 import { assetLabel, PROPERTY_ICON, PROPERTY_TYPE_LABEL } from '../../components/labels.ts'
 import {
@@ -128,6 +129,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
     setEditor(null)
     highlight([])
     deleteProperty(ed, owner.guid, def)
+    leaveLayers(ed)
   }
   const editing = editor?.target.mode === 'edit' ? editor.target.def.id : null
   const openMenu = (event: MouseEvent, of: Menu['of']) => {

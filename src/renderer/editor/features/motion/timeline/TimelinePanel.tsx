@@ -76,6 +76,7 @@ function actionsOf(
     selectLayer(layer, additive) {
       const { selection } = ed
       const others = selection.filter((ref) => ref !== layer)
+      ed.ui.set({ layersLeft: null })
       if (!additive) ed.engine.setSelection([layer])
       else ed.engine.setSelection(others.length < selection.length ? others : [...others, layer])
     },
