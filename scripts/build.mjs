@@ -56,7 +56,7 @@ const fingerprint = (inputs) =>
     .map(listing)
     .join('')
 
-function isFresh(name, inputs) {
+function isFresh({ name, inputs }) {
   const stamp = join(out, `.${name}`)
   return existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint(inputs)
 }
@@ -217,10 +217,13 @@ const BUILDS = [
   { name: 'preview', inputs: ['src/renderer', 'src/shared', 'engine'], build: buildPreview },
 ]
 
-const changed = () => BUILDS.filter(({ name, inputs }) => !isFresh(name, inputs))
+const changed = () => BUILDS.filter((each) => !isFresh(each))
 
 /** Whether nothing changed since the last build. */
 export const isBuilt = () => changed().length === 0
+
+/** Whether the program that starts the browser is built: the first of all, and quickly looked up. */
+export const canLaunch = () => isFresh(BUILDS[0])
 
 export async function buildAll() {
   const due = changed()

@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { buildAll, isBuilt, out } from './build.mjs'
+import { buildAll, canLaunch, isBuilt, out } from './build.mjs'
 import { checkNode, installPackages, needBrowser } from './setup.mjs'
 
 const [page, ...rest] = process.argv.slice(2)
@@ -18,8 +18,15 @@ const run = (program) => import(pathToFileURL(join(out, program)).href)
 checkNode()
 if (opensWindow) {
   process.env.MIRELO_BROWSER = needBrowser()
-  // the browser starts while the rest is loaded; before a build its window would stand empty until the end
-  if (isBuilt()) await run('launch.js')
+  // the browser starts while it is looked up whether a build is due
+  if (canLaunch()) {
+    const { launch } = await run('launch.js')
+    if (!isBuilt()) {
+      // its window would stand empty until the end of the build: another one starts then
+      launch.firstBrowser.kill()
+      launch.firstBrowser = null
+    }
+  }
 }
 installPackages()
 await buildAll()

@@ -17,6 +17,8 @@ export interface Browser {
   /** It has answered on the pipe at least once. */
   readonly spoke: boolean
   end(): Promise<void>
+  /** At once, before it has shown anything. */
+  kill(): void
 }
 
 export function findBrowser(): string {
@@ -183,6 +185,9 @@ export function speak(child: ChildProcess): Browser {
       const late = setTimeout(() => child.kill('SIGKILL'), 3000)
       await exited
       clearTimeout(late)
+    },
+    kill() {
+      child.kill('SIGKILL')
     },
   }
   return browser

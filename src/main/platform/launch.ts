@@ -25,8 +25,8 @@ export interface Launch {
   readonly instance: Instance
   readonly port: LoopbackPort
   readonly downloads: string
-  /** On its way to the page of the window numbered 1. */
-  readonly firstBrowser: Browser
+  /** On its way to the page of the window numbered 1; null when there was nothing to show yet. */
+  firstBrowser: Browser | null
   /** Another browser, when the last one has ended. */
   startBrowser(window: string): Browser
 }

@@ -218,7 +218,8 @@ export class Layer {
     const window = new BrowserWindow(this, id, options)
     this.windows.set(id, window)
     this.front ??= window
-    if (!this.browser) this.#drive(id === '1' ? this.#launch.firstBrowser : this.#launch.startBrowser(id))
+    const first = id === '1' ? this.#launch.firstBrowser : null
+    if (!this.browser) this.#drive(first ?? this.#launch.startBrowser(id))
     else this.#openAnother(window, options).catch(() => window.ended())
     return window
   }
