@@ -7,9 +7,11 @@ import {
   INBOX_PATH,
   ROOM_TIMES,
 } from '../../src/shared/cloud/room.ts'
+import type { NotificationItem } from '../../src/shared/notifications/records.ts'
 import { callerOf } from '../accounts/sessions.ts'
 import { callerAddress } from '../http/caller-address.ts'
 import type { Service } from '../service.ts'
+import { asHeard, hearingOf } from './hearing.ts'
 import type { InboxNotice } from './tell.ts'
 
 const SOCKETS_PER_PERSON = 50
@@ -21,7 +23,7 @@ const SILENCE = 3 * 60_000
 /** The sockets on which people hear of news wherever they are. Nothing is kept for who isn't there. */
 export function openInbox(service: Service, server: Server): { stop(): void } {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: LONGEST })
-  const open = new Map<string, Map<WebSocket, { signIn: string; heardAt: number }>>()
+  const open = new Map<string, Map<WebSocket, { signIn: string; ip: string; heardAt: number }>>()
 
   async function receive(socket: WebSocket, token: string, ip: string) {
     const { user, guest, session } = await callerOf(service, token, ip)
@@ -29,7 +31,7 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
     if (guest || own.size >= SOCKETS_PER_PERSON || socket.readyState !== socket.OPEN)
       return socket.close(CLOSE.access)
     open.set(user.id, own)
-    const state = { signIn: session.id, heardAt: performance.now() }
+    const state = { signIn: session.id, ip, heardAt: performance.now() }
     own.set(socket, state)
     socket.on('message', (data, isBinary) => {
       state.heardAt = performance.now()
@@ -52,10 +54,23 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
     })
   })
 
+  /** Some sit where their organisation keeps its files from them. */
+  async function tell({ userId: id, message }: InboxNotice) {
+    const item = message.item as NotificationItem | undefined
+    for (const [socket, { ip }] of open.get(id) ?? []) {
+      const hearing = item?.fileKey ? await hearingOf(service, { id, ip }, item.fileKey) : 'all'
+      const heard = item ? { ...message, item: asHeard(item, hearing) } : message
+      socket.send(JSON.stringify(heard), () => {})
+    }
+  }
+
+  /** One after the other: the last of them has the counts that stand. */
+  let told = Promise.resolve()
   const quit = [
     service.bus.on('inbox', (text) => {
-      const { userId, message } = JSON.parse(text) as InboxNotice
-      for (const socket of open.get(userId)?.keys() ?? []) socket.send(JSON.stringify(message), () => {})
+      told = told
+        .then(() => tell(JSON.parse(text)))
+        .catch((error) => service.settings.say(`A notice was lost: ${error}`))
     }),
     service.bus.on('session-ended', (id) => {
       for (const own of open.values())

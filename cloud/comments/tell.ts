@@ -1,6 +1,7 @@
 import { cleanPrefs, type NotificationPrefs } from '../../src/shared/notifications/records.ts'
 import { type Db, one } from '../engines/db.ts'
 import type { Service } from '../service.ts'
+import { hearingOf } from './hearing.ts'
 import { countsOf, listNotifications, type News, notify } from './notifications.ts'
 import { letterDue, wantsDesktop } from './rules.ts'
 
@@ -39,8 +40,9 @@ export async function tellCounts(service: Service, userId: string) {
 export async function ring(service: Service, news: readonly News[]): Promise<void> {
   const { db } = service
   for (const each of news) {
-    const { userId, kind } = each
+    const { userId, kind, fileKey } = each
     try {
+      if (fileKey && (await hearingOf(service, { id: userId }, fileKey)) === 'lost') continue
       const prefs = await prefsOf(db, userId)
       const now = service.now()
       await db.tx((t) => notify(t, { ...each, letterAt: letterDue(prefs, kind, now) }, now))

@@ -2,13 +2,19 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
 import type { Route } from '../../src/shared/cloud/route.ts'
 import { ROUTES, type RouteName } from '../../src/shared/cloud/routes.ts'
+import type { NotificationPage } from '../../src/shared/notifications/records.ts'
+import { notify } from '../comments/notifications.ts'
+import type { Letter } from '../engines/mail.ts'
+import { writeLetters } from '../jobs/letters.ts'
 import { fingerprint, random } from '../secrets.ts'
 import { organisation, ownDomain } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
+const letters: Letter[] = []
 beforeAll(async () => {
   cloud = await startTestCloud()
+  cloud.service.mail = { send: async (letter) => void letters.push(letter) }
 })
 afterAll(() => cloud.stop())
 
@@ -20,6 +26,7 @@ const OF_A_FILE = (Object.keys(ROUTES) as RouteName[]).filter(
 /** Right in form, so that nothing but the person is judged. */
 const PARAMS = { sha1: '0'.repeat(40), hash: '0'.repeat(40), email: 'somebody@example.com', part: '1' }
 
+const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
 const EXPIRED = { link_access: 'viewer', link_expires_at: 1 }
 const PLAYED = [
   'GET /files/:key',
@@ -39,6 +46,10 @@ interface Shut {
   stillOpen?: string[]
   /** The file is among those shared with them. */
   listed?: true
+  /** What their bell has of it: each entry's kind, and the file's name where it says that. */
+  bell?: string[]
+  /** Letters go to where they read them, and not to the network that they sit in. */
+  written?: true
 }
 
 const inFolder = async (columns: Record<string, string | number> = {}) => {
@@ -53,6 +64,7 @@ const people: Record<string, Shut> = {
     hears: "You don't have access",
     stillOpen: PLAYED,
     listed: true,
+    bell: ['mention', 'invite Plan'],
     async shut() {
       const key = await cloud.addFile()
       const body = { email: 'stranger@example.com' }
@@ -64,6 +76,7 @@ const people: Record<string, Shut> = {
     who: 'stranger',
     hears: 'This file is password protected',
     stillOpen: ['GET /files/:key', 'POST /files/:key/unlock'],
+    bell: ['mention'],
     async shut() {
       const key = await cloud.addFile({ link_access: 'editor' })
       const body = { linkPassword: 'right' }
@@ -94,6 +107,8 @@ const people: Record<string, Shut> = {
   'sits outside the allowed network': {
     who: 'editor',
     hears: 'ip_restricted',
+    bell: ['mention'],
+    written: true,
     async shut() {
       const { org, key } = await inFolder()
       const params = { org }
@@ -137,7 +152,7 @@ async function tokenOf(who: Person): Promise<string> {
 }
 
 it.each(Object.entries(people))('keeps a file from who %s, by every door', async (_, shutOut) => {
-  const { who, hears, stillOpen = [], listed = false } = shutOut
+  const { who, hears, stillOpen = [], listed = false, bell = [], written = false } = shutOut
   const key = await shutOut.shut()
   const token = await tokenOf(who)
   const open: string[] = []
@@ -154,4 +169,27 @@ it.each(Object.entries(people))('keeps a file from who %s, by every door', async
   expect(open.sort()).toEqual(stillOpen.toSorted())
   const { files } = (await cloud.call(who, 'GET /me/shared')).json
   expect(files.some((file) => file.key === key)).toBe(listed)
+  const libraries = await cloud.call(who, 'GET /libraries', { query: { file: key } })
+  expect(libraries.json.code ?? libraries.json.error).toBe(hears)
+
+  // said before they were shut out, and since
+  const { owner, [who]: person } = cloud.people
+  const { db } = cloud.service
+  const body = {
+    id: `c_${random(8)}`,
+    threadId: null,
+    message: 'Secret',
+    mentions: [person.id],
+    anchor: ANCHOR,
+  }
+  const now = cloud.service.now()
+  const news = { userId: person.id, kind: 'mention', actorId: owner.id, fileKey: key, threadId: body.id }
+  await db.tx((t) => notify(t, { ...news, letterAt: now }, now))
+  await cloud.call('owner', 'POST /files/:key/comments', { params: { key }, body })
+  letters.length = 0
+  await writeLetters(cloud.service)
+  expect(letters.some(({ text }) => text.includes('Secret'))).toBe(written)
+  const { items } = (await cloud.call(who, 'GET /notifications')).json as NotificationPage
+  const told = items.filter(({ fileKey }) => fileKey === key)
+  expect(told.map(({ kind, fileName }) => [kind, fileName].filter(Boolean).join(' '))).toEqual(bell)
 })

@@ -23,6 +23,7 @@ export const registerLibraries: Group = (serve, service) => {
     const { id } = caller.user
     const access = await accessOf(service, { id, guest: false, ip }, query.file)
     if (access.locked) throw new Refusal('forbidden', 'This file is password protected')
+    if (access.rights.prototypeOnly) throw forbidden()
     return { libraries: await availableTo(service, access, id) }
   })
 

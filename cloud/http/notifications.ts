@@ -1,6 +1,7 @@
-import { cleanPrefs } from '../../src/shared/notifications/records.ts'
+import { cleanPrefs, type NotificationPage } from '../../src/shared/notifications/records.ts'
 import { accessOf } from '../access/access.ts'
-import { forgetLost } from '../comments/lost.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { asHeard, hearings } from '../comments/hearing.ts'
 import { listNotifications, markNotificationsRead, REQUESTS } from '../comments/notifications.ts'
 import { prefsOf, tellCounts } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
@@ -15,12 +16,22 @@ import type { Group } from './serve.ts'
 export const registerNotifications: Group = (serve, service) => {
   const { db } = service
 
-  serve('GET /notifications', async ({ caller: { user }, query: { limit, ...query } }) => {
-    const list = () =>
-      listNotifications(db, user.id, { ...query, ...(Number(limit) > 0 && { limit: Number(limit) }) })
-    const page = await list()
+  async function pageFor(
+    { caller, ip }: { caller: Caller; ip: string },
+    query: Parameters<typeof listNotifications>[2],
+  ): Promise<NotificationPage> {
+    const { id } = caller.user
+    const page = await listNotifications(db, id, query)
     const files = page.items.map(({ fileKey }) => fileKey)
-    return (await forgetLost(service, user.id, files)).size > 0 ? list() : page
+    const heard = await hearings(service, { id, ip }, files)
+    // others take the place of those that were forgotten
+    if ([...heard.values()].includes('lost')) return pageFor({ caller, ip }, query)
+    return { ...page, items: page.items.map((item) => asHeard(item, heard.get(item.fileKey ?? ''))) }
+  }
+
+  serve('GET /notifications', (call) => {
+    const { limit, ...query } = call.query
+    return pageFor(call, { ...query, ...(Number(limit) > 0 && { limit: Number(limit) }) })
   })
 
   serve('POST /notifications/read', async ({ caller: { user }, body: { all, ids = [], read } }) => {
@@ -60,7 +71,7 @@ export const registerNotifications: Group = (serve, service) => {
     const answer = answers[entry?.kind ?? '']
     if (answer) {
       await answer()
-      return listNotifications(db, caller.user.id, { filter: 'requests' })
+      return pageFor(call, { filter: 'requests' })
     }
     if (!entry?.file_key || !entry.actor_id) throw notFound()
     // what somebody may do now counts, not what they might when they were asked
@@ -68,6 +79,6 @@ export const registerNotifications: Group = (serve, service) => {
     if (!access.rights.canEdit || access.locked) throw forbidden()
     await answerRequest(service, access.file, entry.actor_id, approve, call)
     await tellCounts(service, caller.user.id)
-    return listNotifications(db, caller.user.id, { filter: 'requests' })
+    return pageFor(call, { filter: 'requests' })
   })
 }

@@ -1,7 +1,7 @@
 import { t as text } from '../../src/shared/i18n/index.ts'
 import { desktopText, notificationLink } from '../../src/shared/notifications/actions.ts'
 import type { NotificationItem } from '../../src/shared/notifications/records.ts'
-import { forgetLost } from '../comments/lost.ts'
+import { asHeard, hearings } from '../comments/hearing.ts'
 import { itemOf, NOTICE, type NoticeRow, REQUESTS } from '../comments/notifications.ts'
 import { type Db, one } from '../engines/db.ts'
 import { type LetterLink, type LetterText, sendLetter } from '../http/letters.ts'
@@ -46,12 +46,10 @@ export async function writeLetters(service: Service): Promise<void> {
   )
   for (const userId of new Set(rows.map((row) => row.user_id))) {
     const own = rows.filter((row) => row.user_id === userId)
-    const lost = await forgetLost(
-      service,
-      userId,
-      own.map((row) => row.file_key),
-    )
-    const due = own.filter((row) => !lost.has(row.file_key ?? ''))
+    const files = own.map((row) => row.file_key)
+    const heard = await hearings(service, { id: userId }, files)
+    const hearingOf = (row: NoticeRow) => heard.get(row.file_key ?? '')
+    const due = own.filter((row) => hearingOf(row) !== 'lost')
     if (due.length === 0) continue
     // before it is sent: two letters of the same are worse than none
     await setDue(db, due, null)
@@ -62,7 +60,12 @@ export async function writeLetters(service: Service): Promise<void> {
       ),
     )
     if (!reader) continue
-    const news = await Promise.all(due.map(async (row) => ({ ...itemOf(row), said: await saidIn(db, row) })))
+    const news = await Promise.all(
+      due.map(async (row) => {
+        const hearing = hearingOf(row) ?? 'all'
+        return { ...asHeard(itemOf(row), hearing), said: hearing === 'all' ? await saidIn(db, row) : '' }
+      }),
+    )
     const isSent = await sendLetter(service, reader.email, reader.language, () => letterOf(service, news))
     const young = due.filter((row) => now - row.created_at < GIVEN_UP)
     if (!isSent) await setDue(db, young, now + AGAIN)
