@@ -11,6 +11,8 @@ export interface Bounds {
   /** Null for people who aren't in it. */
   role: OrgRole | null
   seat: Seat | null
+  /** When a guest's access ends. */
+  endsAt: number | null
   settings: OrgSettings
 }
 
@@ -21,8 +23,14 @@ export async function boundsOf(
 ): Promise<Bounds | null> {
   if (!orgId) return null
   const row = await one(
-    db.all<{ settings: string; role: OrgRole | null; seat: Seat | null; workspace: string | null }>(
-      `SELECT o.settings, p.role, p.seat,
+    db.all<{
+      settings: string
+      role: OrgRole | null
+      seat: Seat | null
+      expires_at: number | null
+      workspace: string | null
+    }>(
+      `SELECT o.settings, p.role, p.seat, p.expires_at,
          (SELECT t.workspace_id FROM folders f JOIN teams t ON t.id = f.team_id WHERE f.id = $3) AS workspace
        FROM orgs o LEFT JOIN org_people p ON p.org_id = o.id AND p.user_id = $2
        WHERE o.id = $1 AND o.deleted_at IS NULL`,
@@ -32,9 +40,15 @@ export async function boundsOf(
   if (!row) return null
   const { role, seat, workspace } = row
   const settings = settingsOf(row)
-  if (workspace === null) return { role, seat, settings }
+  const endsAt = role === 'guest' ? row.expires_at : null
+  if (workspace === null) return { role, seat, endsAt, settings }
   const workspaces: OrgWorkspace[] = await partOf(db, orgId, 'workspaces')
-  return { role, seat, settings: { ...settings, ...workspaces.find(({ id }) => id === workspace)?.sharing } }
+  return {
+    role,
+    seat,
+    endsAt,
+    settings: { ...settings, ...workspaces.find(({ id }) => id === workspace)?.sharing },
+  }
 }
 
 /** A file's link as it counts for this person: people of the organisation may have one of their own. */

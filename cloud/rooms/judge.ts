@@ -29,7 +29,7 @@ export interface Judgement {
   canExport: boolean
   /** By a clock that only runs on. */
   at: number
-  /** When it ends by itself, by the service's time: with the link or the sign-in. */
+  /** When it ends by itself, by the service's time: with the link, a guest's access or the sign-in. */
   until: number
   /** What the file's organisation lets people do here; null for a file of nobody but its people. */
   policy: RoomPolicy | null
@@ -56,13 +56,14 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
   )
   if (locked) throw new Refusal('forbidden', 'This file is password protected')
   const link = rights.via.includes('link') ? file.link_expires_at : null
-  const { cursorChat, audio } = (await boundsOf(service.db, file, user.id))?.settings ?? {}
+  const bounds = await boundsOf(service.db, file, user.id)
+  const { cursorChat, audio } = bounds?.settings ?? {}
   return {
     role: rights.role,
     prototypeOnly: rights.prototypeOnly,
     canExport: rights.canExport,
     at,
-    until: Math.min(session.expiresAt, link ?? session.expiresAt),
+    until: Math.min(session.expiresAt, link ?? session.expiresAt, bounds?.endsAt ?? session.expiresAt),
     policy: cursorChat === undefined || audio === undefined ? null : { cursorChat, audio },
     label: { name: file.name, trashedAt: file.trashed_at },
     revs,

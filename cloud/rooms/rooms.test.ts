@@ -9,6 +9,7 @@ import { raiseRights, tellRights } from '../access/revs.ts'
 import { startService } from '../start.ts'
 import { CopyLink, newDisk } from '../testing/copy.ts'
 import { compare, settled, sleep } from '../testing/kills.ts'
+import { organisation } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -228,14 +229,23 @@ it('takes and gives nothing more once somebody lost the right', async () => {
   expect(await talk(address(key, 'viewer'), hello)).toMatchObject({ code: CLOSE.access })
 })
 
-it('ends with a link that expires, also for who only listens', async () => {
-  const key = await addRoom({ link_access: 'editor', link_expires_at: cloud.service.now() + 60_000 })
+it('ends with a link or a guest’s access that expires, also for who only listens', async () => {
+  const end = cloud.service.now() + 60_000
+  const key = await addRoom({ link_access: 'editor', link_expires_at: end })
+  const { org, project } = await organisation(cloud)
+  const inTeam = await addRoom({ org_id: org, folder_id: project })
+  await cloud.service.db.all("UPDATE org_people SET expires_at = $2 WHERE org_id = $1 AND role = 'guest'", [
+    org,
+    end,
+  ])
   const [ada, eve, guest] = [open(key, 'owner'), open(key, 'stranger'), open(key, 'guest')]
-  await settled([ada, eve, guest])
+  const invited = open(inTeam, 'stranger')
+  await settled([ada, eve, guest, invited])
   cloud.service.faults.ahead += 60_000
   eve.link.edit(rename('too late'))
-  while (!eve.link.closes.length || !guest.link.closes.length) await sleep(10)
-  expect([eve.link.closes[0], guest.link.closes[0]]).toEqual([CLOSE.access, CLOSE.access])
+  const outside = [eve, guest, invited].map(({ link }) => link.closes)
+  while (outside.some((closes) => closes.length === 0)) await sleep(10)
+  expect(outside.map(([code]) => code)).toEqual([CLOSE.access, CLOSE.access, CLOSE.access])
   expect(await cloud.service.db.all('SELECT seq FROM frames WHERE room = $1', [key])).toEqual([])
   expect([ada.link.ready, ada.link.closes]).toEqual([true, []])
   cloud.service.faults.ahead = 0
