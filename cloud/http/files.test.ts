@@ -71,10 +71,20 @@ it('lists what is one’s own, and what one was given or came to by a link that 
   await cloud.call('stranger', 'GET /files/:key', { params: { key } })
   expect(await shared('stranger')).toEqual(['Linked editor'])
   expect(await shared('viewer')).toContain('Linked editor')
+  // a new password takes it from the list of those who don't know that yet
+  const password = { params: { key }, body: { linkPassword: 'right' } }
+  await cloud.call('owner', 'PATCH /files/:key/link', password)
+  expect(await shared('stranger')).toEqual([])
+  const { json } = await cloud.call('stranger', 'POST /files/:key/unlock', {
+    params: { key },
+    body: { password: 'right' },
+  })
+  expect(await shared('stranger')).toEqual(['Linked editor'])
   // switching it off shuts the editor out who does it: the answer still comes
   const off = await cloud.call('stranger', 'PATCH /files/:key/link', {
     params: { key },
     body: { linkAccess: 'none' },
+    pass: json.pass,
   })
   expect(off.json.linkAccess).toBe('none')
   expect(await shared('stranger')).toEqual([])

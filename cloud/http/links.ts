@@ -82,8 +82,8 @@ export const registerLinks: Group = (serve, service) => {
           next.viewers_can_copy,
         ],
       )
-      // switched off, a link leaves the lists of those who came by it
-      if (next.link_access === 'none' && next.proto_link_access === 'none')
+      // switched off, a link leaves the lists of those who came by it; behind a new password, until they give that
+      if ((next.link_access === 'none' && next.proto_link_access === 'none') || body.linkPassword)
         await t.all('DELETE FROM opened WHERE file_key = $1', [file.key])
       if (next.link_access !== file.link_access)
         await addEvent(service, t, file.key, 'link', caller.user.id, next.link_access)
