@@ -1,5 +1,5 @@
 import { QUOTAS, type QuotaKind } from '../../src/shared/cloud/limits.ts'
-import { ring } from '../comments/tell.ts'
+import { ring } from '../comments/ring.ts'
 import { addOne } from '../counting.ts'
 import { type Db, one } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'

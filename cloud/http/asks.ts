@@ -1,6 +1,7 @@
 import type { SeatRequest } from '../../src/shared/cloud/orgs/records.ts'
 import type { News } from '../comments/notifications.ts'
-import { ring, tellCounts } from '../comments/tell.ts'
+import { ring } from '../comments/ring.ts'
+import { tellCounts } from '../comments/tell.ts'
 import type { Db } from '../engines/db.ts'
 import { note } from '../orgs/log.ts'
 import { emailOf, setTeamMember } from '../orgs/members.ts'

@@ -16,7 +16,7 @@ import {
   reviewOf,
 } from '../branches/branches.ts'
 import { merge, requireActive, update } from '../branches/carry.ts'
-import { ring } from '../comments/tell.ts'
+import { ring } from '../comments/ring.ts'
 import { one, places } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
 import { arriving, keep, takeIn } from '../files/bytes.ts'

@@ -13,8 +13,9 @@ import {
   removeComment,
 } from '../comments/comments.ts'
 import { readThreads } from '../comments/notifications.ts'
+import { ring } from '../comments/ring.ts'
 import { whoHears } from '../comments/rules.ts'
-import { ring, tellCounts } from '../comments/tell.ts'
+import { tellCounts } from '../comments/tell.ts'
 import { addOne } from '../counting.ts'
 import { one } from '../engines/db.ts'
 import { forbidden, Refusal } from '../refusal.ts'

@@ -1,6 +1,7 @@
 import type { GuestRequest } from '../../src/shared/cloud/orgs/records.ts'
 import { tellRights } from '../access/revs.ts'
-import { ring, tellCounts } from '../comments/tell.ts'
+import { ring } from '../comments/ring.ts'
+import { tellCounts } from '../comments/tell.ts'
 import type { Entry } from '../orgs/members.ts'
 import { type By, type Org, orgOf, tellOrg } from '../orgs/orgs.ts'
 import { joinAsked } from '../orgs/requests.ts'
