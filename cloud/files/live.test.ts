@@ -37,6 +37,31 @@ it('two computers see each other draw in one file', async () => {
     .toEqual(['Card', 'Button', 'Badge'])
 })
 
+it('a photo that takes its time keeps nobody’s strokes back', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.draw(fileKey, 'Card')
+  await here.signIn(await ada.login())
+  await there.signIn(await ada.login())
+  const copy = there.file('Plan')!.fileKey
+  await there.draw(copy, 'Button')
+  let arrive = () => {}
+  const arrived = new Promise<void>((done) => {
+    arrive = done
+  })
+  const { sha1 } = await here.api.blobs.put(new Uint8Array(5000).fill(3))
+  there.net.pass = async (url, answer) => {
+    if (url.endsWith(sha1)) await arrived
+    return answer
+  }
+  await here.draw(fileKey, 'Photo', sha1)
+  await here.draw(fileKey, 'Stroke')
+  await expect.poll(() => there.layers(copy), { timeout: 10_000 }).toContain('Stroke')
+  expect(await there.api.blobs.has([sha1])).toEqual([false])
+  arrive()
+  await expect.poll(() => there.api.blobs.has([sha1])).toEqual([true])
+})
+
 it('a draft that is thrown away on one computer leaves the other at once', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })

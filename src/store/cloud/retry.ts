@@ -30,8 +30,9 @@ export async function fetchWithRetry(
   return send()
 }
 
-/** The caller gave up. */
-export const isAbort = (error: unknown): boolean => (error as Error | null)?.name === 'AbortError'
+/** The caller gave up, or gave it no more time. */
+export const isAbort = (error: unknown): boolean =>
+  ['AbortError', 'TimeoutError'].includes((error as Error | null)?.name ?? '')
 
 async function isRetryable(answer: Response): Promise<boolean> {
   if (answer.ok || answer.status < 400) return false
@@ -108,3 +109,9 @@ export async function withRetry<T>(
     }
   }
 }
+
+/** Fails when the signal comes, and does nothing else. */
+export const aborted = (signal: AbortSignal): Promise<never> =>
+  new Promise((_, fail) => {
+    signal.addEventListener('abort', () => fail(signal.reason), { once: true })
+  })

@@ -33,7 +33,7 @@ export function talkThroughCloud(
       signal: AbortSignal.timeout(PATIENCE),
     }
     return links.client.call(route satisfies RouteName, sent).catch((error) => {
-      if (!isAbort(error) && error?.name !== 'TimeoutError') throw error
+      if (!isAbort(error)) throw error
       throw new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
     })
   }

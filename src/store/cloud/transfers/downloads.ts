@@ -246,7 +246,7 @@ export class ImageDownloads {
       }
     }
     const get = async () => {
-      const bytes = await imageFrom(this.client, key, sha1, onReceived)
+      const bytes = await imageFrom(this.client, key, sha1, { onReceived })
       await this.store.put(bytes)
       job.received = bytes.length
     }
@@ -262,10 +262,13 @@ export async function imageFrom(
   client: CloudClient,
   key: string,
   sha1: string,
-  onReceived?: (received: number, total: number | null) => void,
+  {
+    signal,
+    onReceived,
+  }: { signal?: AbortSignal; onReceived?: (received: number, total: number | null) => void } = {},
 ): Promise<Uint8Array> {
   const params = { key, sha1 }
-  const { bytes } = await client.bytes('GET /files/:key/blobs/:sha1', { params }, onReceived)
+  const { bytes } = await client.bytes('GET /files/:key/blobs/:sha1', { params, signal }, onReceived)
   if ((await sha1Of(bytes)) !== sha1) throw new StoreError('corrupt', t('This image arrived damaged'))
   return bytes
 }

@@ -1,7 +1,7 @@
 import type { Message } from '../../../shared/schema/index.ts'
 import type { Log } from '../../log.ts'
 import type { CloudLinks } from '../links.ts'
-import { isTransient } from '../retry.ts'
+import { aborted, isTransient } from '../retry.ts'
 import { imageDownloadOrder } from './download-order.ts'
 import {
   DOWNLOADS_AT_ONCE,
@@ -12,6 +12,9 @@ import {
 } from './downloads.ts'
 import { eachOf } from './each-of.ts'
 import type { UploadTracker } from './tracker.ts'
+
+/** ms that a colleague's change waits for its images. */
+const SOON = 1000
 
 export interface ImagesHost extends ImageStore {
   /** Null for a file that isn't here any more. */
@@ -82,22 +85,25 @@ export class SharedImages {
     return false
   }
 
-  /** Gets the images of a colleague's change before it is drawn. Those that don't come now come later. */
+  /**
+   * Gets the images of a colleague's change before it is drawn. What takes longer comes behind it, and once something
+   * does, the next changes don't wait either: nobody's work waits for photos.
+   */
   async fetchNow(fileKey: string, ids: string[]): Promise<void> {
     const key = this.links.record(fileKey)?.key
     if (!key || ids.length === 0) return
     const here = await this.host.has(ids)
-    const missing = ids.filter((_, i) => !here[i])
-    const late: string[] = []
-    await eachOf(missing, DOWNLOADS_AT_ONCE, async (sha1) => {
-      if (await this.downloads.want(sha1)) return
-      try {
-        await this.host.put(await imageFrom(this.links.client, key, sha1))
-      } catch (error) {
-        this.host.log('warn', `image ${sha1} of a change didn't come`, error)
-        late.push(sha1)
+    const late = new Set(ids.filter((_, i) => !here[i]))
+    if (late.size > 0 && this.downloads.pendingOf(fileKey).length === 0) {
+      const signal = AbortSignal.timeout(SOON)
+      const get = async (sha1: string) => {
+        if (!(await this.downloads.want(sha1)))
+          await this.host.put(await imageFrom(this.links.client, key, sha1, { signal }))
+        late.delete(sha1)
       }
-    })
-    if (late.length > 0) await this.#add(fileKey, { rest: late })
+      // the queue asks again for what failed
+      await Promise.race([eachOf([...late], DOWNLOADS_AT_ONCE, get), aborted(signal)]).catch(() => {})
+    }
+    if (late.size > 0) await this.#add(fileKey, { rest: [...late] })
   }
 }

@@ -5,7 +5,7 @@ import type { Log } from '../../log.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { reasonOf, refusalCode } from '../refusals.ts'
-import { type Delays, type Sleep, withRetry } from '../retry.ts'
+import { aborted, type Delays, type Sleep, withRetry } from '../retry.ts'
 import { sha1Of } from '../schemas.ts'
 import { eachOf } from './each-of.ts'
 import { AT_ONCE, missingImages, type Sending, sendImages } from './send-images.ts'
@@ -393,10 +393,5 @@ export class Uploads {
     this.#closed = true
   }
 }
-
-const aborted = (signal: AbortSignal): Promise<never> =>
-  new Promise((_, fail) => {
-    signal.addEventListener('abort', () => fail(signal.reason), { once: true })
-  })
 
 const paused = () => new StoreError('offline', t("The upload goes on when you're connected again."))
