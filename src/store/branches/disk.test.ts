@@ -111,6 +111,18 @@ it('loses nothing when an update or the making of a branch is cut short', async 
   }
 }, 60_000)
 
+it('leaves no trace of a branch that is refused', async () => {
+  const store = await open('refused')
+  const { workspace, files, branches } = store.api({})
+  const { fileKey } = await workspace.createFile({ name: 'Main' })
+  const { host } = store.branches as unknown as { host: BranchHost }
+  host.writeBaseFromVersion = () => Promise.reject(new Error('refused'))
+  await expect(branches.create(fileKey, 'Try')).rejects.toThrow('refused')
+  expect(await files.listVersions(fileKey)).toEqual([])
+  expect([...store.ws.files.keys()]).toEqual([fileKey])
+  await store.shutdown()
+})
+
 /** Takes a file to a version as its editor does; answers what takes it back by Ctrl+Z, and there again. */
 async function restored(store: LocalStore, fileKey: string, versionId: string) {
   const { files } = store.api({})

@@ -140,6 +140,7 @@ export class BranchService {
         this.#shelf.forget(branchFileKey)
         await host
           .deleteBranchFile(branchFileKey)
+          .then(() => host.dropVersion(mainFileKey, version.id))
           .catch((fault) => host.log('warn', `branch ${branchFileKey}: couldn't be taken back`, fault))
         throw error
       }
