@@ -1,6 +1,7 @@
 import { type MouseEvent, useEffect, useState, useSyncExternalStore } from 'react'
 import { t } from '../../shared/i18n/index.ts'
 import type { BranchRecord, ListedFile, StoreClient } from '../../shared/store/index.ts'
+import { onlyViews } from '../../shared/store/multiplayer.ts'
 import { ContextMenu, type MenuEntry, showToast } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { BranchesDialog } from '../files/branches/BranchesDialog.tsx'
@@ -15,8 +16,8 @@ type Branches = StoreClient['branches']
 export interface MainFile {
   fileKey: string
   name: string
-  /** Whoever may only view it makes no branches. */
-  canCreate: boolean
+  /** Whoever may only view it neither makes branches nor names or archives them. */
+  canManage: boolean
 }
 
 /** Files asked for at the same time. */
@@ -127,12 +128,12 @@ export function branchSwitcher({ branches, workspace, fileSettings }: FilesBacke
     event.preventDefault()
     event.stopPropagation()
     const { left, bottom } = event.currentTarget.getBoundingClientRect()
-    // without a service all files are one's own; a full room keeps nobody from a branch
-    const canCreate = await fileSettings.shareState(fileKey).then(
-      ({ role, limited }) => role !== 'viewer' || limited !== undefined,
+    // without a service all files are one's own
+    const canManage = await fileSettings.shareState(fileKey).then(
+      (state) => !onlyViews(state),
       () => true,
     )
-    await openMenu({ fileKey, name, canCreate }, { x: left, y: bottom + 4 })
+    await openMenu({ fileKey, name, canManage }, { x: left, y: bottom + 4 })
   }
 
   async function openMenu(main: MainFile, at: { x: number; y: number }) {
@@ -209,7 +210,8 @@ export function branchSwitcher({ branches, workspace, fileSettings }: FilesBacke
           branches={branches}
           mainFileKey={main.fileKey}
           onOpen={goTo}
-          onCreate={main.canCreate ? () => setAsked({ main, show: 'create' }) : undefined}
+          canManage={main.canManage}
+          onCreate={() => setAsked({ main, show: 'create' })}
           onClose={close}
         />
       )

@@ -14,7 +14,7 @@ export interface BranchRow {
 /** The menu that leads from a file to its branches, the newest first. */
 export function branchSwitchMenu(
   rows: readonly BranchRow[],
-  { canCreate }: { canCreate: boolean },
+  { canManage }: { canManage: boolean },
 ): MenuEntry[] {
   const active = rows.filter(({ status }) => status === 'active').sort((a, b) => b.createdAt - a.createdAt)
   const branches = active.map(({ name, branchFileKey, branchKey }) => ({
@@ -25,7 +25,7 @@ export function branchSwitchMenu(
     { id: 'main', label: t('Main file'), checked: true },
     ...(branches.length > 0 ? (['-', { header: t('Branches') }, ...branches] as const) : []),
     '-',
-    { id: 'create', label: t('Create branch…'), disabled: !canCreate },
+    { id: 'create', label: t('Create branch…'), disabled: !canManage },
     { id: 'see-all', label: t('See all branches') },
   ]
 }

@@ -207,7 +207,7 @@ test('the branch menu lists active branches, the newest first', () => {
   const ids = (entries: ReturnType<typeof branchSwitchMenu>) =>
     entries.map((entry) => (typeof entry === 'object' && 'id' in entry ? entry.id : '-'))
   const own = ['-', 'create', 'see-all']
-  expect(ids(branchSwitchMenu(rows, { canCreate: false }))).toEqual([
+  expect(ids(branchSwitchMenu(rows, { canManage: false }))).toEqual([
     'main',
     '-',
     '-',
@@ -215,5 +215,5 @@ test('the branch menu lists active branches, the newest first', () => {
     'branch:old',
     ...own,
   ])
-  expect(ids(branchSwitchMenu([], { canCreate: true }))).toEqual(['main', ...own])
+  expect(ids(branchSwitchMenu([], { canManage: true }))).toEqual(['main', ...own])
 })

@@ -47,6 +47,9 @@ export interface Together {
   unacked: { since: number | null; lastAckAt: number } | null
 }
 
+/** Whether this person may look at the file and no more. A full room keeps no editor from naming it or branching off. */
+export const onlyViews = ({ role, limited }: Together): boolean => role === 'viewer' && !limited
+
 /** A shared file's way onto this computer. */
 export type Opening =
   { received: number; total: number | null; reading?: true } | { done: true } | { error: string }

@@ -37,6 +37,8 @@ const keyOf = ({ branchFileKey, branchKey }: BranchRecord) => branchFileKey || (
 interface BranchesDialogProps {
   branches: StoreClient['branches']
   mainFileKey: string
+  /** Whoever may only view the main file neither makes branches nor names or archives them. */
+  canManage: boolean
   /** Null for the main file. */
   onOpen: (branch: BranchRecord | null) => void
   /** Where branches can be made. */
@@ -48,7 +50,7 @@ interface BranchesDialogProps {
 
 /** All branches of a main file. */
 export function BranchesDialog(props: BranchesDialogProps) {
-  const { branches, mainFileKey, onOpen, onCreate, onReview, onClose } = props
+  const { branches, mainFileKey, canManage, onOpen, onCreate, onReview, onClose } = props
   const t = useT()
   const [tab, setTab] = useState<BranchTab>('active')
   const [list, setList] = useState<readonly BranchRecord[] | null>(null)
@@ -87,9 +89,9 @@ export function BranchesDialog(props: BranchesDialogProps) {
   }
   const entries = ({ status }: BranchRecord): MenuEntry[] => [
     ...(onReview && status === 'active' ? [{ id: 'review', label: t('Review and merge changes…') }] : []),
-    { id: 'rename', label: t('Rename') },
-    ...(status === 'active' ? [{ id: 'archive', label: t('Archive') }] : []),
-    ...(status === 'archived' ? [{ id: 'restore', label: t('Restore') }] : []),
+    ...(canManage ? [{ id: 'rename', label: t('Rename') }] : []),
+    ...(canManage && status === 'active' ? [{ id: 'archive', label: t('Archive') }] : []),
+    ...(canManage && status === 'archived' ? [{ id: 'restore', label: t('Restore') }] : []),
   ]
   return (
     <Dialog
@@ -101,7 +103,7 @@ export function BranchesDialog(props: BranchesDialogProps) {
       footer={
         <>
           <Button onClick={() => onOpen(null)}>{t('Go to main file')}</Button>
-          {onCreate && (
+          {canManage && onCreate && (
             <Button variant="primary" onClick={onCreate}>
               {t('Create branch…')}
             </Button>
@@ -141,14 +143,16 @@ export function BranchesDialog(props: BranchesDialogProps) {
                 </button>
               )}
               <BranchBadge branch={branch} />
-              <MenuButton
-                label={t('More options')}
-                align="end"
-                entries={() => entries(branch)}
-                onSelect={(id) => act(branch, id)}
-              >
-                <Icon name="24.more" />
-              </MenuButton>
+              {entries(branch).length > 0 && (
+                <MenuButton
+                  label={t('More options')}
+                  align="end"
+                  entries={() => entries(branch)}
+                  onSelect={(id) => act(branch, id)}
+                >
+                  <Icon name="24.more" />
+                </MenuButton>
+              )}
             </div>
           ))}
         </ScrollArea>

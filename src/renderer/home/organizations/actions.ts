@@ -204,7 +204,7 @@ export async function openBranchesOf(
   const { left, bottom } = event.currentTarget.getBoundingClientRect()
   const copy = await write(() => copyOf(view, file))
   if (!copy) return
-  const main = { fileKey: copy.value, name: file.name, canCreate: file.access.canEdit }
+  const main = { fileKey: copy.value, name: file.name, canManage: file.access.canEdit }
   await slots.openBranches?.(main, { x: left, y: bottom + 4 })
 }
 

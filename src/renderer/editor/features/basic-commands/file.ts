@@ -4,7 +4,7 @@ import { setThemePreference } from '../../../design/index.ts'
 import { currentTheme } from '../../../design/theme.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { exportAllowed } from '../../controller/permissions.ts'
+import { exportAllowed, mayManage } from '../../controller/permissions.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { save } from '../../save-status/reminder.ts'
 import { duplicateFile, saveLocalCopy } from './file-actions.ts'
@@ -45,7 +45,7 @@ export const fileCommands: readonly EditorCommand[] = [
   {
     id: 'file.rename',
     label: 'Rename',
-    enabled: (ed) => ed.source.rename !== undefined,
+    enabled: (ed) => ed.source.rename !== undefined && mayManage(ed),
     run: (ed) =>
       ed.ui.set({ renaming: { kind: 'file' }, railTab: 'file', uiHidden: false, uiMinimized: false }),
   },

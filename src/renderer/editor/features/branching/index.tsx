@@ -5,7 +5,8 @@ import { BranchesDialog } from '../../../files/branches/BranchesDialog.tsx'
 import { fileOfBranch } from '../../../files/branches/branch-file.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { useEditor } from '../../controller/hooks.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { mayManage } from '../../controller/permissions.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { Feature } from '../../registry.ts'
 import { isShown } from '../../session/idle.ts'
@@ -40,6 +41,8 @@ function Branching() {
 
 function AllBranches({ branching }: { branching: BranchingService }) {
   const { branches, mainFileKey, fileKey } = branching
+  const ed = useEditor()
+  const canManage = useUi(() => mayManage(ed))
   const show = async (branch: BranchRecord | null) => {
     branching.open(null)
     try {
@@ -55,6 +58,7 @@ function AllBranches({ branching }: { branching: BranchingService }) {
       branches={branches}
       mainFileKey={mainFileKey}
       onOpen={(branch) => void show(branch)}
+      canManage={canManage}
       {...(mainFileKey === fileKey && { onCreate: () => branching.open({ kind: 'create' }) })}
       onReview={(branchFileKey) => branching.open({ kind: 'review', branchFileKey })}
       onClose={() => branching.open(null)}
@@ -86,7 +90,7 @@ export const feature: Feature = {
     {
       id: 'file.create-branch',
       label: 'Create branch…',
-      enabled: (ed) => branchingOf(ed) !== null && recordOf(ed) === null,
+      enabled: (ed) => branchingOf(ed) !== null && recordOf(ed) === null && mayManage(ed),
       run: (ed) => branchingOf(ed)?.open({ kind: 'create' }),
     },
     {

@@ -1,10 +1,12 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import type { MultiplayerEvent } from '../../../../shared/store/index.ts'
+import { onlyViews } from '../../../../shared/store/multiplayer.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { openFile } from '../../../files/open.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { answerForModes, syncEngine } from '../../controller/modes.ts'
+import { mayManage } from '../../controller/permissions.ts'
 import { perFile } from '../../per-file.ts'
 
 /** Keeps the open file in line with what its person may do with it, and with what became of its copy. */
@@ -34,8 +36,10 @@ class Together {
     )
   }
 
-  #take({ shared, role }: MultiplayerEvent['state']): void {
+  #take(state: MultiplayerEvent['state']): void {
+    const { shared, role } = state
     const isViewer = shared && role === 'viewer'
+    if (mayManage(this.ed) === onlyViews(state)) this.ed.ui.set({ onlyViews: onlyViews(state) })
     if (isViewer === this.isViewer) return
     this.isViewer = isViewer
     syncEngine(this.ed)

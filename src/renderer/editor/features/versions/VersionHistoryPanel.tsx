@@ -17,6 +17,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
+import { mayManage } from '../../controller/permissions.ts'
 import { mayExport } from '../../export/access.ts'
 import { linkInto } from '../../links/link-into.ts'
 import { openFile } from '../../links/open-file.ts'
@@ -42,6 +43,8 @@ export function VersionHistoryPanel() {
   const versions = useVersions(ed)
   const merges = useMerges(ed, versions)
   const selected = useUi((ui) => ui.historyVersion ?? null)
+  const canName = useUi(() => mayManage(ed)) && source.updateVersion !== undefined
+  const canRestore = !useUi((ui) => ui.viewOnly === true) && source.restoreVersion !== undefined
   const [showAutosaves, setShowAutosaves] = useState(true)
   const [onlyYours, setOnlyYours] = useState(false)
   const [opened, setOpened] = useState<ReadonlySet<string>>(new Set())
@@ -103,21 +106,21 @@ export function VersionHistoryPanel() {
     }
   }
   const entriesOf = (version: VersionInfo): MenuEntry[] => {
-    const isNamed = !isBranching(version) && source.updateVersion !== undefined
+    const isNamed = !isBranching(version) && canName
     const { title, description } = version
     return [
       ...(isNamed ? [{ id: 'name', label: title ? t('Edit version info') : t('Name this version') }] : []),
       {
         id: 'restore',
         label: isBranching(version) ? t('Restore') : t('Restore this version'),
-        disabled: !source.restoreVersion,
+        disabled: !canRestore,
       },
       { id: 'duplicate', label: t('Duplicate'), disabled: !source.duplicateVersion },
       ...(isNamed
         ? [{ id: 'clear', label: t('Delete version info'), disabled: !title && !description }]
         : []),
       { id: 'link', label: t('Copy link') },
-      ...(merges.has(version.id) && source.restoreVersion
+      ...(merges.has(version.id) && canRestore
         ? (['-', { id: 'undo-merge', label: t('Undo merge') }] as const)
         : []),
     ]
@@ -137,7 +140,7 @@ export function VersionHistoryPanel() {
       version={version}
       selected={version.id === selected}
       onClick={() => select(version.id)}
-      onDoubleClick={() => !isBranching(version) && choose(version, 'name')}
+      onDoubleClick={() => canName && !isBranching(version) && choose(version, 'name')}
       onMenu={(x, y) => setMenu({ version, x, y })}
     />
   )
@@ -164,7 +167,7 @@ export function VersionHistoryPanel() {
         >
           <Icon name="24.filter" />
         </MenuButton>
-        {source.saveVersion && (
+        {canName && source.saveVersion && (
           <IconButton
             icon="24.plus"
             label={t('Add to version history')}
@@ -208,7 +211,7 @@ export function VersionHistoryPanel() {
           )}
         </ScrollArea>
       )}
-      {selected && source.restoreVersion && (
+      {selected && canRestore && (
         <footer>
           <Button onClick={() => select(null)}>{t('Cancel')}</Button>
           <Button
