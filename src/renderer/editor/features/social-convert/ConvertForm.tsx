@@ -30,7 +30,8 @@ declare module '../../controller/ui-state.ts' {
 }
 
 export function ConvertDialog() {
-  return useUi((ui) => ui.socialConvertDialog === true) ? <ConvertForm /> : null
+  // asked for at home, it opens before the file says whether it may be changed
+  return useUi((ui) => ui.socialConvertDialog === true && !ui.viewOnly) ? <ConvertForm /> : null
 }
 
 const UNCHECKED: ConvertChoice = { checked: false, formatId: null }
