@@ -153,7 +153,9 @@ function ActionsMenu() {
       const run = await plugins?.run(ref, command, { awaitParameters: true })
       if (!run) return
       if (isClosed.current) return run.stop()
-      search('')
+      // whoever typed on meanwhile answered already
+      setQuery((typed) => (typed.startsWith(query) ? typed.slice(query.length) : ''))
+      setActive(null)
       begin(run, ref, parameters)
     } finally {
       starting.current = false
