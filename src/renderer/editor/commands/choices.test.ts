@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
+import { setTrackCount } from '../../../shared/geometry/grid-tracks.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { editCommands } from '../features/basic-commands/edit.ts'
 import { choicesOf, followChoices, leaveLayers } from './choices.ts'
@@ -82,6 +83,19 @@ test('"Delete" leaves the selected layers alone while somebody comments, until t
   ed.setTool('COMMENT')
   ed.setTool('MOVE')
   expect(isForLayers()).toBe(false)
+  off()
+  ed.dispose()
+})
+
+test('a key pressed once more after a grid’s column leaves the grid', async () => {
+  const grid = { type: 'FRAME', stackMode: 'GRID', ...setTrackCount({}, 'columns', 3, 1).frame }
+  const ed = await testEditor(documentOf(layer('1:1', '0:1', '!', grid as never)) as never)
+  const off = followChoices(ed)
+  ed.engine.setSelection(['1:1'])
+  ed.engine.command('SELECT_GRID_TRACKS', { frame: '1:1', axis: 'COLUMNS', tracks: [1] })
+  const command = editCommands.find(({ id }) => id === 'edit.delete')!
+  for (let press = 0; press < 2; press++) if (isEnabled(ed, command)) command.run(ed)
+  expect(ed.engine.readNode('1:1')?.gridColumns?.entries).toHaveLength(2)
   off()
   ed.dispose()
 })

@@ -6,6 +6,7 @@ import {
   deleteBeside,
   engineAllows,
   engineCommand,
+  leaveLayers,
   meansNothing,
   runEngine,
   some,
@@ -87,7 +88,11 @@ export const editCommands: readonly EditorCommand[] = [
     agents: 'write',
     enabled: (ed) => chosenBeside(ed)?.canDelete() ?? (!meansNothing(ed) && engineAllows(ed, 'DELETE')),
     run(ed) {
-      if (!deleteBeside(ed)) runEngine(ed, 'DELETE')
+      if (deleteBeside(ed)) return
+      const { selection } = ed
+      const isDone = runEngine(ed, 'DELETE')
+      // the engine took what is chosen within them, such as a grid's column
+      if (isDone && !ed.store.aside && ed.selection.join() === selection.join()) leaveLayers(ed)
     },
   },
   {
