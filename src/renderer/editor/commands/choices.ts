@@ -74,21 +74,25 @@ export function followChoices(ed: EditorController): () => void {
   }
   let cursor = ''
   const press = ({ target, button }: PointerEvent) => {
-    if (target instanceof Element && target.closest('.layers')) return turnToLayers(ed)
+    if (!(target instanceof Element)) return
+    if (target.closest('.layers, .pages-list')) turnToLayers(ed)
+    // a page brings back what was selected on it, and whoever wants to delete the page doesn't mean that
+    if (target.closest('.pages-list')) leaveLayers(ed)
     if (target !== ed.canvas || button === 1 || CHOOSING_NOTHING.includes(cursor)) return
     if (button === 0 && ed.store.tool === 'COMMENT') beginComment(ed)
     else turnToLayers(ed)
   }
   window.addEventListener('pointerdown', press, { capture: true })
   let { selection } = ed
-  let { tool } = ed.store
+  let { page, tool } = ed.store
   const offs = [
     ed.engine.onCursor((kind) => {
       cursor = kind
     }),
-    ed.engine.on('SELECTION_CHANGED', ({ refs }) => {
+    ed.engine.on('SELECTION_CHANGED', ({ pageId, refs }) => {
+      const isNew = pageId === page && refs.some((ref) => !selection.includes(ref))
+      page = pageId
       if (refs.join() === selection.join()) return
-      const isNew = refs.some((ref) => !selection.includes(ref))
       selection = refs
       for (const choice of choicesOf(ed)) if (choice.isChosen() && !choice.goesWith?.(refs)) choice.leave()
       // what colleagues delete leaves the selection, too
