@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { GREY, WHITE } from '../../../../shared/look/new-layers.ts'
+import { GREY, solid, WHITE } from '../../../../shared/look/new-layers.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
 import { leaveProblems, newPost, resizePost, setPost } from '../posts.ts'
 import { editorWriter, readPost, type Writer } from '../records.ts'
@@ -93,6 +93,14 @@ test('only the first slide of a carousel has a caption, and a brand needs one lo
     false,
     false,
   ])
+})
+
+test('small letters that can be read are no problem', () => {
+  const post = newPost(ed, write, { formatId: 'instagram.post' })
+  put(ed, post, [0, 0, 1080, 1350], { type: 'ROUNDED_RECTANGLE', name: 'Ground', fillPaints: [solid(0.44)] })
+  const small = { ...text('NEWS today MMM'), fontSize: 24, textAutoResize: 'WIDTH_AND_HEIGHT' as const }
+  put(ed, post, [100, 360, 40, 34], small)
+  expect(kinds(post)).toEqual([])
 })
 
 test('half a unit in a band is no problem, and more is', () => {

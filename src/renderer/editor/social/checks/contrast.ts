@@ -4,8 +4,8 @@ import { contrastRatio } from '../../../../shared/design/contrast.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
-/** The longer side of the picture in which colours are measured. */
-const SAMPLE_SIZE = 256
+/** The longer side of the picture in which colours are measured: small letters still leave what is behind them. */
+const SAMPLE_SIZE = 512
 /** 24 px on a phone that shows 1080 as 390. */
 const LARGE_TEXT = 66
 /** Of the sum of all three channels: closer pixels belong to the letters. */
