@@ -15,6 +15,7 @@ import {
   type PrototypeInteraction,
   parseGuid,
 } from '../../src/shared/schema/index.ts'
+import { styleIdOf } from '../../src/shared/styles/styles.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
@@ -22,6 +23,7 @@ import { checkedFields } from '../doc/walk.ts'
 import { E_INVALID, OK, type Status } from '../engine.ts'
 import type { Layer } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
+import { shelfOf } from '../variables/shelf.ts'
 import { isPlain } from '../variables/shown.ts'
 import { type Given, propertyFields, withAssignment } from './assign.ts'
 import { contentOf } from './assigned.ts'
@@ -52,7 +54,7 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
     write.set(layer.node, fields, keepChildren)
     return OK
   }
-  const changes = endedBy(recordOf(layer), storedOf(layer), fields)
+  let changes = endedBy(recordOf(layer), storedOf(layer), fields)
   if (!changes) return OK
   if ('prototypeInteractions' in changes && (layer instanceof InnerLayer || layer.node.type === 'INSTANCE')) {
     const own = ownEntry(layer)?.prototypeInteractions
@@ -61,6 +63,7 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
   }
   if (layer instanceof InnerLayer) return writeInside(write, layer, changes)
   const node = layer as DocNode
+  changes = withFontVariable(node, fields, changes)
   const main = mainAround(node.parent)
   const definer = main && definerOf(main)
   const defs = definer?.rec.componentPropDefs
@@ -75,6 +78,18 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
     })
   write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node, changes) : changes, keepChildren)
   return OK
+}
+
+/** A text that leaves its style goes on following the variable of its font: a brand's headline stays the brand's. */
+function withFontVariable({ doc, rec }: DocNode, fields: Fields, changes: Fields): Fields {
+  const style = styleIdOf(rec, 'text')
+  const isLeaving = changes.styleIdForText && !changes.styleIdForText.guid
+  if (!style || !isLeaving || fields.fontName) return changes
+  const bindings = shelfOf(doc).style(style)?.rec.parameterConsumptionMap?.entries
+  const font = bindings?.find(({ variableField }) => variableField === 'FONT_FAMILY')
+  if (!font) return changes
+  const { entries = [] } = changes.parameterConsumptionMap ?? rec.parameterConsumptionMap ?? {}
+  return { ...changes, parameterConsumptionMap: { entries: [...entries, font] } }
 }
 
 /** What an instance says about a layer that it shows, or about itself. */

@@ -1,7 +1,8 @@
-import { isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { isSizedByContent, isText } from '../../src/shared/document/kinds.ts'
 import { LARGEST } from '../../src/shared/document/largest.ts'
 import type { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
+import { hooks } from '../hooks.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 
@@ -9,7 +10,9 @@ type Rec = Readonly<NodeChange>
 
 /** Records of a subtree as they were, so that each step of a drag scales from the start; places without motion. */
 export function remember(node: DocNode, into = new Map<DocNode, Rec>()): Map<DocNode, Rec> {
-  into.set(node, { ...node.rec, size: node.size, transform: node.posed?.rest ?? node.transform })
+  const { fontSize } = hasLentSize(node.rec) ? hooks.record(node) : node.rec
+  const transform = node.posed?.rest ?? node.transform
+  into.set(node, { ...node.rec, ...(fontSize && { fontSize }), size: node.size, transform })
   for (const child of node.nodes) remember(child, into)
   return into
 }
@@ -53,12 +56,19 @@ export function fitsScaled(start: ReadonlyMap<DocNode, Rec>, factor: number): bo
   return true
 }
 
+/** Whether a text style or a variable may say how large letters are. */
+const hasLentSize = (rec: Rec) =>
+  isText(rec.type) && !!(rec.styleIdForText?.guid || rec.parameterConsumptionMap?.entries?.length)
+
 /** Everything in and of a layer by one factor: sizes, places, strokes, radii, type, effects, gaps. */
 export function scaleAll(write: Write, top: DocNode, start: ReadonlyMap<DocNode, Rec>, factor: number) {
   const visit = (node: DocNode, inside: boolean) => {
     const rec = start.get(node)
     if (!rec) return
-    write.setRecord(node, scaledFields(rec, factor, inside), true)
+    const fields = scaledFields(rec, factor, inside)
+    // letters of another size can't follow what lends them theirs
+    if (hasLentSize(rec)) write.setShown(node, { fontSize: fields.fontSize }, { keepChildren: true })
+    write.setRecord(node, fields, true)
     for (const child of node.nodes) visit(child, true)
   }
   visit(top, false)

@@ -130,6 +130,25 @@ test('styles are followed until their look is changed by hand', () => {
   expect(engine.readNode('6:10')).toBe(null)
 })
 
+test('a text that is scaled leaves its style for its size alone, and keeps the style’s font variable', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const TITLE = '2:2'
+  const [font] = engine.runCommand('CREATE_VARIABLE', {
+    collection: '7:1',
+    type: 'STRING',
+    value: 'Inter',
+  }).created
+  engine.command('BIND_VARIABLE', { refs: ['6:2'], target: 'FONT_FAMILY', variable: font })
+  engine.setProps(['6:2'], { fontSize: 30 })
+  engine.command('SCALE_LAYERS', { refs: ['2:1'], factor: 2 })
+  expect(engine.readNode(TITLE)).toMatchObject({ fontSize: 60, styleIdForText: {} })
+  engine.command('SET_VARIABLE_VALUE', { variable: font, mode: '5:100', value: 'Lora' })
+  expect(engine.readNode(TITLE)!.fontName!.family).toBe('Lora')
+  engine.undo()
+  engine.undo()
+  expect(engine.readNode(TITLE)).toMatchObject({ fontSize: 30, styleIdForText: { guid: '6:2' } })
+})
+
 test('a style of some words ends where those are changed by hand or it is taken off them', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const TITLE = '2:2'
