@@ -54,10 +54,11 @@ async function fileMenu(hands: EditorHands, item: string) {
   await hands.page.getByRole('menuitem', { name: item }).click()
 }
 /** The editor of a branch that opens next. */
-async function openedBranch(app: Application, main: EditorHands): Promise<EditorHands> {
+async function openedBranch(app: Application, ...known: EditorHands[]): Promise<EditorHands> {
+  const keys = known.map(({ fileKey }) => fileKey)
   const key = await until('the branch', async () => {
     const { tabs } = (await app.state()).windows[0].state
-    return tabs.find(({ fileKey }: { fileKey?: string }) => fileKey && fileKey !== main.fileKey)?.fileKey
+    return tabs.find(({ fileKey }: { fileKey?: string }) => fileKey && !keys.includes(fileKey))?.fileKey
   })
   return editorOf(app, key)
 }
@@ -84,17 +85,31 @@ test('a branch that one person makes is worked on by another, who brings it up t
   await expect.poll(() => frames(branch), { timeout: 20_000 }).toBe(4)
   await shot(ben, 'shared-updated')
 
+  // Ada goes on without the service, until her computer stops
+  await cloud.kill()
+  await switchTo(ada, 'Try', adasBranch)
+  await draw(ada, adasBranch, 780)
+  await ada.end('kill')
+  await cloud.start()
+
   await fileMenu(branch, 'Review and merge changes…')
   await shot(ben, 'shared-review')
-  await button(branch, 'Merge branch').click()
+  await button(branch, 'Merge branch').click({ timeout: 20_000 })
   await button(branch, 'Merge').click()
-  await expect.poll(() => frames(first), { timeout: 20_000 }).toBe(4)
-  await shot(ada, 'shared-merged')
   await expect.poll(() => frames(second), { timeout: 20_000 }).toBe(4)
   await shot(ben, 'shared-main')
 
-  // what was merged is only looked at, by whoever has it open
-  await switchTo(ada, 'Try', adasBranch)
-  await adasBranch.page.getByText('This branch is merged or archived').waitFor()
+  // what came too late is hers, and says so; what was merged is only looked at
+  ada = await ada.restart()
+  const copy = await editorOf(ada, adasBranch.fileKey)
+  await copy.page.getByText('Your copy of “Try”').waitFor({ timeout: 20_000 })
+  expect(await frames(copy)).toBe(5)
+  await shot(ada, 'shared-copy')
+  await button(copy, 'Open shared file').click()
+  const merged = await openedBranch(ada, first, copy)
+  await merged.page.getByText('This branch is merged or archived').waitFor()
   await shot(ada, 'shared-over')
-}, 120_000)
+  first = await openEditor(ada, 'Plan', first.fileKey)
+  await expect.poll(() => frames(first), { timeout: 20_000 }).toBe(4)
+  await shot(ada, 'shared-merged')
+}, 180_000)

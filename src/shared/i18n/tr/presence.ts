@@ -76,8 +76,8 @@ export const presence: Catalogue = {
   'Your request to edit wasn’t approved': 'Düzenleme isteğin onaylanmadı',
   'Audio conversations are turned off for this file': 'Bu dosyada sesli görüşmeler kapatıldı',
   Stop: 'Durdur',
-  'Your copy of “{name}”. Nobody else sees what you change here.':
-    '“{name}” dosyasının senin kopyan. Burada değiştirdiklerini başkası görmez.',
+  'Your copy of “{name}”. The shared file doesn’t get what you change here.':
+    '“{name}” dosyasının senin kopyan. Burada değiştirdiklerin paylaşılan dosyaya geçmez.',
   'Open shared file': 'Paylaşılan dosyayı aç',
   'Sign up': 'Kaydol',
   '{n} person asks to edit': '{n} kişi düzenleme izni istiyor',

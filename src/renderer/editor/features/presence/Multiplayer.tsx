@@ -30,7 +30,7 @@ function Notices() {
         </div>
       )}
       {shared && role === 'viewer' && !limited && <ViewerBanner />}
-      {!shared && fileKey && <OwnCopy fileKey={fileKey} />}
+      {(!shared || role === 'owner') && fileKey && <OwnCopy fileKey={fileKey} />}
       <Bells />
       {audio.inCall && <AudioWidget />}
     </div>

@@ -2,14 +2,15 @@ import { useEffect, useState } from 'react'
 import { t as say } from '../../../../shared/i18n/index.ts'
 import type { FileMeta } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
-import { Button, showToast, useT } from '../../../design/index.ts'
+import { Button, IconButton, showToast, useT } from '../../../design/index.ts'
 import { openFile } from '../../../files/open.ts'
 
-/** Marks a copy that no room hears of any more, for as long as it is there. */
+/** Says of a copy with somebody's own work that the file it was made of doesn't hear of it any more. */
 export function OwnCopy({ fileKey }: { fileKey: string }) {
   const t = useT()
   const [of, setOf] = useState<FileMeta['copyOf']>(null)
   const [busy, setBusy] = useState(false)
+  const [isClosed, setClosed] = useState(false)
   useEffect(() => {
     const { workspace } = getStoreClient()
     const off = workspace.watch((event) => {
@@ -21,7 +22,7 @@ export function OwnCopy({ fileKey }: { fileKey: string }) {
     )
     return off
   }, [fileKey])
-  if (!of) return null
+  if (!of || isClosed) return null
   const show = async () => {
     setBusy(true)
     try {
@@ -40,10 +41,13 @@ export function OwnCopy({ fileKey }: { fileKey: string }) {
   }
   return (
     <div className="people-banner" role="status">
-      <span>{t('Your copy of “{name}”. Nobody else sees what you change here.', { name: of.name })}</span>
+      <span>
+        {t('Your copy of “{name}”. The shared file doesn’t get what you change here.', { name: of.name })}
+      </span>
       <Button variant="primary" loading={busy} onClick={() => void show()}>
         {t('Open shared file')}
       </Button>
+      <IconButton icon="24.close.small" label={t('Close')} tooltip={false} onClick={() => setClosed(true)} />
     </div>
   )
 }
