@@ -111,6 +111,27 @@ it('a fresh copy takes over only once it is there, and only from one with work o
   expect(kinds).toEqual(['buzz', 'buzz'])
 })
 
+it('a viewer’s open copy that fell too far behind goes on where its room is, and leaves no second one', async () => {
+  const [ada, bob] = [await person(), await person(false)]
+  const { fileKey, key } = await share(ada)
+  await ada.multiplayer.setLinkAccess(fileKey, 'viewer')
+  const { fileKey: copy } = await bob.multiplayer.openShared(key, undefined, undefined, {})
+  await bob.api.files.open(copy, { mode: 'edit' })
+  const seen: unknown[] = []
+  bob.store.documents.store.changes.on(({ kind }) => seen.push(kind))
+  await ada.draw(fileKey, 'Later')
+  await expect.poll(() => ada.links.hasUnsent(fileKey), { timeout: 10_000 }).toBe(false)
+  await ada.links.client.call('PUT /files/:key/snapshot', {
+    params: { key },
+    query: { seq: String(ada.links.record(fileKey)!.since) },
+    bytes: await ada.store.hosts.personal().headSnapshot(fileKey),
+  })
+  await bob.copies.replace(copy, 'too-old')
+  expect([await bob.layers(copy), seen]).toEqual([['Card', 'Later'], ['remote']])
+  expect([...bob.store.ws.files.keys()]).toEqual([copy])
+  expect([bob.links.record(copy)?.key, await bob.links.hasUnsent(copy)]).toEqual([key, false])
+})
+
 it('people ask to edit, are let in, and take a file over', async () => {
   const [ada, bob] = [await person(), await person()]
   const { fileKey, key } = await share(ada)

@@ -1,6 +1,6 @@
 import { randomText } from '../../shared/cloud/keys.ts'
 import type { FileInfo } from '../../shared/cloud/records.ts'
-import { sameValue } from '../../shared/document/index.ts'
+import { diffTables, NodeTable, sameValue } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
@@ -264,6 +264,14 @@ export function cloudFor(place: Workplace, outside: Outside) {
     unpack: (bytes) => place.unpack(bytes),
     hasDocument: (fileKey) => place.hasDocument(fileKey),
     fill: (fileKey, snapshot, message) => place.fill(fileKey, snapshot, message),
+    async turnInto(fileKey, message, batchSeq) {
+      await journals.merge(fileKey, async (readRoom) => {
+        const table = new NodeTable()
+        for (const each of (await readRoom([])) ?? []) table.apply(each)
+        const change = diffTables(table, NodeTable.fromMessage(message))
+        return [{ kind: 'remote', message: encodeMessage(change), batchSeq }]
+      })
+    },
     headSeq: (fileKey) => personal.headSeq(fileKey),
     hasOwn: (fileKey, after) =>
       keptOf(fileKey, after).then(

@@ -33,6 +33,8 @@ export interface CopiesHost {
   hasDocument(fileKey: string): Promise<boolean>
   /** Puts a room's document in the place of a file's own. */
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
+  /** The same where somebody has it open: it comes as a colleague's change, with the number of the room's last frame. */
+  turnInto(fileKey: string, message: Message, seq: number): Promise<void>
   headSeq(fileKey: string): Promise<number>
   /** Whether a file has work of its own after an entry of its journal; true where the journal can't tell. */
   hasOwn(fileKey: string, after: number): Promise<boolean>
@@ -153,18 +155,23 @@ export class Copies {
     await this.#link(fileKey, key, link, seq, document)
   }
 
-  /** Takes the room's document for a copy that has nothing of its own. False where it has, or is in use. */
-  async refill(fileKey: string): Promise<boolean> {
+  /**
+   * Takes the room's document for a copy that has nothing of its own. False where it has, or is in use, unless `whileOpen`:
+   * whoever has it open must not draw meanwhile.
+   */
+  async refill(fileKey: string, { whileOpen = false } = {}): Promise<boolean> {
     const { links, host } = this
     const record = links.record(fileKey)
-    const isFree = async () => !(await links.hasUnsent(fileKey)) && !(await host.isOpen(fileKey))
+    const isFree = async () =>
+      !(await links.hasUnsent(fileKey)) && (whileOpen || !(await host.isOpen(fileKey)))
     if (!record || !(await isFree())) return false
     const { seq, message, document } = await this.#read(record.key)
     // somebody may have opened it meanwhile
     if (links.record(fileKey) !== record || record.since > seq || !(await isFree())) return false
     links.part(fileKey)
     try {
-      await host.fill(fileKey, message, document)
+      if (await host.isOpen(fileKey)) await host.turnInto(fileKey, document, seq)
+      else await host.fill(fileKey, message, document)
     } catch (error) {
       links.join(fileKey)
       throw error
@@ -186,9 +193,9 @@ export class Copies {
     if (!record) return
     const fresh = host.newFileKey()
     try {
-      // whoever was away for weeks would find a second copy of every file
+      // whoever was away for weeks would find a second copy of every file, and who may not copy it would get one
       const isBehind = why === 'too-old' && !(await host.hasOwn(fileKey, record.acked))
-      if (isBehind && (await this.refill(fileKey))) return
+      if (isBehind && (await this.refill(fileKey, { whileOpen: record.role === 'viewer' }))) return
       await this.#make(fresh, record.key, host.kept(fileKey), record, fileKey)
     } catch (error) {
       host.log('error', 'no fresh copy of a shared file could be had', error)
