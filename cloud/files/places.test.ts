@@ -47,7 +47,11 @@ const shown = async ({ api }: Computer) => {
     api.workspace.listFiles({ in: 'search', text: 'a' }),
   ])
   const libraries = await api.libraries.listAvailable()
-  return [...lists.flat().map(({ name }) => name), ...libraries.map(({ libraryFileKey }) => libraryFileKey)]
+  const transfers = await api.multiplayer.uploads()
+  return [
+    ...[...lists.flat(), ...transfers].map(({ name }) => name),
+    ...libraries.map(({ libraryFileKey }) => libraryFileKey),
+  ]
 }
 
 it('shows whoever logs in next nothing of the person before', async () => {

@@ -187,6 +187,14 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const options = { sleep: outside.client?.sleep }
   const tracker = new UploadTracker(time)
   tracker.on((d) => place.serviceEvents.emit({ topic: 'uploads', d }))
+  /** Whoever logs in next sees no transfer of the person before. */
+  const setAccount = (uid: string | null) => {
+    personal.setAccount(uid)
+    for (const { id, fileKey } of tracker.list()) {
+      const file = ws.files.get(fileKey)
+      if (file && ws.isForeign(file)) tracker.remove(id)
+    }
+  }
 
   /** Of images that leave for the cloud. Those still coming are waited for: a room that begins without one never gets it. */
   const imageSizes = async (ids: string[]) => {
@@ -302,7 +310,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   })
 
   const drafts: PersonalDrafts = new PersonalDrafts({
-    host: personal,
+    host: { ...personal, setAccount },
     links,
     labels,
     uploads,
@@ -485,7 +493,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     },
     async setSession(session: CloudSession | null) {
       // lists show the right account's files before the network answers
-      personal.setAccount(session?.userId ?? null)
+      setAccount(session?.userId ?? null)
       const status = await links.setSession(session)
       talk.sessionChanged()
       orgs.sessionChanged()
