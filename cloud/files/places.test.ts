@@ -91,6 +91,27 @@ it('shows whoever logs in next nothing of the person before', async () => {
   expect(await shown(here)).not.toContain('Draft of Eve')
 })
 
+it('a draft whose author logs out while it goes to the cloud is theirs, and arrives when they are back', async () => {
+  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const here = await computer(await ada.login(), true)
+  const registered = new Promise<() => void>((held) => {
+    here.net.pass = async (url, answer) => {
+      if (url.endsWith('/me/drafts')) await new Promise<void>(held)
+      return answer
+    }
+  })
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  const answer = await registered
+  here.net.pass = async (_, answer) => answer
+  await here.signIn(await eve.login())
+  answer()
+  await expect.poll(() => here.links.record(fileKey)).toMatchObject({ uid: ada.id })
+  expect(await shown(here)).toEqual([])
+  await here.signIn(await ada.login())
+  await arrived(here, fileKey)
+  await expect.poll(() => here.links.live(fileKey)?.connection).toBe('live')
+})
+
 it('a new name reaches everybody who has the file, and they learn that it lies in Trash', async () => {
   const { owner, editor } = cloud.people
   const key = await fileInTeam('Website')

@@ -265,7 +265,7 @@ export class CloudLinks {
   }
 
   /** Whether a link is the signed-in person's, or nobody's yet. Somebody else's copy has their rights and their work. */
-  isOwn({ uid }: LinkRecord): boolean {
+  isOwn({ uid }: Pick<LinkRecord, 'uid'>): boolean {
     return uid === undefined || this.userId === null || uid === this.userId
   }
 

@@ -111,13 +111,14 @@ export class Uploads {
     if (links.record(fileKey) || this.#running.has(fileKey))
       throw new StoreError('invalid', t('This file is shared already'))
     if (name === null) throw new StoreError('not-found', t('No such file'))
-    const run = this.#begin(fileKey, name, () => true)
+    // somebody else may log in before it has arrived
+    const uid = links.userId ?? undefined
+    const run = this.#begin(fileKey, name, () => links.isOwn({ uid }))
     let answer: T
     let content: Content
     try {
       answer = await register(key, name)
       content = await read()
-      const uid = links.userId ?? undefined
       await links.link(fileKey, {
         key,
         since: 0,
@@ -163,7 +164,7 @@ export class Uploads {
   async finish(fileKey: string): Promise<Finish> {
     const { links, tracker, host } = this
     const record = links.record(fileKey)
-    if (!record) return 'later'
+    if (!record || !links.isOwn(record)) return 'later'
     if (!record.pendingUpload) return 'done'
     const name = host.name(fileKey)
     if (name === null || this.#running.has(fileKey)) return 'later'
