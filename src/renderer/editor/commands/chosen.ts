@@ -43,9 +43,18 @@ export function chosen(ed: EditorController): readonly Chosen[] {
   const { refs } = store.selection
   if (known.refs !== refs) {
     known.refs = refs
-    known.nodes = engine.readNodes(refs.slice(0, MOST), { fields: FIELDS }).map(facts)
+    known.nodes = readChosen(engine, refs.slice(0, MOST))
   }
   return known.nodes
+}
+
+const readChosen = (engine: Engine, refs: readonly string[]): Chosen[] =>
+  engine.readNodes(refs, { fields: FIELDS }).map(facts)
+
+/** Every selected layer, where each counts. */
+export function allChosen(ed: EditorController): readonly Chosen[] {
+  const { refs } = ed.store.selection
+  return refs.length > MOST ? readChosen(ed.engine, refs) : chosen(ed)
 }
 
 function facts(node: NodeRecord): Chosen {

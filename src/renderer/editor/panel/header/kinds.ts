@@ -1,11 +1,21 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isFrame, isGroup, isRectangle, isShape } from '../../../../shared/document/kinds.ts'
+import { isDesign, isFrame, isGroup, isRectangle, isShape } from '../../../../shared/document/kinds.ts'
 import type { ComponentContext } from './context.ts'
 
 /** What the head of the panel says of a selection, and which buttons it offers. */
 
 export type HeaderKind =
-  'multi' | 'textEdit' | 'group' | 'section' | 'frame' | 'text' | 'boolean' | 'nested' | 'rect' | 'shape'
+  | 'multi'
+  | 'designs'
+  | 'textEdit'
+  | 'group'
+  | 'section'
+  | 'frame'
+  | 'text'
+  | 'boolean'
+  | 'nested'
+  | 'rect'
+  | 'shape'
 
 export type HeaderAction =
   | 'slot'
@@ -38,7 +48,7 @@ export function headerKind(
   editing: string | null,
 ): HeaderKind {
   const [node, more] = nodes
-  if (!node || more) return 'multi'
+  if (!node || more) return nodes.every(isDesign) ? 'designs' : 'multi'
   if (node.type === 'TEXT' && node.guid === editing) return 'textEdit'
   const frame = frameKindOf(node)
   if (frame) return frame.toLowerCase() as 'frame' | 'group' | 'section'
@@ -49,8 +59,10 @@ export function headerKind(
 }
 
 const HEADER_ACTIONS: Record<HeaderKind, readonly HeaderAction[]> = {
-  // “more” has a component of each layer; what matches them is in the menu; only designs have a status
-  multi: ['ready', 'create', 'mask', 'boolean', 'more'],
+  // “more” has a component of each layer; what matches them is in the menu
+  multi: ['create', 'mask', 'boolean', 'more'],
+  // one more would leave no room for how many they are
+  designs: ['ready', 'create', 'boolean', 'more'],
   textEdit: ['link', 'variable', 'more'],
   group: ['create', 'mask', 'boolean', 'more'],
   section: ['ready', 'more'],
@@ -68,10 +80,11 @@ export function headerRow(
   { set, inMain }: ComponentContext,
 ): readonly HeaderAction[] {
   if (kind === 'textEdit' || kind === 'section') return HEADER_ACTIONS[kind]
+  const several = kind === 'multi' || kind === 'designs'
   if (set) {
     if (kind === 'frame') return ['slot', 'multiedit', 'matching', 'more']
     if (kind === 'text') return ['multiedit', 'matching', 'link', 'more']
-    if (kind === 'multi') return ['multiedit', 'matching', 'mask', 'boolean']
+    if (several) return ['multiedit', 'matching', 'mask', 'boolean']
     return ['multiedit', 'matching', 'mask', 'more']
   }
   if (kind === 'frame') {
@@ -80,7 +93,7 @@ export function headerRow(
   }
   if (kind === 'text')
     return inMain || inFrame ? ['matching', 'link', 'variable', 'more'] : HEADER_ACTIONS.text
-  return inMain && kind !== 'multi' ? ['matching', 'mask', 'boolean', 'more'] : HEADER_ACTIONS[kind]
+  return inMain && !several ? ['matching', 'mask', 'boolean', 'more'] : HEADER_ACTIONS[kind]
 }
 
 const BOOLEAN_LABEL: Record<string, string> = {
