@@ -11,7 +11,7 @@ import { useEditor, useNodes } from '../controller/hooks.ts'
 import { isColor } from '../panel/variables/glyphs.tsx'
 import type { ComponentAsset } from './component-index.ts'
 import { type AssetLook, kindGlyph } from './kind-glyph.ts'
-import { thumbnailsOf, useAssetThumbnail } from './thumbnails.ts'
+import { thumbnailsOf, toneOf, useAssetThumbnail } from './thumbnails.ts'
 import './thumbs.css'
 
 /** Small pictures of assets. `size`: the side of their square in px. */
@@ -139,6 +139,33 @@ type Published = Pick<LibraryAsset, 'kind' | 'styleType' | 'resolvedType'> & {
   thumbnail?: LibraryAsset['thumbnail']
 }
 
+/** Enough of a picture to tell whether it is light or dark. */
+const SAMPLE = 64
+
+function toneOfImage(image: HTMLImageElement) {
+  const { naturalWidth: width, naturalHeight: height } = image
+  const scale = Math.min(1, SAMPLE / Math.max(width, height, 1))
+  const canvas = new OffscreenCanvas(Math.max(1, width * scale), Math.max(1, height * scale))
+  const context = canvas.getContext('2d')
+  if (!context) return 'mixed'
+  context.drawImage(image, 0, 0, canvas.width, canvas.height)
+  return toneOf({ pixels: context.getImageData(0, 0, canvas.width, canvas.height).data })
+}
+
+/** The picture that an asset was published with. */
+export const PublishedPicture = ({ src }: { src: string }) => (
+  <img
+    src={src}
+    alt=""
+    draggable={false}
+    loading="lazy"
+    decoding="async"
+    onLoad={({ currentTarget }) => {
+      currentTarget.dataset.tone = toneOfImage(currentTarget)
+    }}
+  />
+)
+
 /** A library's asset by the picture that was published with it, else its sign. */
 export function RemoteThumb({ asset, size = 40 }: { asset: Published; size?: number }) {
   const { libraries } = useEditor().source
@@ -146,7 +173,7 @@ export function RemoteThumb({ asset, size = 40 }: { asset: Published; size?: num
   return (
     <Box size={size}>
       {src ? (
-        <img src={src} alt="" draggable={false} loading="lazy" decoding="async" />
+        <PublishedPicture src={src} />
       ) : (
         <Glyph kind={asset.kind} styleType={asset.styleType} resolvedType={asset.resolvedType} />
       )}

@@ -214,9 +214,16 @@ function usePicture(item: OrgItem): string | null {
   useEffect(() => {
     if (fileKey === null) return
     let isWanted = true
-    void browser.backend.shared.thumbnail(fileKey).then((src) => isWanted && setOwn({ fileKey, src }))
+    const read = () =>
+      void browser.backend.shared.thumbnail(fileKey).then((src) => isWanted && setOwn({ fileKey, src }))
+    read()
+    // whoever comes back from the file sees what they drew there
+    const stop = browser.workspace.watch((event) => {
+      if (event.type === 'file.updated' && event.file.fileKey === fileKey) read()
+    })
     return () => {
       isWanted = false
+      stop()
     }
   }, [browser, fileKey, file?.updatedAt])
   const cloud = useIconSrc(file?.thumbnailUrl)
