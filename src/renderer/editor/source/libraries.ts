@@ -5,6 +5,7 @@ import {
   isLocalLibraryKey,
   libraryKeyOfFile,
   type StoreClient,
+  StoreError,
 } from '../../../shared/store/index.ts'
 import { reportsUsage } from '../../../shared/store/records.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
@@ -25,7 +26,9 @@ export function libraryAccess(
   { libraries, workspace, blobs, analytics, orgLibraries, orgs, projects, multiplayer }: StoreClient,
   file: OpenFile,
 ): LibraryAccess {
-  const inDrafts = ({ space, folderId }: FileMeta) => (space ? !space.projectId : folderId === null)
+  // a folder of its own would change nothing for a branch
+  const inDrafts = ({ space, folderId, branch }: FileMeta) =>
+    !branch && (space ? !space.projectId : folderId === null)
   const isKnown = ({ space, library }: FileMeta) => !!space || (library?.latestVersion ?? 0) > 0
   /** Files that were met as libraries: their names and places matter here. */
   const known = new Set<string>()
@@ -96,7 +99,13 @@ export function libraryAccess(
     version: (library) => libraries.getVersion(library),
     payloads: (library, wants, options) => libraries.getPayloads(library, wants, options),
     diff: (library, have) => libraries.diff(library, have),
-    previewPublish: (assets) => libraries.previewPublish(access.libraryKey, assets),
+    async previewPublish(assets) {
+      if (file.meta.branch) {
+        const message = t('Libraries can only be published from the main file')
+        throw new StoreError('forbidden', message, { code: 'branch_cannot_publish' })
+      }
+      return libraries.previewPublish(access.libraryKey, assets)
+    },
     publish: (request) => libraries.publish({ ...request, libraryFileKey: access.libraryKey }),
     unpublish: () => libraries.unpublish(access.libraryKey),
     blobUrl: (sha1) => blobs.url(sha1),
