@@ -16,7 +16,7 @@ import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.t
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/grid-tracks.ts'
-import { forgetPlace, standingOf, standingsWithout } from '../layout/standing.ts'
+import { fillInstead, fillingOf, forgetPlace, standingOf, standingsWithout } from '../layout/standing.ts'
 import { inOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
@@ -75,6 +75,18 @@ export function wrap(
   for (const node of nodes) forgetPlace(write, node)
   removeEmptied(write, left)
   return container
+}
+
+/** The same with a frame or component, which goes on filling the room that a layer filled. */
+export function wrapInFrame(
+  it: EngineInstance,
+  chosen: readonly DocNode[],
+  fields: Partial<NodeChange>,
+): DocNode {
+  const filling = fillingOf(chosen)
+  const frame = wrap(it, chosen, fields)
+  fillInstead(it.steps.write!, frame, filling)
+  return frame
 }
 
 /** A frame laid round layers: it cuts nothing off, as their lines and shadows reach beyond their boxes. */
@@ -222,7 +234,7 @@ export const structureCommands: Record<string, Command> = {
     return [group.key]
   }),
   FRAME_SELECTION: layerCommand('Frame selection', {}, (it, _args, refs) => {
-    const frame = wrap(it, needSome(it, refs), { ...FRAME_ROUND, name: freeName(it, 'Frame') })
+    const frame = wrapInFrame(it, needSome(it, refs), { ...FRAME_ROUND, name: freeName(it, 'Frame') })
     it.select([frame.key])
     return [frame.key]
   }),

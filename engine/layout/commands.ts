@@ -13,6 +13,7 @@ import type { Write } from '../steps/write.ts'
 import { selectTracks } from './grid-tracks.ts'
 import { DEFAULT_SPACE, directionOf, findLayout, type Item } from './infer.ts'
 import { standsInFlow } from './slots.ts'
+import { fillInstead, fillingOf } from './standing.ts'
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
@@ -60,8 +61,10 @@ function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: 
   }
   // Rows taken together inside a layout keep their places; anything else gets room around it, as a button needs
   const together = nodes.length > 1 && nodes.some((node) => node.parent && hasLayout(node.parent))
+  const filling = fillingOf(nodes)
   const frame = wrap(it, nodes, { ...FRAME_ROUND, name: freeName(it, 'Frame') }, together ? 0 : DEFAULT_SPACE)
   arrange(write, frame, false, asked)
+  fillInstead(write, frame, filling)
   it.select([frame.key])
   return [frame.key]
 }

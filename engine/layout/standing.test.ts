@@ -44,10 +44,18 @@ const surroundings: Record<string, [frame: Fields, first: Fields, second: Fields
   'tied to both sides': [{}, {}, corner, {}],
   'in a turned frame': [box(100, 100, 400, 300, 0.5), corner, corner, {}],
 }
+const grows: Fields = { stackChildPrimaryGrow: 1 }
+const stretches: Fields = { stackChildAlignSelf: 'STRETCH' }
+const filled: typeof surroundings = {
+  'fills a row': [row, { ...grows, ...stretches }, {}, {}],
+  'fills the width of a column': [{ ...row, stackMode: 'VERTICAL' }, stretches, {}, {}],
+  'fills a cell': [{ ...grid, ...fixed }, { ...cell(1, 1), ...grows }, cell(2, 1), cell(0, 0)],
+  'reaches from edge to edge': [{}, { horizontalConstraint: 'STRETCH' }, {}, {}],
+}
 const [FIRST, SECOND, NEIGHBOUR] = ['1:2', '1:3', '1:4']
 
 function scene(around: string): TestEngine {
-  const [frame, first, second, neighbour] = surroundings[around]!
+  const [frame, first, second, neighbour] = surroundings[around] ?? filled[around]!
   const stroke: Fields = {
     fillPaints: [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }],
     strokePaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }],
@@ -155,6 +163,31 @@ test.each(Object.keys(surroundings))(
     }
   },
 )
+
+test.each(Object.keys(filled))('a layer that %s goes on doing so with a frame round it', (around) => {
+  /** By how much layers become wider in a larger frame. */
+  const growth = (engine: TestEngine, refs: readonly string[]) => {
+    const widths = () => refs.map((ref) => engine.it.doc.node(ref)!.laid.size.x)
+    const before = widths()
+    engine.setProps(['1:1'], { size: GROWN })
+    return widths().map((width, i) => Math.round(width - before[i]!))
+  }
+  const [grown] = growth(scene(around), one)
+  expect(grown).toBeGreaterThan(0)
+  for (const name of ['FRAME_SELECTION', 'CREATE_COMPONENT', 'ADD_AUTO_LAYOUT'] as const) {
+    const engine = scene(around)
+    const { created } = engine.runCommand(name, { refs: one })
+    expect(growth(engine, [created[0]!, FIRST]), name).toEqual([grown, grown])
+  }
+})
+
+test('what fills the width of a row goes on doing so when it comes out into a column', () => {
+  const engine = scene('in a column')
+  const [inner] = engine.runCommand('ADD_AUTO_LAYOUT', { refs: both, direction: 'HORIZONTAL' }).created
+  engine.setProps([FIRST], grows)
+  engine.runCommand('UNGROUP', { refs: [inner] })
+  expect(engine.readNode(FIRST)).toMatchObject({ stackChildPrimaryGrow: 0, ...stretches })
+})
 
 test('layers that stand free in a row become one inside it', () => {
   const engine = scene('free in a row')

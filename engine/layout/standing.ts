@@ -1,11 +1,12 @@
 import { holdsDesigns, isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { apply, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { type Axis, sizingChanges, sizingOf, turnedFill } from '../../src/shared/geometry/sizing.ts'
 import type { ConstraintType } from '../../src/shared/schema/index.ts'
 import { shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { anchorsAt, laidGrid } from './slots.ts'
+import { anchorsAt, laidGrid, sizingNode } from './slots.ts'
 
 /** Whether a row, a column or a grid says where a layer lies. */
 export const isPlacedByFlow = (layer: Layer): boolean =>
@@ -14,6 +15,7 @@ export const isPlacedByFlow = (layer: Layer): boolean =>
 type Standing = Pick<
   NodeChange,
   | 'stackPositioning'
+  | 'stackChildPrimaryGrow'
   | 'stackChildAlignSelf'
   | 'gridColumnAnchor'
   | 'gridRowAnchor'
@@ -65,6 +67,45 @@ export function forgetPlace(write: Write, node: DocNode) {
     write.set(node, INSIDE)
 }
 
+const TIES = { x: 'horizontalConstraint', y: 'verticalConstraint' } as const
+
+/** A side on which a layer fills its room in a flow, or reaches from edge to edge of a frame. */
+interface Filling {
+  layer: DocNode
+  axis: Axis
+  parent: DocNode
+}
+
+export const fillingOf = (layers: readonly DocNode[]): Filling[] =>
+  layers.flatMap((layer) => {
+    const parent = layer.parent!
+    const fills = (axis: Axis) =>
+      isPlacedByFlow(layer)
+        ? sizingOf(sizingNode(layer), sizingNode(parent), axis) === 'FILL'
+        : !holdsDesigns(parent.type) && layer.get(TIES[axis]) === 'STRETCH'
+    return (['x', 'y'] as const).filter(fills).map((axis) => ({ layer, axis, parent }))
+  })
+
+/** A frame laid round layers fills the room that they filled, and they reach from one edge of it to the other. */
+export function fillInstead(write: Write, frame: DocNode, filling: readonly Filling[]) {
+  const around = sizingNode(frame.parent!)
+  const inside = filling.filter(({ parent }) => parent === frame.parent)
+  const hasFlow = isFlow(frame.get('stackMode'))
+  if (hasFlow)
+    for (const { layer } of inside)
+      write.set(layer, { stackChildPrimaryGrow: undefined, stackChildAlignSelf: undefined })
+  for (const { layer, axis } of inside) {
+    // without a flow it would grow over those beside it
+    const isAlong = (around.stackMode === 'VERTICAL') === (axis === 'y')
+    if (isAlong && !hasFlow && frame.nodes.length > 1) continue
+    write.set(frame, sizingChanges(sizingNode(frame), around, axis, 'FILL').node as Partial<NodeChange>)
+    write.set(layer, {
+      ...(sizingChanges(sizingNode(layer), sizingNode(frame), axis, 'FILL').node as Partial<NodeChange>),
+      [TIES[axis]]: 'STRETCH',
+    })
+  }
+}
+
 /** How each layer of a container stands once that one is gone. */
 export function standingsWithout(container: DocNode): Standing[] {
   const parent = container.parent!
@@ -72,10 +113,13 @@ export function standingsWithout(container: DocNode): Standing[] {
   const cellOf = isFixedGrid(parent) && isPlacedByFlow(container) ? cellFinder(parent) : null
   // what lies in groups follows the edges around them by itself
   const ties = !holdsDesigns(parent.type) && !isSizedByContent(shownKind(container))
+  const to = parent.get('stackMode')
   return container.nodes.map((child) => ({
     ...standing,
     ...cellOf?.(child),
     stackChildAlignSelf: child.rec.stackChildAlignSelf ?? standing.stackChildAlignSelf,
+    // what filled the width of a row goes on filling the width in a column
+    ...(isFlow(to) && turnedFill(sizingNode(child), sizingNode(container), to)),
     ...(ties && horizontalConstraint !== 'STRETCH' && { horizontalConstraint }),
     ...(ties && verticalConstraint !== 'STRETCH' && { verticalConstraint }),
   }))

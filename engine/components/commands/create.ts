@@ -13,7 +13,7 @@ import { movable, needSome } from '../../commands/arrange.ts'
 import { makeRoom, VARIANT_GAP } from '../../commands/aside.ts'
 import { command } from '../../commands/command.ts'
 import { freeName } from '../../commands/free-name.ts'
-import { wrap } from '../../commands/structure.ts'
+import { wrap, wrapInFrame } from '../../commands/structure.ts'
 import { inComponent } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
@@ -55,7 +55,7 @@ function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
       ...(group && { resizeToFit: undefined, frameMaskDisabled: true, size }),
     })
   } else
-    main = wrap(it, nodes, {
+    main = wrapInFrame(it, nodes, {
       type: 'SYMBOL',
       name: more ? freeName(it, 'Component') : only!.get('name') || 'Component',
       frameMaskDisabled: true,

@@ -2,7 +2,7 @@ import { refs } from '../../../src/shared/calls/args.ts'
 import { newPropertyName, slotProperty } from '../../../src/shared/components/properties.ts'
 import type { DefLike } from '../../../src/shared/components/variants.ts'
 import { command } from '../../commands/command.ts'
-import { wrap } from '../../commands/structure.ts'
+import { wrapInFrame } from '../../commands/structure.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -35,7 +35,7 @@ function convert(it: EngineInstance, _args: unknown, refs: readonly string[]): s
 function wrapIn(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const nodes = inMain(it, refs)
   if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
-  const frame = wrap(it, nodes, { type: 'FRAME', name: 'Slot', frameMaskDisabled: true })
+  const frame = wrapInFrame(it, nodes, { type: 'FRAME', name: 'Slot', frameMaskDisabled: true })
   it.settle()
   const slot = makeSlot(it, frame)
   it.select([slot])
