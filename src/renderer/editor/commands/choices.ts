@@ -69,7 +69,10 @@ export function followChoices(ed: EditorController): () => void {
   const settle = () => {
     const all = [...choicesOf(ed)].filter((choice) => choice.isChosen())
     const next = all.find((choice) => choice !== latest) ?? latest
-    if (all.length > 1) latest?.leave()
+    if (all.length > 1) {
+      latest?.leave()
+      leaveLayers(ed)
+    }
     latest = all.length > 0 ? next : undefined
   }
   let cursor = ''

@@ -27,6 +27,7 @@ export {
   COMMANDS,
   command,
   commandItem,
+  isAboutCanvas,
   isEnabled,
   onCommandsChanged,
   registerCommands,

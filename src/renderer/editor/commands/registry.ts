@@ -58,11 +58,11 @@ export const applies = (ed: EditorController, { enabled }: EditorCommand): boole
 
 /** The families of commands that are about what the canvas shows. */
 const ABOUT_CANVAS = /^(arrange|canvas|edit|motion|object|text|tool|vector)\./
+export const isAboutCanvas = (id: string): boolean => ABOUT_CANVAS.test(id) && id !== 'tool.actions'
 
 /** Whether the person can run it now. */
 export const isEnabled = (ed: EditorController, command: EditorCommand): boolean =>
-  applies(ed, command) &&
-  !(ABOUT_CANVAS.test(command.id) && command.id !== 'tool.actions' && isCanvasCovered(ed.ui.get()))
+  applies(ed, command) && !(isAboutCanvas(command.id) && isCanvasCovered(ed.ui.get()))
 
 /** Runs a command when it exists and applies; says whether it did. */
 export function runEditorCommand(ed: EditorController, id: string): boolean {

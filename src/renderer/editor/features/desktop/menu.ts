@@ -6,6 +6,7 @@ import { isRestingNumber, undoInField } from '../../../boot/text-field-keys.ts'
 import {
   COMMAND_BY_ID,
   type EditorCommand,
+  isAboutCanvas,
   isEnabled,
   runEditorCommand,
   shortcutPrefs,
@@ -50,8 +51,9 @@ function run(ed: EditorController, { id, source }: MenuCommand) {
   // also out of a text field, and out of a presentation
   if (id === 'file.save') return void runEditorCommand(ed, id)
   if (accelerator && ed.ui.get().presenting !== null) return
-  // what lies behind a dialog is out of reach, for keys too; a popover stands beside the canvas
-  const isBehindDialog = accelerator && document.querySelector('[aria-modal="true"]') !== null
+  // what lies behind a dialog is out of reach; a popover stands beside the canvas
+  const isBehindDialog =
+    (accelerator || isAboutCanvas(id)) && document.querySelector('[aria-modal="true"]') !== null
   if (isEditable(target)) {
     const onCanvas = isCanvasText(target)
     const blocked = pref(ed.ui.get(), 'textInputShortcutBlocking')

@@ -5,7 +5,7 @@ import type { WindowModel } from './window-model.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Variables are selected in their window, and the person didn't work elsewhere since. */
+    /** The person worked in the variables' window last: what is selected there is meant, and no layer. */
     variablesChosen?: boolean
   }
 }
@@ -17,18 +17,19 @@ export function useChosen(root: RefObject<HTMLElement | null>, model: WindowMode
   const latest = useRef(model)
   latest.current = model
   const ids = selected.join()
-  useEffect(() => ed.ui.set({ variablesChosen: ids !== '' }), [ed, ids])
+  useEffect(() => {
+    if (ids) ed.ui.set({ variablesChosen: true })
+  }, [ed, ids])
   useEffect(() => {
     const choice: Choice = {
       isChosen: () => ed.ui.get().variablesChosen === true,
-      canDelete: () => !latest.current.locked,
+      canDelete: () => !latest.current.locked && latest.current.selection.selected.length > 0,
       delete: () => latest.current.remove(latest.current.selection.selected),
       leave: () => ed.ui.set({ variablesChosen: false }),
     }
     const press = ({ target }: PointerEvent) => {
       if (!(target instanceof Element)) return
-      if (root.current?.contains(target))
-        ed.ui.set({ variablesChosen: latest.current.selection.selected.length > 0 })
+      if (root.current?.contains(target)) ed.ui.set({ variablesChosen: true })
       else if (!inOverlay(target) && !target.closest('[aria-haspopup=menu]')) choice.leave()
     }
     choicesOf(ed).add(choice)
