@@ -2,7 +2,7 @@ import type { PointerEvent as ReactPointerEvent } from 'react'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { formatById, type SocialFormat } from '../../../../shared/social/index.ts'
+import { formatById, type PostData, type SocialFormat } from '../../../../shared/social/index.ts'
 import { problemText } from '../../../brands/repo.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -31,6 +31,13 @@ function productFor(ed: EditorController, brand: Brand | null): string | null {
   return null
 }
 
+/** Slide after slide of one carousel is made by pressing its template again: each comes behind the selected one. */
+function selectedSlide(ed: EditorController, formatId: string | null): PostData | null {
+  const [id, ...more] = selectedPosts(ed)
+  const post = id && more.length === 0 ? readPost(ed, id) : null
+  return post?.group && post.formatId === formatId ? post : null
+}
+
 /** Makes a post of a template and selects it; what goes wrong is told. */
 export async function placeTemplate(
   ed: EditorController,
@@ -40,12 +47,15 @@ export async function placeTemplate(
   if (!canWritePosts(ed)) return null
   try {
     const productId = productFor(ed, brand)
+    const slide = at ? null : selectedSlide(ed, formatId)
     const id = await insertTemplate(ed, editorWriter(ed), {
       key,
       formatId,
       at,
       productId,
       brandId: brand?.id ?? boardBrandId(ed),
+      behind: slide?.group,
+      campaignId: slide?.campaignId ?? null,
     })
     if (id) applySelection(ed, [id], true)
     ed.focusCanvas()

@@ -201,24 +201,22 @@ export function placeTemplatePostNow(ed: EditorController, options: PlaceOptions
   })
 }
 
-interface InsertOptions extends ApplyOptions {
+interface InsertOptions extends ApplyOptions, Pick<PlaceOptions, 'campaignId' | 'behind' | 'at'> {
   formatId?: string | null
-  campaignId?: string | null
-  at?: Point | null
 }
 
 /** A new post on the shown page. Answers its id; null when the file was closed meanwhile. */
 export async function insertTemplate(
   ed: EditorController,
   writer: Writer,
-  { key, variant: value, formatId, brandId, productId, campaignId = null, at }: InsertOptions,
+  { key, variant: value, formatId, brandId, productId, campaignId = null, behind, at }: InsertOptions,
 ): Promise<string | null> {
   const { node, data } = await ensureTemplate(ed, key)
   const brand = brandId ? await brandOf(brandId).catch(() => null) : null
   const found = await productPhotos(ed, brand && productId ? [{ brandId: brand.id, productId }] : [])
   const picture = productId ? found.photos.get(productId) : null
   if (!(await ed.whenFree())) return null
-  const post = { formatId, variant: value, brandId, brand, productId, picture, campaignId, at }
+  const post = { formatId, variant: value, brandId, brand, productId, picture, campaignId, behind, at }
   const id = writer('New post', () => placeTemplatePostNow(ed, { key, node, data, ...post }))
   tellPhotos(found)
   return id

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Brand, defaultFormats, type Product } from '../../../../shared/brands/records.ts'
 import { currentToast } from '../../../design/index.ts'
+import { placeTemplate } from '../../features/social-templates/place.ts'
 import { socialOf } from '../board.ts'
 import { updateBrandLibrary } from '../brand-library/write.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
@@ -182,6 +183,17 @@ test('posts of a spreadsheet come without a photo that cannot be read, and it is
     kind: 'error',
     message: expect.stringContaining("A product's photo couldn't be read. Lamp: "),
   })
+})
+
+test('slides of one carousel come of a template that is pressed again and again', async () => {
+  const { post } = await finishedPost()
+  const { key } = save(post, { formats: ['instagram.carousel'] })
+  const press = () => placeTemplate(ed, { key }, { brand: null, formatId: 'instagram.carousel' })
+  const groupOf = (id: string | null) => readPost(ed, id!)!.group!
+  const [first, second] = [await press(), await press()]
+  expect(groupOf(second)).toEqual({ id: groupOf(first).id, index: 1 })
+  ed.engine.setSelection([])
+  expect(groupOf(await press()).id).not.toBe(groupOf(first).id)
 })
 
 test('a plain post takes a template over with its own words, in its place', async () => {
