@@ -24,6 +24,8 @@ export interface Placed extends Box {
 }
 export interface BoardItem extends Placed {
   formatId: string
+  /** Of slides: what those of one carousel share. */
+  carousel?: string | undefined
 }
 
 export interface BoardOrder {
@@ -81,6 +83,10 @@ export function readingOrder<Post extends Placed>(posts: readonly Post[]): Post[
   return rows.flatMap((row) => row.sort((a, b) => middle(a) - middle(b) || byText(a.id, b.id)))
 }
 
+/** Slides stand one behind another, where the first of their carousel does. */
+const slidesTogether = (posts: readonly BoardItem[]): BoardItem[] =>
+  [...groupBy(posts, ({ id, carousel }) => carousel ?? id).values()].flat()
+
 /** It depends on nothing but the posts: every window that shows a board computes the same places. */
 export function boardLayout(
   items: readonly BoardItem[],
@@ -100,7 +106,7 @@ export function boardLayout(
     let bottom = top + BOARD.sectionHead
     const grids = formats.map(([formatId, posts]) => {
       const corner = { x: left + BOARD.pad, y: top + BOARD.sectionHead + BOARD.pad }
-      const grid = gridOf(formatId, readingOrder(posts), corner, places)
+      const grid = gridOf(formatId, slidesTogether(readingOrder(posts)), corner, places)
       bottom = Math.max(bottom, grid.frame.y + grid.frame.height)
       left = grid.frame.x + grid.frame.width + BOARD.gridGap
       return grid

@@ -1,9 +1,11 @@
 import { type EngineCalls, OK, type Status } from '../../../../engine/index.ts'
 import { placedAt } from '../../../shared/geometry/matrix.ts'
+import { withPost } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
 import { canWritePosts, layoutOfBoard, onBoard, type SocialBoard, socialOf } from './board.ts'
 import { misnumbered } from './carousels.ts'
+import { pluginDataOf } from './records.ts'
 
 /** Closer posts stand where they belong, in page units. */
 const CLOSE = 0.5
@@ -14,15 +16,24 @@ type EachWrite = Parameters<EngineCalls['setEach']>[0][number]
 export const followsPosts = (ed: EditorController): boolean => modeOf(ed) === 'social'
 
 /** What it takes to bring each post of a board into its cell, and carousels into the posts' order. */
-export function misplaced(ed: EditorController, board: SocialBoard): EachWrite[] {
-  if (!onBoard(ed)) return misnumbered(ed, board)
-  const { places } = layoutOfBoard(board)
-  const moves = board.posts.flatMap(({ id, x, y, transform, size }): EachWrite[] => {
+export function misplaced(ed: EditorController, now: SocialBoard): EachWrite[] {
+  const numbers = misnumbered(now)
+  const posts = now.posts.map((post) => {
+    const group = numbers.get(post.id)
+    return group ? { ...post, data: { ...post.data, group } } : post
+  })
+  const renumbered = posts.flatMap(({ id, data }): EachWrite[] =>
+    numbers.has(id) ? [{ refs: [id], fields: { pluginData: withPost(pluginDataOf(ed, id), data) } }] : [],
+  )
+  if (!onBoard(ed)) return renumbered
+  // each carousel stands whole, also one that was just copied
+  const { places } = layoutOfBoard(numbers.size ? { ...now, posts } : now)
+  const moves = posts.flatMap(({ id, x, y, transform, size }): EachWrite[] => {
     const place = places.get(id)
     if (!place || (Math.abs(place.x - x) < CLOSE && Math.abs(place.y - y) < CLOSE)) return []
     return [{ refs: [id], fields: { transform: placedAt(transform, size, place) } }]
   })
-  return [...moves, ...misnumbered(ed, board)]
+  return [...moves, ...renumbered]
 }
 
 /** Within whatever step is open. True when something moved. */

@@ -13,6 +13,7 @@ import {
   boardLayout,
   type Campaign,
   campaignsIn,
+  formatById,
   isFinding,
   type PostData,
   pageBrandIn,
@@ -225,6 +226,7 @@ export function layoutOfBoard(board: SocialBoard): BoardLayout {
       width,
       height,
       formatId: data.formatId,
+      carousel: formatById(data.formatId)?.items && data.group?.id,
     }))
     layouts.set(board, (layout = boardLayout(items, SOCIAL_ORDER)))
   }

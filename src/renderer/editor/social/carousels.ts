@@ -1,9 +1,7 @@
-import type { EngineCalls } from '../../../../engine/index.ts'
 import { groupBy } from '../../../shared/group-by.ts'
-import { formatById, type PostData, withPost } from '../../../shared/social/index.ts'
-import type { EditorController } from '../controller/controller.ts'
+import { formatById, type PostData } from '../../../shared/social/index.ts'
 import { type BoardPost, layoutOfBoard, type SocialBoard } from './board.ts'
-import { pluginDataOf, socialId } from './records.ts'
+import { socialId } from './records.ts'
 
 /** Posts that are slides, or pages, of one carousel. */
 
@@ -27,33 +25,30 @@ export const inOtherFormat = (post: PostData, formatId: string): PostData => ({
   group: (hasSlides(formatId) && post.group) || newSlide(formatId),
 })
 
-interface Slide extends Pick<BoardPost, 'id' | 'data'> {
+interface Slide extends Pick<BoardPost, 'id'> {
   group: NonNullable<PostData['group']>
   /** 0 for the one at the back. */
   depth: number
 }
-type EachWrite = Parameters<EngineCalls['setEach']>[0][number]
 
 /** The slides of a carousel follow the board, whoever moved them; one that was copied whole becomes two. */
-export function misnumbered(ed: EditorController, board: SocialBoard): EachWrite[] {
+export function misnumbered(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
+  const wrong = new Map<string, Slide['group']>()
   const slides = new Map<string, Slide>()
   for (const [depth, { id, data }] of board.posts.entries())
-    if (data.group) slides.set(id, { id, data, group: data.group, depth })
-  if (!slides.size) return []
-  const number = (carousel: string, own: readonly Slide[]) =>
-    own.flatMap(({ id, data, group }, index): EachWrite[] => {
-      if (group.id === carousel && group.index === index) return []
-      const pluginData = withPost(pluginDataOf(ed, id), { ...data, group: { id: carousel, index } })
-      return [{ refs: [id], fields: { pluginData } }]
-    })
-  return layoutOfBoard(board).sections.flatMap(({ grids }) =>
-    grids.flatMap(({ ids }) => {
+    if (data.group) slides.set(id, { id, group: data.group, depth })
+  if (!slides.size) return wrong
+  const number = (carousel: string, own: readonly Slide[]) => {
+    for (const [index, { id, group }] of own.entries())
+      if (group.id !== carousel || group.index !== index) wrong.set(id, { id: carousel, index })
+  }
+  for (const { grids } of layoutOfBoard(board).sections)
+    for (const { ids } of grids) {
       const own = ids.flatMap((id) => slides.get(id) ?? [])
-      return [...groupBy(own, ({ group }) => group.id)].flatMap(([id, all]) =>
-        wholeCopies(all).flatMap((each, copy) => number(copy ? socialId() : id, each)),
-      )
-    }),
-  )
+      for (const [id, all] of groupBy(own, ({ group }) => group.id))
+        for (const [copy, each] of wholeCopies(all).entries()) number(copy ? socialId() : id, each)
+    }
+  return wrong
 }
 
 /** Where each number stands there several times, all slides were copied at once: the copies lie in front. */

@@ -167,6 +167,9 @@ test('slides added one behind another are one carousel, and copied whole they ar
   expect(copies.map((id) => slideOf(id).id)).toEqual(copies.map(() => second))
   expect(copies.map((id) => slideOf(id).index).sort()).toEqual([0, 1, 2, 3])
   expect(new Set(all.map((id) => slideOf(id).id))).toEqual(new Set([carousel]))
+  // more slides than a row has: each carousel stands whole
+  const inRows = inOrder([...all, other, ...copies]).map((id) => slideOf(id).id)
+  expect(inRows.filter((id, at) => id !== inRows[at - 1])).toHaveLength(3)
   resizePost(ed, write, [all[0]!], 'instagram.post')
   expect(readPost(ed, all[0]!)?.group).toBeNull()
   // where it has slides again, the next one finds something to join
