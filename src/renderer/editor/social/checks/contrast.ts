@@ -6,6 +6,8 @@ import type { EditorController } from '../../controller/controller.ts'
 
 /** The longer side of the picture in which colours are measured: small letters still leave what is behind them. */
 const SAMPLE_SIZE = 512
+/** For the colour that a text gets: one that falls just short of what it needs would be found again. */
+export const FINE_SAMPLE_SIZE = 2048
 /** 24 px on a phone that shows 1080 as 390. */
 const LARGE_TEXT = 66
 /** Of the sum of all three channels: closer pixels belong to the letters. */
@@ -20,9 +22,13 @@ export function textColour({ fillPaints = [] }: Pick<NodeRecord, 'fillPaints'>):
 }
 
 /** Null when the post can't be drawn now. */
-export function sampleOf({ engine }: Pick<EditorController, 'engine'>, post: string): EnginePixels | null {
+export function sampleOf(
+  { engine }: Pick<EditorController, 'engine'>,
+  post: string,
+  maxSize = SAMPLE_SIZE,
+): EnginePixels | null {
   try {
-    const picture = engine.renderNodeThumbnailPixels({ node: post, maxSize: SAMPLE_SIZE })
+    const picture = engine.renderNodeThumbnailPixels({ node: post, maxSize })
     return picture?.width && picture.height ? picture : null
   } catch {
     return null

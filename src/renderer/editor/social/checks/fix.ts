@@ -7,7 +7,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { setPost } from '../posts.ts'
 import { editorWriter, readPost, type Writer, withinWrite } from '../records.ts'
 import { checkPost, writeFindings } from './check.ts'
-import { backdropOf, contrastFix, leastContrast, sampleOf, textColour } from './contrast.ts'
+import { backdropOf, contrastFix, FINE_SAMPLE_SIZE, leastContrast, sampleOf, textColour } from './contrast.ts'
 import { intoSafeArea, isLogo, layersOf, movable, outermostLogos, type PostLayer } from './layers.ts'
 
 /** Runs inside an open step, right after it was planned: it writes what was computed then. Answers the post's id. */
@@ -88,7 +88,7 @@ function colorFix(
 ): Fix | null {
   const layer = layersOf(ed, id).find(({ node }) => node.guid === about && node.type === 'TEXT')
   const own = layer && textColour(layer.node)
-  const picture = own && sampleOf(ed, id)
+  const picture = own && sampleOf(ed, id, FINE_SAMPLE_SIZE)
   const backdrop = picture && backdropOf(picture, picture.width / Math.max(1, width), layer.box, own)
   if (!backdrop) return null
   const { r, g, b } = contrastFix(backdrop, leastContrast(layer.node), brandHexes)
