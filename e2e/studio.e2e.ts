@@ -6,7 +6,7 @@ import type { PostData } from '../src/shared/social/index.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { AgentPrograms, type Step } from './agent-programs.ts'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf, openBoard, openEditor } from './editor.ts'
+import { type EditorHands, editorOf, openBoard, openEditor, publishTo, switchTo } from './editor.ts'
 import { type ImageService, openImageService, plainPng } from './image-service.ts'
 
 // A manager has posts made: its workers and its image model are stand-ins. Each test begins where the one before ended.
@@ -492,4 +492,45 @@ test('the manager lends the brands by a file of their own, whatever the open one
     .getByText('Nowhere Sans')
     .first()
     .waitFor()
+  await library.page.getByRole('dialog', { name: 'Missing fonts' }).press('Escape')
+
+  // a logo that came after the library was published
+  await publishTo(library, designs)
+  await designs.page.evaluate(
+    async (data) => {
+      const { source } = window.__quorixEditor!
+      const { brands } = (source as unknown as { store: StoreClient }).store
+      const { id: brandId } = (await brands.list()).find(({ name }) => name === 'Bora')!
+      const { id: productId } = await brands.saveProduct({ brandId, name: 'Kettle', shape: 'Red' })
+      await brands.addImage({ brandId, productId, role: 'packshot', data })
+      await brands.addImage({ brandId, role: 'logo', data })
+    },
+    plainPng(80, 40, [200, 30, 30]).toString('base64'),
+  )
+  const logo = {
+    path: '{{/attached file (\\/\\S+) in/}}',
+    parentId: '{{create_nodes.created.0.id}}',
+    name: 'Logo',
+  }
+  const frame = {
+    type: 'FRAME',
+    name: '{{/named exactly "([^"]+)"/}}',
+    width: 1080,
+    height: 1350,
+    x: 0,
+    y: 5000,
+  }
+  programs.play({
+    turns: {
+      'Make one social post frame': [
+        { call: 'create_nodes', args: { nodes: [frame] } },
+        { call: 'place_image', args: { ...logo, x: 80, y: 80 } },
+      ],
+      kettle: [posts(['post'], { brand: 'Bora', products: ['Kettle'] }), waited, { say: 'It has its logo.' }],
+    },
+  })
+  await switchTo(app, 'Designs', designs)
+  await ask('A post for the kettle')
+  await sees('It has its logo.')
+  expect((await frames()).find(({ name }) => name.startsWith('Kettle'))?.layers).toContain('Logo')
 })
