@@ -54,6 +54,17 @@ const shown = async ({ api }: Computer) => {
   ]
 }
 
+/** Holds the next answer to a call back until it is let go. */
+const answerTo = ({ net }: Computer, call: RegExp) =>
+  new Promise<() => void>((held) => {
+    net.pass = async (url, answer) => {
+      if (!call.test(url)) return answer
+      net.pass = async (_, answer) => answer
+      await new Promise<void>(held)
+      return answer
+    }
+  })
+
 it('shows whoever logs in next nothing of the person before', async () => {
   const { editor, stranger } = cloud.people
   const [ada, here] = [await newcomer(cloud), await computer(undefined, true)]
@@ -94,15 +105,9 @@ it('shows whoever logs in next nothing of the person before', async () => {
 it('a draft whose author logs out while it goes to the cloud is theirs, and arrives when they are back', async () => {
   const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
   const here = await computer(await ada.login(), true)
-  const registered = new Promise<() => void>((held) => {
-    here.net.pass = async (url, answer) => {
-      if (url.endsWith('/me/drafts')) await new Promise<void>(held)
-      return answer
-    }
-  })
+  const registered = answerTo(here, /\/me\/drafts$/)
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   const answer = await registered
-  here.net.pass = async (_, answer) => answer
   await here.signIn(await eve.login())
   answer()
   await expect.poll(() => here.links.record(fileKey)).toMatchObject({ uid: ada.id })
@@ -111,6 +116,34 @@ it('a draft whose author logs out while it goes to the cloud is theirs, and arri
   await arrived(here, fileKey)
   await expect.poll(() => here.links.live(fileKey)?.connection).toBe('live')
 })
+
+it.each(['draft', 'shared file'])(
+  'a %s that is still coming when its reader logs out is nobody else’s',
+  async (kind) => {
+    const [ada, eve, giver] = [await newcomer(cloud), await newcomer(cloud), await newcomer(cloud)]
+    const owner = kind === 'draft' ? ada : giver
+    const elsewhere = await computer(await owner.login())
+    const made = await elsewhere.api.workspace.createFile({ name: 'Plan' })
+    await arrived(elsewhere, made.fileKey)
+    if (owner !== ada) await elsewhere.multiplayer.invite(made.fileKey, ada.email, 'editor')
+    const { key } = elsewhere.links.record(made.fileKey)!
+
+    const here = await computer(await ada.login(), true)
+    const asked = answerTo(here, /\/snapshot/)
+    const opening = here.api.multiplayer.openShared(key).catch(() => null)
+    const answer = await asked
+    await here.signIn(await eve.login())
+    answer()
+    await opening
+    const copies = await here.links.records()
+    expect(copies.filter(([, { uid }]) => uid !== ada.id)).toEqual([])
+    expect(await shown(here)).toEqual([])
+    await here.signIn(await ada.login())
+    const { fileKey } = await here.api.multiplayer.openShared(key)
+    expect(await here.api.files.open(fileKey, { mode: 'edit' })).toMatchObject({ meta: { name: 'Plan' } })
+    await expect.poll(() => here.links.live(fileKey)?.connection).toBe('live')
+  },
+)
 
 it('a new name reaches everybody who has the file, and they learn that it lies in Trash', async () => {
   const { owner, editor } = cloud.people

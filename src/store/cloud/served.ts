@@ -23,13 +23,17 @@ export function servedWithCloud(
   /** A file's document may still be on its way, or only in the cloud. Somebody else's of this computer stays closed. */
   const here = async (fileKey: string) => {
     await copies.settled(fileKey)
+    requireOwn(fileKey)
+    await drafts.ensureLocal(fileKey)
+    requireOwn(fileKey)
+  }
+  const requireOwn = (fileKey: string) => {
     const file = ws.files.get(fileKey)
     if (file && ws.isForeign(file))
       throw new StoreError(
         'forbidden',
         t('It belongs to another account on this computer. Log in with that account to open it.'),
       )
-    await drafts.ensureLocal(fileKey)
   }
   /** Before a copy leaves the file. */
   const copying = async (fileKey: string) => {

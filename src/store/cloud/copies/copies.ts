@@ -25,6 +25,9 @@ interface Kept extends Standing {
 /** What a link takes over from an older one of the same file. */
 type Linked = Pick<LinkRecord, 'role' | 'isBranch' | 'prototypeOnly' | 'canExport' | 'renamed'>
 
+/** A room's document, and whose copy it becomes. */
+type Read = RoomSnapshot & Pick<LinkRecord, 'uid'>
+
 export interface CopiesHost {
   newFileKey(): string
   /** A new file with a room's document as it is: the room's changes name its layers. */
@@ -113,28 +116,28 @@ export class Copies {
     for (const each of this.#underWay.values()) if (each.fileKey === fileKey) await each.copy.catch(() => {})
   }
 
-  async #read(key: string, fileKey?: string): Promise<RoomSnapshot> {
+  /** Somebody else may log in before it is here: it stays that of the account that asked. */
+  async #read(key: string, fileKey?: string): Promise<Read> {
     const { links, host } = this
     const report = fileKey === undefined ? undefined : (opening: Opening) => host.opening(fileKey, opening)
-    return readRoomSnapshot(links.client, key, host.unpack, host.time, report)
+    const uid = links.userId ?? undefined
+    return { ...(await readRoomSnapshot(links.client, key, host.unpack, host.time, report)), uid }
   }
 
   async #make(fileKey: string, key: string, kept: Kept, link: Linked, replaces?: string): Promise<void> {
-    const { seq, message, document } = await this.#read(key, fileKey)
-    await this.host.create({ ...kept, fileKey, snapshot: message, message: document })
-    await this.#link(fileKey, key, link, seq, document, replaces)
+    const read = await this.#read(key, fileKey)
+    await this.host.create({ ...kept, fileKey, snapshot: read.message, message: read.document })
+    await this.#link(fileKey, key, link, read, replaces)
   }
 
   async #link(
     fileKey: string,
     key: string,
     { role, isBranch, prototypeOnly, canExport, renamed }: Linked,
-    since: number,
-    document: Message,
+    { seq: since, document, uid }: Read,
     replaces?: string,
   ): Promise<void> {
     const acked = await this.host.headSeq(fileKey)
-    const uid = this.links.userId ?? undefined
     const record = { key, since, acked, role, uid, isBranch, prototypeOnly, canExport, renamed }
     await this.links.link(fileKey, record, replaces)
     // whoever copies the file next has to know what is still coming
@@ -143,7 +146,7 @@ export class Copies {
 
   /** Brings the document of a file that this computer only lists. What linked it before counts until that is here. */
   async linkInto(fileKey: string, key: string, link: Linked = { role: 'owner' }): Promise<void> {
-    const { seq, message, document } = await this.#read(key, fileKey).catch((error) => {
+    const read = await this.#read(key, fileKey).catch((error) => {
       // an empty document in its place would make the other computer believe that its own had arrived
       if (refusalCode(error) === 'no_snapshot')
         throw new StoreError('unavailable', t('This file is still being uploaded on another device.'), {
@@ -151,8 +154,8 @@ export class Copies {
         })
       throw error
     })
-    await this.host.fill(fileKey, message, document)
-    await this.#link(fileKey, key, link, seq, document)
+    await this.host.fill(fileKey, read.message, read.document)
+    await this.#link(fileKey, key, link, read)
   }
 
   /**
@@ -165,7 +168,8 @@ export class Copies {
     const isFree = async () =>
       !(await links.hasUnsent(fileKey)) && (whileOpen || !(await host.isOpen(fileKey)))
     if (!record || !(await isFree())) return false
-    const { seq, message, document } = await this.#read(record.key)
+    const read = await this.#read(record.key)
+    const { seq, message, document } = read
     // somebody may have opened it meanwhile
     if (links.record(fileKey) !== record || record.since > seq || !(await isFree())) return false
     links.part(fileKey)
@@ -177,7 +181,7 @@ export class Copies {
       throw error
     }
     // linked anew: its earlier sessions wrote frames that the document may still lack
-    await this.#link(fileKey, record.key, record, seq, document)
+    await this.#link(fileKey, record.key, record, read)
     return true
   }
 
