@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { CLIP_DIM, TEXT_DIM } from '../../src/shared/store/index.ts'
 import { computer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { organisation } from '../testing/organisation.ts'
@@ -63,7 +64,35 @@ async function leaving({ api }: Computer, fileKey: string) {
   const answers = await Promise.allSettled(ways)
   return answers.map((answer) => (answer.status === 'rejected' ? answer.reason.code : 'left'))
 }
+/** A PNG. */
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const NONE = Array(5).fill('forbidden')
+
+/** As an editor does while its file is open: the picture of its card, and what the search finds and shows of it. */
+async function pictured({ api }: Computer, fileKey: string) {
+  const png = new Uint8Array(Buffer.from(PIXEL, 'base64'))
+  await api.files.saveThumbnail(fileKey, png)
+  const doc = {
+    fileKey,
+    fileName: 'Plan',
+    nodeId: '1:1',
+    kind: 'frame',
+    name: 'Secret',
+    pageId: '0:1',
+  } as const
+  const more = { pageName: 'Page', version: '1', text: '', width: 1, height: 1, modifiedAt: 1 }
+  const vectors = { clip: new Float32Array(CLIP_DIM), text: new Float32Array(TEXT_DIM) }
+  await api.search.upsert([{ doc: { ...doc, ...more }, vectors, thumb: png }])
+}
+
+/** What is to be seen of a file without opening it. */
+async function seen({ api }: Computer, fileKey: string) {
+  const { thumbnail } = await api.workspace.getFile(fileKey)
+  const hits = await api.search.query({ text: 'secret', sort: 'relevance' })
+  const found = hits.some(({ doc }) => doc.fileKey === fileKey)
+  return [thumbnail !== null, found, (await api.search.thumb(fileKey, '1:1')) !== null]
+}
 
 it('lets no copy out of a file whose viewers may not copy, and leaves them none when they are taken out', async () => {
   const { here, there, bob, own, fileKey } = await shared(({ multiplayer }, own, email) =>
@@ -75,13 +104,17 @@ it('lets no copy out of a file whose viewers may not copy, and leaves them none 
     expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject({ canExport: false }),
   )
   expect(await leaving(there, fileKey)).toEqual(NONE)
+  await pictured(there, fileKey)
+  expect(await seen(there, fileKey)).toEqual([true, true, true])
 
   await here.api.multiplayer.removeMember(own, bob.email)
   await vi.waitFor(async () =>
     expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject({ blocked: { code: 'unshared' } }),
   )
+  expect(await seen(there, fileKey)).toEqual([false, false, false])
   const later = await offline(there, bob)
   expect(await leaving(later, fileKey)).toEqual(NONE)
+  expect(await seen(later, fileKey)).toEqual([false, false, false])
 })
 
 it('knows without a connection that only the prototype is for somebody', async () => {

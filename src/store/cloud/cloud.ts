@@ -399,6 +399,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   blobs.whenMissing = (id) => images.comes(id)
   place.newFiles(drafts)
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
+  ws.isClosed = (fileKey) => links.isClosed(fileKey)
 
   /** Of files that no page has open. */
   const finishUploads = async () => {

@@ -508,6 +508,12 @@ export class CloudLinks {
     this.tell(fileKey)
   }
 
+  /** By the service's last word: to this person, or but for its prototype. */
+  isClosed(fileKey: string): boolean {
+    const { closed, locked, prototypeOnly } = this.record(fileKey) ?? {}
+    return this.#closed.has(fileKey) || Boolean(closed || locked || prototypeOnly)
+  }
+
   /** A file's state is another by now. */
   tell(fileKey: string): void {
     this.host.changed(fileKey, this.state(fileKey))

@@ -32,7 +32,13 @@ export interface SearchHost {
 
 /** As the home's search decides, which has lists of their own for organisations' files. */
 export const isFindable = (ws: WorkspaceModel, file: FileMeta): boolean =>
-  !(file.branch || ws.isHidden(file) || ws.isForeign(file) || (file.space && ws.account === null))
+  !(
+    file.branch ||
+    ws.isHidden(file) ||
+    ws.isForeign(file) ||
+    ws.isClosed(file.fileKey) ||
+    (file.space && ws.account === null)
+  )
 
 /** A pass of an editor brings some layers every few seconds, and each time the whole file is written. */
 const WRITE_EVERY_MS = 10_000

@@ -68,6 +68,8 @@ export class WorkspaceModel {
   account: string | null = null
   /** Whose copy of a shared file it is. */
   ownerOfCopy: (fileKey: string) => string | null = () => null
+  /** Whether the service keeps a file from whoever sits here, or all of it but its prototype. */
+  isClosed: (fileKey: string) => boolean = () => false
   readonly tree: FolderTree
   readonly #hlc: HlcClock
   readonly #writer: WorkspaceWriter
@@ -122,6 +124,11 @@ export class WorkspaceModel {
   isForeign(file: FileMeta): boolean {
     const uid = this.#accountOf(file)
     return this.account !== null && uid !== null && uid !== this.account
+  }
+
+  /** A copy of the record. What is closed shows no picture either. */
+  recordOf(file: FileMeta): FileMeta {
+    return { ...structuredClone(file), ...(this.isClosed(file.fileKey) && { thumbnail: null }) }
   }
 
   /** The organisation whose rules hold in a file of this computer. */
