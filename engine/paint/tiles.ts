@@ -63,10 +63,16 @@ interface Tile {
 /** Paints `region` of the page into a tile; goes on at `from` and answers where it had to stop, −1 at the end. */
 export type PaintTile = (surface: Surface, region: Box, tile: Box, from: number, until: number) => number
 
-/** All kept pixels of one page at one scale. */
-interface Level {
-  page: string
+/** How tiles lie on a page: the one in column 0 and row 0 begins at `left` and `top`, in whole device pixels. */
+interface Grid {
   scale: number
+  left: number
+  top: number
+}
+
+/** All kept pixels of one page at one scale. */
+interface Level extends Grid {
+  page: string
   tiles: Map<string, Tile>
   used: number
 }
@@ -120,24 +126,21 @@ export class Tiles {
    * whether all are done. `now`: what changed must show at once, however long it takes. At −∞ nothing else is painted.
    */
   fill(page: string, scale: number, view: Box, until: number, now: boolean, paint: PaintTile): boolean {
-    const level = this.#level(page, scale)
+    const level = this.#level(page, scale, view)
     const missing: { tile?: Tile; column: number; row: number; far: number }[] = []
-    const size = TILE / scale
     const middleX = view.x + view.width / 2
     const middleY = view.y + view.height / 2
-    for (const [column, row] of cellsOf(view, scale)) {
+    for (const [column, row] of cellsOf(view, level)) {
       const tile = level.tiles.get(`${column},${row}`)
       if (tile) tile.used = ++this.#clock
       const due = tile && dueOf(tile, view)
       if (tile && mends(tile, due!, now)) {
         if (due) this.#mend(tile, due, paint)
-      } else
-        missing.push({
-          tile,
-          column,
-          row,
-          far: Math.hypot((column + 0.5) * size - middleX, (row + 0.5) * size - middleY),
-        })
+      } else {
+        const { x, y, width } = boxOf({ level, column, row })
+        const far = Math.hypot(x + width / 2 - middleX, y + width / 2 - middleY)
+        missing.push({ tile, column, row, far })
+      }
     }
     // old pixels are better than stand-ins, and more may change before their turn comes
     const shows = (tile?: Tile) => Number(!!tile && isWhole(tile))
@@ -182,9 +185,10 @@ export class Tiles {
   /** How much of a view its tiles don't show yet; 0 as well where `fill` wouldn't mend all of them at once. */
   shareDue(page: string, scale: number, view: Box, now: boolean): number {
     const level = this.#levels.find((level) => level.page === page && level.scale === scale)
+    if (!level) return 0
     let area = 0
-    for (const [column, row] of cellsOf(view, scale)) {
-      const tile = level?.tiles.get(`${column},${row}`)
+    for (const [column, row] of cellsOf(view, level)) {
+      const tile = level.tiles.get(`${column},${row}`)
       const due = tile ? dueOf(tile, view) : null
       if (!tile || !mends(tile, due, now)) return 0
       if (due) area += due.width * due.height
@@ -239,14 +243,15 @@ export class Tiles {
       width: box.width * scale,
       height: box.height * scale,
     }
-    for (const [column, row] of cellsOf(box, scale)) {
+    const grid = own ?? { scale, left: 0, top: 0 }
+    for (const [column, row] of cellsOf(box, grid)) {
       const tile = own?.tiles.get(`${column},${row}`)
-      const [left, top] = [x + column * TILE, y + row * TILE]
+      const [left, top] = [x + grid.left + column * TILE, y + grid.top + row * TILE]
       if (tile && isWhole(tile)) {
         this.#lay(canvas, tile, left, top, shown)
         continue
       }
-      const part = cut(boxOf({ level: view, column, row }), box)
+      const part = cut(boxOf({ level: grid, column, row }), box)
       const whole = standIn(others, part, scale)
       canvas.save()
       canvas.clipRect(kit.XYWHRect(left, top, TILE, TILE), kit.ClipOp.Intersect, false)
@@ -274,8 +279,9 @@ export class Tiles {
     const { kit } = this
     const side = (TILE * scale) / level.scale
     for (const tile of level.tiles.values()) {
-      if (!isWhole(tile) || !overlaps(boxOf(tile), part)) continue
-      const to = { x: x + tile.column * side, y: y + tile.row * side, width: side, height: side }
+      const box = boxOf(tile)
+      if (!isWhole(tile) || !overlaps(box, part)) continue
+      const to = { x: x + box.x * scale, y: y + box.y * scale, width: side, height: side }
       if (this.surfaces.stretch)
         this.surfaces.stretch(tile.surface, to, { x: left, y: top, width: TILE, height: TILE })
       else
@@ -312,9 +318,9 @@ export class Tiles {
     this.#copy.delete()
   }
 
-  #level(page: string, scale: number): Level {
+  #level(page: string, scale: number, view: Box): Level {
     const known = this.#levels.find((level) => level.page === page && level.scale === scale)
-    const level = known ?? { page, scale, tiles: new Map(), used: 0 }
+    const level = known ?? { page, ...gridFor(view, scale), tiles: new Map(), used: 0 }
     level.used = performance.now()
     // the newest stands last
     this.#levels = [...this.#levels.filter((other) => other !== level), level]
@@ -396,12 +402,26 @@ export class Tiles {
   }
 }
 
+/** As few tiles as can cover a view, which lies in their middle: what they reach beyond it is painted as well. */
+function gridFor(view: Box, scale: number): Grid {
+  const begin = (start: number, length: number) => {
+    // a pixel more on each side: a view that ends with a tile would need the next one by a hair
+    const covered = Math.ceil((length + 2) / TILE) * TILE
+    return Math.round(start - (covered - length) / 2)
+  }
+  return {
+    scale,
+    left: begin(view.x * scale, view.width * scale),
+    top: begin(view.y * scale, view.height * scale),
+  }
+}
+
 /** Columns and rows of the tiles that meet a box of the page. */
-function* cellsOf(box: Box, scale: number): Generator<[column: number, row: number]> {
-  const size = TILE / scale
-  for (let row = Math.floor(box.y / size); row * size < box.y + box.height; row++)
-    for (let column = Math.floor(box.x / size); column * size < box.x + box.width; column++)
-      yield [column, row]
+function* cellsOf(box: Box, { scale, left, top }: Grid): Generator<[column: number, row: number]> {
+  const cell = (at: number, begin: number) => (at * scale - begin) / TILE
+  const [right, bottom] = [cell(box.x + box.width, left), cell(box.y + box.height, top)]
+  for (let row = Math.floor(cell(box.y, top)); row < bottom; row++)
+    for (let column = Math.floor(cell(box.x, left)); column < right; column++) yield [column, row]
 }
 
 const isWhole = (tile: Tile): boolean => tile.painted && !tile.next
@@ -424,16 +444,17 @@ function changedIn(level: Level, part: Box): boolean {
 }
 
 function covers(level: Level, part: Box): boolean {
-  for (const [column, row] of cellsOf(part, level.scale)) {
+  for (const [column, row] of cellsOf(part, level)) {
     const tile = level.tiles.get(`${column},${row}`)
     if (!tile || !isWhole(tile)) return false
   }
   return true
 }
 
-function boxOf({ level, column, row }: { level: { scale: number }; column: number; row: number }): Box {
-  const size = TILE / level.scale
-  return { x: column * size, y: row * size, width: size, height: size }
+function boxOf({ level, column, row }: { level: Grid; column: number; row: number }): Box {
+  const { scale, left, top } = level
+  const size = TILE / scale
+  return { x: (left + column * TILE) / scale, y: (top + row * TILE) / scale, width: size, height: size }
 }
 
 /** Half a tile is painted frame by frame again: mending it would paint all of it at once. */
