@@ -1,5 +1,5 @@
 /** One file or folder of a list: a card in the grid, a row in the table. */
-import { type DragEvent, type KeyboardEvent, type MouseEvent, memo } from 'react'
+import { type DragEvent, type KeyboardEvent, type MouseEvent, memo, useEffect, useState } from 'react'
 import { isToggleModifier } from '../../shared/design/interaction.ts'
 import { tp } from '../../shared/i18n/index.ts'
 import type { BrowseSort } from '../../shared/store/index.ts'
@@ -56,6 +56,27 @@ function useItem(item: HomeItem) {
   }
 }
 
+/** A file's picture; the cloud has it of a file that was never opened on this computer. */
+function usePicture(item: HomeItem): string | null {
+  const { backend } = useBrowser()
+  const file = item.kind === 'file' ? item.file : null
+  const own = file && backend.thumbnailUrl(file)
+  const path = !own && file?.cloud?.key ? `/files/${file.cloud.key}/thumbnail?v=${file.updatedAt}` : null
+  const [found, setFound] = useState<string | null>(null)
+  useEffect(() => {
+    if (!path) return
+    let isWanted = true
+    void backend.org.orgs
+      .iconData(path)
+      .catch(() => null)
+      .then((src) => isWanted && setFound(src))
+    return () => {
+      isWanted = false
+    }
+  }, [backend, path])
+  return own ?? (path && found)
+}
+
 interface CardProps {
   item: HomeItem
   sort: BrowseSort
@@ -70,6 +91,7 @@ export const Card = memo(function Card({ item, sort, place, inTrash, folders, pr
   // its texts follow the language
   useLocale()
   const { browser, renaming, common, onRename } = useItem(item)
+  const picture = usePicture(item)
   const starred = useBrowserState(
     ({ shown }) =>
       item.kind === 'folder' && shown.live.data.prefs?.starred.folders.includes(item.folder.id) === true,
@@ -88,7 +110,7 @@ export const Card = memo(function Card({ item, sort, place, inTrash, folders, pr
         {...common}
         title={file.name}
         subtitle={<ItemTime item={item} sort={sort} place={mainName ?? place} />}
-        thumbnail={browser.backend.thumbnailUrl(file)}
+        thumbnail={picture}
         fileKind={file.editorType}
         branches={branches}
         branch={!!file.branch}
@@ -136,9 +158,9 @@ interface RowProps {
 
 export const Row = memo(function Row({ item, fields, place, sort }: RowProps) {
   const t = useT()
-  const { browser, renaming, common, onRename } = useItem(item)
+  const { renaming, common, onRename } = useItem(item)
+  const picture = usePicture(item)
   const name = item.kind === 'file' ? item.file.name : item.folder.name
-  const picture = item.kind === 'file' ? browser.backend.thumbnailUrl(item.file) : null
   const row = (over: boolean) => (
     <ListRow
       {...common}

@@ -124,7 +124,8 @@ function TransferRow({ entry, onRetry, onCancel }: RowProps) {
         <span className="transfers-name" {...tooltipProps(name)}>
           {name}
         </span>
-        {destination && (
+        {/* of a download it says what still comes */}
+        {destination && !(down && state === 'done') && (
           <span className="transfers-quiet" {...tooltipProps(destination)}>
             {destination}
           </span>
