@@ -48,6 +48,9 @@ test('a note is left on a frame, goes along with it, is answered, and is there a
   await shot('composer')
   await keys('Enter')
   await expect.poll(() => pins().count()).toBe(1)
+  // the frame is still selected, but nobody means it who just wrote a comment
+  await keys('Backspace')
+  expect(await ed.page.evaluate(() => window.__quorixEditor!.selectedNodes().length)).toBe(1)
   await shot('posted')
 
   const before = await placeOf()
@@ -81,7 +84,8 @@ test('a note is left on a frame, goes along with it, is answered, and is there a
   app = await app.restart()
   ed = await openEditor(app, 'Notes', ed.fileKey)
   await expect.poll(() => pins().count(), { timeout: 20_000 }).toBe(1)
-  await keys('c')
+  // right after a start the keyboard may still be with the page before
+  await ed.page.getByRole('button', { name: 'Comment', exact: true }).click()
   await ed.page.getByRole('button', { name: /on phones|wide enough/ }).click()
   await ed.page.getByRole('button', { name: 'Resolve' }).click()
   await expect.poll(() => pins().count()).toBe(0)
