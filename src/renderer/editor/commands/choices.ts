@@ -78,9 +78,10 @@ export function followChoices(ed: EditorController): () => void {
   let cursor = ''
   const press = ({ target, button }: PointerEvent) => {
     if (!(target instanceof Element)) return
-    if (target.closest('.layers, .pages-list')) turnToLayers(ed)
-    // a page brings back what was selected on it, and whoever wants to delete the page doesn't mean that
-    if (target.closest('.pages-list')) leaveLayers(ed)
+    if (target.closest('.layers, .pages-list, .posts-table')) turnToLayers(ed)
+    // a page brings back what was selected on it, and whoever wants to delete the page doesn't mean that;
+    // nor does who works in a table's cells mean the post that is selected, unless they press its name
+    if (target.closest('.pages-list, .posts-table') && !target.closest('.posts-row > button')) leaveLayers(ed)
     if (target !== ed.canvas || button === 1 || CHOOSING_NOTHING.includes(cursor)) return
     if (button === 0 && ed.store.tool === 'COMMENT') beginComment(ed)
     else turnToLayers(ed)

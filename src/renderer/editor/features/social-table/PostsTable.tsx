@@ -170,7 +170,7 @@ function Cell({ label, value, disabled, onCommit, onGrid }: CellProps) {
     onGrid(text)
   }
   return (
-    <span onPasteCapture={onPaste} onClick={(event) => event.stopPropagation()}>
+    <label className="posts-cell" onPasteCapture={onPaste} onClick={(event) => event.stopPropagation()}>
       {/* a cell may hold line breaks */}
       <TextArea
         label={label}
@@ -180,6 +180,6 @@ function Cell({ label, value, disabled, onCommit, onGrid }: CellProps) {
         maxRows={1}
         onCommit={(next) => next !== value && onCommit(next)}
       />
-    </span>
+    </label>
   )
 }
