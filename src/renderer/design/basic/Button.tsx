@@ -95,6 +95,7 @@ export function IconButton({
   return (
     <button
       data-ds="IconButton"
+      data-icon={icon}
       data-size={size}
       data-tone={tone}
       type="button"
