@@ -121,8 +121,48 @@ export function planAdapt(
       return { id, scale, x: left, y: y * sy, w: w * scale, h: h * sy }
     return { id, scale, x: left, y: top }
   })
+  const grounds = layers.map((_, at) => groundOf(layers, at, from))
+  const stayOn = () => {
+    for (const [at, ground] of grounds.entries())
+      if (ground >= 0) {
+        stayOnGround(layers, steps, [at, ground], across, ['x', 'w'])
+        stayOnGround(layers, steps, [at, ground], down, ['y', 'h'])
+      }
+  }
+  stayOn()
   keepApart(layers, steps, down)
+  stayOn()
   return steps
+}
+
+/** The photo or shape that a layer lies on; none but the post's own ground: -1. */
+const groundOf = (layers: readonly LayerBox[], at: number, from: Size): number =>
+  layers.findLastIndex((ground, under) => {
+    if (under >= at || (ground.w >= COVER * from.w && ground.h >= COVER * from.h)) return false
+    const { x, y, w, h } = layers[at]!
+    const [right, bottom] = [x + w - ground.x - ground.w, y + h - ground.y - ground.h]
+    return x >= ground.x - HAIR && y >= ground.y - HAIR && right <= HAIR && bottom <= HAIR
+  })
+
+/** White words on a photo can't be read beside it: what would leave its ground keeps its place on that. */
+function stayOnGround(
+  layers: readonly LayerBox[],
+  steps: readonly AdaptStep[],
+  [at, under]: readonly [number, number],
+  { from, to, old, now, scale }: Axis,
+  [start, length]: readonly ['x', 'w'] | readonly ['y', 'h'],
+): void {
+  const [layer, ground, step, base] = [layers[at]!, layers[under]!, steps[at]!, steps[under]!]
+  const size = step[length] ?? layer[length] * scale
+  const room = base[length] ?? ground[length] * base.scale
+  const [low, high] = [base[start], base[start] + room - size]
+  if (high < low || (step[start] >= low - HAIR && step[start] <= high + HAIR)) return
+  const middle = (layer[start] + layer[length] / 2 - ground[start]) / Math.max(1, ground[length])
+  step[start] = Math.min(high, Math.max(low, low + middle * room - size / 2))
+  if (!within(layer[start], layer[length], old, from)) return
+  // clear of what the platform lays over it, as far as the ground reaches
+  const safe = Math.min(to - now[1] - size, Math.max(now[0], step[start]))
+  step[start] = Math.min(high, Math.max(low, safe))
 }
 
 /**

@@ -202,6 +202,19 @@ test('a photo at an edge stays there in another format, and texts below each oth
   }
 })
 
+test('what lies on a photo stays on it in every format', () => {
+  const post = { w: 1080, h: 1350 }
+  const photo = { id: 'photo', x: -12, y: -9, w: 1105, h: 737 }
+  const label = { id: 'label', x: 138, y: 639, w: 55, h: 34 }
+  const { insets } = safeAreaOf('instagram.post', post.w, post.h)
+  for (const { id, width, height } of SOCIAL_FORMATS) {
+    const to = { w: width, h: height }
+    const [ground, words] = planAdapt([photo, label], post, to, insets, safeAreaOf(id, width, height).insets)
+    const bottom = ground!.y + (ground!.h ?? photo.h * ground!.scale)
+    expect([id, words!.y + label.h * words!.scale <= bottom]).toEqual([id, true])
+  }
+})
+
 test.each([
   ['85', 0.85],
   ['85 %', 0.85],
