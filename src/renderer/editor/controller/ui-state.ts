@@ -137,6 +137,9 @@ export const isTimelineShown = ({ mode, devTimeline, socialTimeline }: EditorUiS
   (mode === 'dev' && devTimeline === true) ||
   (mode === 'social' && socialTimeline === true)
 
+/** In Dev Mode people only look at it. */
+export const isTimelineEdited = (ui: EditorUiState): boolean => ui.mode !== 'dev' && isTimelineShown(ui)
+
 /** Panels are this wide until somebody drags them. */
 export const PANEL_WIDTH = 240
 

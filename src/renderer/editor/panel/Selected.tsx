@@ -1,6 +1,7 @@
 import { type ComponentType, memo, type ReactNode, useMemo } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { useEditor, useUi } from '../controller/hooks.ts'
+import { isTimelineEdited } from '../controller/ui-state.ts'
 import { panelPart } from '../registry.ts'
 import { PartBoundary } from '../shell/PartBoundary.tsx'
 import { AppearanceSection } from './appearance/AppearanceSection.tsx'
@@ -56,6 +57,8 @@ const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: 
 export function Selected(given: Given) {
   const ed = useEditor()
   const mode = useUi((ui) => panelMode(ui.mode))
+  // a board has no motion mode, and its reels have sound
+  const hasSound = useUi(isTimelineEdited)
   const nodes = useLayersOf(given.layers, WHICH_LAYERS)
   const editing = useVectorEditing()
 
@@ -99,7 +102,7 @@ export function Selected(given: Given) {
         {shown.has('effects') && put('effects')}
         {shown.has('selectionColors') && put('selection-colors')}
         {shown.has('layoutGuide') && put('layout-guide')}
-        {motion && put('motion.audio')}
+        {hasSound && put('motion.audio')}
       </ForEditors>
       {put('export')}
     </>

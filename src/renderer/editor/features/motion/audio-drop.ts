@@ -1,4 +1,5 @@
 import type { EditorController } from '../../controller/controller.ts'
+import { isTimelineEdited } from '../../controller/ui-state.ts'
 import { isCanvasCovered } from '../../places.ts'
 import { isAudioFile } from '../../timeline/audio/import.ts'
 import { motionHostOf } from '../../timeline/host.ts'
@@ -8,7 +9,7 @@ import { addAudio } from './timeline/TimelinePanel.tsx'
 export function attachAudioDrop(ed: EditorController, area: HTMLElement): () => void {
   const onDrop = (event: DragEvent) => {
     const files = [...(event.dataTransfer?.files ?? [])].filter(isAudioFile)
-    if (!files.length || ed.ui.get().mode !== 'motion' || isCanvasCovered(ed.ui.get())) return
+    if (!files.length || !isTimelineEdited(ed.ui.get()) || isCanvasCovered(ed.ui.get())) return
     const host = motionHostOf(ed)
     const { left, top } = area.getBoundingClientRect()
     const [under] = ed.engine.hitTest(event.clientX - left, event.clientY - top) ?? []

@@ -1,4 +1,4 @@
-import { memo, useMemo } from 'react'
+import { memo, useEffect, useMemo, useRef } from 'react'
 import { IconButton, ScrollArea, tooltipProps, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -54,9 +54,14 @@ interface PostCellProps {
 
 /** Only the cell of a post that changed is drawn again. */
 const PostCell = memo(function PostCell({ ed, id, name, selected }: PostCellProps) {
+  const cell = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    if (selected) cell.current?.scrollIntoView({ block: 'nearest' })
+  }, [selected])
   return (
     <li>
       <button
+        ref={cell}
         type="button"
         aria-label={name}
         aria-current={selected || undefined}
