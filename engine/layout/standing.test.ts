@@ -177,6 +177,7 @@ test.each(Object.keys(filled))('a layer that %s goes on doing so with a frame ro
   for (const name of ['FRAME_SELECTION', 'CREATE_COMPONENT', 'ADD_AUTO_LAYOUT'] as const) {
     const engine = scene(around)
     const { created } = engine.runCommand(name, { refs: one })
+    if (name !== 'ADD_AUTO_LAYOUT') expect(places(engine, one), name).toBe(places(scene(around), one))
     expect(growth(engine, [created[0]!, FIRST]), name).toEqual([grown, grown])
   }
 })
