@@ -205,12 +205,13 @@ function Edited({ at, place }: { at: number; place?: string }) {
   return place ? `${text} · ${place}` : text
 }
 
-/** The copy's own picture where there is one: it is newer than the cloud's. */
-function usePicture(item: OrgItem): string | null {
+/** The copy's own picture where there is one, and when it was edited: they are newer than the cloud's. */
+function useCopy(item: OrgItem): { picture: string | null; editedAt: number } {
   const { browser } = useOrg()
   const file = item.kind === 'file' ? item.file : null
   const fileKey = file?.fileKey ?? null
   const [own, setOwn] = useState<{ fileKey: string; src: string | null } | null>(null)
+  const [editedAt, setEditedAt] = useState(0)
   useEffect(() => {
     if (fileKey === null) return
     let isWanted = true
@@ -219,7 +220,9 @@ function usePicture(item: OrgItem): string | null {
     read()
     // whoever comes back from the file sees what they drew there
     const stop = browser.workspace.watch((event) => {
-      if (event.type === 'file.updated' && event.file.fileKey === fileKey) read()
+      if (event.type !== 'file.updated' || event.file.fileKey !== fileKey) return
+      setEditedAt(event.file.updatedAt)
+      read()
     })
     return () => {
       isWanted = false
@@ -227,7 +230,10 @@ function usePicture(item: OrgItem): string | null {
     }
   }, [browser, fileKey, file?.updatedAt])
   const cloud = useIconSrc(file?.thumbnailUrl)
-  return (own?.fileKey === fileKey ? own?.src : null) ?? cloud
+  return {
+    picture: (own?.fileKey === fileKey ? own?.src : null) ?? cloud,
+    editedAt: Math.max(file?.updatedAt ?? 0, editedAt),
+  }
 }
 
 function startDrag(event: DragEvent, data: object) {
@@ -239,14 +245,14 @@ function OrgFileCard({ item, ...common }: Common & { item: OrgItem & { kind: 'fi
   const t = useT()
   const view = useOrg()
   const { file, place } = item
-  const picture = usePicture(item)
+  const { picture, editedAt } = useCopy(item)
   const isLive = file.trashedAt === null
   const starred = view.prefs?.starred.files.includes(file.fileKey ?? '') ?? false
   return (
     <FileCard
       {...common}
       title={file.name}
-      subtitle={<Edited at={file.updatedAt} place={place} />}
+      subtitle={<Edited at={editedAt} place={place} />}
       thumbnail={picture}
       kind={file.editorType === 'buzz' ? t('Social') : undefined}
       fileKind={file.editorType}
@@ -307,7 +313,7 @@ function OrgFolderCard({ item, ...rest }: Common & { item: OrgItem & { kind: 'fo
 }
 
 function Row({ item, fields, ...common }: Common & { item: OrgItem; fields: readonly ListColumn[] }) {
-  const picture = usePicture(item)
+  const { picture, editedAt } = useCopy(item)
   const name = item.kind === 'file' ? item.file.name : item.folder.name
   return (
     <ListRow
@@ -330,7 +336,7 @@ function Row({ item, fields, ...common }: Common & { item: OrgItem; fields: read
           </>
         ),
         place: item.place,
-        date: item.kind === 'file' ? <Edited at={item.file.updatedAt} /> : '–',
+        date: item.kind === 'file' ? <Edited at={editedAt} /> : '–',
       }}
     />
   )
