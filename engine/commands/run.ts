@@ -55,7 +55,7 @@ export function runCommand(
   try {
     const created = !writes ? run() : command.shown ? it.asShown(write) : write()
     // letters and Delete would still reach a text or a path's points while the panel is about its copy or group
-    if (writes && mode && it.mode === mode) {
+    if (mode && it.mode === mode) {
       const now = it.shownSelection
       if (now.length > 0 && !now.some((ref) => before.includes(ref))) it.leaveMode()
     }

@@ -274,6 +274,23 @@ describe('moving points', () => {
     expect(engine.doc.pages[0].nodes).toHaveLength(0)
   })
 
+  it('ends when undo takes back what was done to another layer', () => {
+    const { engine, edit, hand } = edited([box, { ...box, x: 400 }])
+    const [own, other] = engine.doc.pages[0].nodes.map(({ key }) => key)
+    engine.choose([other])
+    runCommand(engine, 'FLIP_HORIZONTAL')
+    engine.choose([own])
+    engine.setMode(edit)
+    hand.pull([
+      [200, 200],
+      [230, 210],
+    ])
+    runCommand(engine, 'UNDO')
+    expect(engine.mode).toBe(edit)
+    runCommand(engine, 'UNDO')
+    expect([engine.mode, engine.selection]).toEqual([null, [other]])
+  })
+
   it('selects by a marquee, deletes with and without healing, and drops an emptied layer', () => {
     const { engine, edit, hand } = edited([{ ...box, type: 'ELLIPSE' }])
     hand.pull([
