@@ -255,6 +255,8 @@ test('an undone answer leaves layers where people see them, and gives them their
   await app.window.keyboard.press('Control+a')
   await app.window.keyboard.type('Join us')
   await app.window.keyboard.press('Escape')
+  // the selected text goes with the next message, by its new name
+  await sees('Join us')
   await set(title, { fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 1, a: 1 } }] })
   await sees('All in a column.')
   await over()

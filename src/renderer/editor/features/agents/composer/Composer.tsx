@@ -16,7 +16,13 @@ import { memberRole } from '../../../../../shared/agents/member-words.ts'
 import { cx, Icon, pickKey, Spinner, tooltipProps, unlessDouble, useT } from '../../../../design/index.ts'
 import { useSkills } from '../../../../settings/agents/skills/box.ts'
 import { agentsOf } from '../../../agents/index.ts'
-import { useEditor, useEngineSelection, useStoreSlice, useUi } from '../../../controller/hooks.ts'
+import {
+  useDocumentVersion,
+  useEditor,
+  useEngineSelection,
+  useStoreSlice,
+  useUi,
+} from '../../../controller/hooks.ts'
 import { AttachmentChip, ContextChips } from '../chat/chips.tsx'
 import { agentSettingsOf } from '../settings/service.ts'
 import { type Draft, draftsOf } from './drafts.ts'
@@ -337,9 +343,11 @@ function useContextItems() {
     ids: [],
   })
   const left = without.selection === selection ? without.ids : []
+  // a selected layer may get another name
+  const version = useDocumentVersion(-4)
   const context = useMemo(
     () => agentsOf(ed).contextOf(selection.refs.filter((ref) => !left.includes(ref))),
-    [ed, selection, left.join()],
+    [ed, selection, left.join(), version],
   )
   return { context, remove: (id: string) => setWithout({ selection, ids: [...left, id] }) }
 }
