@@ -18,7 +18,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { keepingSelection } from '../../controller/select.ts'
 import { assets } from '../../variables/variable-index.ts'
 import { arrangeNow } from '../arrange.ts'
-import { isAnimated, onBoard, readBoard } from '../board.ts'
+import { boxOfNode, isAnimated, onBoard, readBoard } from '../board.ts'
 import { BRAND_COLLECTION } from '../brand-library/modes.ts'
 import { mustRun } from '../brand-library/run.ts'
 import { FONT_BODY, FONT_HEADING } from '../brand-library/write.ts'
@@ -153,6 +153,7 @@ function saveNow(
   const format = post && resolveFormat(post.formatId, brandList.get().brands)
   const first = variantWord(format?.name ?? '') || 'Default'
   const animated = isAnimated(ed, frame)
+  const before = engine.readNode(frame, { fields: ['name', 'transform', 'size'] })
   // the variants are copies of the frame, and no posts
   if (post) writePost(ed, frame, null)
   if (engine.readNode(frame, { fields: [] })?.type !== 'SYMBOL')
@@ -209,9 +210,13 @@ function saveNow(
   const { page } = store
   const { x: width, y: height } = from ?? { x: 1080, y: 1080 }
   const { campaignId, formatId } = post
-  const at = spotFor(ed, readBoard(ed, page), { campaignId, formatId, width, height })
+  // on a board the template stands aside, and leaves the post its place
+  const at =
+    onBoard(ed) && before
+      ? boxOfNode(before)
+      : spotFor(ed, readBoard(ed, page), { campaignId, formatId, width, height })
   const made = insertNow(ed, frame, page, at)
-  if (format) engine.setProps([made], { name: format.name })
+  if (before?.name) engine.setProps([made], { name: before.name })
   writePost(ed, made, { ...post, template: { key, variant: first } })
   arrangeNow(ed)
   return { key, set, post: made }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Brand, defaultFormats, type Product } from '../../../../shared/brands/records.ts'
 import { currentToast } from '../../../design/index.ts'
 import { placeTemplate } from '../../features/social-templates/place.ts'
-import { socialOf } from '../board.ts'
+import { postsInOrder, socialOf } from '../board.ts'
 import { updateBrandLibrary } from '../brand-library/write.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
 import { newPost, resizePost, setPost } from '../posts.ts'
@@ -183,6 +183,15 @@ test('posts of a spreadsheet come without a photo that cannot be read, and it is
     kind: 'error',
     message: expect.stringContaining("A product's photo couldn't be read. Lamp: "),
   })
+})
+
+test('a post that becomes a template keeps its place on the board and its name', async () => {
+  const { post } = await finishedPost()
+  const next = newPost(ed, write, { formatId: 'instagram.post' })
+  ed.engine.setProps([post], { name: 'Spring' })
+  const { post: made } = save(post)
+  expect(postsInOrder(socialOf(ed).now())).toEqual([made, next])
+  expect(ed.engine.readNode(made!)?.name).toBe('Spring')
 })
 
 test('slides of one carousel come of a template that is pressed again and again', async () => {
