@@ -86,6 +86,30 @@ it('a draft that is thrown away on one computer leaves the other at once', async
   await expect.poll(() => told).toContain('file.restored')
 })
 
+it('a draft comes back with its folder, on every computer; what was thrown away before stays in the trash', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  await here.signIn(await ada.login())
+  const { workspace } = here.api
+  const folder = await workspace.createFolder({ name: 'Work' })
+  const [kept, gone] = [
+    await workspace.createFile({ name: 'Kept', folderId: folder.id }),
+    await workspace.createFile({ name: 'Gone', folderId: folder.id }),
+  ]
+  await expect.poll(() => here.links.live(kept.fileKey)?.connection, { timeout: 10_000 }).toBe('live')
+  await expect.poll(() => here.links.live(gone.fileKey)?.connection, { timeout: 10_000 }).toBe('live')
+  await there.signIn(await ada.login())
+  const isTrashed = () => ['Kept', 'Gone'].map((name) => !!there.file(name)?.trashedAt)
+  await workspace.trash({ files: [gone.fileKey] })
+  await workspace.trash({ folders: [folder.id] })
+  await there.cloud.refresh()
+  await expect.poll(isTrashed).toEqual([true, true])
+  await workspace.restore({ folders: [folder.id] })
+  await Promise.all([here.cloud.refresh(), there.cloud.refresh()])
+  await expect.poll(isTrashed).toEqual([false, true])
+  const { ws } = here.store
+  expect([kept, gone].map(({ fileKey }) => ws.isHidden(ws.getMeta(fileKey)))).toEqual([false, true])
+})
+
 it('a workspace that stands on two computers, or comes back from a backup, brings nobody’s layers under', async () => {
   const [ada, first] = [await newcomer(cloud), await newComputer(cloud.service.origin, { live: true })]
   const { fileKey } = await first.api.workspace.createFile({ name: 'Plan' })

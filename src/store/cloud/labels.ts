@@ -34,7 +34,9 @@ export class FileLabels {
     const patch: Partial<FileMeta> = {}
     if (!isUnsent && name !== meta.name) patch.name = name
     // only a draft goes to this computer's own Trash, which closes its tab: others go on with their work
-    if (placeOf(meta) && trashedAt !== meta.trashedAt) patch.trashedAt = trashedAt
+    // unless it lies there with its folder, which brings it back
+    const isThere = trashedAt !== null && meta.trashedAt === null && host.trashedAt(meta) !== null
+    if (placeOf(meta) && trashedAt !== meta.trashedAt && !isThere) patch.trashedAt = trashedAt
     if (Object.keys(patch).length > 0) await host.patchMeta(fileKey, patch)
     links.noteTrashed(fileKey, trashedAt !== null)
   }

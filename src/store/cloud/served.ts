@@ -49,6 +49,9 @@ export function servedWithCloud(
           files.includes(fileKey) || ws.tree.path(folderId).some(({ id }) => folders.includes(id)),
       )
       .map(({ fileKey }) => fileKey)
+  /** What goes to the trash with its folder and comes back with it: not what was thrown away by itself. */
+  const withFolders = ({ files = [], folders }: ItemSelection) =>
+    filesOf({ folders }).filter((key) => !files.includes(key) && ws.getMeta(key).trashedAt === null)
   /** Their copies here go with them. */
   const deleting = async ({ files, folders }: Required<ItemSelection>) => {
     await drafts.deleteFirst(files)
@@ -140,11 +143,19 @@ export function servedWithCloud(
       },
       async trash(items) {
         ws.checkTrash(items)
+        const along = withFolders(items)
         await drafts.trashFirst(filesOf(items), true)
-        return workspace.trash(items)
+        const trashed = await workspace.trash(items)
+        // the service may have said first that they are there; they come back with their folder all the same
+        await ws.queue.run(async () => {
+          for (const fileKey of along)
+            if (ws.files.get(fileKey)?.trashedAt)
+              await ws.patchFile(fileKey, { trashedAt: null }, { silent: true })
+        })
+        return trashed
       },
       async restore(items) {
-        await drafts.trashFirst(filesOf(items), false)
+        await drafts.trashFirst([...(items.files ?? []), ...withFolders(items)], false)
         return workspace.restore(items)
       },
       emptyTrash: () => deleting(trashContents(ws)),

@@ -343,7 +343,7 @@ export class PersonalDrafts {
     for (const fileKey of fileKeys) {
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
-      if (!place || (meta!.trashedAt !== null) === isTrashed) continue
+      if (!place || (host.trashedAt(meta!) !== null) === isTrashed) continue
       // deleted elsewhere, wanted here: it begins anew
       if (place.onlyHere && !isTrashed)
         await host.patchMeta(fileKey, { cloud: { uid: place.uid, key: null, pendingCreate: true } })
