@@ -128,7 +128,15 @@ test('what is typed stays with its post, whichever is chosen next', async () => 
   await expect.poll(() => caption.inputValue()).toBe('')
   await board.page.getByRole('textbox', { name: 'Add hashtag' }).click()
   await app.window.keyboard.type('#yaz#şölen ')
-  await expect.poll(async () => (await posts())[1]!.data.hashtags).toEqual(['yaz', 'şölen'])
+  const tags = async () => (await posts())[1]!.data.hashtags
+  await expect.poll(tags).toEqual(['yaz', 'şölen'])
+  // whoever takes one away goes on with the others, and the post stays
+  await board.page.getByRole('button', { name: 'Remove #yaz' }).click()
+  await expect.poll(tags).toEqual(['şölen'])
+  await app.window.keyboard.press('Backspace')
+  await expect.poll(tags).toEqual([])
+  await app.window.keyboard.type('yaz şölen ')
+  await expect.poll(tags).toEqual(['yaz', 'şölen'])
 })
 
 test('a post alone shows what is wrong with it, and what can be mended is', async () => {

@@ -95,7 +95,6 @@ export function IconButton({
   return (
     <button
       data-ds="IconButton"
-      data-icon={icon}
       data-size={size}
       data-tone={tone}
       type="button"

@@ -63,9 +63,6 @@ function beginComment(ed: EditorController) {
 /** Cursors of presses that move the view or pick a colour: what is chosen stays so. */
 const CHOOSING_NOTHING = ['HAND', 'GRABBING', 'EYEDROPPER']
 
-/** Buttons that take something out of a list of the right panel. They go with it, and leave the keyboard to the page. */
-const REMOVING = '[data-panel=right] [data-icon="24.minus.small"], .social-tag button'
-
 /** What is chosen last is meant: on the canvas, in the layer list, or here. */
 export function followChoices(ed: EditorController): () => void {
   let latest: Choice | undefined
@@ -85,7 +82,6 @@ export function followChoices(ed: EditorController): () => void {
     // a page brings back what was selected on it, and whoever wants to delete the page doesn't mean that;
     // nor does who works in a table's cells mean the post that is selected, unless they press its name
     if (target.closest('.pages-list, .posts-table') && !target.closest('.posts-row > button')) leaveLayers(ed)
-    if (target.closest(REMOVING)) leaveLayers(ed)
     if (target !== ed.canvas || button === 1 || CHOOSING_NOTHING.includes(cursor)) return
     if (button === 0 && ed.store.tool === 'COMMENT') beginComment(ed)
     else turnToLayers(ed)

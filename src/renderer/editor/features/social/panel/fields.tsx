@@ -253,7 +253,8 @@ export function Hashtags({ hashtags, format, disabled, onChange }: HashtagsProps
         counter={most ? `${number(n)} / ${number(most)}` : number(n)}
         over={!!most && n > most}
       />
-      <div className="social-tags" data-disabled={disabled ? '' : undefined}>
+      {/* a removed tag's button goes with it, and the next Backspace is for the other tags */}
+      <div className="social-tags" data-holds-focus="" data-disabled={disabled ? '' : undefined}>
         {hashtags.map((tag, i) => (
           <span key={tag} className="social-tag">
             #{tag}
@@ -269,6 +270,7 @@ export function Hashtags({ hashtags, format, disabled, onChange }: HashtagsProps
         ))}
         {!disabled && (
           <input
+            data-focus-home=""
             aria-label={t('Add hashtag')}
             placeholder={n ? undefined : t('#hashtag')}
             spellCheck={false}
