@@ -62,13 +62,14 @@ export const stepCalls = {
   actorForget: (it, actor) => it.steps.actorForget(actor),
 
   forgetUndoHistory: (it) => it.steps.restoreHistory([], []),
-  exportUndoHistory: (it) => encodeHistory(it.doc, it.steps.history(), it.steps.history(true)),
+  exportUndoHistory: ({ doc, steps }) =>
+    encodeHistory(doc, steps.history(), steps.history(true), steps.theirs),
   prepareUndoHistory: (it, ms) =>
     encodeAhead(it.doc, [it.steps.history(), it.steps.history(true)], performance.now() + ms),
   importUndoHistory(it, bytes) {
     const history = decodeHistory(it.doc, bytes)
     if (!history || it.steps.open) return false
-    it.steps.restoreHistory(history.undo, history.redo)
+    it.steps.restoreHistory(history.undo, history.redo, history.theirs)
     return true
   },
 

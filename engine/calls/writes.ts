@@ -280,6 +280,7 @@ export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind):
     const apply = () => applyMessage(it.doc, message)
     if (it.player) it.player.meet(apply)
     else apply()
+    it.steps.met(message)
     it.peerChanged(message)
     it.steps.tidy()
     hooks.met(it)

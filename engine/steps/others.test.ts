@@ -214,3 +214,60 @@ test('letters that a colleague puts into a word being typed don’t keep its own
   engine.undo()
   expect(engine.readNode('1:4')).toMatchObject(words('Sign me up'))
 })
+
+const theirs = (engine: TestEngine, fields: object) =>
+  engine.applyChanges(
+    { type: 'NODE_CHANGES', sessionID: 5, nodeChanges: [{ guid: '5:1', ...fields } as EngineNodeChange] },
+    'peer',
+  )
+const reopened = (engine: TestEngine) => {
+  const again = testEngine()
+  again.loadKiwi(engine.encodeDocumentKiwi())
+  again.importUndoHistory(engine.exportUndoHistory())
+  return again
+}
+
+test.each<[string, (engine: TestEngine) => void, string | undefined]>([
+  ['wrote in it', (engine) => theirs(engine, words('Buy now')), 'now'],
+  ['gave it another colour', (engine) => theirs(engine, red(0.5)), ''],
+  ['only moved it', (engine) => theirs(engine, at(70)), undefined],
+  [
+    'changed it and changed it back',
+    (engine) => {
+      theirs(engine, { opacity: 0.5 })
+      theirs(engine, { opacity: 1 })
+    },
+    undefined,
+  ],
+  [
+    'did nothing, but an own agent did',
+    (engine) => answer(engine, () => set(engine, '5:1', red(1))),
+    undefined,
+  ],
+])('one’s own undo of a new text, after a colleague %s', (_, change, left) => {
+  for (const isReopened of [false, true]) {
+    let engine = start()
+    set(engine, '1:1', { name: 'older' })
+    put(
+      engine,
+      layer('5:1', '0:1', '~', { type: 'TEXT', opacity: 1, ...words('') }),
+      layer('5:2', '0:1', '~'),
+    )
+    set(engine, '5:1', words('Buy'))
+    change(engine)
+    if (isReopened) engine = reopened(engine)
+    const shown = () => [
+      engine.readNode('5:1')?.textData?.characters?.trim(),
+      !!engine.readNode('5:2'),
+      engine.readNode('1:1')?.name,
+    ]
+    const now = shown()
+    engine.undo()
+    engine.undo()
+    expect(shown()).toEqual([left, false, 'older'])
+    engine.undo()
+    expect(shown()).toEqual([left, false, '1:1'])
+    while (engine.undoState().canRedo) engine.redo()
+    expect(shown()).toEqual(now)
+  }
+})

@@ -1,12 +1,12 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { holdsDesigns, takesStatus } from '../../src/shared/document/kinds.ts'
-import type { Message } from '../../src/shared/schema/index.ts'
+import { guidKey, type Message } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH, MOST_NESTED } from '../doc/node.ts'
 import { Replaced, Trace } from '../doc/trace.ts'
 import { E_BUSY, E_INVALID, OK, type Refusal, type Status, type UndoState } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
+import { changeMessage, type Edits, editsOf, hasKeys, trimTrace } from './change.ts'
 import { mergeEdits } from './joined.ts'
 import { KeptEdits } from './kept.ts'
 import { storeLayout } from './laid.ts'
@@ -82,6 +82,8 @@ export class Steps {
   #usual = 0
   /** Nothing was undone since the newest user step. */
   #fresh = false
+  /** The layers that colleagues did more to than move them: a person's own undo leaves those to them. */
+  readonly theirs = new Set<string>()
 
   constructor(readonly host: StepsHost) {}
 
@@ -404,7 +406,7 @@ export class Steps {
       doc.note(trace)
       let undone: ReturnType<Steps['revertStep']>
       try {
-        const revert = () => this.revertStep(step, trace, history !== 0)
+        const revert = () => this.revertStep(step, trace, history === 0 ? this.theirs : undefined)
         undone = doc.pose ? doc.pose.atRest(revert) : revert()
       } catch (error) {
         takeBack(doc, trace)
@@ -437,12 +439,12 @@ export class Steps {
     return false
   }
 
-  /** Null when nothing came of it. `spares`: layers that the step made stay when others have changed them since. */
-  private revertStep({ edits: kept }: Step, trace: Trace, spares: boolean) {
+  /** Null when nothing came of it. Layers that the step made stay when others, or in `theirs`, have changed them since. */
+  private revertStep({ edits: kept }: Step, trace: Trace, theirs?: ReadonlySet<string>) {
     const { doc } = this.host
     const made = kept.unpack()
     const whole = standsWhole(doc, made)
-    revert(doc, made, spares ? editedSince(doc, made) : undefined)
+    revert(doc, made, editedSince(doc, made, theirs))
     this.host.settle()
     // then the records are as they were: a size that followed from a variable or a component wasn't in them
     if (!whole) storeLayout(doc, trace)
@@ -464,11 +466,20 @@ export class Steps {
     return { canUndo: !!undo, canRedo: !!redo, undoLabel: undo?.label ?? '', redoLabel: redo?.label ?? '' }
   }
 
+  /** A colleague's change was applied. */
+  met({ nodeChanges = [] }: Message) {
+    for (const change of nodeChanges) {
+      const { guid, parentIndex, transform, editInfo, ...work } = change
+      if (guid && hasKeys(work)) this.theirs.add(guidKey(guid))
+    }
+  }
+
   forget() {
     this.#open = null
     this.#undo.clear()
     this.#redo.clear()
     this.#fresh = false
+    this.theirs.clear()
   }
 
   /** The user's steps, oldest first. */
@@ -476,10 +487,11 @@ export class Steps {
     return (redo ? this.#redo : this.#undo).get(0) ?? []
   }
 
-  restoreHistory(undo: Step[], redo: Step[]) {
+  restoreHistory(undo: Step[], redo: Step[], theirs: readonly string[] = []) {
     this.#undo.set(0, undo)
     this.#redo.set(0, redo)
     this.#fresh = false
+    for (const key of theirs) this.theirs.add(key)
     this.host.historyChanged()
   }
 }

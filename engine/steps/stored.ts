@@ -37,8 +37,16 @@ interface Head extends Omit<Step, 'edits'> {
 const fieldsByName = MODEL.def('NodeChange').byName
 const fieldsById = MODEL.def('NodeChange').byId
 
-/** The newest steps as bytes: a head and two messages each, one that takes the step back and one that repeats it. */
-export function encodeHistory(doc: Doc, undo: readonly Step[], redo: readonly Step[]): Uint8Array {
+/**
+ * The newest steps as bytes: a head and two messages each, one that takes the step back and one that repeats it. Behind
+ * them the layers that are `theirs`, if there are any.
+ */
+export function encodeHistory(
+  doc: Doc,
+  undo: readonly Step[],
+  redo: readonly Step[],
+  theirs: ReadonlySet<string>,
+): Uint8Array {
   const parts: Uint8Array[] = []
   for (const [list, back] of [
     [undo, 0],
@@ -50,6 +58,7 @@ export function encodeHistory(doc: Doc, undo: readonly Step[], redo: readonly St
       if (size > (i === list.length - 1 ? MOST_NEWEST : MOST_BYTES)) break
       parts.push(...sections)
     }
+  if (parts.length && theirs.size) parts.push(new TextEncoder().encode(JSON.stringify([...theirs])))
   const result = new Uint8Array(sizeOf(parts) + 1)
   const view = new DataView(result.buffer)
   result[0] = VERSION
@@ -115,7 +124,10 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
 }
 
 /** Null for bytes of another version, or damaged ones. */
-export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo: Step[] } | null {
+export function decodeHistory(
+  doc: Doc,
+  bytes: Uint8Array,
+): { undo: Step[]; redo: Step[]; theirs: string[] } | null {
   if (bytes[0] !== VERSION) return null
   const sections: Uint8Array[] = []
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
@@ -127,7 +139,9 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
     at += length + 4
   }
   const lists: [Step[], Step[]] = [[], []]
+  let theirs: string[] = []
   try {
+    if (sections.length % 4) theirs = JSON.parse(new TextDecoder().decode(sections.pop()))
     for (let i = 0; i + 3 < sections.length; i += 4) {
       const {
         ancestors,
@@ -155,7 +169,7 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
   } catch {
     return null
   }
-  return { undo: lists[0], redo: lists[1] }
+  return { undo: lists[0], redo: lists[1], theirs }
 }
 
 /** What a layer lay in that the step took out of it. */

@@ -314,8 +314,11 @@ function bare(value: unknown): unknown {
   )
 }
 
-/** Of the layers that a step made those that others changed since, with what lies in them and what they lie in. */
-export function editedSince(doc: Doc, edits: Edits): Set<DocNode> {
+/**
+ * Of the layers that a step made those that others changed since, with what lies in them and what they lie in. `theirs`:
+ * the only ones that count as changed by others.
+ */
+export function editedSince(doc: Doc, edits: Edits, theirs?: ReadonlySet<string>): Set<DocNode> {
   const made = new Map<DocNode, NodeEdit>()
   for (const [key, edit] of edits) {
     const node = edit.created && doc.node(key)
@@ -323,7 +326,7 @@ export function editedSince(doc: Doc, edits: Edits): Set<DocNode> {
   }
   const found = new Set<DocNode>()
   for (const [node, edit] of made) {
-    if (found.has(node) || !isOthersNow(node, edit)) continue
+    if (found.has(node) || theirs?.has(node.key) === false || !isOthersNow(node, edit)) continue
     const tree = [node]
     for (const each of tree) {
       found.add(each)
