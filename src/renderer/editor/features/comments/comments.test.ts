@@ -161,8 +161,10 @@ function open(threads: CommentThread[] = []) {
     linkTo: async (id) => `https://x/f/F?comment=${id}`,
     copy: async () => {},
   }
+  const kept: (string | null)[] = []
+  host.keep = (unsent) => kept.push(unsent && JSON.stringify(unsent))
   const controller = new CommentsController(comments, host)
-  return { controller, toasts, revealed, said, settle: () => settle }
+  return { controller, toasts, revealed, said, kept, settle: () => settle }
 }
 
 test('a comment that cannot be saved comes back, and never over another one', async () => {
@@ -236,18 +238,22 @@ test('a thread from a link shows itself, is read, and can be resolved and opened
   expect(said.at(-1)).toEqual(['setResolved', 't1', false])
 })
 
-test('what was written is there again where it stood, when its page was left to log in', async () => {
+test('what was written is there again where it stood, however its page was left', async () => {
   const [before, after] = [open([thread(1, 'ann')]), open([thread(1, 'ann')])]
   await Promise.all([before, after].map(({ controller }) => controller.start()))
-  expect(before.controller.unsent()).toBeNull()
+  // nothing was written here, and another page's words stay
+  expect(before.kept).toEqual([])
   before.controller.startDraft(4, 5)
   before.controller.noteTyped({ message: 'A little larger?', mentions: [] })
   before.controller.noteBegun('t1', { message: 'Yes, and', mentions: [] })
-  after.controller.takeBack(JSON.parse(JSON.stringify(before.controller.unsent())))
+  after.controller.takeBack(JSON.parse(before.kept.at(-1)!))
   expect(after.controller.get().draft).toMatchObject({
     anchor: { x: 4 },
     written: { message: 'A little larger?' },
   })
   expect(after.revealed).toMatchObject([{ x: 4 }])
   expect(after.controller.begun('t1')).toMatchObject({ message: 'Yes, and' })
+  after.controller.closeDraft()
+  after.controller.noteBegun('t1', null)
+  expect(after.kept.at(-1)).toBeNull()
 })

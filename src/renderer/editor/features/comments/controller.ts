@@ -49,6 +49,8 @@ export interface CommentsHost {
   /** The address that opens the file at a thread. */
   linkTo(threadId: string): Promise<string>
   copy(text: string): Promise<void>
+  /** Takes what is written and not sent, at each change: the page may be gone before it is. */
+  keep?(unsent: Unsent | null): void
 }
 
 const PREFS = ['sort', 'showResolved', 'onlyMine', 'onlyPage', 'notifications'] as const
@@ -99,6 +101,7 @@ export class CommentsController {
   #unwatch: (() => void) | null = null
   #unfollow: (() => void) | null = null
   #told = false
+  #kept = 'null'
 
   constructor(
     private readonly comments: CommentsRepository,
@@ -127,6 +130,14 @@ export class CommentsController {
   readonly set = (patch: Partial<CommentsView>): void => {
     this.#view.set(patch)
     if (PREFS.some((name) => name in patch)) savePrefs(this.get())
+    this.#keep()
+  }
+
+  #keep(): void {
+    const unsent = this.unsent()
+    const now = JSON.stringify(unsent)
+    if (now !== this.#kept) this.host.keep?.(unsent)
+    this.#kept = now
   }
 
   reload(): Promise<void> {
@@ -225,6 +236,7 @@ export class CommentsController {
   /** The field of the new comment tells what stands in it. */
   readonly noteTyped = (written: Written): void => {
     this.#typed = written
+    this.#keep()
   }
 
   /** All that is written and not sent, for a page that is left and comes back. Null for nothing. */
@@ -239,6 +251,8 @@ export class CommentsController {
   takeBack({ drafts, answers, open }: Unsent): void {
     this.#waiting.push(...drafts)
     for (const [id, written] of answers) this.#answers.set(id, written)
+    // somebody came for another thread: its end shows what was begun
+    if (this.get().open) return
     if (open) return this.openThread(open, true)
     this.closeDraft()
     const { draft } = this.get()
@@ -267,6 +281,7 @@ export class CommentsController {
   noteBegun(id: string, written: Written | null): void {
     if (written && !isEmpty(written)) this.#answers.set(id, written)
     else this.#answers.delete(id)
+    this.#keep()
   }
 
   async reply(threadId: string, written: Written): Promise<boolean> {
@@ -286,7 +301,7 @@ export class CommentsController {
     const { message, messageMeta } = written
     const mentions = mentionsOf(written, this.get().people)
     const saved = await this.apply(this.comments.edit(commentId, message, mentions, messageMeta))
-    if (saved) this.#answers.delete(changeOf(commentId))
+    if (saved) this.noteBegun(changeOf(commentId), null)
     return saved !== null
   }
 

@@ -4,7 +4,7 @@ import type { Feature } from '../../registry.ts'
 import { CommentsPanel } from './CommentsPanel.tsx'
 import type { Unsent } from './controller.ts'
 import { CommentPins } from './Pins.tsx'
-import { commentsOf } from './service.ts'
+import { commentsOf, keptUnsent } from './service.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -26,14 +26,13 @@ function attachComments(ed: EditorController): (() => void) | undefined {
   const file = new URLSearchParams(location.search).get('file')
   const endKeeping = keepOverLogIn('comments', () => ({ file, unsent: comments.unsent() }))
   const kept = takeAfterLogIn<{ file: string | null; unsent: Unsent | null }>('comments')
-  if (kept?.unsent && kept.file === file) {
-    const { unsent } = kept
+  const unsent = (kept?.file === file && kept.unsent) || keptUnsent(ed)
+  if (unsent)
     void comments.start().then(() => {
       if (ed.engine.destroyed) return
-      ed.setTool('COMMENT')
+      if (unsent.open || unsent.drafts.length > 0) ed.setTool('COMMENT')
       comments.takeBack(unsent)
     })
-  }
   const end = new AbortController()
   const followTool = () => {
     const commenting = ed.store.tool === 'COMMENT'

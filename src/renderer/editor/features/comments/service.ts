@@ -1,5 +1,6 @@
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
+import { keep, keptRecord } from '../../../kept.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform, upFrom } from '../../controller/geometry.ts'
 import { modeOf } from '../../controller/modes.ts'
@@ -8,7 +9,7 @@ import { perFile } from '../../per-file.ts'
 import { socialOf } from '../../social/board.ts'
 import { openPost, setSocialView, shownPost } from '../../social/camera.ts'
 import { anchorAt, type Layers, pointOf } from './anchors.ts'
-import { CommentsController, type CommentsHost, type CommentsRepository } from './controller.ts'
+import { CommentsController, type CommentsHost, type CommentsRepository, type Unsent } from './controller.ts'
 
 /** The store's comments, of one file. */
 export function repositoryFor(fileKey: string): CommentsRepository {
@@ -38,6 +39,14 @@ export const layersOf = (ed: EditorController): Layers => ({
     return { type: node.type, page: page.guid, x, y }
   },
 })
+
+const unsentKey = (fileKey: string) => `quorix.comments.unsent.${fileKey}`
+
+/** What was written when the file was last left, or its page crashed. */
+export function keptUnsent({ source: { fileKey } }: EditorController): Unsent | null {
+  const { drafts, answers, open } = keptRecord(unsentKey(fileKey ?? '')) as Partial<Unsent>
+  return drafts && answers ? { drafts, answers, open: open ?? null } : null
+}
 
 function hostOf(ed: EditorController, fileKey: string): CommentsHost {
   const { engine } = ed
@@ -73,6 +82,7 @@ function hostOf(ed: EditorController, fileKey: string): CommentsHost {
     },
     linkTo: (commentId) => linkInto(fileKey, { commentId }),
     copy: (text) => navigator.clipboard.writeText(text),
+    keep: (unsent) => void keep(unsentKey(fileKey), unsent && JSON.stringify(unsent)),
   }
 }
 
