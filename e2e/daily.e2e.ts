@@ -53,6 +53,8 @@ test('screens, pasted photos and new variables stay what and where somebody mean
     document.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
     // while they are read
     ed.engine.setSelection([screen])
+    // as a tab that closes meanwhile does
+    await ed.flush('leave')
   }, screen)
   const lies = () =>
     page.evaluate((screen) => {
@@ -60,7 +62,7 @@ test('screens, pasted photos and new variables stay what and where somebody mean
       const inside = (ref: string) => engine.readNode(ref, { childIds: true })!.childIds!.length
       return [inside(store.page), inside(screen), selection.join() === screen]
     }, screen)
-  await expect.poll(lies, { timeout: 30_000 }).toEqual([7, 2, true])
+  expect(await lies()).toEqual([7, 2, true])
 
   await page.evaluate(() => window.__quorixEditor!.ui.set({ variablesOpen: true }))
   const variables = page.getByRole('dialog', { name: 'Variables' })

@@ -62,6 +62,8 @@ export class EditorController {
   readonly beforeFlush = new Set<(why: FlushFor) => Promise<unknown>>()
   /** Answer true while something goes on in the file though nobody looks: its page keeps its memory then. */
   readonly atWork = new Set<() => boolean>()
+  /** What somebody brought and the document hasn't got yet. */
+  readonly #arriving = new Set<Promise<unknown>>()
   /** What follows the canvas a frame or a few later. */
   readonly frameQueue = new FrameQueue()
 
@@ -359,8 +361,17 @@ export class EditorController {
     return this.#backToFiles
   }
 
+  /** Photos, sounds and the like take seconds to read: who leaves meanwhile waits until they stand in the file. */
+  arriving<T>(work: Promise<T>): Promise<T> {
+    this.#arriving.add(work)
+    const end = () => void this.#arriving.delete(work)
+    work.then(end, end)
+    return work
+  }
+
   /** Everything of the file is stored; fails with the reason when something isn't. */
   async flush(why: FlushFor = 'copy'): Promise<void> {
+    while (why === 'leave' && this.#arriving.size > 0) await Promise.allSettled(this.#arriving)
     await Promise.allSettled([...this.beforeFlush].map((task) => task(why)))
     await this.source.flush()
     const failed = this.source.saveState?.().failed

@@ -92,7 +92,7 @@ export function attachClipboard(ed: EditorController): () => void {
 function inTurn(ed: EditorController, paste: () => Promise<unknown>): void {
   const clipboard = clipboardOf(ed)
   const run = () => (ed.engine.destroyed ? undefined : paste())
-  clipboard.lastPaste = clipboard.lastPaste.then(run).catch(reportError)
+  clipboard.lastPaste = ed.arriving(clipboard.lastPaste.then(run).catch(reportError))
 }
 
 function lastPayload(ed: EditorController): ClipboardPayload | null {

@@ -40,7 +40,10 @@ const readFiles = (ed: EditorController, files: readonly File[], media: readonly
 export async function chooseAndPlaceImages(ed: EditorController): Promise<void> {
   const chosen = ed.selection
   const files = await pickImagesAndDrawings()
-  if (files.length === 0 || ed.engine.destroyed) return
+  if (files.length > 0 && !ed.engine.destroyed) await ed.arriving(takeFiles(ed, files, chosen))
+}
+
+async function takeFiles(ed: EditorController, files: readonly File[], chosen: readonly string[]) {
   const media = files.filter((file) => !isSvgFile(file))
   const { drawings, result } = await readFiles(ed, files, media)
   if (!(await ed.whenFree())) return
@@ -92,7 +95,7 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
       // a type is known without reading the file; one without may still be a picture
       if (!files.some(({ type }) => type === '' || /^(image|video)\//.test(type))) return tellUnreadable()
       const box = (ed.canvas ?? area).getBoundingClientRect()
-      void dropFiles(ed, files, { x: event.clientX - box.left, y: event.clientY - box.top })
+      void ed.arriving(dropFiles(ed, files, { x: event.clientX - box.left, y: event.clientY - box.top }))
     },
     { signal },
   )

@@ -5,14 +5,16 @@ import type { Paint } from '../../images/paints.ts'
 import { pickImageFiles } from '../../images/pick-files.ts'
 import { hashBytes, progressivePaintFields } from '../../images/thumb-hash.ts'
 
+type Apply = (patch: Paint, drop: readonly (keyof Paint)[]) => void
+
 /** Takes a picture, video or animated GIF that the user chooses into a paint. */
-export async function chooseImageFor(
-  ed: EditorController,
-  apply: (patch: Paint, drop: readonly (keyof Paint)[]) => void,
-): Promise<void> {
+export async function chooseImageFor(ed: EditorController, apply: Apply): Promise<void> {
   if (!ed.images.store) return void showToast({ message: t("Images can't be added to this file") })
   const files = await pickImageFiles(false)
-  if (files.length === 0 || ed.engine.destroyed) return
+  if (files.length > 0 && !ed.engine.destroyed) await ed.arriving(takeImage(ed, files, apply))
+}
+
+async function takeImage(ed: EditorController, files: readonly File[], apply: Apply): Promise<void> {
   const { images, failed } = await ed.images.import(files)
   if (!(await ed.whenFree())) return
   const [image] = images

@@ -35,7 +35,7 @@ function readKept(): Kept {
 
 export async function addAudio(ed: EditorController, files: readonly File[], root: string, timeUs: number) {
   try {
-    const { added, error, failed } = await importAudioFiles(ed, files, root, timeUs)
+    const { added, error, failed } = await ed.arriving(importAudioFiles(ed, files, root, timeUs))
     // of several, it says which
     const which = files.length > 1 && failed.length ? `: ${failed.join(', ')}` : ''
     if (error) showToast({ message: translated(error) + which, kind: 'error' })

@@ -54,7 +54,7 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
           value={brand ? productId : NONE}
           options={options(brand?.products ?? [], t('No product'))}
           onChange={(id) => {
-            setProduct(ed, editorWriter(ed), ids, brand?.id ?? null, id || null).catch(tell)
+            ed.arriving(setProduct(ed, editorWriter(ed), ids, brand?.id ?? null, id || null)).catch(tell)
           }}
         />
       </Field>
