@@ -28,12 +28,15 @@ it('brings the files of a computer to every device of their owner, with their im
   await here.draw(fileKey, 'Card', sha1)
   const anchor = { x: 1, y: 2, pageId: '0:1', nodeId: null, offset: null }
   await here.api.comments.add(fileKey, { message: 'Larger?', mentions: [], anchor })
+  const long = await here.api.workspace.createFolder({ name: 'W'.repeat(500), parentId: null })
+  await here.api.workspace.createFile({ name: 'P'.repeat(500), folderId: long.id })
   await here.signIn(await ada.login())
   expect(here.file('Work / Plan')).toMatchObject({ fileKey, folderId: null, cloud: { uid: ada.id } })
   expect(here.drafts.status).toMatchObject({ online: true, checked: true, migration: null })
 
   await there.signIn(await ada.login())
   const copy = there.file('Work / Plan')!
+  expect(there.file(`${'W'.repeat(500)} / ${'P'.repeat(9)}`)).toBeDefined()
   expect(copy.cloud).toMatchObject({ remote: true })
   await there.drafts.ensureLocal(copy.fileKey)
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
@@ -47,13 +50,14 @@ it('brings the files of a computer to every device of their owner, with their im
   await expect.poll(messages).toEqual(['Larger?'])
 
   // a new name that was given offline outlives the old one's return
+  const renamed = `Master plan ${'of everything '.repeat(35)}`.trim()
   there.net.isDown = true
-  await there.api.workspace.renameFile(copy.fileKey, 'Master plan')
+  await there.api.workspace.renameFile(copy.fileKey, renamed)
   await there.drafts.renamed(copy.fileKey)
   there.net.isDown = false
   await there.drafts.sync()
   await here.drafts.sync()
-  expect([there.file('Master plan')?.cloud, here.file('Master plan')?.fileKey]).toEqual([
+  expect([there.file(renamed)?.cloud, here.file(renamed)?.fileKey]).toEqual([
     { uid: ada.id, key: copy.cloud!.key },
     fileKey,
   ])

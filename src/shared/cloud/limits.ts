@@ -6,6 +6,9 @@ const MINUTE = 60 * SECOND
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
+/** As long as on a computer: a file whose name the service refused would never leave that computer. */
+export const LONGEST_FILE_NAME = 512
+
 /** Largest bodies and messages, in bytes. */
 export const SIZES = {
   json: MB,

@@ -1,6 +1,6 @@
 import { type Static, type TSchema, Type } from 'typebox'
 import { ACTIVITY_KINDS } from './activity.ts'
-import { SIGNUP_MODES, TOKEN_DAYS, TOKEN_SCOPES } from './limits.ts'
+import { LONGEST_FILE_NAME, SIGNUP_MODES, TOKEN_DAYS, TOKEN_SCOPES } from './limits.ts'
 
 /** One of a few texts. */
 export const OneOf = <T extends string[]>(...values: T) => Type.Enum<T>(values)
@@ -93,7 +93,7 @@ export const SpendGuard = Type.Object({
 export type SpendGuard = Static<typeof SpendGuard>
 
 export const EditorType = OneOf('design', 'buzz')
-export const FileName = Text(300, 1)
+export const FileName = Text(LONGEST_FILE_NAME, 1)
 export const FileRole = OneOf('owner', 'editor', 'viewer')
 export const MemberRole = OneOf('editor', 'viewer')
 export const LinkAccess = OneOf('none', 'viewer', 'editor')

@@ -1,5 +1,7 @@
+import { LONGEST_FILE_NAME } from '../../shared/cloud/limits.ts'
 import type { FileLabel } from '../../shared/cloud/room.ts'
 import type { FileMeta } from '../../shared/store/index.ts'
+import { clip } from '../../shared/text/clip.ts'
 import type { PersonalHost } from '../hosts/personal.ts'
 import { placeOf } from './drafts/place.ts'
 import type { CloudLinks } from './links.ts'
@@ -68,10 +70,12 @@ export class FileLabels {
     const key = meta && (placeOf(meta)?.key ?? links.record(fileKey)?.key)
     if (!key) return
     const { name } = meta
-    const isUnsent = await links.client.call('PATCH /files/:key', { params: { key }, body: { name } }).then(
-      () => false,
-      (error) => !FOR_GOOD.has(refusalCode(error)),
-    )
+    const isUnsent = await links.client
+      .call('PATCH /files/:key', { params: { key }, body: { name: clip(name, LONGEST_FILE_NAME) } })
+      .then(
+        () => false,
+        (error) => !FOR_GOOD.has(refusalCode(error)),
+      )
     const now = host.getMeta(fileKey)
     // a newer one is on its way
     if (now?.name !== name || this.#isUnsent(now) === isUnsent) return

@@ -1,6 +1,8 @@
+import { LONGEST_FILE_NAME } from '../../../shared/cloud/limits.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../../shared/store/index.ts'
 import { canceledError, isCanceled } from '../../../shared/store/transfers.ts'
+import { clip } from '../../../shared/text/clip.ts'
 import type { Log } from '../../log.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
@@ -117,7 +119,8 @@ export class Uploads {
     let answer: T
     let content: Content
     try {
-      answer = await register(key, name)
+      // a copy's name, or one with its folders, can be longer than one that somebody typed
+      answer = await register(key, clip(name, LONGEST_FILE_NAME))
       content = await read()
       await links.link(fileKey, {
         key,
