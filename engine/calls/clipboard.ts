@@ -383,13 +383,19 @@ function shiftFor(
   const box = boxOf(layers)
   const view = seenPart(it)
   const room = parent.type === 'CANVAS' ? view : layerBox(parent)
-  const fits = box.width <= view.width && box.height <= view.height
-  const shows = same || !fits || parent.type !== 'CANVAS' ? overlaps : contains
+  const shows = same || parent.type !== 'CANVAS' ? overlaps : fillsOrFits
   if (shows(room, box) && (parent.type === 'CANVAS' || overlaps(view, box))) return { x: 0, y: 0 }
   return {
     x: Math.round(room.x + room.width / 2 - box.x - box.width / 2),
     y: Math.round(room.y + room.height / 2 - box.y - box.height / 2),
   }
+}
+
+/** As much of the box shows as the view has room for. */
+function fillsOrFits(view: Box, box: Box): boolean {
+  const across = { ...box, y: view.y, height: view.height }
+  const down = { ...box, x: view.x, width: view.width }
+  return [across, down].every((side) => contains(view, side) || contains(side, view))
 }
 
 const boxOf = (layers: ReadonlyMap<DocNode, Matrix>): Box =>

@@ -124,14 +124,22 @@ test('layers from another file come whole into view, and stay where they were if
   const copied = engine.encodeSelectionKiwi()!
   engine.setFileKey('other')
   engine.setCurrentPage('0:3')
-  const places = [0, -100].map((x) => {
-    engine.setCamera({ x, y: 0, zoom: 1 })
+  const places = [
+    { x: 0, y: 0, zoom: 1 },
+    { x: -100, y: 0, zoom: 1 },
+    // from so near, their width has no room: once they reach over the whole view, once there is a strip beside them
+    { x: -160, y: -100, zoom: 4 },
+    { x: 0, y: -100, zoom: 4 },
+  ].map((camera) => {
+    engine.setCamera(camera)
     engine.pasteKiwi(copied)
     return boxes(engine)[0]!.slice(0, 2)
   })
   expect(places).toEqual([
     [20, 40],
     [300, 200],
+    [20, 40],
+    [-25, 38],
   ])
 })
 
