@@ -51,7 +51,8 @@ export interface PluginRun {
     key: string,
     query: string,
     given: Readonly<Record<string, unknown>>,
-  ): Promise<{ suggestions?: readonly Suggestion[]; error?: string; loading?: string }>
+    onLoading: (message: string) => void,
+  ): Promise<{ suggestions?: readonly Suggestion[]; error?: string }>
   submitParameters(values: Readonly<Record<string, unknown>>): void
   stop(): void
 }

@@ -33,6 +33,7 @@ import './actions.css'
 import { addRecentAction, loadFrecency, recentActions, saveFrecency, withRun } from './frecency.ts'
 import { actionsPlacement, asidePlacement, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
 import { isNamed, type PluginRow, pluginRows } from './plugin-rows.ts'
+import { firstOffered } from './prompt.ts'
 import { type ActionRow, actionRows } from './rows.ts'
 import { runAi, useAiActions } from './use-ai.ts'
 import { usePlugins, usePrompt } from './use-plugins.ts'
@@ -206,8 +207,7 @@ function ActionsMenu() {
   }, [ed, t, items, history, tab, query, prompt, plugins, lists])
 
   const usable = rows.findIndex(({ disabled }) => !disabled)
-  // what is typed for a plugin counts, unless somebody chooses a suggestion
-  const first = prompt ? -1 : Math.max(0, usable)
+  const first = prompt ? firstOffered(prompt, query) : Math.max(0, usable)
   const current = Math.min(active ?? first, rows.length - 1)
   useLayoutEffect(() => {
     list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })

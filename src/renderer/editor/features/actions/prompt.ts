@@ -9,11 +9,13 @@ export interface Prompt {
   values: Readonly<Record<string, unknown>>
   /** What the plugin offers for the parameter at hand. */
   suggestions: readonly Suggestion[]
+  /** What was typed when it offered them. */
+  offeredFor: string | null
   error: string | null
   loading: string | null
 }
 
-const FRESH = { suggestions: [], error: null, loading: null } as const
+const FRESH = { suggestions: [], offeredFor: null, error: null, loading: null } as const
 
 export const promptFor = (run: PluginRun, ref: PluginRef, defs: readonly PluginParameter[]): Prompt => ({
   run,
@@ -24,17 +26,25 @@ export const promptFor = (run: PluginRun, ref: PluginRef, defs: readonly PluginP
   ...FRESH,
 })
 
+/** The suggestion that counts before somebody chooses one, or -1: then it's what is typed. */
+export function firstOffered({ defs, index, offeredFor }: Prompt, typed: string): number {
+  const def = defs[index]
+  const isLeftOut = def?.optional && typed === ''
+  return def?.allowFreeform || isLeftOut || offeredFor !== typed ? -1 : 0
+}
+
 /**
  * The prompt after an answer: what was picked, or else what was typed. It's the same one when that can't be taken, and
  * `done` when it was the last.
  */
 export function answered(prompt: Prompt, picked: Suggestion | undefined, typed: string): Prompt | 'done' {
-  const { defs, index, values, suggestions, error, run } = prompt
+  const { defs, index, values, suggestions, error, loading, run } = prompt
   const def = defs[index]
   if (!def || error !== null) return prompt
   let value: unknown
   if (picked) value = picked.data ?? picked.name
-  else if (def.allowFreeform || suggestions.length === 0) value = typed
+  else if (def.allowFreeform || (def.optional && typed === '')) value = typed
+  else if (suggestions.length === 0 && loading === null) value = typed
   else return prompt
   if (value === '' && !def.optional) return prompt
   // a parameter may be called anything

@@ -7,7 +7,7 @@ import { type Frecency, frecencyOf, MAX_ACTIONS, MAX_TIMESTAMPS, withRun } from 
 import { fuzzyRaw, matchScore } from './matching.ts'
 import { actionsPlacement, MENU_GAP, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
 import { isNamed, pluginRows } from './plugin-rows.ts'
-import { answered, promptFor } from './prompt.ts'
+import { answered, firstOffered, promptFor } from './prompt.ts'
 import { actionRows } from './rows.ts'
 
 const item = (id: string, label: string, section: string, more: Partial<ActionItem> = {}): ActionItem => ({
@@ -139,12 +139,23 @@ test('a plugin is asked for its parameters one by one', () => {
     { key: 'icon', name: 'Icon' },
     { key: 'size', name: 'Size', optional: true, allowFreeform: true },
   ]
-  const first = { ...promptFor(run, plugin('i', 'Icons'), defs), suggestions: [{ name: 'Star', data: 7 }] }
+  const first = {
+    ...promptFor(run, plugin('i', 'Icons'), defs),
+    suggestions: [{ name: 'Star', data: 7 }],
+    offeredFor: 'st',
+  }
+  // Enter takes the first that fits, never one that was offered for other words
+  expect([firstOffered(first, 'st'), firstOffered(first, 'sta')]).toEqual([0, -1])
   // it takes only what the plugin offers
   expect(answered(first, undefined, 'star')).toBe(first)
   expect(answered({ ...first, error: 'Offline' }, first.suggestions[0], '')).toMatchObject({ index: 0 })
+  expect(answered({ ...first, suggestions: [], loading: 'Looking' }, undefined, 'st')).toMatchObject({
+    index: 0,
+  })
   const second = answered(first, first.suggestions[0], '')
   expect(second).toMatchObject({ index: 1, suggestions: [] })
+  // any text counts here, and so does none
+  expect(firstOffered({ ...(second as typeof first), offeredFor: '12' }, '12')).toBe(-1)
   expect(answered(second as typeof first, undefined, '')).toBe('done')
   expect(given).toEqual([{ icon: 7, size: '' }])
 })

@@ -35,13 +35,15 @@ export function usePrompt(query: string) {
     const def = defs?.[index ?? 0]
     if (!run || !def) return
     let latest = true
-    const show = (found: Partial<Pick<Prompt, 'suggestions' | 'error' | 'loading'>>) => {
+    const show = (found: Partial<Pick<Prompt, 'suggestions' | 'offeredFor' | 'error' | 'loading'>>) => {
       if (latest) setPrompt((now) => now && { ...now, suggestions: [], error: null, loading: null, ...found })
     }
-    run.parameterInput(def.key, query, values ?? {}).then(
-      ({ suggestions = [], error = null, loading = null }) => show({ suggestions, error, loading }),
-      (error: unknown) => show({ error: error instanceof Error ? error.message : String(error) }),
-    )
+    run
+      .parameterInput(def.key, query, values ?? {}, (loading) => show({ loading }))
+      .then(
+        ({ suggestions = [], error = null }) => show({ suggestions, error, offeredFor: query }),
+        (error: unknown) => show({ error: error instanceof Error ? error.message : String(error) }),
+      )
     return () => {
       latest = false
     }

@@ -147,15 +147,25 @@ test('a plugin that is always busy leaves the page time to stop it', async () =>
 
 test('requests are answered by the plugin, or by its end', async () => {
   const { run } = plugin(
-    `vuzir.codegen.on('generate', ({ language }) => language === 'css' ? [{ title: 'A', code: 'b', language }] : new Promise(() => {}))`,
+    `vuzir.codegen.on('generate', ({ language }) => language === 'css' ? [{ title: 'A', code: 'b', language }] : new Promise(() => {}))
+    vuzir.parameters.on('input', async ({ query, result }) => {
+      result.setLoadingMessage('Looking')
+      await null
+      result.setSuggestions([query])
+    })`,
   )
   await run.start()
   const node = new NodeHandle('1:1', 'FRAME')
   expect(await run.generate(node, 'css')).toEqual({ result: [{ title: 'A', code: 'b', language: 'css' }] })
+  const loading = vi.fn()
+  expect(await run.parameterInput('k', 'star', {}, loading)).toMatchObject({
+    suggestions: [{ name: 'star' }],
+  })
+  expect(loading.mock.calls).toEqual([['Looking']])
   const waiting = run.generate(node, 'never')
   run.stop()
   expect(await waiting).toEqual({ result: null, error: 'The plugin was closed' })
-  expect(await run.parameterInput('k', '', {})).toEqual({ error: 'The plugin was closed' })
+  expect(await run.parameterInput('k', '', {}, loading)).toEqual({ error: 'The plugin was closed' })
 })
 
 test.each([

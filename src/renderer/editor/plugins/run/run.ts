@@ -335,9 +335,19 @@ export class PluginRun {
   }
 
   /** The Actions menu asks what to suggest for a parameter. */
-  async parameterInput(key: string, query: string, parameters: Record<string, unknown>): Promise<Suggested> {
+  async parameterInput(
+    key: string,
+    query: string,
+    parameters: Record<string, unknown>,
+    onLoading: (message: string) => void,
+  ): Promise<Suggested> {
     if (!this.running) return { error: CLOSED }
     return this.ask(this.suggesting, (request) => {
+      const settle = this.suggesting.get(request)!
+      // whoever says that it's loading answers later
+      this.suggesting.set(request, (answer) =>
+        answer.loading === undefined ? settle(answer) : onLoading(answer.loading),
+      )
       void this.enter('__parameterInput', encodeValue({ request, key, query, parameters }))
     })
   }
