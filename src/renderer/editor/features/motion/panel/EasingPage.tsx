@@ -3,7 +3,6 @@ import {
   DEFAULT_KEYFRAME_EASING,
   EASING_LABELS,
   type Easing,
-  type EasingName,
   easingNumbers,
   isEasing,
   isSpringEasing,
@@ -187,7 +186,7 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
             fullWidth
             onClick={(event) => setPresets(presets ? null : event.currentTarget)}
           >
-            <PresetGlyph type={shown.type} easing={shown} />
+            <PresetGlyph easing={shown} />
             {t(EASING_LABELS[shown.type])}
           </Button>
         )}
@@ -244,10 +243,9 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
 const DOTS = [0, 1, 2, 3, 4]
 
 /** An easing's curve over a grid of dots. */
-export function PresetGlyph({ type, easing }: { type: EasingName; easing?: Easing }) {
+function PresetGlyph({ easing }: { easing: Easing }) {
   const [left, top] = [xOf(0), yOf(1)]
   const side = xOf(1) - left
-  const drawn = easing ?? (type.startsWith('CUSTOM') ? null : { type })
   return (
     <svg
       className="preset-glyph"
@@ -261,7 +259,7 @@ export function PresetGlyph({ type, easing }: { type: EasingName; easing?: Easin
           <circle key={`${x} ${y}`} cx={left + (x * side) / 4} cy={top + (y * side) / 4} r={GRAPH_PX / 100} />
         )),
       )}
-      {drawn && <path d={curvePath(drawn)} />}
+      <path d={curvePath(easing)} />
     </svg>
   )
 }
@@ -329,6 +327,7 @@ function EasingPresets(props: PresetsProps) {
       ) : (
         <>
           <Tabs
+            className="easing-kinds"
             label={t('Kind')}
             value={kind}
             tabs={[
@@ -355,10 +354,7 @@ function EasingPresets(props: PresetsProps) {
                   onPick(easingOfType(type, current))
                 }}
               >
-                <PresetGlyph
-                  type={type}
-                  easing={type === 'CUSTOM_CUBIC_BEZIER' ? DEFAULT_KEYFRAME_EASING : undefined}
-                />
+                <PresetGlyph easing={easingOfType(type, DEFAULT_KEYFRAME_EASING)} />
                 {t(EASING_LABELS[type])}
               </button>
             ))}
