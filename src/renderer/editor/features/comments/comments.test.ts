@@ -7,7 +7,7 @@ import type {
 } from '../../../../shared/comments/records.ts'
 import type { ToastOptions } from '../../../design/overlay/toasts.ts'
 import { anchorAt, type Layers, pointOf } from './anchors.ts'
-import { CommentsController, type CommentsHost, type CommentsRepository } from './controller.ts'
+import { CommentsController, type CommentsHost, type CommentsRepository, type Unsent } from './controller.ts'
 import { cardPlace, clusterClickZoom, clusterPeople, clusterPins, pinTabOrder } from './pins.ts'
 import { type CommentsView, listedThreads, loadPrefs, timedThreads } from './view.ts'
 
@@ -256,4 +256,29 @@ test('what was written is there again where it stood, however its page was left'
   after.controller.closeDraft()
   after.controller.noteBegun('t1', null)
   expect(after.kept.at(-1)).toBeNull()
+})
+
+test('what comes back late takes neither words nor the view from whoever works by then', async () => {
+  const { controller, kept, revealed } = open([thread(1, 'ann')])
+  const words = (message: string) => ({ message, mentions: [] })
+  await controller.start()
+  controller.startDraft(8, 9)
+  controller.noteTyped(words('Newer'))
+  controller.noteBegun('t1', words('and then'))
+  const { anchor } = controller.get().draft!
+  const older = { anchor: { ...anchor, x: 4 }, written: words('Older') }
+  controller.takeBack({ drafts: [older], answers: [['t1', words('First')]], open: 't1' })
+  const { drafts } = JSON.parse(kept.at(-1)!) as Unsent
+  expect(drafts.map(({ written }) => written?.message)).toEqual(['Newer', 'Older'])
+  expect(controller.begun('t1')?.message).toBe('First\nand then')
+  expect([controller.get().open, revealed]).toEqual([null, []])
+  controller.closeDraft()
+  expect(controller.get().draft).toEqual(older)
+
+  // somebody who draws finds it with the comment tool
+  controller.closeDraft()
+  controller.takeBack({ drafts: [older], answers: [], open: null }, true)
+  expect([controller.get().draft, revealed]).toEqual([null, []])
+  controller.showWaiting()
+  expect([controller.get().draft, revealed]).toEqual([older, [older.anchor]])
 })

@@ -248,12 +248,29 @@ export class CommentsController {
     return drafts.length || answers.length ? { drafts, answers, open } : null
   }
 
-  takeBack({ drafts, answers, open }: Unsent): void {
+  /** `quietly`: whoever works by now isn't led away, and finds it when they comment next. */
+  takeBack({ drafts, answers, open }: Unsent, quietly = false): void {
     this.#waiting.push(...drafts)
-    for (const [id, written] of answers) this.#answers.set(id, written)
-    // somebody came for another thread: its end shows what was begun
-    if (this.get().open) return
-    if (open) return this.openThread(open, true)
+    this.#giveBack(answers)
+    // somebody came for another thread, or writes already: its end shows what was begun
+    if (quietly || this.get().open || this.get().draft) return
+    if (open) this.openThread(open, true)
+    else this.showWaiting()
+  }
+
+  /** Answers return to their threads, above what was written there since. */
+  #giveBack(answers: Unsent['answers']): void {
+    for (const [id, written] of answers) {
+      const since = this.#answers.get(id)
+      this.#answers.set(id, since ? joined(written, since) : written)
+    }
+    this.set({ returned: (this.get().returned ?? 0) + 1 })
+  }
+
+  /** Shows a comment that was begun before and isn't sent, if there is any and nothing else is to see. */
+  showWaiting(): void {
+    const { open, draft: now } = this.get()
+    if (open || now || this.#waiting.length === 0) return
     this.closeDraft()
     const { draft } = this.get()
     if (draft) this.host.reveal(draft.anchor)
@@ -288,9 +305,7 @@ export class CommentsController {
     if (isEmpty(written)) return false
     this.#answers.delete(threadId)
     if (await this.#add(written, { threadId })) return true
-    const since = this.#answers.get(threadId)
-    this.#answers.set(threadId, since ? joined(written, since) : written)
-    this.set({ returned: (this.get().returned ?? 0) + 1 })
+    this.#giveBack([[threadId, written]])
     return false
   }
 

@@ -27,17 +27,28 @@ function attachComments(ed: EditorController): (() => void) | undefined {
   const endKeeping = keepOverLogIn('comments', () => ({ file, unsent: comments.unsent() }))
   const kept = takeAfterLogIn<{ file: string | null; unsent: Unsent | null }>('comments')
   const unsent = (kept?.file === file && kept.unsent) || keptUnsent(ed)
-  if (unsent)
+  const end = new AbortController()
+  const { signal } = end
+  if (unsent) {
+    // a shared file's comments may come long after somebody has begun to work
+    let isAtWork = false
+    const begin = () => {
+      isAtWork = true
+    }
+    for (const type of ['pointerdown', 'keydown'])
+      window.addEventListener(type, begin, { capture: true, once: true, signal })
     void comments.start().then(() => {
       if (ed.engine.destroyed) return
-      if (unsent.open || unsent.drafts.length > 0) ed.setTool('COMMENT')
-      comments.takeBack(unsent)
+      const isShown = !isAtWork && (unsent.open !== null || unsent.drafts.length > 0)
+      if (isShown) ed.setTool('COMMENT')
+      comments.takeBack(unsent, !isShown)
     })
-  const end = new AbortController()
+  }
   const followTool = () => {
     const commenting = ed.store.tool === 'COMMENT'
     if (commenting === Boolean(ed.ui.get().commenting)) return
     ed.ui.set({ commenting, ...(commenting && { commentsHidden: false }) })
+    if (commenting) comments.showWaiting()
   }
   followTool()
   const off = ed.store.subscribe('tool', followTool)
@@ -48,7 +59,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
       const begins = target === ed.canvas && button === 0 && ed.store.tool === 'COMMENT'
       pressed = begins ? { id: pointerId, x, y } : null
     },
-    { capture: true, signal: end.signal },
+    { capture: true, signal },
   )
   document.body.addEventListener(
     'pointerup',
@@ -61,7 +72,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
       if (comments.get().open) comments.openThread(null)
       else comments.startDraft(x - left, y - top)
     },
-    { capture: true, signal: end.signal },
+    { capture: true, signal },
   )
   return () => {
     off()
