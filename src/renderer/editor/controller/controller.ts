@@ -371,7 +371,15 @@ export class EditorController {
 
   /** Everything of the file is stored; fails with the reason when something isn't. */
   async flush(why: FlushFor = 'copy'): Promise<void> {
-    while (why === 'leave' && this.#arriving.size > 0) await Promise.allSettled(this.#arriving)
+    await this.#store(why)
+    // not before: whoever doesn't wait for what arrives still has all else
+    while (why === 'leave' && this.#arriving.size > 0) {
+      await Promise.allSettled(this.#arriving)
+      await this.#store(why)
+    }
+  }
+
+  async #store(why: FlushFor): Promise<void> {
     await Promise.allSettled([...this.beforeFlush].map((task) => task(why)))
     await this.source.flush()
     const failed = this.source.saveState?.().failed

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { documentOf } from '../../../../engine/fixture.ts'
+import { testEditor } from './fixture.ts'
+
+test('who leaves while a photo is read has all else stored at once, and the photo once it stands', async () => {
+  const ed = await testEditor(documentOf() as never)
+  const said: string[] = []
+  ed.beforeFlush.add(async (why) => void said.push(why))
+  let arrive = () => {}
+  const photo = new Promise<void>((done) => {
+    arrive = done
+  })
+  void ed.arriving(photo.then(() => void said.push('photo')))
+  const left = ed.flush('leave').then(() => said.push('left'))
+  await expect.poll(() => said).toEqual(['leave'])
+  // whoever only looks elsewhere waits for nothing
+  await ed.flush('hide')
+  arrive()
+  await left
+  expect(said).toEqual(['leave', 'hide', 'photo', 'leave', 'left'])
+  ed.dispose()
+})
