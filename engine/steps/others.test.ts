@@ -271,3 +271,15 @@ test.each<[string, (engine: TestEngine) => void, string | undefined]>([
     expect(shown()).toEqual(now)
   }
 })
+
+test('what colleagues do to other layers isn’t stored with one’s own steps', () => {
+  const engine = start()
+  put(engine, layer('5:1', '0:1', '~'))
+  theirs(engine, { opacity: 0.5 })
+  const { length } = engine.exportUndoHistory()
+  const nodeChanges = Array.from({ length: 1000 }, (_, i) =>
+    layer(`6:${i + 1}`, '0:1', '}'),
+  ) as EngineNodeChange[]
+  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 6, nodeChanges }, 'peer')
+  expect(engine.exportUndoHistory()).toHaveLength(length)
+})

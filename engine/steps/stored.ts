@@ -39,7 +39,7 @@ const fieldsById = MODEL.def('NodeChange').byId
 
 /**
  * The newest steps as bytes: a head and two messages each, one that takes the step back and one that repeats it. Behind
- * them the layers that are `theirs`, if there are any.
+ * them those of their layers that are `theirs`, if there are any.
  */
 export function encodeHistory(
   doc: Doc,
@@ -48,17 +48,21 @@ export function encodeHistory(
   theirs: ReadonlySet<string>,
 ): Uint8Array {
   const parts: Uint8Array[] = []
+  const theirsHere = new Set<string>()
   for (const [list, back] of [
     [undo, 0],
     [redo, 1],
   ] as const)
     for (let i = list.length - 1, size = 0; i >= 0; i--) {
+      const { edits } = list[i]!
       const sections = [Uint8Array.of(back), ...encodeStep(doc, list[i]!)]
       size += sizeOf(sections)
       if (size > (i === list.length - 1 ? MOST_NEWEST : MOST_BYTES)) break
       parts.push(...sections)
+      // only layers that come or go with a step are spared
+      if (theirs.size) for (const key of edits.whole.keys()) if (theirs.has(key)) theirsHere.add(key)
     }
-  if (parts.length && theirs.size) parts.push(new TextEncoder().encode(JSON.stringify([...theirs])))
+  if (theirsHere.size) parts.push(new TextEncoder().encode(JSON.stringify([...theirsHere])))
   const result = new Uint8Array(sizeOf(parts) + 1)
   const view = new DataView(result.buffer)
   result[0] = VERSION
