@@ -3,6 +3,7 @@ import type { WorkspaceEvent } from '../../shared/store/index.ts'
 import { HlcClock } from '../clock.ts'
 import { folderContents, listFolders } from './listing.ts'
 import { WorkspaceModel } from './model.ts'
+import { trashContents } from './repository.ts'
 import { defaultPrefs, newId, newMeta, newWorkspaceRecord } from './rules.ts'
 
 const FILE = 'a'.repeat(22)
@@ -147,6 +148,8 @@ test('of two people on one computer nobody sees the other’s folders, or takes 
   await ws.trash({ folders: [work.id] })
   const doomed = ws.collectDeletion({ folders: [work.id] })
   expect(doomed).toEqual({ files: [FILE], folders: [work.id, inner.id] })
+  await ws.trash({ folders: [plans.id] })
+  expect(trashContents(ws)).toEqual(doomed)
   for (const id of [inner.id, work.id]) await ws.tree.forget(id)
   expect(ws.getMeta(draft.fileKey)).toMatchObject({ folderId: null, trashedAt: null })
 })

@@ -40,11 +40,12 @@ export function workspaceRepository(
   }
 }
 
-/** What emptying the trash deletes: what its listing shows, and the folders in it. */
+/** What emptying the trash deletes: all that it lists. A folder that somebody else of this computer made is theirs. */
 export function trashContents(ws: WorkspaceModel): { files: string[]; folders: string[] } {
   const files = ws.listFiles({ in: 'trash' }).map((file) => file.fileKey)
-  // a signed-in account's listing has no folders
-  const folders =
-    ws.account === null ? [...ws.folders.values()].filter((folder) => folder.trashedAt !== null) : []
+  const folders = listFolders(ws).filter(
+    ({ trashedAt, madeBy }) =>
+      trashedAt !== null && (ws.account === null || (madeBy ?? ws.account) === ws.account),
+  )
   return ws.collectDeletion({ files, folders: folders.map((folder) => folder.id) })
 }
