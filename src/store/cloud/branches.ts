@@ -24,6 +24,8 @@ interface BranchParts {
 }
 
 const LOOK_AGAIN = 50
+/** ms that the service has to say that it is there. */
+const REACH_PATIENCE = 5000
 
 /** A moved head means that somebody has to look again, as on one computer. */
 const orStale = (error: unknown): never => {
@@ -41,6 +43,11 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     if (!links.signedIn) throw new StoreError('offline', t("Log in to work with this file's branches"))
     return record
   }
+  const answers = () =>
+    client.call('GET /health', { signal: AbortSignal.timeout(REACH_PATIENCE) }).then(
+      () => true,
+      () => false,
+    )
   const isCaughtUp = async (fileKey: string) => {
     const room = links.live(fileKey)
     return room?.connection === 'live' && room.pendingCount === 0 && !(await links.hasUnsent(fileKey))
@@ -63,8 +70,11 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
       link(fileKey)
       const leave = visits.begin(fileKey)
       const end = time.now() + timeoutMs
+      // a full room takes its time, but nobody waits for one that isn't there
+      let isThere = true
+      if (!(await isCaughtUp(fileKey))) void answers().then((is) => void (isThere = is))
       while (!(await isCaughtUp(fileKey))) {
-        if (time.now() < end) {
+        if (time.now() < end && (isThere || links.live(fileKey)?.connection === 'live')) {
           await new Promise<void>((done) => time.after(LOOK_AGAIN, done))
           continue
         }
