@@ -84,6 +84,7 @@ async function computer(
     tracker,
     {
       name: (fileKey) => (fileKey === 'plan' ? 'Plan' : null),
+      isBranch: () => false,
       content: async () => saved.content,
       image: async (id) => saved.images.get(id)!,
       imageSizes: async (ids) => ids.map((id) => saved.images.get(id)?.length ?? null),

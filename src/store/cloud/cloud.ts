@@ -217,6 +217,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     tracker,
     {
       ...files,
+      isBranch: (fileKey) => Boolean(ws.files.get(fileKey)?.branch),
       async destination(fileKey) {
         const { folderId: folder, space } = ws.files.get(fileKey) ?? {}
         if (space) return orgs.pathOf(space)

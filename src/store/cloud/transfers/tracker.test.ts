@@ -56,6 +56,16 @@ test('a transfer that failed begins anew in its own row; a finished one leaves a
   expect(tracker.list()).toMatchObject([{ direction: 'download' }])
 })
 
+test('what is quiet shows only once something goes wrong', () => {
+  const { tracker, told } = start()
+  const id = tracker.begin({ ...FILE, quiet: true })
+  tracker.setTotal(id, 400)
+  tracker.progress(id, 10)
+  expect([tracker.inFlight, tracker.list(), told]).toEqual([1, [], []])
+  tracker.failed(id, 'No way')
+  expect([tracker.list(), told]).toMatchObject([[{ state: 'failed' }], [{ error: 'No way' }]])
+})
+
 test('knows how long it takes after a second, and counts anew when a request goes again', async () => {
   const { time, tracker } = start()
   const id = tracker.begin(FILE)

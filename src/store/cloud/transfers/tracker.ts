@@ -14,6 +14,7 @@ export interface Controls {
 
 interface Entry {
   record: UploadRecord
+  isShown: boolean
   controls: Controls | undefined
   speed: Speed
   toldAt: number
@@ -27,6 +28,8 @@ export interface Begun {
   name: string
   destination?: string
   direction?: 'download'
+  /** Nobody is shown it unless something goes wrong: whoever asked for it is told otherwise. */
+  quiet?: boolean
 }
 
 /** All that is on its way between this computer and the cloud, for whoever shows it. */
@@ -45,7 +48,7 @@ export class UploadTracker {
   list(): UploadRecord[] {
     for (const [id, { record, doneAt }] of this.#entries)
       if (record.state === 'done' && this.time.now() - doneAt > DONE_KEPT) this.#entries.delete(id)
-    return [...this.#entries.values()].map(({ record }) => ({ ...record }))
+    return [...this.#entries.values()].flatMap(({ record, isShown }) => (isShown ? { ...record } : []))
   }
 
   /** The file's transfer in that direction, unless it is done. */
@@ -60,7 +63,7 @@ export class UploadTracker {
   }
 
   /** A file has one row in each direction: what failed, or still runs, begins anew. */
-  begin({ fileKey, name, destination = '', direction }: Begun, controls?: Controls): string {
+  begin({ fileKey, name, destination = '', direction, quiet }: Begun, controls?: Controls): string {
     const known = this.of(fileKey, direction)
     const old = known === null ? null : this.#entries.get(known)!
     const startedAt = Date.now()
@@ -77,6 +80,7 @@ export class UploadTracker {
         startedAt,
         retryable: false,
       },
+      isShown: !quiet,
       controls,
       speed: new Speed(),
       toldAt: Number.NEGATIVE_INFINITY,
@@ -179,6 +183,8 @@ export class UploadTracker {
 
   #change(entry: Entry, change: Partial<UploadRecord>): void {
     set(entry.record, change)
+    const { state, missingImages } = entry.record
+    if (state === 'retrying' || state === 'failed' || missingImages) entry.isShown = true
     this.#tellOf(entry)
   }
 
@@ -186,7 +192,7 @@ export class UploadTracker {
     entry.cancelTelling?.()
     entry.cancelTelling = null
     entry.toldAt = this.time.now()
-    this.#tell({ upload: entry.record })
+    if (entry.isShown) this.#tell({ upload: entry.record })
   }
 
   #tell(event: UploadEvent): void {

@@ -27,6 +27,7 @@ export interface Content {
 export interface UploadsHost {
   /** Null for a file that isn't here any more. */
   name(fileKey: string): string | null
+  isBranch(fileKey: string): boolean
   /** The file as it is now. */
   content(fileKey: string): Promise<Content>
   image(id: string): Promise<Uint8Array>
@@ -234,7 +235,8 @@ export class Uploads {
   #begin(fileKey: string, name: string, isWanted: () => boolean): Run {
     const { tracker, host } = this
     const id = tracker.begin(
-      { fileKey, name },
+      // people made a branch, and uploaded nothing
+      { fileKey, name, quiet: host.isBranch(fileKey) },
       {
         retry: () =>
           void this.finish(fileKey).then((finish) => finish === 'done' && this.links.rejoin(fileKey)),
