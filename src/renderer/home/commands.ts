@@ -243,6 +243,8 @@ function openItemMenu(
   const records = files.map((fileKey) => browser.known(fileKey))
   // only somebody else's files can forbid their copies: those stay closed until their rules are known
   const foreign = inOrganisation(browser, targets)
+  const viewOnly = records.some((file) => file?.viewOnly)
+  const isUnknown = foreign || viewOnly
   const entries = (exportRestricted: boolean) =>
     itemMenu({
       location,
@@ -255,14 +257,15 @@ function openItemMenu(
       convertToSocial: slots.convertToSocial === true && records[0]?.editorType !== 'buzz',
       canMove: !foreign,
       exportRestricted,
+      viewOnly,
     })
   const menu = {
     at: { x: event.clientX, y: event.clientY },
-    entries: entries(foreign),
+    entries: entries(isUnknown),
     onSelect: (id: string) => void run(browser, id, targets, from),
   }
   browser.set({ menu })
-  if (!foreign) return
+  if (!isUnknown) return
   void mayExport(browser, files).then(
     (allowed) => {
       if (allowed && browser.state.menu === menu) browser.set({ menu: { ...menu, entries: entries(false) } })
@@ -321,7 +324,7 @@ export function menuState(browser: Browser): Record<string, boolean> {
   return {
     'file.save-local-copy': live && files.length === 1 && folders.length === 0,
     'file.duplicate': live && files.length > 0 && folders.length === 0,
-    'file.rename': live && ids.length === 1,
+    'file.rename': live && ids.length === 1 && !files.some((fileKey) => browser.known(fileKey)?.viewOnly),
     'file.move': mayMove,
     'file.delete': mayMove,
     'edit.delete': live ? mayMove : ids.length > 0,

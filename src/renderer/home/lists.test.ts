@@ -111,13 +111,14 @@ test('Shift stretches from the anchor, by pointer and by keys', () => {
 })
 
 test('the menu of several items offers only what all of them can do', () => {
-  const disabled = (files: number, folders: number) =>
-    itemMenu({ location: { kind: 'drafts' }, files, folders, allStarred: false }).flatMap((entry) =>
+  const disabled = (files: number, folders: number, more = {}) =>
+    itemMenu({ location: { kind: 'drafts' }, files, folders, allStarred: false, ...more }).flatMap((entry) =>
       typeof entry === 'object' && 'id' in entry && entry.disabled ? [entry.id] : [],
     )
   expect(disabled(0, 2)).toEqual(['open', 'new-folder', 'rename', 'color:none'])
   expect(disabled(1, 1)).toEqual(['open', 'open-new-tab', 'copy-link', 'duplicate', 'rename'])
   expect(disabled(1, 0)).toEqual([])
+  expect(disabled(1, 0, { viewOnly: true })).toEqual(['rename'])
 })
 
 test('a place that can’t be read leaves folders and counts', async () => {

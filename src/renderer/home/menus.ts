@@ -23,6 +23,8 @@ export interface ItemMenuContext {
   fileSettings?: boolean
   convertToSocial?: boolean
   exportRestricted?: boolean
+  /** Somebody shared one of them to be looked at. */
+  viewOnly?: boolean
 }
 
 const item = (id: string, label: string, options: Partial<MenuItem> = {}): MenuItem => ({
@@ -69,8 +71,11 @@ export function itemMenu(context: ItemMenuContext): MenuEntry[] {
     star,
     '-',
     item('duplicate', 'Duplicate', { disabled: mixed || context.exportRestricted === true }),
-    one && context.convertToSocial && item('convert-to-social', 'Convert to Social file…'),
-    item('rename', 'Rename', { disabled }),
+    one &&
+      context.convertToSocial &&
+      !context.viewOnly &&
+      item('convert-to-social', 'Convert to Social file…'),
+    item('rename', 'Rename', { disabled: disabled || context.viewOnly }),
     context.canMove !== false && item('move', 'Move to folder…'),
     location.kind === 'recents' && !mixed && item('remove-from-recents', 'Remove from recents'),
     ...(one && context.fileSettings ? (['-', item('file-settings', 'File settings…')] as const) : []),

@@ -94,6 +94,8 @@ export interface FileMeta {
 export interface ListedFile extends FileMeta {
   lastViewedAt?: number
   starred: boolean
+  /** Somebody shared it to be looked at. */
+  viewOnly?: true
 }
 
 /** What a folder's card shows of the files directly inside. */

@@ -401,6 +401,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   place.newFiles(drafts)
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
   ws.isClosed = (fileKey) => links.isClosed(fileKey)
+  ws.isViewOnly = (fileKey) => links.record(fileKey)?.role === 'viewer'
 
   /** Of files that no page has open. */
   const finishUploads = async () => {

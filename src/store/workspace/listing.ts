@@ -54,7 +54,12 @@ export function folderContents(model: WorkspaceModel): Record<string, FolderCont
 function listed(model: WorkspaceModel, file: FileMeta): ListedFile {
   const lastViewedAt = model.prefs.viewedAt[file.fileKey]
   const starred = model.prefs.starred.files.includes(file.fileKey)
-  return { ...model.recordOf(file), ...(lastViewedAt === undefined ? {} : { lastViewedAt }), starred }
+  return {
+    ...model.recordOf(file),
+    ...(lastViewedAt !== undefined && { lastViewedAt }),
+    starred,
+    ...(model.isViewOnly(file.fileKey) && { viewOnly: true }),
+  }
 }
 
 function select(model: WorkspaceModel, query: FileQuery): FileMeta[] {

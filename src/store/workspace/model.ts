@@ -70,6 +70,8 @@ export class WorkspaceModel {
   ownerOfCopy: (fileKey: string) => string | null = () => null
   /** Whether the service keeps a file from whoever sits here, or all of it but its prototype. */
   isClosed: (fileKey: string) => boolean = () => false
+  /** Whether somebody shared a file with whoever sits here to be looked at and no more. */
+  isViewOnly: (fileKey: string) => boolean = () => false
   readonly tree: FolderTree
   readonly #hlc: HlcClock
   readonly #writer: WorkspaceWriter
