@@ -295,8 +295,10 @@ export class ClientFiles {
 
   #retryLater(fileKey: string, session: EditSession, code: string, error: unknown) {
     // the next hello sends these again by itself
-    if (code === 'offline' || code === 'shutting-down' || session.retry !== undefined) return
+    if (code === 'offline' || code === 'shutting-down') return
     if (code !== 'stale') this.#tellHeld(fileKey, session, error as StoreError)
+    // a late answer about a batch behind this one may have settled when to try again
+    if (session.retry !== undefined) return
     const wait = Math.min(FIRST_RETRY_MS * 2 ** session.retries, LONGEST_RETRY_MS)
     const now = code === 'stale' && session.retries === 0
     session.retries++

@@ -21,11 +21,12 @@ function port(answer: Answer) {
       const [, second] = request.a as [unknown, { batchSeq?: number } | number | undefined]
       const detail = typeof second === 'object' ? second?.batchSeq : undefined
       calls.push(detail === undefined ? request.m : `${request.m} ${detail}`)
-      const v = answer(request)
-      if (v === SILENT) return
-      const failed = (v as { fail?: unknown } | undefined)?.fail
-      const response = failed ? { ok: false, e: failed } : { ok: true, v }
-      queueMicrotask(() => receive({ t: 'res', id: request.id, ...response }))
+      void Promise.resolve(answer(request)).then((v) => {
+        if (v === SILENT) return
+        const failed = (v as { fail?: unknown } | undefined)?.fail
+        const response = failed ? { ok: false, e: failed } : { ok: true, v }
+        receive({ t: 'res', id: request.id, ...response })
+      })
     },
     listen(onMessage: (message: unknown) => void, onClose: () => void) {
       receive = onMessage
@@ -142,6 +143,29 @@ test('a full disk holds changes back and keeps their order', async () => {
   expect((await results).map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled'])
   expect(journaled).toEqual([1, 3])
   expect(errors[0]).toMatchObject({ code: 'disk-full' })
+  client.close()
+})
+
+test('whoever asks again learns that the disk is full, though answers from before come in between', async () => {
+  vi.useFakeTimers()
+  const late = (ms: number, code: string) => new Promise((answer) => setTimeout(() => answer(fail(code)), ms))
+  let asked = 0
+  const store = port(({ m, a }) => {
+    if (m !== 'files.append') return opened
+    if ((a[1] as ChangeBatch).batchSeq === 2) return late(100, 'stale')
+    return late(asked++ && 200, 'disk-full')
+  })
+  const client = new StoreClient({ onError: () => {} })
+  client.attach(store.transport)
+  store.hello()
+  await client.files.open(FILE, { mode: 'edit' })
+  for (const n of [1, 2]) client.files.append(FILE, batch(n)).catch(() => {})
+  await vi.advanceTimersByTimeAsync(10)
+  const held = vi.fn()
+  client.files.watchHeld(FILE, held)
+  client.files.sendHeld(FILE)
+  await vi.advanceTimersByTimeAsync(250)
+  expect(held).toHaveBeenCalledWith(expect.objectContaining({ code: 'disk-full' }))
   client.close()
 })
 
