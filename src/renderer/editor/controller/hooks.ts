@@ -191,10 +191,10 @@ function versionSource(
   }
 }
 
-/**
- * Counts up when the document changes in one of the field groups. Panels that show no sizes and places pass -4,
- * so that a drag on the canvas leaves them alone.
- */
+/** Every field group but those of sizes and places: a drag on the canvas leaves panels alone that show none. */
+export const BUT_PLACES = -4
+
+/** Counts up when the document changes in one of the field groups. */
 export function useDocumentVersion(groups = 255): number {
   const ed = useEditor()
   return useExternal(

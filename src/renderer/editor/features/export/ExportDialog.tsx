@@ -8,7 +8,7 @@ import { describeSetting, exportFileName } from '../../../../shared/export/descr
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { Button, Checkbox, Dialog, tooltipProps, useT, VirtualList } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { useCurrentPage, useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
+import { BUT_PLACES, useCurrentPage, useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { exportAnimated } from '../../export/animated/run.ts'
 import { exportItems } from '../../export/run.ts'
 import { LayerThumb } from '../../layers/LayerThumb.tsx'
@@ -28,14 +28,11 @@ interface Entry {
   exportSettings: readonly Setting[]
 }
 
-/** Sizes and places don't matter to the list. */
-const BUT_GEOMETRY = -4
-
 /** The page, where it is exported as a whole, and its layers with exports. */
 function useEntries(): Entry[] {
   const ed = useEditor()
   const page = useCurrentPage(ed.store)
-  const version = useDocumentVersion(BUT_GEOMETRY)
+  const version = useDocumentVersion(BUT_PLACES)
   return useMemo(() => {
     if (!canExport(ed) || version < 0) return []
     const whole = ed.engine.readNode(page, { fields: ['name', 'exportSettings'] })

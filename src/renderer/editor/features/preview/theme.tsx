@@ -1,6 +1,6 @@
 import { IconButton, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
+import { BUT_PLACES, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 import { useAssets } from '../../panel/variables/pills.tsx'
 import { modesAt, setExplicitMode } from '../../variables/binding.ts'
 import type { EditorCollection, LocalAssets } from '../../variables/variable-index.ts'
@@ -32,9 +32,6 @@ export const themeCollection = ({ collections, library }: LocalAssets): ThemeCol
 /** The mode in which a screen shows, or without one its page. */
 export const themeModeOf = (ed: EditorController, theme: ThemeCollection, node: string | null) =>
   modesAt(ed, ed.engine.readNode(node ?? '', { fields: [] }) ? node! : ed.store.page).get(theme.id)?.mode
-
-/** Every field group but those that a drag changes. */
-const BUT_PLACES = -4
 
 /** Shows the previewed design light or dark, by the modes of its own variables. */
 export function ThemeSwitch({ node }: { node: string | null }) {

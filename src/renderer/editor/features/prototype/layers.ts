@@ -11,7 +11,7 @@ import { type ActionKind, isVideoAction } from '../../../../shared/prototype/act
 import { variantValueText } from '../../../../shared/prototype/interactions.ts'
 import type { PrototypeStartingPoint } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { useCurrentPage, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
+import { BUT_PLACES, useCurrentPage, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 
 /** What interactions can lead to. */
 
@@ -32,8 +32,6 @@ export interface Destination {
 const MOST_SECTIONS = 32
 const MOST_ANCESTORS = 256
 const MOST_LISTED = 300
-/** Every group of fields but places and sizes: a drag leaves the lists alone. */
-const NOT_PLACES = -4
 
 const FRAME_FIELDS = ['name', 'type', 'prototypeStartingPoint', 'resizeToFit', 'isStateGroup']
 
@@ -62,7 +60,7 @@ export function pageFrames({ engine }: Pick<EditorController, 'engine'>, page: s
 
 export function usePageFrames(page: string): PageFrame[] {
   const ed = useEditor()
-  const version = useDocumentVersion(NOT_PLACES)
+  const version = useDocumentVersion(BUT_PLACES)
   return useMemo(() => (version < 0 ? [] : pageFrames(ed, page)), [ed, page, version])
 }
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { Icon, IconButton, MenuButton, MIXED, PropertyRow, Select, useT } from '../../../design/index.ts'
-import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
+import { BUT_PLACES, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 import { type ModeAt, modesAt, setExplicitMode } from '../../variables/binding.ts'
 import { modeCollections } from '../../variables/collections.ts'
 import type { EditorCollection } from '../../variables/variable-index.ts'
@@ -12,9 +12,6 @@ interface Props {
   /** Layers, or a page. */
   refs: readonly string[]
 }
-
-/** Every field group but those that a drag changes. */
-const BUT_PLACES = -4
 
 function useModes(refs: readonly string[]): ReadonlyMap<string, ModeAt>[] {
   const ed = useEditor()

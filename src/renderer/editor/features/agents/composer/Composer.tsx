@@ -17,6 +17,7 @@ import { cx, Icon, pickKey, Spinner, tooltipProps, unlessDouble, useT } from '..
 import { useSkills } from '../../../../settings/agents/skills/box.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import {
+  BUT_PLACES,
   useDocumentVersion,
   useEditor,
   useEngineSelection,
@@ -344,7 +345,7 @@ function useContextItems() {
   })
   const left = without.selection === selection ? without.ids : []
   // a selected layer may get another name
-  const version = useDocumentVersion(-4)
+  const version = useDocumentVersion(BUT_PLACES)
   const context = useMemo(
     () => agentsOf(ed).contextOf(selection.refs.filter((ref) => !left.includes(ref))),
     [ed, selection, left.join(), version],

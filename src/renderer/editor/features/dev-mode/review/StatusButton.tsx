@@ -2,19 +2,16 @@ import type { CSSProperties } from 'react'
 import { statusShown } from '../../../../../shared/dev/statuses.ts'
 import { Icon, MenuButton, useT } from '../../../../design/index.ts'
 import { statusTargets } from '../../../commands/status-targets.ts'
-import { useDocumentVersion, useEditor } from '../../../controller/hooks.ts'
+import { BUT_PLACES, useDocumentVersion, useEditor } from '../../../controller/hooks.ts'
 import '../dev-mode.css'
 import { mayMark } from '../state.ts'
 import { chooseStatus, designStatus, statusEntries } from './StatusMenu.tsx'
-
-/** Sizes and places don't matter to a status. */
-const BUT_GEOMETRY = -4
 
 /** How far the selected designs are, in the head of the Design tab. Nothing where none can have a status. */
 export function StatusButton() {
   const t = useT()
   const ed = useEditor()
-  useDocumentVersion(BUT_GEOMETRY)
+  useDocumentVersion(BUT_PLACES)
   const designs = statusTargets(ed)
   if (designs.length === 0 || !mayMark(ed)) return null
   const [first, ...others] = new Set(designs.map((id) => designStatus(ed, id).workflow))
