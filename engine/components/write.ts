@@ -85,11 +85,12 @@ function withFontVariable({ doc, rec }: DocNode, fields: Fields, changes: Fields
   const style = styleIdOf(rec, 'text')
   const isLeaving = changes.styleIdForText && !changes.styleIdForText.guid
   if (!style || !isLeaving || fields.fontName) return changes
-  const bindings = shelfOf(doc).style(style)?.rec.parameterConsumptionMap?.entries
-  const font = bindings?.find(({ variableField }) => variableField === 'FONT_FAMILY')
-  if (!font) return changes
-  const { entries = [] } = changes.parameterConsumptionMap ?? rec.parameterConsumptionMap ?? {}
-  return { ...changes, parameterConsumptionMap: { entries: [...entries, font] } }
+  const fontIn = (from?: Fields['parameterConsumptionMap']) =>
+    from?.entries?.find(({ variableField }) => variableField === 'FONT_FAMILY')
+  const own = changes.parameterConsumptionMap ?? rec.parameterConsumptionMap
+  const font = fontIn(shelfOf(doc).style(style)?.rec.parameterConsumptionMap)
+  if (!font || fontIn(own)) return changes
+  return { ...changes, parameterConsumptionMap: { entries: [...(own?.entries ?? []), font] } }
 }
 
 /** What an instance says about a layer that it shows, or about itself. */

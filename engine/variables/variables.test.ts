@@ -147,6 +147,17 @@ test('a text that is scaled leaves its style for its size alone, and keeps the s
   engine.undo()
   engine.undo()
   expect(engine.readNode(TITLE)).toMatchObject({ fontSize: 30, styleIdForText: { guid: '6:2' } })
+
+  // one that follows a font of its own goes on with that
+  const [own] = engine.runCommand('CREATE_VARIABLE', {
+    collection: '7:1',
+    type: 'STRING',
+    value: 'Roboto',
+  }).created
+  engine.command('BIND_VARIABLE', { refs: [TITLE], target: 'FONT_FAMILY', variable: own })
+  engine.setProps([TITLE], { fontSize: 40 })
+  const { fontName, parameterConsumptionMap } = engine.readNode(TITLE)!
+  expect([fontName!.family, parameterConsumptionMap!.entries]).toMatchObject(['Roboto', [{}]])
 })
 
 test('a style of some words ends where those are changed by hand or it is taken off them', () => {
