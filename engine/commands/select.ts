@@ -14,13 +14,29 @@ function peers(it: EngineInstance): Layer[] {
   return [...parents].flatMap((parent) => parent.children.filter(pickable))
 }
 
+/** For each child the next one that can be picked, round in a circle; itself where there is no other. */
+function neighbours(parent: Layer, step: number): Map<string, string> {
+  const row = step > 0 ? parent.children.toReversed() : parent.children
+  const found = new Map<string, string>()
+  let next = row.findLast(pickable)?.id
+  for (const layer of row) {
+    found.set(layer.id, next ?? layer.id)
+    if (pickable(layer)) next = layer.id
+  }
+  return found
+}
+
 function sibling(it: EngineInstance, step: number) {
-  const next = it.selected.flatMap((layer) => {
-    const row = layer.parent?.children.filter((each) => each === layer || pickable(each)) ?? []
-    return row.length ? [row[(row.indexOf(layer) + step + row.length) % row.length]!.id] : []
+  const rows = new Map<string, Map<string, string>>()
+  const next = it.selected.flatMap(({ id, parent }) => {
+    if (!parent) return []
+    let row = rows.get(parent.id)
+    if (!row) rows.set(parent.id, (row = neighbours(parent, step)))
+    return row.get(id) ?? []
   })
   // where all are selected the keyboard has no other way to one of them
-  const stays = next.length > 1 && next.every((id) => it.selection.includes(id))
+  const selected = new Set(it.selection)
+  const stays = next.length > 1 && next.every((id) => selected.has(id))
   if (next.length) it.choose(stays ? [it.selection.at(step > 0 ? 0 : -1)!] : next)
 }
 
