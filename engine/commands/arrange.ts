@@ -239,16 +239,21 @@ function reorder(forward: boolean, all: boolean): Command {
       const moving = order.filter((node) => chosen.has(node))
       if (all) {
         const rest = order.filter((node) => !chosen.has(node))
-        if (order.every((node, i) => (forward ? [...rest, ...moving] : [...moving, ...rest])[i] === node))
-          continue
+        const wanted = forward ? [...rest, ...moving] : [...moving, ...rest]
+        if (order.every((node, i) => wanted[i] === node)) continue
         write.moveAll(moving, parent, forward ? rest.length : 0)
         continue
       }
-      for (const node of forward ? moving.reverse() : moving) {
-        const at = parent.nodes.indexOf(node)
-        const next = parent.nodes[at + (forward ? 1 : -1)]
-        if (next && !chosen.has(next)) write.move(node, parent, at + (forward ? 1 : -1))
+      const stepped = new Set<DocNode>()
+      const step = forward ? 1 : -1
+      for (let at = forward ? order.length - 1 : 0; order[at]; at -= step) {
+        const [node, next] = [order[at]!, order[at + step]]
+        if (!chosen.has(node) || !next || chosen.has(next)) continue
+        order[at] = next
+        order[at + step] = node
+        stepped.add(node)
       }
+      write.reorder(parent, order, stepped)
     }
   })
 }

@@ -618,10 +618,10 @@ export class Doc {
       this.#batch.lists.add(parent)
       return
     }
-    for (const list of [parent.nodes, parent.motion]) {
-      const at = list.indexOf(node)
-      if (at >= 0) list.splice(at, 1)
-    }
+    const list = isListed(node.type) ? parent.nodes : parent.motion
+    let at = placeIn(list, node, list.length)
+    if (list[at] !== node) at = list.indexOf(node)
+    if (at >= 0) list.splice(at, 1)
   }
 
   #listChanged(parent: DocNode) {
@@ -734,16 +734,22 @@ function isSorted(list: readonly DocNode[]): boolean {
 /** Moves the last child of a sorted list to where it belongs. */
 function settleLast(parent: DocNode, node: DocNode) {
   const list = parent.nodes[parent.nodes.length - 1] === node ? parent.nodes : parent.motion
+  const at = placeIn(list, node, list.length - 1)
+  if (at === list.length - 1) return
+  list.pop()
+  list.splice(at, 0, node)
+}
+
+/** Where a node is or belongs among the first `count` of a sorted list. */
+function placeIn(list: readonly DocNode[], node: DocNode, count: number): number {
   let low = 0
-  let high = list.length - 1
+  let high = count
   while (low < high) {
     const middle = (low + high) >> 1
-    if (byPosition(list[middle]!, node) <= 0) low = middle + 1
+    if (byPosition(list[middle]!, node) < 0) low = middle + 1
     else high = middle
   }
-  if (low === list.length - 1) return
-  list.pop()
-  list.splice(low, 0, node)
+  return low
 }
 
 /** A flow that paints its first child on top does so, stops it, or gets or loses a child. */

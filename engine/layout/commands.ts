@@ -38,10 +38,19 @@ function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direc
   }
   const found = findLayout(frame.laid.size, children.map(itemOf), keepsSize, asked)
   // Written before anything moves: the frame stays a plain one until everything stands in order
-  found.order.forEach((from, to) => {
-    const child = children[from]
-    if (frame.nodes.indexOf(child) !== to) write.move(child, frame, to, { keepLocal: true })
-    if (Object.keys(found.items[from]).length) write.set(child, found.items[from])
+  const ordered = found.order.map((from) => children[from]!)
+  const moving = new Set<DocNode>()
+  // whoever comes next of those that aren't placed yet stays where it is
+  let next = 0
+  const placed = new Set<DocNode>()
+  for (const child of ordered) {
+    while (placed.has(frame.nodes[next]!)) next++
+    if (frame.nodes[next] !== child) moving.add(child)
+    placed.add(child)
+  }
+  write.reorder(frame, [...ordered, ...frame.nodes.filter((node) => !placed.has(node))], moving)
+  found.order.forEach((from) => {
+    if (Object.keys(found.items[from]).length) write.set(children[from], found.items[from])
   })
   write.set(frame, found.container)
 }

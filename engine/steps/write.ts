@@ -7,7 +7,7 @@ import { checkedFields, mapCopied } from '../doc/walk.ts'
 import type { Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { GUID, Layer, NodeChange } from '../layer.ts'
-import { placeKeys } from './keys.ts'
+import { freeKeys, placeKeys } from './keys.ts'
 
 /** Changes records on behalf of an open step. The notes that undo needs are the document's. */
 export class Write {
@@ -101,8 +101,9 @@ export class Write {
     hooks.beforeWrite(this, parent, null, false)
     const siblings = parent.nodes.filter((other) => !moving.has(other))
     const positions = placeKeys(this.doc, siblings, index, moving.size)
+    this.doc.layOutOwed(parent)
     next = 0
-    for (const node of moving) {
+    const put = (node: DocNode) => {
       const parentIndex = { guid: parent.guid, position: positions[next++]! }
       const fields: Partial<NodeChange> = { parentIndex }
       if (!keepLocal && node.parent !== parent && node.rec.type !== 'CANVAS') {
@@ -114,6 +115,36 @@ export class Write {
       }
       this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
     }
+    if (moving.size === 1) put(nodes[0]!)
+    // the lists are put in order once, not for each
+    else this.doc.batch(() => moving.forEach(put))
+  }
+
+  /** Puts all children of a parent into this order. Only those that are `moving` get new keys, if these suffice. */
+  reorder(parent: DocNode, order: readonly DocNode[], moving: ReadonlySet<DocNode>) {
+    if (!moving.size) return
+    this.doc.layOutOwed(parent)
+    hooks.beforeWrite(this, parent, null, false)
+    const staying = order.filter((node) => !moving.has(node))
+    const positions = new Map<DocNode, string>()
+    let passed = 0
+    for (let from = 0; from < order.length; from++) {
+      if (!moving.has(order[from]!)) {
+        passed++
+        continue
+      }
+      const run = [order[from]!]
+      while (from + 1 < order.length && moving.has(order[from + 1]!)) run.push(order[++from]!)
+      const keys = freeKeys(staying, passed, run.length)
+      if (!keys) return this.moveAll(order, parent, 0)
+      run.forEach((node, i) => {
+        positions.set(node, keys[i]!)
+      })
+    }
+    this.doc.batch(() => {
+      for (const [node, position] of positions)
+        this.doc.assign(node, { parentIndex: { guid: parent.guid, position } })
+    })
   }
 
   copy(nodes: readonly DocNode[], parent: DocNode, index = Number.POSITIVE_INFINITY): DocNode[] {
