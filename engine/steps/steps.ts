@@ -1,12 +1,12 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { holdsDesigns, takesStatus } from '../../src/shared/document/kinds.ts'
-import { guidKey, type Message } from '../../src/shared/schema/index.ts'
+import { guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH, MOST_NESTED } from '../doc/node.ts'
 import { Replaced, Trace } from '../doc/trace.ts'
 import { E_BUSY, E_INVALID, OK, type Refusal, type Status, type UndoState } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import { changeMessage, type Edits, editsOf, hasKeys, trimTrace } from './change.ts'
+import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
 import { mergeEdits } from './joined.ts'
 import { KeptEdits } from './kept.ts'
 import { storeLayout } from './laid.ts'
@@ -468,10 +468,7 @@ export class Steps {
 
   /** A colleague's change was applied. */
   met({ nodeChanges = [] }: Message) {
-    for (const change of nodeChanges) {
-      const { guid, parentIndex, transform, editInfo, ...work } = change
-      if (guid && hasKeys(work)) this.theirs.add(guidKey(guid))
-    }
+    for (const change of nodeChanges) if (change.guid && isWork(change)) this.theirs.add(guidKey(change.guid))
   }
 
   forget() {
@@ -494,6 +491,14 @@ export class Steps {
     for (const key of theirs) this.theirs.add(key)
     this.host.historyChanged()
   }
+}
+
+const PLACE: ReadonlySet<string> = new Set(['guid', 'parentIndex', 'transform', 'editInfo'])
+
+/** Whether it does more to a layer than move it. Asked for each of the thousands that colleagues may bring at once. */
+function isWork(change: NodeChange): boolean {
+  for (const field in change) if (!PLACE.has(field)) return true
+  return false
 }
 
 function takeBack(doc: Doc, trace: Trace) {
