@@ -102,13 +102,23 @@ describe('a menu by the pointer', () => {
       await page.locator(MENU).first().waitFor()
       await press('s', 'ArrowRight', 'ArrowRight')
       await page.waitForFunction((menu) => document.querySelectorAll(menu).length === 3, MENU)
+      // none lies on another one
+      let taken = 0
       for (const panel of await page.locator(MENU).all()) {
         const { box } = await centre(panel)
+        taken += box.width
         expect(box.x).toBeGreaterThanOrEqual(8)
         expect(box.y).toBeGreaterThanOrEqual(7)
         expect(box.x + box.width).toBeLessThanOrEqual(width - 8)
         expect(box.y + box.height).toBeLessThanOrEqual(height - 7)
       }
+      const sides = await page.locator(MENU).evaluateAll((panels) =>
+        panels.flatMap((panel) => {
+          const { left, right } = panel.getBoundingClientRect()
+          return [left, right]
+        }),
+      )
+      expect(Math.max(...sides) - Math.min(...sides)).toBeGreaterThan(taken)
       await page.mouse.click(2, height / 2)
       await page.waitForFunction((menu) => document.querySelectorAll(menu).length === 0, MENU)
     }

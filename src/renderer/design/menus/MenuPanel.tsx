@@ -105,8 +105,12 @@ export function MenuPanel(props: MenuPanelProps) {
     const line = panel.current?.querySelector(`[data-menu-index="${index}"]`)?.getBoundingClientRect()
     const box = panel.current?.getBoundingClientRect()
     if (!line || !box) return
-    const flipX = box.left - 4
-    setSubmenu({ index, at: { x: box.right + 4, y: line.top - 8, flipX }, focus: withFocus })
+    const leftwards = props.submenu && box.left < at.x
+    setSubmenu({
+      index,
+      at: { x: box.right + 4, y: line.top - 8, flipX: box.left - 4, leftwards },
+      focus: withFocus,
+    })
   }
   const choose = (index: number, byKey: boolean) => {
     const entry = entries[index]

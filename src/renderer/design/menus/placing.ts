@@ -10,6 +10,8 @@ export interface MenuPosition {
   /** Where the panel's right or bottom edge goes when it has to flip. */
   flipX?: number
   flipY?: number
+  /** Goes to the left of `flipX` wherever it fits: the menu that opened it lies on its own opener's left. */
+  leftwards?: boolean
 }
 
 export interface MenuPlacing {
@@ -61,10 +63,11 @@ export function placePanel(panel: HTMLElement, at: MenuPosition, how: MenuPlacin
     markMore(panel)
     return
   }
+  const x = at.leftwards && at.flipX! - width >= EDGE ? at.flipX! - width : at.x
   const tall = view.height - edges.top - edges.bottom
   if (how.submenu && panel.scrollHeight > tall) {
     style.maxHeight = `${tall}px`
-    put(placeMenu(at.x, edges.top, { width, height: tall }, view, at.flipX, edges).x, edges.top)
+    put(placeMenu(x, edges.top, { width, height: tall }, view, at.flipX, edges).x, edges.top)
     return
   }
   const room = view.height - EDGE - at.y
@@ -78,7 +81,7 @@ export function placePanel(panel: HTMLElement, at: MenuPosition, how: MenuPlacin
     kept = room
   }
   // a shortened panel scrolls, and its scroll bar may widen it
-  const corner = placeMenu(at.x, top, { width: sizeOf(panel).width, height: kept }, view, at.flipX, edges)
+  const corner = placeMenu(x, top, { width: sizeOf(panel).width, height: kept }, view, at.flipX, edges)
   put(corner.x, corner.y)
 }
 
