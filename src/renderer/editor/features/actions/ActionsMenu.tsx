@@ -177,12 +177,14 @@ function ActionsMenu() {
     run: () => startPlugin(row),
   })
 
+  const asked = prompt?.defs[prompt.index]
+  const question = prompt ? `${prompt.ref.name} › ${asked?.name}` : ''
   const rows = useMemo((): ActionRow[] => {
     if (prompt)
       return prompt.suggestions.map(({ name }, i) => ({
         key: `suggestion:${i}`,
         label: name,
-        section: `${prompt.ref.name} › ${prompt.defs[prompt.index]?.name}`,
+        section: question,
         run: () => false,
       }))
     if (tab === 'assets') return componentRows(ed, query)
@@ -272,7 +274,6 @@ function ActionsMenu() {
     ...(plugins ? [{ value: 'plugins' as const, label: t('Plugins') }] : []),
     { value: 'assets' as const, label: t('Components') },
   ]
-  const asked = prompt?.defs[prompt.index]
   const Page = page
   // a form is only as high as what is in it
   const height = page ? { maxHeight: MENU_HEIGHT } : { height: MENU_HEIGHT }
@@ -361,6 +362,8 @@ function ActionsMenu() {
                     plugins={prompt ? null : plugins}
                   />
                 ))}
+                {/* whoever types an answer of their own still sees what is asked */}
+                {rows.length === 0 && prompt && <Heading>{question}</Heading>}
                 {rows.length === 0 && !prompt && (
                   <EmptyState
                     icon="24.search"
@@ -403,6 +406,12 @@ function SaveButton({ plugin: { ref }, plugins }: { plugin: PluginRow; plugins: 
   )
 }
 
+const Heading = ({ children }: { children: string }) => (
+  <div role="presentation" className="actions-heading">
+    {children}
+  </div>
+)
+
 interface LineProps {
   id: string
   row: ActionRow
@@ -419,11 +428,7 @@ function Line({ id, row, heading, active, onPoint, onPick, plugins }: LineProps)
   const { label, icon, shortcut, disabled, plugin } = row
   return (
     <>
-      {heading && (
-        <div role="presentation" className="actions-heading">
-          {heading}
-        </div>
-      )}
+      {heading && <Heading>{heading}</Heading>}
       <div
         id={id}
         role="option"
