@@ -16,7 +16,7 @@ import { type BoardPost, postsInOrder, useSocialBoard } from '../../social/board
 import { editorWriter } from '../../social/records.ts'
 import { pasteCells } from '../../social/table.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
-import { NodeImage } from '../social/preview/parts.tsx'
+import { PostThumb } from '../social/alone/SocialFocus.tsx'
 import { ImportCsv } from './ImportCsv.tsx'
 import { pasteGrid } from './paste.ts'
 import './table.css'
@@ -128,7 +128,7 @@ function Row({ post, ids, disabled }: { post: BoardPost; ids: readonly string[];
     <div className="posts-row">
       <button type="button" onClick={() => applySelection(ed, [post.id], true)}>
         <span className="posts-thumb">
-          <NodeImage id={post.id} size={32} />
+          <PostThumb post={post.id} />
         </span>
         {post.name}
       </button>

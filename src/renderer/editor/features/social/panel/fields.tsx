@@ -64,6 +64,7 @@ export function DateTimeInput({ label, value, disabled, onCommit }: DateTimeInpu
     <input
       type="datetime-local"
       className="ds-field social-date"
+      data-empty={(draft ?? shown) ? undefined : ''}
       aria-label={label}
       disabled={disabled}
       value={draft ?? shown}
