@@ -11,7 +11,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { applySelection } from '../../../controller/select.ts'
 import { BrandPicker } from '../../../social/BrandPicker.tsx'
-import { layoutOfBoard, useSocialBoard } from '../../../social/board.ts'
+import { layoutOfBoard, postsInOrder, useSocialBoard } from '../../../social/board.ts'
 import { canvasSize, glide } from '../../../social/camera.ts'
 import { formatName } from '../../../social/format-name.ts'
 import { canExport, exportPostsDialog } from '../../../social/menu.ts'
@@ -41,7 +41,8 @@ export function BoardPanel() {
   }
   const idsOf = (list: typeof posts) => list.map(({ id }) => id)
   const troubled = posts.filter(({ data }) => data.problems.length > 0)
-  const approved = posts.filter(({ data }) => data.status === 'approved')
+  const isApproved = new Set(idsOf(posts.filter(({ data }) => data.status === 'approved')))
+  const approved = postsInOrder(board).filter((id) => isApproved.has(id))
   return (
     <>
       {hasBrands() && (
@@ -112,7 +113,7 @@ export function BoardPanel() {
               : t('Approve designs in their Post tab to export them together.')}
           </p>
           <div className="social-actions">
-            <Button disabled={!approved.length} onClick={() => exportPostsDialog(ed, idsOf(approved))}>
+            <Button disabled={!approved.length} onClick={() => exportPostsDialog(ed, approved)}>
               {t('Export approved…')}
             </Button>
           </div>
