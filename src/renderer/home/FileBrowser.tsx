@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { lazy, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { ContextMenu, Spinner } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
@@ -16,6 +16,7 @@ import { FolderIndex } from './folders.ts'
 import './home.css'
 import { type HomeFilter, listItems } from './items.ts'
 import { handleKey, onMenuCommand } from './keys.ts'
+import { Arriving } from './later.tsx'
 import { tell } from './messages.ts'
 import { PlaceBar } from './PlaceBar.tsx'
 import { locationKey, newFileFolder, sortOf } from './places.ts'
@@ -119,9 +120,9 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
   if (Space)
     return (
       <div className="home">
-        <Suspense fallback={<Waiting />}>
+        <Arriving fallback={<Waiting />}>
           <Space orgId={space} teamName={data.workspace?.teamName ?? ''} prefs={data.prefs} />
-        </Suspense>
+        </Arriving>
       </div>
     )
   return (
@@ -137,11 +138,11 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
       >
         <TopBar />
         {place.kind === 'brands' ? (
-          <Suspense fallback={<Waiting />}>
+          <Arriving fallback={<Waiting />}>
             <div className="home-brands">
               <Brands returns={returns} />
             </div>
-          </Suspense>
+          </Arriving>
         ) : (
           <>
             <PlaceBar

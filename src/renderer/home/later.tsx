@@ -1,5 +1,6 @@
-import { type ComponentType, useEffect, useState } from 'react'
+import { Component, type ComponentType, type ReactNode, Suspense, useEffect, useState } from 'react'
 import { t } from '../../shared/i18n/index.ts'
+import { Failed } from './Empty.tsx'
 import { showError } from './messages.ts'
 
 /**
@@ -35,5 +36,35 @@ export function later<Props extends object>(
       }
     }, [])
     return Part && <Part {...props} />
+  }
+}
+
+interface ArrivingProps {
+  fallback: ReactNode
+  children: ReactNode
+}
+
+/** A whole place whose code comes when it is first shown. After an update its address may be another one. */
+export class Arriving extends Component<ArrivingProps, { hasFailed: boolean }> {
+  override state = { hasFailed: false }
+
+  static getDerivedStateFromError() {
+    return { hasFailed: true }
+  }
+
+  override componentDidCatch(error: unknown) {
+    console.error('home: a place can’t be shown', error)
+  }
+
+  override render() {
+    const { fallback, children } = this.props
+    if (!this.state.hasFailed) return <Suspense fallback={fallback}>{children}</Suspense>
+    return (
+      <Failed
+        title={t('Couldn’t load this page')}
+        body={t('Something went wrong. Try again.')}
+        onRetry={() => location.reload()}
+      />
+    )
   }
 }
