@@ -174,3 +174,16 @@ it('a draft that was deleted elsewhere goes to the trash, unless it has work tha
   expect(await here.layers(changed)).toEqual(['Not sent'])
   expect(here.links.record(changed)).toMatchObject({ role: 'owner' })
 })
+
+it('lets nobody wait who throws away hundreds of files, and takes them back', async () => {
+  const key = await cloud.addFile({})
+  cloud.service.faults.limits = true
+  const statuses = new Set<number>()
+  for (let round = 0; round < 20; round++) {
+    const route = round % 2 ? 'POST /files/:key/restore' : 'POST /files/:key/trash'
+    const calls = Array.from({ length: 40 }, () => cloud.call('owner', route, { params: { key } }))
+    for (const { status } of await Promise.all(calls)) statuses.add(status)
+  }
+  cloud.service.faults.limits = false
+  expect(statuses).not.toContain(429)
+})

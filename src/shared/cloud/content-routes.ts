@@ -23,12 +23,14 @@ export const contentRoutes = {
   'GET /files/:key/snapshot': {
     who: 'viewer',
     forPlayers: true,
+    rate: 'files',
     query: Type.Object({ before: Type.Optional(Whole) }),
     answer: 'bytes',
   },
   /** Only storing it runs in the room's line: nobody's changes wait for a gigabyte on its way. */
   'PUT /files/:key/snapshot': {
     who: 'editor',
+    rate: 'files',
     atRoom: true,
     query: Type.Object({ seq: Whole }),
     body: { bytes: SIZES.snapshot },
@@ -60,6 +62,7 @@ export const contentRoutes = {
   },
   'POST /files/:key/blobs/missing': {
     who: 'editor',
+    rate: 'files',
     body: Hashes,
     answer: Type.Object({ missing: Type.Array(Sha1) }),
   },
@@ -86,8 +89,13 @@ export const contentRoutes = {
   },
   'DELETE /files/:key/blobs/:sha1/uploads/:upload': { who: 'editor', rate: 'blobs', answer: Nothing },
 
-  'GET /files/:key/thumbnail': { who: 'viewer', answer: 'bytes' },
-  'PUT /files/:key/thumbnail': { who: 'editor', body: { bytes: SIZES.thumbnail }, answer: Nothing },
+  'GET /files/:key/thumbnail': { who: 'viewer', rate: 'files', answer: 'bytes' },
+  'PUT /files/:key/thumbnail': {
+    who: 'editor',
+    rate: 'files',
+    body: { bytes: SIZES.thumbnail },
+    answer: Nothing,
+  },
   'GET /schemas/:sha1': { who: 'guest', answer: 'bytes' },
   'PUT /schemas/:sha1': { who: 'account', body: { bytes: SIZES.schema }, answer: Nothing },
 

@@ -38,11 +38,13 @@ const Whole = Type.String({ pattern: '^\\d{1,15}$' })
  * people's file.
  */
 const IfDraft = { draft: Type.Optional(OneOf('1')) }
+const thrown = { who: 'editor', inRoom: true, rate: 'files', query: Type.Object(IfDraft) } as const
 
 export const fileRoutes = {
   /** The owner's own key again changes nothing; anybody else's is taken. */
   'POST /files': {
     who: 'account',
+    rate: 'files',
     body: Type.Object({
       key: Key,
       name: FileName,
@@ -62,21 +64,30 @@ export const fileRoutes = {
   },
   'POST /me/drafts': {
     who: 'account',
+    rate: 'files',
     body: Type.Object({ key: Key, name: FileName, editorType: Type.Optional(EditorType) }),
     answer: Type.Object({ file: CloudFile }),
   },
   'GET /me/shared': { who: 'account', answer: Type.Object({ files: Type.Array(SharedFile) }) },
 
   /** Answers without a pass too, so that a lock is noticed. */
-  'GET /files/:key': { who: 'viewer', withoutPass: true, forPlayers: true, answer: FileInfo },
+  'GET /files/:key': {
+    who: 'viewer',
+    withoutPass: true,
+    forPlayers: true,
+    rate: 'files',
+    answer: FileInfo,
+  },
   'PATCH /files/:key': {
     who: 'editor',
+    rate: 'files',
     inRoom: true,
     body: Type.Partial(Type.Object({ name: FileName, editorType: EditorType })),
     answer: FileInfo,
   },
   'DELETE /files/:key': {
     who: 'manager',
+    rate: 'files',
     inRoom: true,
     /** `empty` deletes only a file without content. */
     query: Type.Object({ empty: Type.Optional(OneOf('1')), ...IfDraft }),
@@ -85,12 +96,13 @@ export const fileRoutes = {
   /** Into another folder of its organisation, or among its owner's drafts there. */
   'POST /files/:key/move': {
     who: 'editor',
+    rate: 'files',
     inRoom: true,
     body: Type.Object({ projectId: OrNull(Text(64, 1)) }),
     answer: Nothing,
   },
-  'POST /files/:key/trash': { who: 'editor', inRoom: true, query: Type.Object(IfDraft), answer: Nothing },
-  'POST /files/:key/restore': { who: 'editor', inRoom: true, query: Type.Object(IfDraft), answer: Nothing },
+  'POST /files/:key/trash': { ...thrown, answer: Nothing },
+  'POST /files/:key/restore': { ...thrown, answer: Nothing },
   'POST /files/:key/unlock': {
     who: 'viewer',
     withoutPass: true,

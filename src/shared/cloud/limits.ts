@@ -88,8 +88,11 @@ export const ORDINALS = { first: 2, lastDevice: 1295, lastInFamily: 4095 } as co
 export const TOKEN_DAYS = [1, 7, 30, 90] as const
 export const TOKEN_SCOPES = ['files:read', 'variables:read', 'variables:write', 'teams:read'] as const
 
-/** Calls a minute; `page` and `token` by address, which a whole office may share, the others by session. */
-export const RATES = { page: 60, token: 60, api: 600, blobs: 6000, hello: 600 } as const
+/**
+ * Calls a minute; `page` and `token` by address, which a whole office may share, the others by session. `files` are what
+ * people do with hundreds of files at once, each a call or a few: throw them away, have them back, log in with them.
+ */
+export const RATES = { page: 60, token: 60, api: 600, files: 6000, blobs: 6000, hello: 600 } as const
 export type RateKind = keyof typeof RATES
 
 /** Tries before the next one has to wait for the window's end, in ms. */

@@ -15,6 +15,7 @@ import type { FileLabels } from '../labels.ts'
 import type { Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
+import { eachOf } from '../transfers/each-of.ts'
 import type { Content, Uploads } from '../transfers/uploads.ts'
 import type { Workplace } from '../workplace.ts'
 import { DraftCache } from './cache.ts'
@@ -24,6 +25,8 @@ import { DraftRefresh, registeredAnew } from './refresh.ts'
 /** ms until what the service didn't take is tried again, and until a new document may push others out. */
 const RETRY = 60_000
 const EVICT_DELAY = 2000
+/** Of hundreds that somebody throws away the service is told of so many at once. */
+const AT_ONCE = 8
 
 export interface DraftsParts {
   host: PersonalHost
@@ -340,14 +343,14 @@ export class PersonalDrafts {
   /** Before drafts go to the trash here, or come back: where the service can't be reached nothing changes. */
   async trashFirst(fileKeys: readonly string[], isTrashed: boolean): Promise<void> {
     const { host, links } = this.parts
-    for (const fileKey of fileKeys) {
+    await eachOf(fileKeys, AT_ONCE, async (fileKey) => {
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
-      if (!place || (host.trashedAt(meta!) !== null) === isTrashed) continue
+      if (!place || (host.trashedAt(meta!) !== null) === isTrashed) return
       // deleted elsewhere, wanted here: it begins anew
       if (place.onlyHere && !isTrashed)
         await host.patchMeta(fileKey, { cloud: { uid: place.uid, key: null, pendingCreate: true } })
-      if (!isRegistered(place)) continue
+      if (!isRegistered(place)) return
       this.#changedAt.set(fileKey, this.parts.time.now())
       const route = isTrashed ? 'POST /files/:key/trash' : 'POST /files/:key/restore'
       const told = links.client.call(route, { params: { key: place.key }, query: { draft: '1' } })
@@ -358,22 +361,22 @@ export class PersonalDrafts {
           'conflict',
           t('“{name}” isn’t among your drafts any more.', { name: meta!.name }),
         )
-    }
+    })
   }
 
   /** Before the trash is emptied. */
   async deleteFirst(fileKeys: readonly string[]): Promise<void> {
     const { host, links } = this.parts
-    for (const fileKey of fileKeys) {
+    await eachOf(fileKeys, AT_ONCE, async (fileKey) => {
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
-      if (!isRegistered(place)) continue
+      if (!isRegistered(place)) return
       const told = links.client.call('DELETE /files/:key', {
         params: { key: place.key },
         query: { draft: '1' },
       })
       await this.#isDraftAfter(meta!, told.catch(unless('gone')))
-    }
+    })
   }
 
   /** Where the service refuses, a draft may have become somebody else's file: then it leaves the drafts here, too. */
