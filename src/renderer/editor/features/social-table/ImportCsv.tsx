@@ -82,7 +82,7 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
     setProblem(null)
     try {
       const options = { key, brands, brandId: brandId || null, name: name.trim(), formats: chosen }
-      const made = await importCsvPosts(ed, editorWriter(ed), rows, options)
+      const made = await ed.arriving(importCsvPosts(ed, editorWriter(ed), rows, options))
       showToast({ message: tp(made.length, 'Made {n} post', 'Made {n} posts') })
       onClose()
     } catch (error) {

@@ -48,7 +48,7 @@ export async function placeTemplate(
   try {
     const productId = productFor(ed, brand)
     const slide = at ? null : selectedSlide(ed, formatId)
-    const id = await insertTemplate(ed, editorWriter(ed), {
+    const adding = insertTemplate(ed, editorWriter(ed), {
       key,
       formatId,
       at,
@@ -57,6 +57,7 @@ export async function placeTemplate(
       behind: slide?.group,
       campaignId: slide?.campaignId ?? null,
     })
+    const id = await ed.arriving(adding)
     if (id) applySelection(ed, [id], true)
     ed.focusCanvas()
     return id

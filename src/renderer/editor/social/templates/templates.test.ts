@@ -205,6 +205,16 @@ test('slides of one carousel come of a template that is pressed again and again'
   expect(groupOf(await press()).id).not.toBe(groupOf(first).id)
 })
 
+test('a template’s post comes into its file, also when that closes while the photo is read', async () => {
+  const { post } = await finishedPost()
+  const { key } = save(post)
+  const { length } = socialOf(ed).now().posts
+  vi.spyOn(ed, 'whenFree').mockImplementationOnce(() => new Promise((free) => setTimeout(free, 50, true)))
+  void placeTemplate(ed, { key }, { brand: null, formatId: 'instagram.post' })
+  await ed.flush('leave')
+  expect(socialOf(ed).now().posts).toHaveLength(length + 1)
+})
+
 test('a plain post takes a template over with its own words, in its place', async () => {
   const { post } = await finishedPost()
   const { key } = save(post)
