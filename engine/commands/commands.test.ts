@@ -459,6 +459,18 @@ test('duplicates go as far again as the last ones were moved, and count their na
   expect([box().x, name()]).toEqual([start.x + 21, `${original} copy 3`])
 })
 
+test('copies of a text are called by its words until somebody names it', () => {
+  const engine = testEngine(
+    documentOf(layer('1:1', '0:1', '!', { type: 'TEXT', name: 'Go', autoRename: true })),
+  )
+  engine.setViewOptions({ renameDuplicatedLayers: true })
+  const nameOfCopy = () =>
+    engine.readNode(engine.runCommand('DUPLICATE', { refs: ['1:1'] }).created[0]!)!.name
+  expect(nameOfCopy()).toBe('Go')
+  engine.setProps(['1:1'], { name: 'Label' })
+  expect(nameOfCopy()).toBe('Label copy')
+})
+
 test('copies of several layers lie together in front of them', () => {
   const engine = testEngine(scene())
   const { created } = engine.runCommand('DUPLICATE', { refs: ['1:3', '1:2'] })

@@ -26,9 +26,9 @@ export function copyInFront(write: Write, nodes: readonly DocNode[]): DocNode[] 
   return nodes.map((node) => copies.get(node)!)
 }
 
-/** Instances go by their component's name, and variants by their values. */
-export const hasOwnName = ({ type, parent }: DocNode) =>
-  type !== 'INSTANCE' && !(type === 'SYMBOL' && parent?.rec.isStateGroup)
+/** Instances go by their component's name, variants by their values, and texts by their words until someone names them. */
+export const hasOwnName = ({ type, parent, rec }: DocNode) =>
+  type !== 'INSTANCE' && !(type === 'SYMBOL' && parent?.rec.isStateGroup) && !rec.autoRename
 
 /** "Card" gives "Card copy", that gives "Card copy 2". */
 export function copyName(name = ''): string {
