@@ -232,6 +232,19 @@ test('a name that followed the typed text goes back with it, one given by hand s
   expect(type('Call to action')).toEqual(['Call to action', 'Go'])
 })
 
+test('a text that goes by its words is called by those that a property gives it', () => {
+  const engine = scene()
+  engine.setProps(['1:3'], { autoRename: true, name: 'Go' })
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  const [one] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
+  const label = find(engine, one!, 'Go').guid
+  run(engine, 'SET_COMPONENT_PROPERTY', { refs: [one], prop: 'Words', value: 'Pay now' })
+  expect(engine.readNode(label)!.name).toBe('Pay now')
+  engine.setProps([label], { name: 'Call to action' })
+  expect(engine.readNode(label)!.name).toBe('Call to action')
+})
+
 test('a component in use is hidden away when deleted, and comes back', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
