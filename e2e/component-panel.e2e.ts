@@ -147,6 +147,10 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   await row('Button')
   await panel.locator('[data-property="Frame 2"] .definition-main').dblclick()
   await fill('Property name', 'More')
+  await menu('Create property', 'Slot')
+  await fill('Name', 'Below')
+  await panel.locator('[data-property="Below"]').waitFor()
+  await keyboard.press('Control+z')
 
   // two sizes by two states
   await button('Add variant').click()

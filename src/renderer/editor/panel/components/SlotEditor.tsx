@@ -18,13 +18,7 @@ import { PreferredInstances } from './PreferredInstances.tsx'
 import type { PropertyEditorProps } from './PropertyEditor.tsx'
 import { PropertyForm } from './PropertyForm.tsx'
 
-const SETTINGS = [
-  'minChildren',
-  'maxChildren',
-  'allowPreferredValuesOnly',
-  'displayByDefault',
-  'stretchChildOnInsert',
-] as const
+const SETTINGS = ['minChildren', 'maxChildren', 'allowPreferredValuesOnly', 'stretchChildOnInsert'] as const
 
 const formOf = ({ name = '', description, preferredValues, slotPropConfig }: PropertyDef): SlotForm => ({
   ...slotPropConfig,
@@ -67,10 +61,7 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
     const bind = target.mode === 'create' ? target.bind : undefined
     if (createSlotProperty(ed, owner.guid, form, bind)) onClose()
   }
-  const flag = (
-    key: 'allowPreferredValuesOnly' | 'displayByDefault' | 'stretchChildOnInsert',
-    label: string,
-  ) => (
+  const flag = (key: 'allowPreferredValuesOnly' | 'stretchChildOnInsert', label: string) => (
     <Switch showLabel label={label} checked={form[key] === true} onChange={(on) => change({ [key]: on })} />
   )
   const limit = (key: 'minChildren' | 'maxChildren', label: string) => (
@@ -90,7 +81,12 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
       onCreate={def ? undefined : create}
     >
       <FormRow label={t('Name')}>
-        <NameField value={form.name} onCommit={(name) => change({ name })} />
+        <NameField
+          value={form.name}
+          onChange={def ? undefined : (name) => change({ name })}
+          onCommit={(name) => change({ name })}
+          onEnter={def ? undefined : create}
+        />
       </FormRow>
       <FormRow label={t('Description')}>
         <TextArea
@@ -112,7 +108,6 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
       </FormRow>
       <div className="slot-flags">
         {flag('allowPreferredValuesOnly', t('Preferred instances only'))}
-        {flag('displayByDefault', t('Show when empty'))}
         {flag('stretchChildOnInsert', t('Stretch new layers'))}
       </div>
     </PropertyForm>
