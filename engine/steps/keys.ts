@@ -1,4 +1,4 @@
-import { keysBetween } from '../../src/shared/schema/index.ts'
+import { keyAfter, keyBetween, keysBetween } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 
@@ -7,6 +7,15 @@ const LONGEST_KEY = 64
 
 /** Other programs' files may bring keys of letters that none is made of here. */
 const SOUND = /^[ -~]*$/
+
+/** Of so many keys one after another at the end of a list, the last is a character longer than the first. */
+const DIGITS = 94
+
+/** Many keys that stay short where nothing lies on one side: there they all go in front of the next single one. */
+function keysWithin(low: string, high: string | null, count: number): string[] {
+  if (low === '') return keysBetween(high === null ? '!' : keyBetween('', high, 'HIGH'), high ?? '~', count)
+  return keysBetween(low, high ?? keyAfter(low), count)
+}
 
 /** Keys for `count` new children in front of the first `index` ones of `siblings`; null where nothing fits between. */
 export function freeKeys(siblings: readonly DocNode[], index: number, count: number): string[] | null {
@@ -17,7 +26,7 @@ export function freeKeys(siblings: readonly DocNode[], index: number, count: num
   const fits = high === null || (low < high && high.trimEnd() !== '' && low.trimEnd() !== high.trimEnd())
   if (!fits || !SOUND.test(low + (high ?? ''))) return null
   if (low.length >= LONGEST_KEY || (high?.length ?? 0) >= LONGEST_KEY) return null
-  const keys = keysBetween(low, high, count)
+  const keys = count > DIGITS ? keysWithin(low, high, count) : keysBetween(low, high, count)
   return keys.every((key) => key.length <= LONGEST_KEY) ? keys : null
 }
 
@@ -30,7 +39,9 @@ export function placeKeys(doc: Doc, siblings: readonly DocNode[], index: number,
   if (free) return free
   const fresh = keysBetween('!', '~', siblings.length + count)
   const placed = fresh.splice(Math.max(0, Math.min(index, siblings.length)), count)
-  for (const [i, node] of siblings.entries())
-    doc.assign(node, { parentIndex: { guid: node.rec.parentIndex!.guid, position: fresh[i]! } })
+  doc.batch(() => {
+    for (const [i, node] of [...siblings].entries())
+      doc.assign(node, { parentIndex: { guid: node.rec.parentIndex!.guid, position: fresh[i]! } })
+  })
   return placed
 }

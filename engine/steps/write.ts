@@ -9,6 +9,9 @@ import { hooks } from '../hooks.ts'
 import type { GUID, Layer, NodeChange } from '../layer.ts'
 import { freeKeys, placeKeys } from './keys.ts'
 
+/** From so many layers on, putting their lists in order once is quicker than finding each one's place in them. */
+const MANY = 100
+
 /** Changes records on behalf of an open step. The notes that undo needs are the document's. */
 export class Write {
   constructor(
@@ -99,7 +102,8 @@ export class Write {
     let next = at
     if ([...moving].every((node) => node === parent.nodes[next++])) return
     hooks.beforeWrite(this, parent, null, false)
-    const siblings = parent.nodes.filter((other) => !moving.has(other))
+    const stays = nodes.every((node) => node.parent !== parent)
+    const siblings = stays ? parent.nodes : parent.nodes.filter((other) => !moving.has(other))
     const positions = placeKeys(this.doc, siblings, index, moving.size)
     this.doc.layOutOwed(parent)
     next = 0
@@ -115,8 +119,7 @@ export class Write {
       }
       this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
     }
-    if (moving.size === 1) put(nodes[0]!)
-    // the lists are put in order once, not for each
+    if (moving.size < MANY) moving.forEach(put)
     else this.doc.batch(() => moving.forEach(put))
   }
 
