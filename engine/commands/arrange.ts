@@ -12,12 +12,12 @@ import {
   union,
 } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
-import { isLibraryCopy, isPinned, placeUnder } from '../doc/layers.ts'
+import { byParent, isLibraryCopy, isPinned, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
 import { fitsScaled, remember, scaleAll } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, Layer } from '../layer.ts'
+import type { Box } from '../layer.ts'
 import { standsInFlow } from '../layout/slots.ts'
 import { isPlacedByFlow } from '../layout/standing.ts'
 import { stepInFlow } from '../layout/stepping.ts'
@@ -196,13 +196,7 @@ const bottom = (row: Placed[]) => Math.max(...row.map(({ box }) => box.y + box.h
 
 function flip(axis: 'x' | 'y'): Command {
   return layerCommand('Flip', {}, (it, _args, refs) => {
-    const sets = new Map<Layer, DocNode[]>()
-    for (const node of needSome(it, refs)) {
-      const set = sets.get(node.parent!)
-      if (set) set.push(node)
-      else sets.set(node.parent!, [node])
-    }
-    for (const nodes of sets.values()) {
+    for (const nodes of byParent(needSome(it, refs)).values()) {
       const lean = leanOf(it, nodes)
       const straight = invert(lean)
       const placeOf = (node: DocNode) => multiply(straight, it.doc.pageMatrix(node))
@@ -225,15 +219,8 @@ function flip(axis: 'x' | 'y'): Command {
 /** One place, or all the way, among the siblings; the layers keep their order. */
 function reorder(forward: boolean, all: boolean): Command {
   return layerCommand('Reorder', {}, (it, _args, refs) => {
-    const nodes = needSome(it, refs)
     const write = it.steps.write!
-    const sets = new Map<DocNode, DocNode[]>()
-    for (const node of nodes) {
-      const set = sets.get(node.parent!)
-      if (set) set.push(node)
-      else sets.set(node.parent!, [node])
-    }
-    for (const [parent, set] of sets) {
+    for (const [parent, set] of byParent(needSome(it, refs))) {
       const chosen = new Set(set)
       const order = [...parent.nodes]
       const moving = order.filter((node) => chosen.has(node))

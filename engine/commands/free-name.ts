@@ -1,8 +1,20 @@
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 
-/** "Rectangle 3": one more than the highest number on the page. It decodes next to nothing of a large file. */
-export function freeName({ doc, page }: EngineInstance, kind: string): string {
+/** "Rectangle 3": one more than the highest number on the page. */
+export const freeName = (it: EngineInstance, kind: string): string => freeNames(it, kind)()
+
+/** Such a name for each of many new layers, which get them one after another. */
+export function freeNames(it: EngineInstance, kind: string): () => string {
+  let last: number | null = null
+  return () => {
+    last = (last ?? highest(it, kind)) + 1
+    return `${kind} ${last}`
+  }
+}
+
+/** The highest number on the page, 0 without any. It decodes next to nothing of a large file. */
+function highest({ doc, page }: EngineInstance, kind: string): number {
   const prefix = `${kind} `
   let most = 0
   const ask = (node: DocNode | null) => {
@@ -21,5 +33,5 @@ export function freeName({ doc, page }: EngineInstance, kind: string): string {
     for (const { index, number } of stored.sort((a, b) => b.number - a.number))
       if (number > most) ask(doc.node(unread.nodes.guid(index)))
   }
-  return `${prefix}${most + 1}`
+  return most
 }

@@ -8,7 +8,7 @@ import {
 } from '../../src/shared/document/kinds.ts'
 import { invert, moved, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { isPinned, layerBox, outermost, placeUnder } from '../doc/layers.ts'
+import { byParent, isPinned, layerBox, outermost, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
 import { keepInView } from '../input/camera.ts'
@@ -187,12 +187,8 @@ function duplicate(
   )
   const write = it.steps.write!
   const again = movedSince(it, nodes)
-  const parents = [...new Set(nodes.map((node) => node.parent!))].filter(showsApart)
-  const inside = (parent: DocNode, layers: readonly DocNode[]) =>
-    layers.filter((node) => node.parent === parent)
-  const steps = new Map(
-    again ? [] : parents.map((parent) => [parent, stepAside(it, parent, inside(parent, nodes))]),
-  )
+  const sets = [...byParent(nodes)].filter(([parent]) => showsApart(parent))
+  const steps = new Map(again ? [] : sets.map(([parent, set]) => [parent, stepAside(it, parent, set)]))
   const made = copyInFront(write, nodes)
   for (const [i, node] of nodes.entries()) {
     const copy = made[i]!
@@ -207,7 +203,8 @@ function duplicate(
     }
     write.set(copy, fields)
   }
-  if (!keepsSize) for (const parent of parents) makeRoom(write, parent, inside(parent, made))
+  if (!keepsSize)
+    for (const [parent, set] of byParent(made)) if (showsApart(parent)) makeRoom(write, parent, set)
   if ([...steps.values()].some(Boolean)) keepInView(it, made.map((node) => layerBox(node)).reduce(union))
   const copies = made.map((node) => node.key)
   lastCopies.set(it, {

@@ -25,6 +25,17 @@ export function outermost<L extends Layer>(layers: readonly L[]): L[] {
   return layers.filter((layer) => !chain(layer.parent).some((up) => listed.has(up)))
 }
 
+/** Layers by what they lie in. */
+export function byParent(nodes: readonly DocNode[]): Map<DocNode, DocNode[]> {
+  const sets = new Map<DocNode, DocNode[]>()
+  for (const node of nodes) {
+    const set = sets.get(node.parent!)
+    if (set) set.push(node)
+    else sets.set(node.parent!, [node])
+  }
+  return sets
+}
+
 /** The layer itself, or the instance on the page that shows it. */
 export const storedAround = (layer: Layer): DocNode =>
   layer.holder ? storedAround(layer.holder) : (layer as DocNode)

@@ -1,3 +1,4 @@
+import { byParent } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
@@ -17,8 +18,8 @@ export const lastCopies = new WeakMap<EngineInstance, Copies>()
 /** Copies of layers, together in front of them: neither in between nor, in a flow, one by one behind its original. */
 export function copyInFront(write: Write, nodes: readonly DocNode[]): DocNode[] {
   const copies = new Map<DocNode, DocNode>()
-  for (const parent of new Set(nodes.map((node) => node.parent!))) {
-    const chosen = new Set(nodes.filter((node) => node.parent === parent))
+  for (const [parent, set] of byParent(nodes)) {
+    const chosen = new Set(set)
     const own = parent.nodes.filter((node) => chosen.has(node))
     const made = write.copy(own, parent, parent.nodes.indexOf(own.at(-1)!) + 1)
     for (const [i, node] of own.entries()) copies.set(node, made[i]!)

@@ -4,7 +4,7 @@ import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { hugs, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { needSome } from '../commands/arrange.ts'
 import { command, layerCommand } from '../commands/command.ts'
-import { freeName } from '../commands/free-name.ts'
+import { freeName, freeNames } from '../commands/free-name.ts'
 import { FRAME_ROUND, wrap } from '../commands/structure.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
@@ -86,16 +86,16 @@ function removeFrom(write: Write, frame: DocNode) {
 }
 
 /** Rows and columns inside a frame get frames and layouts of their own, from the inside out. */
-function suggest(it: EngineInstance, write: Write, frame: DocNode) {
+function suggest(it: EngineInstance, write: Write, frame: DocNode, name: () => string) {
   for (const child of [...frame.nodes])
     if (isFrame(child) && !isInstance(child) && !hasLayout(child) && child.nodes.length)
-      suggest(it, write, child)
+      suggest(it, write, child, name)
   const children = frame.nodes.filter((node) => node.get('visible') && !covers(node, frame))
   if (children.length > 2) {
     const down = directionOf(children.map((node) => itemOf(node).box)) === 'VERTICAL'
     for (const line of overlapping(children, down)) {
       if (line.length < 2 || line.length === children.length) continue
-      const inner = wrap(it, line, { ...FRAME_ROUND, name: freeName(it, 'Frame') })
+      const inner = wrap(it, line, { ...FRAME_ROUND, name: name() })
       it.settle()
       arrange(write, inner, false, down ? 'HORIZONTAL' : 'VERTICAL')
       it.settle()
@@ -158,7 +158,8 @@ export const layoutCommands: Record<string, Command> = {
   SUGGEST_AUTO_LAYOUT: layerCommand('Suggest auto layout', {}, (it, _args, refs) => {
     const fits = (node: DocNode) => takesLayout(node) && !hasLayout(node) && node.nodes.length
     const frames = needFrames(needSome(it, refs), it, fits)
-    for (const frame of frames) suggest(it, it.steps.write!, frame)
+    const name = freeNames(it, 'Frame')
+    for (const frame of frames) suggest(it, it.steps.write!, frame, name)
     it.select(frames.map((frame) => frame.key))
   }),
   SET_STACK_LAYOUT_VERSION: layerCommand('Update layout', { version: number() }, (it, { version }, refs) => {

@@ -1,6 +1,7 @@
-import type { DocNode } from '../doc/node.ts'
+import { byPosition, type DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { PaintOrders } from '../kernel.ts'
+import { paintOrder } from '../layout/order.ts'
 import { PageScene } from './scene.ts'
 
 /** The paint order of a page, with boxes that are right now; those of a large page just opened follow soon. */
@@ -13,8 +14,19 @@ export function sceneOf(it: EngineInstance, page: DocNode): PageScene {
 export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
   const page = nodes[0]?.page
   if (!page || nodes.length < 2) return [...nodes]
+  if (lieInOrder(nodes)) {
+    it.open(page)
+    it.settle()
+    return [...nodes].sort(byPosition)
+  }
   const scene = sceneOf(it, page)
   return [...nodes].sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
+}
+
+/** Whether these are siblings that are painted in the order of their list: no page has to be gone through for it. */
+function lieInOrder([{ parent, doc }, ...others]: readonly DocNode[]): boolean {
+  if (!parent || doc.held || others.some((node) => node.parent !== parent)) return false
+  return paintOrder(parent, parent.nodes) === parent.nodes
 }
 
 /** The paint orders of an engine's pages, each made when somebody first asks for it. */
