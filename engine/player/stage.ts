@@ -1,6 +1,8 @@
 import type { Canvas, Image } from 'canvaskit-wasm'
+import { sameValue } from '../../src/shared/document/index.ts'
 import { cut, type Matrix, union } from '../../src/shared/geometry/matrix.ts'
 import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
+import { clipsChildren } from '../doc/layers.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { followDemand } from '../look/demand.ts'
 import type { Staged, StageFrame } from '../paint/canvas.ts'
@@ -34,6 +36,8 @@ class Snapshot implements Picture {
   constructor(
     readonly image: Image,
     readonly room: Box,
+    /** Nothing but a single screen shows, within these. */
+    readonly edges: Box | null,
   ) {}
   release() {
     this.image.delete()
@@ -125,7 +129,12 @@ export class Stage implements Staged {
   picture(of?: OldScreen): Picture | null {
     if (!of) return this.#snapshot()
     const { shown, still, without } = of
-    return this.#snapshot((canvas, room) => this.#drawDesign(canvas, shown, room, still, without))
+    return this.#snapshot([shown], (canvas, room) => this.#drawDesign(canvas, shown, room, still, without))
+  }
+
+  /** Where a screen shows that is alone and cuts off what sticks out of it. */
+  #edgesOf([screen, ...others]: readonly Shown[]): Box | null {
+    return screen && !others.length && clipsChildren(screen.node) ? this.#placeOf(screen).part : null
   }
 
   get #room(): Box {
@@ -136,7 +145,10 @@ export class Stage implements Staged {
     return opaque(behindOf(this.run))
   }
 
-  #snapshot(draw = (canvas: Canvas, room: Box) => this.#drawScene(canvas, room, null)): Snapshot | null {
+  #snapshot(
+    shown: readonly Shown[] = this.run.shown,
+    draw = (canvas: Canvas, room: Box) => this.#drawScene(canvas, room, null),
+  ): Snapshot | null {
     const frame = this.#frame
     const room = this.#room
     if (!frame || room.width < 1 || room.height < 1) return null
@@ -154,7 +166,7 @@ export class Stage implements Staged {
     const image = sheet.makeImageSnapshot()
     if (surfaces) surfaces.release(sheet)
     else sheet.delete()
-    return new Snapshot(image, room)
+    return new Snapshot(image, room, this.#edgesOf(shown))
   }
 
   // ---------------------------------------------------------------- transitions
@@ -173,19 +185,24 @@ export class Stage implements Staged {
     const children = this.run.shown[0]?.node.children ?? []
     const first = apart && !placed.oldInFront ? children.findIndex((layer) => apart.has(layer)) : -1
     const late = apart && first >= 0 ? new Set(children.slice(first)) : apart
+    // screens in the same place change within their edges: what lies around them stays
+    const edges = this.#edgesOf(this.run.shown)
+    const within = edges && sameValue(edges, old.edges) ? edges : room
+    canvas.save()
+    canvas.clipRect(ltrb(within), this.run.it.kit.ClipOp.Intersect, false)
     for (const [picture, at] of pieces) {
-      const [x, y] = [Math.round(at.x * room.width), Math.round(at.y * room.height)]
-      if (picture) this.#lay(canvas, picture, room.x + x, room.y + y, at.opacity)
-      else {
-        canvas.save()
-        canvas.translate(x, y)
-        this.#drawScene(canvas, room, null, null, late)
-        canvas.restore()
-      }
+      const [x, y] = [Math.round(at.x * within.width), Math.round(at.y * within.height)]
+      canvas.save()
+      canvas.translate(x, y)
+      canvas.clipRect(ltrb(within), this.run.it.kit.ClipOp.Intersect, false)
+      if (picture) this.#lay(canvas, picture, at.opacity)
+      else this.#drawScene(canvas, room, null, null, late)
+      canvas.restore()
     }
     const { x, y } = placed.fresh
-    const way = { x: Math.round(x * room.width), y: Math.round(y * room.height) }
+    const way = { x: Math.round(x * within.width), y: Math.round(y * within.height) }
     if (apart) this.#drawApart(canvas, room, apart, late!, way)
+    canvas.restore()
   }
 
   /** Layers that both scenes have, between their two places, and what of the new screen lies over them, on its way. */
@@ -207,7 +224,7 @@ export class Stage implements Staged {
     }
   }
 
-  #lay(canvas: Canvas, { image }: Snapshot, x: number, y: number, opacity: number) {
+  #lay(canvas: Canvas, { image, room: { x, y } }: Snapshot, opacity: number) {
     if (opacity >= 1) return canvas.drawImage(image, x, y)
     const paint = new this.run.it.kit.Paint()
     paint.setAlphaf(opacity)

@@ -51,6 +51,24 @@ describe('half way between two screens', () => {
     ['SLIDE_FROM_RIGHT', ['#ff0000', '#0000ff']],
   ] as const)('%s', (type, colors) => expect(halfway(type)).toEqual(colors))
 
+  test('screens smaller than the window leave what lies around them alone', () => {
+    const small = { w: 100 }
+    const play = playing(kit, [
+      screen(1, red, [], {
+        ...small,
+        prototypeInteractions: going(to(2, 'NAVIGATE', linear('MOVE_FROM_RIGHT'))),
+      }),
+      screen(2, blue, [], small),
+    ])
+    play.player.start({})
+    const [around] = play.frame([25, 100])
+    play.click(100, 100)
+    play.frame()
+    play.wait(160)
+    const places = [25, 75, 125, 175].map((x): [number, number] => [x, 100])
+    expect(play.frame(...places)).toEqual([around, '#ff0000', '#0000ff', around])
+  })
+
   test('both show in a dissolve', () => {
     const [color] = halfway('DISSOLVE')
     expect(color).toMatch(/^#(7|8).00(7|8).$/)
