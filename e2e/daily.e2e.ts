@@ -40,8 +40,11 @@ test('screens, pasted photos and new variables stay what and where somebody mean
     expect(await width()).toBe(393)
   }
 
-  await page.evaluate(async (screen) => {
+  const asks = await page.evaluate(async (screen) => {
     const ed = window.__quorixEditor!
+    const isAsked = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+    await ed.flush()
+    const before = isAsked()
     ed.engine.setSelection([])
     const clipboardData = new DataTransfer()
     for (let i = 0; i < 6; i++) {
@@ -53,9 +56,13 @@ test('screens, pasted photos and new variables stay what and where somebody mean
     document.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
     // while they are read
     ed.engine.setSelection([screen])
+    const meanwhile = isAsked()
     // as a tab that closes meanwhile does
     await ed.flush('leave')
+    return [before, meanwhile]
   }, screen)
+  // a browser's tab can't wait: it asks
+  expect(asks).toEqual([false, true])
   const lies = () =>
     page.evaluate((screen) => {
       const { engine, store, selection } = window.__quorixEditor!

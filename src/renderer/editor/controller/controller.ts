@@ -369,6 +369,10 @@ export class EditorController {
     return work
   }
 
+  get isArriving(): boolean {
+    return this.#arriving.size > 0
+  }
+
   /** Everything of the file is stored; fails with the reason when something isn't. */
   async flush(why: FlushFor = 'copy'): Promise<void> {
     await this.#store(why)

@@ -7,7 +7,8 @@ import { unsavedReason } from '../save-status/tracker.ts'
 /** Says that a change didn't reach the store, for as long as that is so, and asks before the page goes. */
 export function UnsavedNotice() {
   const t = useT()
-  const { source } = useEditor()
+  const ed = useEditor()
+  const { source } = ed
   const subscribe = useCallback(
     (listener: () => void) => source.onSaveState?.(listener) ?? (() => {}),
     [source],
@@ -19,11 +20,11 @@ export function UnsavedNotice() {
     if (window.quorix) return
     const ask = (event: BeforeUnloadEvent) => {
       const state = source.saveState?.()
-      if (state?.failed || state?.pendingSince) event.preventDefault()
+      if (state?.failed || state?.pendingSince || ed.isArriving) event.preventDefault()
     }
     window.addEventListener('beforeunload', ask)
     return () => window.removeEventListener('beforeunload', ask)
-  }, [source])
+  }, [ed, source])
 
   if (!failed) return null
   return (
