@@ -62,6 +62,9 @@ export interface RoomPeer {
   presence?: unknown
 }
 
+/** Whether somebody has the file open. Computers also keep files in step that nobody looks at. */
+export const isLooking = ({ presence }: RoomPeer): boolean => presence != null
+
 /** What is written on a file, for everybody who has it. */
 export interface FileLabel {
   name: string

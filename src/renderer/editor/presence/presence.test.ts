@@ -170,6 +170,15 @@ test('a short break ends nothing, a long one does', async () => {
   expect([summary()[0], presence.get().peers]).toEqual([null, []])
 })
 
+test('who closed the file is gone from it, though their computer goes on keeping it in step', async () => {
+  const { presence, hear, summary } = await join([peer(2, 'Ann')])
+  presence.follow(2)
+  hear({ peers: [{ ...peer(3, 'Ann'), presence: undefined }] })
+  expect(summary()).toEqual(['Ann', null, false])
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([summary(), presence.get().peers]).toEqual([[null, null, false], []])
+})
+
 test('asked to present: shown for a while, never to a presenter', async () => {
   const { presence, hear } = await join([peer(2, 'Ann')])
   const ask = { from: 2, data: { kind: 'ask-spotlight' } }

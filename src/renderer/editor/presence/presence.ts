@@ -1,5 +1,5 @@
 import type { Peer } from '../../../../engine/index.ts'
-import type { RoomPeer, RoomPolicy, RoomRole } from '../../../shared/cloud/room.ts'
+import { isLooking, type RoomPeer, type RoomPolicy, type RoomRole } from '../../../shared/cloud/room.ts'
 import { sameValue } from '../../../shared/document/index.ts'
 import type { Point } from '../../../shared/geometry/matrix.ts'
 import { Store } from '../controller/store.ts'
@@ -311,7 +311,7 @@ export class Presence {
   #refresh(): void {
     if (!this.#room) return
     const now = Date.now()
-    const here = dedupePeers(this.#room.peers).map(personOf)
+    const here = dedupePeers(this.#room.peers).filter(isLooking).map(personOf)
     const kept = new Map(here.map((person) => [person.who, { person, until: Number.POSITIVE_INFINITY }]))
     for (const [who, { person, until }] of this.#kept) {
       const end = Math.min(until, now + KEEP_MS)
