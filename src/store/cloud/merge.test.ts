@@ -110,7 +110,8 @@ test.each([5, 8, 19])('copies that edit by chance end equal (%i)', async (seed) 
     const copy = copies[Math.floor(random() * copies.length)]!
     const what = random()
     if (editing && what < 0.3) {
-      const parts = copy.hand.next()
+      const { sessionID } = copy.hand
+      const parts = copy.hand.next().map((part) => ({ ...part, sessionID }))
       if (isSound(copy.table, parts)) copy.write(parts.map((part) => encodeMessage(part)))
     } else if (what < 0.6 && copy.outbox.length > 0) room.push(copy.outbox.shift()!)
     else if (copy.heard < room.length) await copy.hear(room[copy.heard]!)
@@ -517,6 +518,55 @@ test.each(['the deletion', 'the instance'])(
     expect(diffTables(ada.table, ben.table).nodeChanges).toEqual([])
   },
 )
+
+test('a frame that was deleted and brought back without a connection keeps what a colleague did in it', async () => {
+  const [frame, other, text] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
+  const at = (guid: GUID) => ({ guid, position: '!' })
+  const made: NodeChange[] = [
+    {
+      guid: frame,
+      phase: 'CREATED',
+      type: 'FRAME',
+      parentIndex: at(FIRST_PAGE_GUID),
+      opacity: 1,
+      name: 'Old',
+    },
+    { guid: other, phase: 'CREATED', type: 'FRAME', parentIndex: at(FIRST_PAGE_GUID) },
+    { guid: text, phase: 'CREATED', type: 'TEXT', parentIndex: at(frame), textData: { characters: 'Sale' } },
+  ]
+  const [ada, ben] = [1, 2].map((number) => new Copy(number)) as [Copy, Copy]
+  for (const { journal, table } of [ada, ben]) {
+    journal.push(encodeMessage({ nodeChanges: made }))
+    table.apply({ nodeChanges: made })
+  }
+  const write = (copy: Copy, message: Message) =>
+    copy.write([encodeMessage({ ...message, sessionID: copy.hand.sessionID })])
+  const type = (copy: Copy, at: number, letter: string) => {
+    const before = copy.table.get(text)!.textData!
+    write(copy, {
+      nodeChanges: [{ guid: text, textData: replaceText(before, at, at, letter) }],
+      itemChanges: [{ guid: text, field: 'textData', keys: [''], texts: [{ key: '', data: before }] }],
+    })
+  }
+  write(ada, { nodeChanges: [{ guid: frame, name: 'Ada' }] })
+  type(ada, 0, '>')
+  const back = [frame, text].map((guid): NodeChange => ({ ...ada.table.get(guid)!, phase: 'CREATED' }))
+  write(ada, { nodeChanges: [text, frame].map((guid) => ({ guid, phase: 'REMOVED' })) })
+  write(ada, { nodeChanges: back })
+  write(ben, { nodeChanges: [{ guid: frame, name: 'Ben', opacity: 0.5 }] })
+  type(ben, 4, '!')
+  type(ben, 5, '?')
+  write(ben, { nodeChanges: [{ guid: text, parentIndex: at(other) }] })
+  const room: Frame[] = []
+  while ([ada, ben].some(({ outbox, heard }) => outbox.length > 0 || heard < room.length))
+    for (const copy of [ben, ada]) {
+      room.push(...copy.outbox.splice(0))
+      while (copy.heard < room.length) await copy.hear(room[copy.heard]!)
+    }
+  expect(diffTables(ada.table, ben.table).nodeChanges).toEqual([])
+  expect(ben.table.get(frame)).toMatchObject({ name: 'Ada', opacity: 0.5 })
+  expect(ben.table.get(text)).toMatchObject({ textData: { characters: '>Sale!?' }, parentIndex: at(other) })
+})
 
 test('a change that names no layer stops nobody who has changes of their own', async () => {
   const copy = new Copy(1)

@@ -3,6 +3,8 @@
 // copy whose change still waits mends the tree, by a change of its own: everybody else gets that as any other.
 import {
   applyStructure,
+  cycleFrom,
+  fieldsOfChange,
   type KeptTexts,
   keepMains,
   mainsIn,
@@ -13,6 +15,7 @@ import {
   type Structure,
   structureTouched,
   type TextPlace,
+  type Touched,
   textAt,
   touchedBy,
   withoutPending,
@@ -34,7 +37,7 @@ import {
   parseGuid,
 } from '../../shared/schema/index.ts'
 import type { Log } from '../log.ts'
-import { treeOf, type Waiting } from './waiting.ts'
+import { type Part, treeOf, type Waiting } from './waiting.ts'
 
 /** While nothing waits, more than these are read anew when they are needed: they are kept with each frame. */
 const MOST_TEXTS = 16
@@ -68,6 +71,9 @@ export class Merge {
   #gone: Structure = new Map()
   /** The components that others gave instances to show. */
   readonly #shown = new Set<GuidText>()
+  /** The sessions whose changes came from the room. */
+  readonly #others = new Set<number>()
+  readonly #set = new WeakMap<Part, Touched>()
   /** What others and this copy write in at once. */
   readonly #texts = new OrderedTexts()
   /**
@@ -148,7 +154,57 @@ export class Merge {
     const entries: Entry[] = correction ? [{ kind: 'merge', message: correction }] : []
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
+    const again = canMend && this.#again(decoded, mending?.local)
+    if (again) entries.push({ kind: 'merge', message: again })
     return entries
+  }
+
+  /**
+   * What somebody did to layers that this copy deleted and brought back meanwhile. They come back as they were, and the
+   * room orders that behind the change: so it has to follow once more, but for what was changed here, too.
+   */
+  #again(theirs: Message, tree: Structure | undefined): Uint8Array | undefined {
+    if (theirs.sessionID) this.#others.add(theirs.sessionID)
+    const touched = this.waiting.touched()
+    const keyOf = ({ guid }: Pick<NodeChange, 'guid'>) => (guid ? guidKey(guid) : '')
+    const met = theirs.nodeChanges?.filter((change) => !change.phase && touched.get(keyOf(change))?.has('*'))
+    if (!met?.length) return undefined
+    const parts = this.waiting.parts()
+    const { removed } = structureTouched(parts.flatMap((part) => part.tree ?? []))
+    const own = this.#setIn(parts)
+    const changes = met.flatMap((change) => {
+      if (removed.has(keyOf(change))) return []
+      const { parentIndex, transform, ...rest } = change
+      const isMoved = !own.get(keyOf(change))?.has('parentIndex')
+      if (!parentIndex || (isMoved && tree && fits(tree, change))) return [change]
+      return fieldsOfChange(rest).length > 0 ? [rest] : []
+    })
+    if (changes.length === 0) return undefined
+    const keys = new Set(changes.map(keyOf))
+    const itemChanges = theirs.itemChanges?.filter((each) => keys.has(keyOf(each)))
+    return withoutPending(encodeMessage({ ...theirs, nodeChanges: changes, itemChanges }), own)
+  }
+
+  /** The fields that this copy's own changes give to layers that are there. */
+  #setIn(parts: readonly Part[]): Touched {
+    const all: Touched = new Map()
+    for (const part of parts) {
+      let own = this.#set.get(part)
+      if (!own) {
+        const { nodeChanges, ...rest } = decodeMessage(part.message)
+        // what follows once more is nobody's here
+        const isOthers = this.#others.has(rest.sessionID!)
+        own = touchedBy({ ...rest, nodeChanges: isOthers ? [] : nodeChanges?.filter(({ phase }) => !phase) })
+        this.#set.set(part, own)
+      }
+      for (const [key, fields] of own) {
+        const known = all.get(key) ?? new Set()
+        // the letters of both go into a text
+        for (const field of fields) if (!/^textData\b/.test(field)) known.add(field)
+        all.set(key, known)
+      }
+    }
+    return all
   }
 
   /**
@@ -232,6 +288,7 @@ export class Merge {
     return {
       correction: corrections.length > 0 ? encodeMessage(messageOf(corrections)) : undefined,
       reasserts: repair.reasserts,
+      local,
     }
   }
 
@@ -339,6 +396,17 @@ function frames(tree: Structure, now: Structure, from: string, to: string): stri
     at = guidKey(place.guid)
   }
   return found
+}
+
+/** Moves a layer in the tree, unless its new parent is gone or lies in it. */
+function fits(tree: Structure, { guid, parentIndex }: NodeChange): boolean {
+  const key = guidKey(guid!)
+  const before = tree.get(key)
+  if (before === undefined || !tree.has(guidKey(parentIndex!.guid))) return false
+  tree.set(key, parentIndex!)
+  if (!cycleFrom(tree, key)) return true
+  tree.set(key, before)
+  return false
 }
 
 const DOCUMENT = guidKey(DOCUMENT_GUID)
