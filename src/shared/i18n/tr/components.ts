@@ -68,6 +68,7 @@ export const components: Catalogue = {
   '“{name}” has more than {n} layers': '“{name}” {n} katmandan fazlasını içeriyor',
   'At least': 'En az',
   'At most': 'En çok',
+  'Show when empty': 'Boşken göster',
   'Stretch new layers': 'Yeni katmanları esnet',
   'Some layers have invalid names': 'Bazı katmanların adı geçersiz',
   'Select invalid variants': 'Geçersiz varyantları seç',

@@ -18,7 +18,13 @@ import { PreferredInstances } from './PreferredInstances.tsx'
 import type { PropertyEditorProps } from './PropertyEditor.tsx'
 import { PropertyForm } from './PropertyForm.tsx'
 
-const SETTINGS = ['minChildren', 'maxChildren', 'allowPreferredValuesOnly', 'stretchChildOnInsert'] as const
+const SETTINGS = [
+  'minChildren',
+  'maxChildren',
+  'allowPreferredValuesOnly',
+  'displayByDefault',
+  'stretchChildOnInsert',
+] as const
 
 const formOf = ({ name = '', description, preferredValues, slotPropConfig }: PropertyDef): SlotForm => ({
   ...slotPropConfig,
@@ -61,7 +67,10 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
     const bind = target.mode === 'create' ? target.bind : undefined
     if (createSlotProperty(ed, owner.guid, form, bind)) onClose()
   }
-  const flag = (key: 'allowPreferredValuesOnly' | 'stretchChildOnInsert', label: string) => (
+  const flag = (
+    key: 'allowPreferredValuesOnly' | 'displayByDefault' | 'stretchChildOnInsert',
+    label: string,
+  ) => (
     <Switch showLabel label={label} checked={form[key] === true} onChange={(on) => change({ [key]: on })} />
   )
   const limit = (key: 'minChildren' | 'maxChildren', label: string) => (
@@ -108,6 +117,7 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
       </FormRow>
       <div className="slot-flags">
         {flag('allowPreferredValuesOnly', t('Preferred instances only'))}
+        {flag('displayByDefault', t('Show when empty'))}
         {flag('stretchChildOnInsert', t('Stretch new layers'))}
       </div>
     </PropertyForm>
