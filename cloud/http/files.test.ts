@@ -71,10 +71,15 @@ it('lists what is one’s own, and what one was given or came to by a link that 
   await cloud.call('stranger', 'GET /files/:key', { params: { key } })
   expect(await shared('stranger')).toEqual(['Linked editor'])
   expect(await shared('viewer')).toContain('Linked editor')
-  // a new password takes it from the list of those who don't know that yet
+  // a new password takes it from the list of those who don't know that yet, and is nothing to whoever was invited
+  for (const who of ['owner', 'viewer'] as const)
+    await cloud.call(who, 'GET /files/:key', { params: { key } })
   const password = { params: { key }, body: { linkPassword: 'right' } }
   await cloud.call('owner', 'PATCH /files/:key/link', password)
   expect(await shared('stranger')).toEqual([])
+  const { owner, viewer } = cloud.people
+  const visitors = await cloud.service.db.all('SELECT user_id FROM opened WHERE file_key = $1', [key])
+  expect(visitors.map(({ user_id }) => user_id).sort()).toEqual([owner.id, viewer.id].sort())
   const { json } = await cloud.call('stranger', 'POST /files/:key/unlock', {
     params: { key },
     body: { password: 'right' },

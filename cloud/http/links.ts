@@ -84,7 +84,11 @@ export const registerLinks: Group = (serve, service) => {
       )
       // switched off, a link leaves the lists of those who came by it; behind a new password, until they give that
       if ((next.link_access === 'none' && next.proto_link_access === 'none') || body.linkPassword)
-        await t.all('DELETE FROM opened WHERE file_key = $1', [file.key])
+        await t.all(
+          `DELETE FROM opened WHERE file_key = $1 AND user_id <> $2
+             AND NOT EXISTS (SELECT 1 FROM members m WHERE m.file_key = $1 AND m.user_id = opened.user_id)`,
+          [file.key, file.owner_id],
+        )
       if (next.link_access !== file.link_access)
         await addEvent(service, t, file.key, 'link', caller.user.id, next.link_access)
       else
