@@ -336,5 +336,13 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   await screen.page.getByRole('menuitemradio', { name: 'Button' }).click()
   await expect.poll(async () => user.shows((await user.selection())[0]!)).toBe(untouched)
   await user.shot('library')
-  expect(await user.panel.getByRole('button', { name: 'Go to main component' }).innerText()).toBe('Buttons')
+  const main = user.panel.getByRole('button', { name: 'Go to main component' })
+  expect(await main.innerText()).toBe('Buttons')
+  await main.click()
+  const chosen = () =>
+    again.page.evaluate(() => {
+      const { engine } = window.__quorixEditor!
+      return engine.getSelection().refs.map((ref) => engine.readNode(ref)!.type)
+    })
+  await expect.poll(chosen).toEqual(['SYMBOL'])
 })

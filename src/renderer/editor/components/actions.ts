@@ -7,6 +7,7 @@ import { engineAllows } from '../commands/engine-command.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { frameAt, toPage } from '../controller/placing.ts'
 import { tellRefusal } from '../controller/refusals.ts'
+import { idInLibrary } from '../libraries/held.ts'
 import { librariesOf } from '../libraries/library-index.ts'
 import { openLibraryFile } from '../libraries/open.ts'
 import { engineDid, engineRun } from '../variables/run.ts'
@@ -54,12 +55,15 @@ export function goToMainComponent(ed: EditorController, refs: readonly string[] 
     showToast({ message: t("The main component isn't in this file") })
     return false
   }
-  const library = readC(ed, engineInfo(ed, instance.guid)?.main?.set ?? main.guid)?.sourceLibraryKey
+  const copy = readC(ed, engineInfo(ed, instance.guid)?.main?.set ?? main.guid)
+  const library = copy?.sourceLibraryKey
   if (library) {
     const name = librariesOf(ed).get().names.get(library)
     const message = () =>
       name ? t('The main component is in {name}', { name }) : t('The main component is in a library')
-    openLibraryFile(ed, library, name).catch(() => showToast({ message: message() }))
+    openLibraryFile(ed, library, name, idInLibrary(main) ?? idInLibrary(copy)).catch(() =>
+      showToast({ message: message() }),
+    )
     return true
   }
   const page = pageOf(ed, main.guid)

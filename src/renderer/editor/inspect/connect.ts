@@ -1,4 +1,4 @@
-import type { ComponentInfo, NodeRecord, ReadCalls } from '../../../../engine/index.ts'
+import type { ComponentInfo, ReadCalls } from '../../../../engine/index.ts'
 import {
   type CodeConnectMapping,
   type CodeConnectTarget,
@@ -26,6 +26,7 @@ import {
   withImports,
 } from '../../../shared/dev/connect/snippet.ts'
 import { isText } from '../../../shared/document/kinds.ts'
+import { idInLibrary } from '../libraries/held.ts'
 
 export interface CodeConnectSource {
   fileKey: string | null
@@ -66,7 +67,6 @@ export function targetOf(
 }
 
 const COPY_FIELDS = ['sourceLibraryKey', 'publishID', 'layerKey']
-const idInLibrary = (copy: Partial<NodeRecord> | null) => copy?.publishID ?? copy?.layerKey
 
 export function snapshotOf(engine: Reads, id: string): ComponentSnapshot | null {
   let count = 0

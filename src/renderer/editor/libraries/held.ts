@@ -1,4 +1,4 @@
-import type { Engine } from '../../../../engine/index.ts'
+import type { Engine, NodeRecord } from '../../../../engine/index.ts'
 import type { AssetKind } from '../../../shared/store/index.ts'
 
 /** A library's asset as the file holds it. The variants in a set go with their set. */
@@ -17,6 +17,9 @@ export interface LibraryCopy {
   /** How many layers show or use it. */
   usage: number
 }
+
+/** What a copy is called in its library's own file. */
+export const idInLibrary = (copy: Partial<NodeRecord> | null) => copy?.publishID ?? copy?.layerKey
 
 interface Used {
   id: string

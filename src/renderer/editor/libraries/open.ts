@@ -1,14 +1,15 @@
 import type { EditorController } from '../controller/controller.ts'
 import { openFile } from '../links/open-file.ts'
 
-/** Opens the file that a library is published from. Fails when there is none in reach. */
+/** Opens the file that a library is published from, at one of its layers. Fails when there is none in reach. */
 export async function openLibraryFile(
   { source }: EditorController,
   library: string,
   title?: string,
+  nodeId?: string,
 ): Promise<void> {
   if (!source.libraries) throw new Error('no libraries in reach')
   const fileKey = await source.libraries.fileOf(library)
   const name = title ?? (await source.libraries.fileName(library))
-  await openFile(fileKey, { title: name ?? undefined })
+  await openFile(fileKey, { title: name ?? undefined, nodeId })
 }
