@@ -4,18 +4,26 @@ import { setThemePreference } from '../design/index.ts'
 import { accountBridge, isDesktopAccount } from './api.ts'
 import { signInFailure } from './menu.ts'
 
+let known: AccountState | null = null
+
+/** A page that waits for it begins with all that only signed-in people have, and nothing moves under the pointer. */
+export async function readAccount(): Promise<void> {
+  known = (await accountBridge()?.get()) ?? null
+}
+
 /** Who is signed in, and what carries out a choice of the account's menu. */
 export function useAccount() {
-  const [state, setState] = useState<AccountState | null>(null)
+  const [state, setState] = useState(known)
   useEffect(() => {
     const account = accountBridge()
     if (!account) return
     let isWanted = true
-    account.get().then(
-      (state) => isWanted && setState(state),
-      () => {},
-    )
-    const stop = account.onChanged(setState)
+    const take = (state: AccountState) => {
+      known = state
+      if (isWanted) setState(state)
+    }
+    account.get().then(take, () => {})
+    const stop = account.onChanged(take)
     return () => {
       isWanted = false
       stop()

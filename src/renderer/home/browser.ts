@@ -151,6 +151,16 @@ export class Browser {
     return selectedTargets(this.shown.ids.filter((id) => this.isSelected(id)))
   }
 
+  /** For what takes its time: answers what selects its outcome, unless somebody chose something else meanwhile. */
+  selectLater(): (ids: readonly string[]) => void {
+    const { selection } = this.#state
+    return (ids) => {
+      if (this.#state.selection !== selection) return
+      this.select(ids)
+      if (ids[0]) this.focusItem(ids[0])
+    }
+  }
+
   /** The one item that the Tab key stops at. */
   get tabStop(): string | undefined {
     const { anchor, ids } = this.#state.selection

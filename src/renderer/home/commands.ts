@@ -27,7 +27,8 @@ const inOrganisation = (browser: Browser, { files }: HomeTargets): boolean =>
   files.some((fileKey) => browser.known(fileKey)?.space)
 
 async function toTrash(browser: Browser, targets: HomeTargets): Promise<void> {
-  if (await moveToTrash(actionContext(browser), targets)) browser.select([])
+  const select = browser.selectLater()
+  if (await moveToTrash(actionContext(browser), targets)) select([])
 }
 
 /** The selection into Trash; what is there already needs the question whether it may go for ever. */
@@ -77,6 +78,7 @@ async function mayExport(browser: Browser, files: readonly string[]): Promise<bo
 
 async function duplicate(browser: Browser, files: readonly string[]): Promise<void> {
   const { workspace, shown } = browser
+  const select = browser.selectLater()
   await guarded(async () => {
     if (!(await mayExport(browser, files))) throw new Error(EXPORT_RESTRICTED_TEXT)
     const copies: string[] = []
@@ -87,8 +89,7 @@ async function duplicate(browser: Browser, files: readonly string[]): Promise<vo
       copies.push(fileItemId(copy.fileKey))
     }
     if (shown.location.kind === 'recents') shown.live.reload()
-    browser.select(copies)
-    if (copies[0]) browser.focusItem(copies[0])
+    select(copies)
   })
 }
 
@@ -135,6 +136,7 @@ export async function run(
 ): Promise<void> {
   const { workspace } = browser
   const { files, folders } = targets
+  const select = browser.selectLater()
   const [fileKey] = files
   const [folderId] = folders
   if (id.startsWith('color:')) {
@@ -166,7 +168,7 @@ export async function run(
       // also from the sidebar, whose items are live while the list shows Trash
       return toTrash(browser, targets)
     case 'restore':
-      if (await guarded(() => workspace.restore(targets))) browser.select([])
+      if (await guarded(() => workspace.restore(targets))) select([])
       return
     case 'delete-forever':
       return browser.set({ dialog: { kind: 'delete-forever', targets } })

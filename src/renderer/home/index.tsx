@@ -4,6 +4,7 @@
  */
 import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react'
 import { IdleWarning } from '../account/IdleWarning.tsx'
+import { readAccount } from '../account/use-account.ts'
 import { useLogInNote } from '../account/use-log-in-note.ts'
 import { isWebApp } from '../boot/web.ts'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
@@ -61,7 +62,13 @@ const FIRST_PICTURE_MS = 300
 
 const first = await Promise.race([
   backendLoading
-    .then(async (backend) => ({ backend, data: await loadWorkspaceData(backend.workspace, START) }))
+    .then(async (backend) => {
+      const [data] = await Promise.all([
+        loadWorkspaceData(backend.workspace, START),
+        readAccount().catch(() => {}),
+      ])
+      return { backend, data }
+    })
     // the screen meets the same failure, and shows it
     .catch(() => null),
   new Promise<null>((done) => setTimeout(done, FIRST_PICTURE_MS, null)),
