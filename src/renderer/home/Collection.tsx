@@ -102,7 +102,8 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
 
   // `t` is the same function in every language
   const fields = useMemo(() => listColumns(t, location, sort), [t, locale, location, sort])
-  const showsPlace = location.kind === 'recents' || location.kind === 'starred' || location.kind === 'search'
+  // somebody who is logged in has all files in Drafts, those in folders too
+  const showsPlace = ['recents', 'drafts', 'starred', 'search'].includes(location.kind)
   const inTrash = location.kind === 'trash'
   const placeOf = useCallback(
     (item: HomeItem) => {

@@ -1,3 +1,4 @@
+import { useAccount } from '../account/use-account.ts'
 import { EmptyState, useT } from '../design/index.ts'
 import { useBrowser } from './browser.ts'
 import { run } from './commands.ts'
@@ -51,6 +52,7 @@ interface EmptyProps {
 export function Empty({ location, isGone, error, filtered, onRetry }: EmptyProps) {
   const t = useT()
   const browser = useBrowser()
+  const signedIn = Boolean(useAccount().state?.user)
   const act = (label: string, id: string) => ({
     label: t(label),
     onClick: () => void run(browser, id, { files: [], folders: [] }),
@@ -85,7 +87,11 @@ export function Empty({ location, isGone, error, filtered, onRetry }: EmptyProps
           size="page"
           icon="24.file"
           title={t('No files in drafts')}
-          body={t('Design files you create show up here until you move them into a folder.')}
+          body={
+            signedIn
+              ? t('Design files you create show up here.')
+              : t('Design files you create show up here until you move them into a folder.')
+          }
           action={newFile}
         />
       )

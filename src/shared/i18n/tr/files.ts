@@ -65,6 +65,7 @@ export const files: Catalogue = {
   'No recent files': 'Son kullanılan dosya yok',
   'Files you open will show up here.': 'Açtığın dosyalar burada görünür.',
   'No files in drafts': 'Taslaklarda dosya yok',
+  'Design files you create show up here.': 'Oluşturduğun tasarım dosyaları burada görünür.',
   'Design files you create show up here until you move them into a folder.':
     'Oluşturduğun tasarım dosyaları, bir klasöre taşıyana kadar burada görünür.',
   'No folders yet': 'Henüz klasör yok',
