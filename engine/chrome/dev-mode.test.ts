@@ -123,6 +123,12 @@ test('notes of a component show in its instances too, and go with them', () => {
   expect(noted()).toEqual([LABEL])
 })
 
+test('a note on what an instance shows is that instance’s alone', () => {
+  const inside = `I${USE};${LABEL}`
+  engine.setProps([inside], { annotations: [{ label: 'Only here' }] })
+  expect(notedLayers(engine.it.shownPage!).map(({ id }) => id)).toEqual([inside])
+})
+
 test('a note stands beside the whole design, on the left where something else is on the right', () => {
   const cards = () => annotationHits(engine.it).map(({ ref, dot, box }) => [ref, dot, box.x > 200, box.y])
   engine.setProps([CARD], { annotations: [{ label: 'Red' }] })

@@ -29,15 +29,23 @@ function finder(is: (node: DocNode) => boolean, trait = 0) {
 
 const notedIn = finder(({ rec }) => !!rec.annotations?.length, Trait.NOTED)
 const instancesIn = finder(({ type }) => type === 'INSTANCE')
+/** Instances that have notes of their own on what they show. */
+const notingIn = finder(
+  ({ rec }) => !!rec.symbolData?.symbolOverrides?.some(({ annotations }) => annotations?.length),
+  Trait.NOTED,
+)
 
-/** Whether instances of a component show notes: its own, or those of a component inside it. Null when none do. */
+/** Whether instances of a component show notes: its own, or those of an instance inside it. Null when none do. */
 function showsNotes(doc: Doc): ((main: GUID | undefined) => boolean) | null {
   const known = new Map<string, boolean>()
   const add = (node: DocNode) => {
     const main = mainAround(node)
     if (main) known.set(main.key, true)
   }
-  for (const page of [...doc.pages, ...(doc.internal ? [doc.internal] : [])]) notedIn(page).forEach(add)
+  for (const page of [...doc.pages, ...(doc.internal ? [doc.internal] : [])]) {
+    notedIn(page).forEach(add)
+    notingIn(page).forEach(add)
+  }
   if (!known.size) return null
   return function shows(id: GUID | undefined): boolean {
     if (!id) return false
@@ -63,13 +71,14 @@ export function notedLayers(page: DocNode): readonly Layer[] {
   if (before?.rev === rev) return before.found
   const found: Layer[] = [...notedIn(page)]
   const shows = showsNotes(doc)
+  const noting = new Set(notingIn(page))
   const inside = (layer: Layer) => {
     if (layer.get('annotations')?.length) found.push(layer)
     for (const child of layer.children) if (child.holder) inside(child)
   }
-  if (shows)
-    for (const instance of instancesIn(page))
-      if (shows(instance.rec.symbolData?.symbolID))
+  if (shows || noting.size)
+    for (const instance of shows ? instancesIn(page) : noting)
+      if (noting.has(instance) || shows?.(instance.rec.symbolData?.symbolID))
         for (const child of instance.children) if (child.holder) inside(child)
   pages.set(page, { rev, found })
   return found
