@@ -118,6 +118,7 @@ export const motion: Catalogue = {
   '{n} fps': '{n} kare/sn',
   Units: 'Birim',
   Milliseconds: 'Milisaniye',
+  'time|Frames': 'Kare',
   'Grid (ms)': 'Izgara (ms)',
   'Frame rate': 'Kare hızı',
   'Split at playhead': 'Oynatma çizgisinde böl',

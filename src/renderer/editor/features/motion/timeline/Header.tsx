@@ -1,4 +1,5 @@
 import { useRef, useState, useSyncExternalStore } from 'react'
+import { tx } from '../../../../../shared/i18n/index.ts'
 import { PLAYBACK_CYCLE, PLAYBACK_LABELS, type Playback } from '../../../../../shared/motion/fields.ts'
 import {
   IconButton,
@@ -143,7 +144,7 @@ function TimelineSettings({ at, anchor, onClose }: SettingsProps) {
           value={unit}
           options={[
             { value: 'ms', label: t('Milliseconds') },
-            { value: 'frames', label: t('Frames') },
+            { value: 'frames', label: tx('time', 'Frames') },
           ]}
           onChange={act.setUnit}
         />
