@@ -681,10 +681,10 @@ export class EngineInstance implements StepsHost {
       told.refs = ['none']
     }
     const refs = this.selection
-    if (!sameRefs(told.refs, refs)) {
-      told.refs = refs
-      this.raise({ type: 'SELECTION_CHANGED', pageId: this.#page ?? '', refs: [...refs] })
-    }
+    const known = sameRefs(told.refs, refs)
+    // equal ones also take the old ones' place: comparing them again and again, each by its letters, takes long
+    told.refs = refs
+    if (!known) this.raise({ type: 'SELECTION_CHANGED', pageId: this.#page ?? '', refs: [...refs] })
     const undo = this.undoState()
     const old = told.undo
     if (

@@ -188,7 +188,7 @@ export class EditorController {
   }
 
   selectedNodes(): NodeRecord[] {
-    return this.selection.flatMap((ref) => this.store.readNode(ref) ?? [])
+    return this.store.readNodes(this.selection).filter((node) => node !== null)
   }
 
   // ---------------------------------------------------------------- the layer tree

@@ -42,7 +42,7 @@ export function withoutGroups(
   return nodes.flatMap((node) => {
     if (!opens(node)) return [node]
     if (depth >= DEEPEST) return []
-    const inside = childIds(ed, node.guid).flatMap((ref) => ed.store.readNode(ref) ?? [])
+    const inside = ed.store.readNodes(childIds(ed, node.guid)).filter((child) => child !== null)
     return withoutGroups(ed, inside, opens, depth + 1)
   })
 }

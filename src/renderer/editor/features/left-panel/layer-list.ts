@@ -236,6 +236,7 @@ export class LayerList {
 
   #around(ids: readonly string[]): Set<string> {
     const tree = this.ed.getTree()
+    tree.nodes.prefetch(ids)
     const around = new Set(ids.flatMap((id) => ancestorsOf(tree, id)))
     around.delete(this.ed.store.page)
     return around
