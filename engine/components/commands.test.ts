@@ -706,3 +706,16 @@ test('a variant that grows with its padding pushes the others aside, and its set
   engine.it.steps.undo()
   expect(placed()).toEqual(before)
 })
+
+test('what is left in a set without variants goes on growing', () => {
+  const hugging = { stackMode: 'HORIZONTAL', stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', isStateGroup: true }),
+      layer('1:2', '1:1', '!', { type: 'FRAME', ...hugging }),
+      layer('1:3', '1:2', '!'),
+    ),
+  )
+  expect(engine.setProps(['1:2'], { stackHorizontalPadding: 15 })).toBe(OK)
+  expect(engine.readNode('1:2')!.size!.x).toBe(130)
+})

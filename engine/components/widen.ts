@@ -17,6 +17,8 @@ export function widenSets(write: Write, written: Notes): boolean {
     for (let up: DocNode | null = node; up; up = up.parent) {
       const set = up.parent
       if (!set || !isComponentSet(set)) continue
+      // a variant that was flattened or cut leaves a plain layer in its set
+      if (up.rec.type !== 'SYMBOL') return
       if (!written.get(up)?.created && isLooseSet(set) && growthOf(up).isAny)
         grown.set(set, (grown.get(set) ?? new Set()).add(up))
       return
