@@ -141,6 +141,21 @@ test('what somebody types while a colleague’s tab closes stands there once, fo
   await newcomer.context().close()
 })
 
+test('a name that is still being typed counts when the tab closes', async () => {
+  await ada.getByText('Frame 1').first().dblclick()
+  await ada.keyboard.type('Poster')
+  const question = ada.waitForEvent('dialog')
+  await ada.close({ runBeforeUnload: true })
+  // the change is on its way, so the browser asks
+  await (await question).dismiss()
+  const names = () =>
+    ada.evaluate(() => {
+      const { engine, store } = window.__quorixEditor!
+      return engine.readNodes([store.page], { subtree: true }).map(({ name }) => name)
+    })
+  expect(await names()).toContain('Poster')
+})
+
 test('logging out hides the files, and they are back for whoever logs in again', async () => {
   await ada.goto(cloud.origin)
   await ada

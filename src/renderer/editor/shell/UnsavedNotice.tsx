@@ -19,6 +19,8 @@ export function UnsavedNotice() {
     // the desktop application asks by itself, after it had the file saved
     if (window.quorix) return
     const ask = (event: BeforeUnloadEvent) => {
+      // what was typed into a field counts, though nobody pressed Enter
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
       const state = source.saveState?.()
       if (state?.failed || state?.pendingSince || ed.isArriving) event.preventDefault()
     }
