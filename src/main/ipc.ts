@@ -130,7 +130,9 @@ export function registerIpc(needs: PageNeeds) {
         failed: typeof error === 'string',
       }),
     )
-    channels.listen('tab:flushed', ['editor'], (view, answer) => flushed(view, record(answer)))
+    channels.listen('tab:flushed', ['editor', 'home', 'tabbar'], (view, answer) =>
+      flushed(view, record(answer)),
+    )
     // the browser fixes no window's shape; the preview page letterboxes by itself
     channels.listen('tab:previewAspect', ['editor'], () => {})
 

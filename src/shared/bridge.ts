@@ -139,6 +139,8 @@ export type HomeBridge = ContentBridge &
       onState: Listen<{ visible: boolean }>
       onReveal: Listen<{ fileKey: string } | { folderId: string }>
       onOpenShared: Listen<{ key: string; link?: string }>
+      /** The window closes: what was typed last is on its way, and has to arrive. */
+      onFlush(handler: () => void | Promise<void>): Off
     }
   }
 

@@ -5,6 +5,8 @@ import type { TabManager, TabRuntime } from './manager.ts'
 import { shownTitle } from './manager.ts'
 import { isPageTab } from './state.ts'
 
+/** Home and the tab strip hold no more than a name that is being typed: nobody is asked about them. */
+const NAMES_TIMEOUT_MS = 2000
 /** The longest that a timer can take. */
 const ANY_TIME_MS = 2 ** 31 - 1
 
@@ -125,6 +127,8 @@ export class Keeping {
   /** All pages save at once; then at most one question at a time, in the order of the tabs. */
   settleAll(action: 'close' | 'quit'): Promise<boolean> {
     return this.#inTurn(async () => {
+      const { home, ctl } = this.#tabs
+      await Promise.all([home, ctl.tabbar].map((page) => askFlush(page, action, NAMES_TIMEOUT_MS)))
       const asked = this.#tabs.state.tabs.map(({ id }) => {
         const runtime = this.#live(id)
         return {

@@ -106,8 +106,10 @@ test('closing asks all pages to save at once, and the user one question at a tim
   memory.answers = ['Close Tab', 'Cancel']
   const closing = tabs.ctl.requestClose()
   await settle()
-  expect([0, 1, 2].map((i) => pageOf(i).heard('tab:flush').at(-1))).toMatchObject(
-    Array(3).fill({ reason: 'close' }),
+  // a file or a group may be about to get another name
+  const asked = [pageOf(0), pageOf(1), pageOf(2), tabs.home as MemoryView, tabs.ctl.tabbar as MemoryView]
+  expect(asked.map((page) => page.heard('tab:flush').at(-1))).toMatchObject(
+    Array(5).fill({ reason: 'close' }),
   )
   expect(memory.asked).toEqual([])
   await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)

@@ -31,6 +31,8 @@ export function buildBridge(start: BridgeStart, line: Line, previews: Previews |
     case 'home':
       return freeze(joined(common, homeMembers(common, line), calls) as HomeBridge)
     case 'tabbar':
+      // a group's name is all that is typed there
+      flushHandler(line)
       return freeze(joined(common, { role: 'tabbar' }, calls) as TabbarBridge)
     default:
       return freeze(joined(common, { role: 'welcome' }, calls) as WelcomeBridge)
@@ -200,6 +202,9 @@ function flushHandler(line: Line) {
   let handler: ((reason: FlushReason) => void | Promise<void>) | null = null
   line.onPush('tab:flush', async ({ reqId, reason }: { reqId: number; reason: FlushReason }) => {
     try {
+      // what was typed into a field counts, though nobody pressed Enter
+      const staysOpen = reason === 'hide' || reason === 'copy'
+      if (!staysOpen && document.activeElement instanceof HTMLElement) document.activeElement.blur()
       await handler?.(reason)
       line.notify('tab:flushed', { reqId, ok: true })
     } catch (error) {
@@ -223,6 +228,7 @@ function homeMembers(common: CommonBridge, line: Line) {
       onState: (run: (value: never) => void) => line.onPush('home:state', run),
       onReveal: (run: (value: never) => void) => line.onPush('home:reveal', run),
       onOpenShared: (run: (value: never) => void) => line.onPush('home:openShared', run),
+      onFlush: flushHandler(line),
     },
   }
 }

@@ -1,4 +1,5 @@
 import { lazy, useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { getStoreClient } from '../../store/page/index.ts'
 import { ContextMenu, Spinner } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
@@ -241,6 +242,8 @@ function useOutsideRequests(browser: Browser): void {
       ),
       // what was opened meanwhile changes Recents without an event
       desktop?.home.onState(({ visible }) => visible && browser.shown.live.reload()),
+      // the store answers in turn, so it has the new name, too
+      desktop?.home.onFlush(async () => void (await getStoreClient().workspace.getPrefs())),
       desktop?.menu.onCommand(({ id }) => onMenuCommand(browser, id)),
     ]
     let told = ''

@@ -23,8 +23,6 @@ export function attachDesktop(ed: EditorController): (() => void) | undefined {
       const staysOpen = reason === 'hide' || reason === 'copy'
       if (reason === 'discard' && [...ed.atWork].some((works) => works()))
         throw new Error('Something is still at work in the file')
-      // what was typed into a field counts, though nobody pressed Enter
-      if (!staysOpen && document.activeElement instanceof HTMLElement) document.activeElement.blur()
       const flushed = ed.flush(staysOpen ? 'hide' : 'leave')
       return reason === 'copy' ? flushed.then(() => giveCopy(ed)) : flushed
     }),
