@@ -85,3 +85,18 @@ test('layers one after the other have a gap, and move by what it changes', () =>
   const icon = { id: 'icon', box: { x: 20, y: 5, width: 10, height: 10 } }
   expect(spacingAxes([...row(0), icon])).toEqual([])
 })
+
+test('the columns and rows of a grid keep together when the room between them changes', () => {
+  // two columns 20 apart and two rows 30 apart; the narrow one stands in the middle of its column
+  const at = (id: string, x: number, y: number, width = 100) => ({ id, box: { x, y, width, height: 50 } })
+  const cards = [at('a', 0, 0), at('b', 120, 0), at('c', 0, 80), at('d', 150, 80, 40)]
+  expect([spacingOf(cards, 'x'), spacingOf(cards, 'y')]).toEqual([20, 30])
+  expect([...respace(cards, 'x', 50)]).toEqual([
+    ['b', 30],
+    ['d', 30],
+  ])
+  expect([...respace(cards, 'y', 10)]).toEqual([
+    ['c', -20],
+    ['d', -20],
+  ])
+})

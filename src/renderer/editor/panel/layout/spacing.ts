@@ -114,6 +114,42 @@ export function spacingAxes(items: readonly SpacingItem[]): Axis[] {
   return inSteps(items, along) ? [along] : []
 }
 
+/** What moves as one along an axis: a layer, or a whole column or row of a grid. */
+interface Lane {
+  start: number
+  end: number
+  items: SpacingItem[]
+}
+
+/** Layers of which one lies within the other on this axis, while all are apart on the other, stand in one lane. */
+function lanesOf(items: readonly SpacingItem[], axis: Axis): Lane[] {
+  const lanes: Lane[] = []
+  for (const item of inOrder(items, axis)) {
+    const start = startOf(item, axis)
+    const end = start + extentOf(item, axis)
+    const lane = lanes.at(-1)
+    if (lane && (start <= lane.start + EPS || end <= lane.end + EPS)) {
+      lane.end = Math.max(lane.end, end)
+      lane.items.push(item)
+    } else lanes.push({ start, end, items: [item] })
+  }
+  const other = axis === 'x' ? 'y' : 'x'
+  return lanes.flatMap((lane) => {
+    const isLane = inOrder(lane.items, other).every((item, at, all) => {
+      const before = all[at - 1]
+      return !before || startOf(item, other) >= startOf(before, other) + extentOf(before, other) - EPS
+    })
+    if (isLane) return [lane]
+    return lane.items.map((item) => {
+      const start = startOf(item, axis)
+      return { start, end: start + extentOf(item, axis), items: [item] }
+    })
+  })
+}
+
+/** Among more layers nobody looks for a grid only to show how far apart they are. */
+const MOST_IN_GRID = 1000
+
 /**
  * Whether the first gap isn't the average one: then they differ, and nobody has to put thousands of layers in order
  * to know.
@@ -135,16 +171,16 @@ function plainlyUneven(items: readonly SpacingItem[], axis: Axis): boolean {
 }
 
 export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | 'mixed' {
-  if (plainlyUneven(items, axis)) return 'mixed'
+  if (items.length > MOST_IN_GRID && plainlyUneven(items, axis)) return 'mixed'
   let first: number | undefined
-  let end: number | undefined
-  for (const item of inOrder(items, axis)) {
-    const start = startOf(item, axis)
-    if (end !== undefined) {
-      first ??= start - end
-      if (Math.abs(start - end - first) > EPS) return 'mixed'
+  let last: Lane | undefined
+  for (const lane of lanesOf(items, axis)) {
+    if (last) {
+      const gap = lane.start - last.end
+      first ??= gap
+      if (Math.abs(gap - first) > EPS) return 'mixed'
     }
-    end = start + extentOf(item, axis)
+    last = lane
   }
   return roundPanel(first ?? 0)
 }
@@ -156,15 +192,14 @@ export type Gap = number | ((own: number) => number)
 export function respace(items: readonly SpacingItem[], axis: Axis, gap: Gap): Map<string, number> {
   const moves = new Map<string, number>()
   let last: { end: number; move: number } | null = null
-  for (const item of inOrder(items, axis)) {
-    const start = startOf(item, axis)
+  for (const { start, end, items: moved } of lanesOf(items, axis)) {
     let move = 0
     if (last) {
       const next = typeof gap === 'number' ? gap : gap(start - last.end)
       move = last.end + last.move + next - start
     }
-    if (Math.abs(move) > 1e-9) moves.set(item.id, move)
-    last = { end: start + extentOf(item, axis), move }
+    if (Math.abs(move) > 1e-9) for (const { id } of moved) moves.set(id, move)
+    last = { end, move }
   }
   return moves
 }
