@@ -277,7 +277,7 @@ export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind):
   }
   if (kind === 'peer' || kind === 'remote') {
     if (it.steps.open) return E_BUSY
-    const apply = () => applyMessage(it.doc, message)
+    const apply = () => applyMessage(it.doc, message, { removed: it.steps.removed })
     if (it.player) it.player.meet(apply)
     else apply()
     it.steps.met(message)

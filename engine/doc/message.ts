@@ -74,11 +74,23 @@ function asStored(rec: NodeChange, keepDerived: boolean): NodeChange {
   return rec
 }
 
+/** Records of removed nodes that may still come back. */
+export interface Removed {
+  read(guid: GUID): NodeChange | undefined
+  write(guid: GUID, fields: Partial<NodeChange>): void
+}
+
+interface Applying {
+  /** What still hangs under a removed node at the end goes too. */
+  whole?: boolean
+  removed?: Removed
+}
+
 /**
  * Applies a message as the store's table does: a removal takes one node, a creation replaces the whole record,
- * changes of unknown nodes are dropped. With `whole`, what still hangs under a removed node at the end goes too.
+ * changes of unknown nodes are dropped.
  */
-export function applyMessage(doc: Doc, message: Message, { whole = false } = {}) {
+export function applyMessage(doc: Doc, message: Message, { whole = false, removed: past }: Applying = {}) {
   const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
   const blobs = new Map<number, number>()
   const had = doc.blobs.size
@@ -104,13 +116,14 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
         doc.drop(node)
         continue
       }
-      if (!node && change.phase !== 'CREATED') continue
+      const held = node?.rec ?? (change.phase ? undefined : past?.read(change.guid))
+      if (!held && change.phase !== 'CREATED') continue
       const rec: Record<string, unknown> = {}
       lacksAny = false
       let rebased = rebaseBlobIndices(MODEL, change, blobIndex)
-      if (lacksAny && node) rebased = withOldGeometry(change, rebased, node.rec, isMissing)
+      if (lacksAny && held) rebased = withOldGeometry(change, rebased, held, isMissing)
       doc.passingNetwork(rebased, had)
-      const source = node ? merged(node.rec, rebased) : rebased
+      const source = held ? merged(held, rebased) : rebased
       for (const field in source) {
         if (field === 'phase' || field === 'clearedFields' || (DERIVED.has(field) && !keep)) continue
         const value = source[field as keyof NodeChange]
@@ -124,7 +137,8 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
         const field = fieldById.get(id)
         if (field && !UNCLEARABLE.has(field.name)) rec[field.name] = undefined
       }
-      doc.assign(node!, rec as Partial<NodeChange>)
+      if (node) doc.assign(node, rec as Partial<NodeChange>)
+      else past!.write(change.guid, rec as Partial<NodeChange>)
     }
   })
   if (!whole) return

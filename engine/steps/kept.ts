@@ -4,6 +4,7 @@ import {
   type GUID as Guid,
   guidKey,
   type Matrix,
+  type NodeChange,
   type Vector,
 } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -152,6 +153,13 @@ export class KeptEdits {
     buffer.writeFloat(1)
     buffer.writeFloat(numbers[at + 1]!)
     return true
+  }
+
+  /** The same step, which brings a layer that it removed back with other fields. */
+  withRemoved(key: string, fields: Partial<NodeChange>): KeptEdits {
+    const edit = this.whole.get(key)!
+    const whole = new Map(this.whole).set(key, { ...edit, removed: { ...edit.removed, ...fields } })
+    return new KeptEdits(whole, this.rows, this.numbers, this.plain)
   }
 
   /** Made anew each time. */

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
 import {
   decodeMessage,
+  type EngineMessage,
   type EngineNodeChange,
   encodeMessage,
   guidKey,
@@ -113,6 +114,32 @@ test('undo takes back only what still stands, and gives removed layers the neare
   )
   expect(engine.undo()).toBe(true)
   expect(engine.readNode('1:4')?.parentIndex?.guid).toBe('0:1')
+  expect(difference(engine)).toEqual([])
+})
+
+test('a removed frame comes back with what a colleague did in it before they knew', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', name: 'Card' }),
+      layer('1:2', '1:1', '!', { type: 'TEXT', textData: { characters: 'Sale' } } as object),
+    ),
+  )
+  const apply = (kind: 'user' | 'peer', message: object) =>
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 5, ...message } as EngineMessage, kind)
+  apply('user', { nodeChanges: [{ guid: '1:1', phase: 'REMOVED' }] })
+  const textData = { characters: 'Sale!' }
+  const texts = [{ key: '', data: { characters: 'Sale' } }]
+  apply('peer', {
+    nodeChanges: [
+      { guid: '1:1', opacity: 0.5, parentIndex: { guid: '1:9', position: '!' } },
+      { guid: '1:2', textData },
+    ],
+    itemChanges: [{ guid: '1:2', field: 'textData', keys: [''], texts }],
+  })
+  expect(engine.readNode('1:1')).toBeNull()
+  for (const redo of [false, true, false]) engine[redo ? 'redo' : 'undo']()
+  expect(engine.readNode('1:1')).toMatchObject({ name: 'Card', opacity: 0.5, parentIndex: { guid: '0:1' } })
+  expect(engine.readNode('1:2')).toMatchObject({ textData })
   expect(difference(engine)).toEqual([])
 })
 

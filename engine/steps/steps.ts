@@ -2,6 +2,7 @@ import { sameValue } from '../../src/shared/document/index.ts'
 import { holdsDesigns, takesStatus } from '../../src/shared/document/kinds.ts'
 import { guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
+import type { Removed } from '../doc/message.ts'
 import { type DocNode, MAX_DEPTH, MOST_NESTED } from '../doc/node.ts'
 import { Replaced, Trace } from '../doc/trace.ts'
 import { E_BUSY, E_INVALID, OK, type Refusal, type Status, type UndoState } from '../engine.ts'
@@ -84,6 +85,19 @@ export class Steps {
   #fresh = false
   /** The layers that colleagues did more to than move them: a person's own undo leaves those to them. */
   readonly theirs = new Set<string>()
+  /**
+   * The layers that undo or redo brings back. Colleagues may have worked on them without a connection, before they knew
+   * that they were removed.
+   */
+  readonly removed: Removed = {
+    read: (guid) => this.#removal(guidKey(guid))?.edits.whole.get(guidKey(guid))?.removed,
+    write: (guid, { parentIndex, transform, ...fields }) => {
+      const step = this.#removal(guidKey(guid))
+      // it comes back to where it was
+      const place = parentIndex || !transform ? {} : { transform }
+      if (step) step.edits = step.edits.withRemoved(guidKey(guid), { ...fields, ...place })
+    },
+  }
 
   constructor(readonly host: StepsHost) {}
 
@@ -390,6 +404,14 @@ export class Steps {
   }
 
   // ---------------------------------------------------------------- undo
+
+  /** The newest step that brings a layer back. */
+  #removal(key: string): Step | undefined {
+    const newest = [...this.#undo.values(), ...this.#redo.values()].flatMap(
+      (steps) => steps.findLast(({ edits }) => edits.whole.get(key)?.removed) ?? [],
+    )
+    return newest.sort((a, b) => b.at - a.at)[0]
+  }
 
   /**
    * Takes the newest step of a history back, or a taken-back one forth. One that others made moot goes, and is all that
