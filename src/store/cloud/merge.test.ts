@@ -568,6 +568,22 @@ test('a frame that was deleted and brought back without a connection keeps what 
   expect(ben.table.get(text)).toMatchObject({ textData: { characters: '>Sale!?' }, parentIndex: at(other) })
 })
 
+test('a change to a layer that is deleted here reaches the editor, whose undo brings it back', async () => {
+  const [gone, there] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
+  const waiting = new Waiting()
+  const merge = new Merge(waiting, () => {})
+  waiting.add(7, [encodeMessage({ nodeChanges: [{ guid: gone, phase: 'REMOVED' }] })])
+  const take = async (...nodeChanges: NodeChange[]) => {
+    const entries = await merge.take(encodeMessage({ nodeChanges }), async () => null)
+    return entries.map(({ kind, message }) => [kind, decodeMessage(message).nodeChanges])
+  }
+  const named = { guid: gone, name: 'Theirs' }
+  expect(await take(named)).toEqual([['remote', [named]]])
+  expect(await take({ ...named, phase: 'CREATED' }, { guid: there, phase: 'REMOVED' })).toEqual([
+    ['remote', [{ guid: there, phase: 'REMOVED' }]],
+  ])
+})
+
 test('a change that names no layer stops nobody who has changes of their own', async () => {
   const copy = new Copy(1)
   copy.write([encodeMessage({ nodeChanges: [{ guid: FIRST_PAGE_GUID, name: 'Mine' }] })])

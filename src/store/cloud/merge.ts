@@ -145,11 +145,12 @@ export class Merge {
     for (const main of mains.shown) this.#shown.add(main)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
     const tree = treeOf(decoded)
-    const mending = tree && canMend ? await this.#mend(readRoom, tree, frame) : null
+    const touched = this.#touchedFor(decoded)
+    const mending = tree && canMend ? await this.#mend(readRoom, tree, frame, touched) : null
     const correction = canMend
       ? await this.#keepMains(mains, [decoded], readRoom, mending?.correction)
       : mending?.correction
-    const left = this.#kept(frame, correction)
+    const left = this.#kept(frame, touched, correction)
     const kept = left && this.#texts.together(left, decoded, typed)
     const entries: Entry[] = correction ? [{ kind: 'merge', message: correction }] : []
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
@@ -248,8 +249,7 @@ export class Merge {
   }
 
   /** A frame less what waits here. */
-  #kept(frame: Uint8Array, correction?: Uint8Array): Uint8Array | undefined {
-    let touched = this.waiting.touched()
+  #kept(frame: Uint8Array, touched: Touched, correction?: Uint8Array): Uint8Array | undefined {
     const waiting = this.waiting.parts().map(({ message }) => message)
     if (correction) {
       touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
@@ -260,7 +260,21 @@ export class Merge {
     return kept && withPendingOnRemade(kept, touched, waiting)
   }
 
-  async #mend(readRoom: ReadRoom, tree?: Message, frame?: Uint8Array) {
+  /**
+   * What waits here and is left out of a frame. What that does to layers that this copy removed stays in it: it changes
+   * nothing, but undo brings them back with it.
+   */
+  #touchedFor({ nodeChanges = [] }: Message): Touched {
+    const touched = this.waiting.touched()
+    const met = nodeChanges.filter(({ guid }) => guid && touched.get(guidKey(guid))?.has('*'))
+    if (met.length === 0) return touched
+    const { removed } = structureTouched(this.waiting.parts().flatMap(({ tree }) => tree ?? []))
+    // what the frame makes anew or removes, too, is settled by what waits
+    for (const { guid, phase } of met) if (phase) removed.delete(guidKey(guid!))
+    return new Map([...touched].filter(([key]) => !removed.has(key)))
+  }
+
+  async #mend(readRoom: ReadRoom, tree?: Message, frame?: Uint8Array, touched: Touched = new Map()) {
     const mine = this.waiting.parts().flatMap((part) => part.tree ?? [])
     if (mine.length === 0) return null
     const before = this.#room ?? (await this.#read(readRoom))
@@ -272,7 +286,7 @@ export class Merge {
     this.#room = room
     const local: Structure = new Map(before)
     for (const each of mine) applyStructure(local, each)
-    const kept = frame && this.#kept(frame)
+    const kept = frame && this.#kept(frame, touched)
     if (kept) applyStructure(local, decodeMessage(kept))
     const ancestry = new Map([...this.#gone, ...before])
     const input = { local, room, ancestry, ...structureTouched(mine) }
