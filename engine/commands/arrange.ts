@@ -1,5 +1,6 @@
 import { flag, number, optional } from '../../src/shared/calls/args.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
+import { type Lane, lanesOf } from '../../src/shared/geometry/lanes.ts'
 import {
   apply,
   IDENTITY,
@@ -119,30 +120,36 @@ function sorted(it: EngineInstance, refs: readonly string[], axis: 'x' | 'y', le
   return placed.sort((a, b) => a.box[axis] - b.box[axis])
 }
 
+/** Moves lanes, one after the other, to where they should start. The columns and rows of a grid keep together. */
+function placeLanes(it: EngineInstance, axis: 'x' | 'y', lanes: readonly Lane<Placed>[], starts: number[]) {
+  for (const [i, { start, items }] of lanes.entries()) {
+    const by = starts[i]! - start
+    for (const { node, lean } of items) shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
+  }
+}
+
 /** Equal gaps between neighbours, or equal steps between the same edge or middle of each. */
 function distribute(axis: 'x' | 'y', edge: number | null): Command {
-  const side = axis === 'x' ? 'width' : 'height'
   return layerCommand('Distribute', {}, (it, _args, refs) => {
-    const placed = sorted(it, refs, axis, 3)
-    const first = placed[0]!.box
-    const last = placed.at(-1)!.box
+    const lanes = lanesOf(sorted(it, refs, axis, 3), axis)
+    const [first, last] = [lanes[0]!, lanes.at(-1)!]
+    const steps = lanes.length - 1
+    if (!steps) return
     if (edge === null) {
-      const sum = placed.reduce((total, { box }) => total + box[side], 0)
-      const gap = (last[axis] + last[side] - first[axis] - sum) / (placed.length - 1)
-      let at = first[axis]
-      for (const { node, box, lean } of placed) {
-        const by = at - box[axis]
-        shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
-        at += box[side] + gap
-      }
-      return
+      const sum = lanes.reduce((total, { start, end }) => total + end - start, 0)
+      const gap = (last.end - first.start - sum) / steps
+      let at = first.start
+      const starts = lanes.map(({ start, end }) => {
+        const own = at
+        at += end - start + gap
+        return own
+      })
+      return placeLanes(it, axis, lanes, starts)
     }
-    const place = (box: Box) => box[axis] + box[side] * edge
-    const step = (place(last) - place(first)) / (placed.length - 1)
-    for (const [i, { node, box, lean }] of placed.entries()) {
-      const by = place(first) + step * i - place(box)
-      shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
-    }
+    const place = ({ start, end }: Lane<Placed>) => start + (end - start) * edge
+    const step = (place(last) - place(first)) / steps
+    const starts = lanes.map((lane, i) => lane.start + place(first) + step * i - place(lane))
+    placeLanes(it, axis, lanes, starts)
   })
 }
 

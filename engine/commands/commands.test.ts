@@ -459,6 +459,21 @@ test('duplicates go as far again as the last ones were moved, and count their na
   expect([box().x, name()]).toEqual([start.x + 21, `${original} copy 3`])
 })
 
+test('distributing a grid spreads its columns, and leaves each in one piece', () => {
+  const places = {
+    '1:1': [0, 0],
+    '1:2': [110, 0],
+    '1:3': [400, 0],
+    '1:4': [0, 150],
+    '1:5': [110, 150],
+  } as const
+  const engine = testEngine(
+    documentOf(...Object.entries(places).map(([id, [x, y]]) => layer(id, '0:1', id.at(-1)!, at(x, y)))),
+  )
+  engine.runCommand('DISTRIBUTE_HORIZONTAL', { refs: Object.keys(places) })
+  expect(boxes(engine, Object.keys(places)).map(([x]) => x)).toEqual([0, 200, 400, 0, 200])
+})
+
 test('copies of a text are called by its words until somebody names it', () => {
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'TEXT', name: 'Go', autoRename: true })),

@@ -1,6 +1,7 @@
 import { useRef } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import type { Axis } from '../../../../shared/geometry/lanes.ts'
 import {
   type Mixed,
   NumericInput,
@@ -15,15 +16,7 @@ import { cancelScrub, exitToCanvas, FINAL, readLayers } from '../handlers.ts'
 import { type Look, type Shows, UNKNOWN } from '../looks.ts'
 import { common, mixed, refsOf } from '../mixed.ts'
 import { type Direction, setDirection } from './flow.ts'
-import {
-  type Axis,
-  type Gap,
-  spacingAxes,
-  spacingItems,
-  spacingOf,
-  spacingText,
-  writeSpacing,
-} from './spacing.ts'
+import { type Gap, spacingAxes, spacingItems, spacingOf, spacingText, writeSpacing } from './spacing.ts'
 
 export type Flow = 'NONE' | Direction
 export const flowOf = (node: NodeRecord): Flow => node.stackMode ?? 'NONE'

@@ -1,6 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { isDesign, isFlow, isGroup, isInstance } from '../../../../shared/document/kinds.ts'
+import { type Axis, inOrder, type Lane, lanesOf } from '../../../../shared/geometry/lanes.ts'
 import {
   type Box,
   IDENTITY,
@@ -18,7 +19,6 @@ import { moveBy } from '../position/place.ts'
 
 /** The room between layers that no layout arranges, and frames that take the size of what is in them. */
 
-export type Axis = 'x' | 'y'
 export interface SpacingItem {
   id: string
   /** Upright, on the page. */
@@ -79,10 +79,6 @@ function spaces(ed: EditorController): (node: NodeRecord) => Matrix {
 const startOf = ({ box }: SpacingItem, axis: Axis) => (axis === 'x' ? box.x : box.y)
 const extentOf = ({ box }: SpacingItem, axis: Axis) => (axis === 'x' ? box.width : box.height)
 
-/** Layers that start together keep the order they have. */
-const inOrder = (items: readonly SpacingItem[], axis: Axis): SpacingItem[] =>
-  items.toSorted((a, b) => startOf(a, axis) - startOf(b, axis))
-
 const AXES = ['x', 'y'] as const
 
 /** Each begins and ends beyond the one before, as overlapping cards do; none lies within another. */
@@ -114,39 +110,6 @@ export function spacingAxes(items: readonly SpacingItem[]): Axis[] {
   return inSteps(items, along) ? [along] : []
 }
 
-/** What moves as one along an axis: a layer, or a whole column or row of a grid. */
-interface Lane {
-  start: number
-  end: number
-  items: SpacingItem[]
-}
-
-/** Layers of which one lies within the other on this axis, while all are apart on the other, stand in one lane. */
-function lanesOf(items: readonly SpacingItem[], axis: Axis): Lane[] {
-  const lanes: Lane[] = []
-  for (const item of inOrder(items, axis)) {
-    const start = startOf(item, axis)
-    const end = start + extentOf(item, axis)
-    const lane = lanes.at(-1)
-    if (lane && (start <= lane.start + EPS || end <= lane.end + EPS)) {
-      lane.end = Math.max(lane.end, end)
-      lane.items.push(item)
-    } else lanes.push({ start, end, items: [item] })
-  }
-  const other = axis === 'x' ? 'y' : 'x'
-  return lanes.flatMap((lane) => {
-    const isLane = inOrder(lane.items, other).every((item, at, all) => {
-      const before = all[at - 1]
-      return !before || startOf(item, other) >= startOf(before, other) + extentOf(before, other) - EPS
-    })
-    if (isLane) return [lane]
-    return lane.items.map((item) => {
-      const start = startOf(item, axis)
-      return { start, end: start + extentOf(item, axis), items: [item] }
-    })
-  })
-}
-
 /** Among more layers nobody looks for a grid only to show how far apart they are. */
 const MOST_IN_GRID = 1000
 
@@ -173,7 +136,7 @@ function plainlyUneven(items: readonly SpacingItem[], axis: Axis): boolean {
 export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | 'mixed' {
   if (items.length > MOST_IN_GRID && plainlyUneven(items, axis)) return 'mixed'
   let first: number | undefined
-  let last: Lane | undefined
+  let last: Lane<SpacingItem> | undefined
   for (const lane of lanesOf(items, axis)) {
     if (last) {
       const gap = lane.start - last.end
