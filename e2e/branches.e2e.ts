@@ -206,6 +206,9 @@ test('a version is named, looked at, restored and taken back', async () => {
   await fileMenu(main, 'Show version history')
   await press(main, 'Add to version history')
   await keyboard.type('Before the sale')
+  // a press beside the form closes it, and what was written is there again
+  await main.click(60, 600)
+  await press(main, 'Add to version history')
   await shot('savepoint')
   await keyboard.press('Enter')
   const saved = history.getByRole('option', { name: /Before the sale/ })

@@ -3,7 +3,8 @@ import { type ImageRouteEntry, imageRoute } from '../../../../shared/ai/images.t
 import type { AiSettingsView } from '../../../../shared/ai/settings.ts'
 import { pickFiles } from '../../../boot/pick-files.ts'
 import { Button, IconButton, keys, Select, TextArea, useT } from '../../../design/index.ts'
-import { useStoreSlice } from '../../controller/hooks.ts'
+import { useDraft } from '../../../drafts.ts'
+import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { routeFor } from '../../image-tools/provider-run.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
 import { routeOptions } from './routes.ts'
@@ -19,7 +20,7 @@ interface Reference {
 export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 'edit' }) {
   const t = useT()
   const { busy, target } = useStoreSlice(tools.state, (state) => state)
-  const [prompt, setPrompt] = useState('')
+  const [prompt, setPrompt, forget] = useDraft(`image-${kind}:${useEditor().source.fileKey}`, '')
   const [reference, setReference] = useState<Reference | null>(null)
   const [dropping, setDropping] = useState(false)
   const [settings, setSettings] = useState<AiSettingsView | null>(null)
@@ -57,7 +58,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
       setReference({ bytes: new Uint8Array(await file.arrayBuffer()), url: URL.createObjectURL(file) })
   }
   const text = prompt.trim()
-  const send = () => {
+  const send = async () => {
     if (!text || busy) return
     const chosen = settings && imageRoute(settings, { action })
     const model = chosen?.providerId === route ? chosen.model : undefined
@@ -65,9 +66,10 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
       reference: reference?.bytes,
       ...(route && { route: { providerId: route, ...(model && { model }) } }),
     }
-    void (kind === 'make'
+    const isDone = await (kind === 'make'
       ? tools.makeImage(text, { ...options, target })
       : tools.editWithPrompt(text, options))
+    if (isDone) forget()
   }
   const reason = routes?.find(({ providerId, available }) => providerId === route && !available)?.reason
   const title = kind === 'make' ? t('Make an image') : t('Edit with prompt')
@@ -118,7 +120,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
           if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
           event.preventDefault()
           event.stopPropagation()
-          send()
+          void send()
         }}
       />
       {reason && <p className="image-prompt-reason">{reason}</p>}
@@ -146,7 +148,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
           variant="primary"
           disabled={!text}
           loading={busy !== null}
-          onClick={send}
+          onClick={() => void send()}
           tooltip={t('Send')}
           shortcut={keys(['mod', 'enter'])}
         >

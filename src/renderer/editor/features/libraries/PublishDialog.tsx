@@ -11,6 +11,7 @@ import {
   TextInput,
   useT,
 } from '../../../design/index.ts'
+import { useDraft } from '../../../drafts.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { publishErrorText, publishInBackground } from '../../libraries/publishing/background.ts'
@@ -80,7 +81,7 @@ function Publish({ onClose }: { onClose: () => void }) {
   const name = useUi((ui) => ui.fileName)
   const [found, setFound] = useState<{ draft: PublishDraft; rows: ChangeRow[] } | null>(null)
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
-  const [description, setDescription] = useState('')
+  const [description, setDescription, forget] = useDraft(`publish:${ed.source.fileKey}`, '')
   const [copies, setCopies] = useState<ReadonlySet<string>>(new Set())
   useEffect(() => {
     if (inDrafts) return
@@ -125,7 +126,7 @@ function Publish({ onClose }: { onClose: () => void }) {
       moveModes,
       ...(scope && { scope }),
     }
-    publishInBackground(ed, found.draft, choices, { name })
+    void publishInBackground(ed, found.draft, choices, { name }).done.then((done) => done && forget())
     onClose()
   }
   const hidden = found?.draft.hidden.length ?? 0

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { changedFields } from '../../../../shared/form-changes.ts'
 import { t as say } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, showToast, TextArea, TextInput, useT } from '../../../design/index.ts'
+import { useDraft } from '../../../drafts.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 import { versionsChanged } from './history.ts'
@@ -13,12 +14,16 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
   const { source } = ed
   const inHistory = useUi((ui) => ui.versionDialog === 'history')
   const [opened] = useState({ title: version?.title ?? '', description: version?.description ?? '' })
-  const [title, setTitle] = useState(opened.title)
-  const [description, setDescription] = useState(opened.description)
+  const [draft, setDraft, forget] = useDraft(`version:${source.fileKey}:${version?.id}`, opened)
+  const { title, description } = draft
   const [busy, setBusy] = useState(false)
   const close = () => {
     ed.ui.set({ savepoint: null })
     if (!inHistory) ed.focusCanvas()
+  }
+  const cancel = () => {
+    forget()
+    close()
   }
   const save = async () => {
     const input = { title: title.trim(), description: description.trim() }
@@ -32,6 +37,7 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
         await source.saveVersion(input.description ? input : { title: input.title })
         showToast({ message: say('Version saved') })
       }
+      forget()
       versionsChanged()
       close()
     } catch {
@@ -56,7 +62,7 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
               {t('Show full version history')}
             </Button>
           )}
-          <Button onClick={close}>{t('Cancel')}</Button>
+          <Button onClick={cancel}>{t('Cancel')}</Button>
           <Button variant="primary" disabled={!title.trim()} loading={busy} onClick={() => void save()}>
             {t('Save')}
           </Button>
@@ -70,13 +76,13 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
           label={t('Title')}
           placeholder={t('Title')}
           value={title}
-          onChange={setTitle}
+          onChange={(next) => setDraft({ ...draft, title: next })}
         />
         <TextArea
           label={t('Describe what changed')}
           placeholder={t('Describe what changed')}
           value={description}
-          onChange={setDescription}
+          onChange={(next) => setDraft({ ...draft, description: next })}
         />
       </div>
     </Dialog>

@@ -2,6 +2,7 @@ import { memo, useState } from 'react'
 import type { ChoiceCard as Choice, QuestionCard } from '../../../../../shared/agents/chats.ts'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import { Button, Checkbox, cx, Icon, TextArea, tooltipProps, useT } from '../../../../design/index.ts'
+import { useDraft } from '../../../../drafts.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { cardForm } from './forms.ts'
 import { ReviewCard } from './ReviewCard.tsx'
@@ -59,13 +60,15 @@ function ChoiceCard({ card, open }: { card: Choice; open: boolean }) {
   const t = useT()
   const { studio } = useAgents()
   const [isKept, setKept] = useState(true)
-  const [own, setOwn] = useState('')
+  const [own, setOwn, forget] = useDraft(`answer:${card.id}`, '')
   const section = useWaitingCard(open)
   if (card.suggestions) return <FollowUps card={card} />
   const { question, options, answer, disabled = [] } = card
   const remember = card.remember === true && isKept
   const send = () => {
-    if (own.trim()) studio?.answerCard(card.id, { text: own.trim() })
+    if (!own.trim()) return
+    studio?.answerCard(card.id, { text: own.trim() })
+    forget()
   }
   return (
     <section ref={section} className="agent-card" aria-label={question}>

@@ -77,7 +77,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
   const close = () => branching.open(null)
 
   const merge = async (resolutions: Picks, title: string, description: string) => {
-    if (!preview || !record) return
+    if (!preview || !record) return false
     const words = { resolutions, ...(title && { title }), ...(description && { description }) }
     /** What the person saw is merged, and waits for nobody who draws elsewhere in the main file meanwhile. */
     const mergeSeen = async (seen: MergePreview, tries = MOST_TRIES): Promise<unknown> => {
@@ -96,16 +96,21 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       // its answer may be all that was lost
       const now = await branches.get(branchFileKey).catch(() => null)
       if (now?.status !== 'merged') {
-        if (!isStale(error)) return fail('Couldn’t merge the branch: {error}', error)
+        if (!isStale(error)) {
+          fail('Couldn’t merge the branch: {error}', error)
+          return false
+        }
         showToast({ message: say('The files changed. Review the changes again.') })
         setStep('summary')
-        return load()
+        await load()
+        return false
       }
     }
     showToast({ message: say('Branch merged') })
     close()
     await branching.refresh()
     await openFile(record.mainFileKey)
+    return true
   }
   const force = async (side: MergeSide) => {
     setPicks(Object.fromEntries((preview?.conflicts ?? []).map(({ id }) => [id, side])))
@@ -117,8 +122,10 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       await work()
       setRecord(await branches.get(branchFileKey))
       setDialog(null)
+      return true
     } catch (error) {
       fail(text, error)
+      return false
     }
   }
   const submit = (verdict: ReviewVerdict, comment: string) =>
@@ -225,7 +232,9 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
           }}
         />
       )}
-      {dialog === 'finish' && <FinishReview onClose={() => setDialog(null)} onSubmit={submit} />}
+      {dialog === 'finish' && (
+        <FinishReview branchFileKey={branchFileKey} onClose={() => setDialog(null)} onSubmit={submit} />
+      )}
       {dialog === 'force' && (
         <ForceDialog direction="merge" onClose={() => setDialog(null)} onConfirm={force} />
       )}

@@ -1,20 +1,24 @@
 import { useState } from 'react'
 import type { ReviewVerdict } from '../../../../../shared/store/index.ts'
 import { Button, Dialog, RadioGroup, TextArea, useT } from '../../../../design/index.ts'
+import { useDraft } from '../../../../drafts.ts'
 
 interface FinishReviewProps {
+  branchFileKey: string
   onClose: () => void
-  onSubmit: (verdict: ReviewVerdict, comment: string) => Promise<unknown>
+  /** True once the review is sent. */
+  onSubmit: (verdict: ReviewVerdict, comment: string) => Promise<boolean>
 }
 
-export function FinishReview({ onClose, onSubmit }: FinishReviewProps) {
+export function FinishReview({ branchFileKey, onClose, onSubmit }: FinishReviewProps) {
   const t = useT()
   const [verdict, setVerdict] = useState<ReviewVerdict>('approved')
-  const [comment, setComment] = useState('')
+  const [comment, setComment, forget] = useDraft(`review:${branchFileKey}`, '')
   const [busy, setBusy] = useState(false)
   const submit = async () => {
     setBusy(true)
-    await onSubmit(verdict, comment.trim()).finally(() => setBusy(false))
+    const isSent = await onSubmit(verdict, comment.trim()).finally(() => setBusy(false))
+    if (isSent) forget()
   }
   return (
     <Dialog

@@ -2,21 +2,23 @@ import { useState } from 'react'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import type { BranchRecord } from '../../../../../shared/store/index.ts'
 import { Button, TextArea, TextInput, useT } from '../../../../design/index.ts'
+import { useDraft } from '../../../../drafts.ts'
 
 interface MergeStepProps {
   record: BranchRecord
-  /** Settles when the merge has ended, well or not. */
-  onMerge: (name: string, description: string) => Promise<unknown>
+  /** True once the branch is merged. */
+  onMerge: (name: string, description: string) => Promise<boolean>
 }
 
 export function MergeStep({ record, onMerge }: MergeStepProps) {
   const t = useT()
   const [name, setName] = useState(record.name)
-  const [description, setDescription] = useState('')
+  const [description, setDescription, forget] = useDraft(`merge:${record.branchFileKey}`, '')
   const [busy, setBusy] = useState(false)
   const merge = async () => {
     setBusy(true)
-    await onMerge(name.trim(), description.trim()).finally(() => setBusy(false))
+    const isMerged = await onMerge(name.trim(), description.trim()).finally(() => setBusy(false))
+    if (isMerged) forget()
   }
   return (
     <div className="branch-step">

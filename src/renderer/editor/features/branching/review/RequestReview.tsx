@@ -13,6 +13,7 @@ import {
   TextArea,
   useT,
 } from '../../../../design/index.ts'
+import { useDraft } from '../../../../drafts.ts'
 import type { Branching } from '../state.ts'
 import { type ReviewerCandidate, reviewerCandidates } from './people.ts'
 
@@ -30,7 +31,8 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
   const [people, setPeople] = useState<readonly ReviewerCandidate[] | null>(null)
   const [search, setSearch] = useState('')
   const [chosen, choose] = useState(() => record.review?.reviewers.map(({ userId }) => userId) ?? [])
-  const [description, setDescription] = useState(record.review?.description ?? '')
+  const about = `review-request:${record.branchFileKey}`
+  const [description, setDescription, forget] = useDraft(about, record.review?.description ?? '')
   const [busy, setBusy] = useState(false)
   useEffect(() => {
     let open = true
@@ -46,6 +48,7 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
     try {
       const input = { reviewerIds: chosen, description: description.trim() }
       await branches.requestReview(record.branchFileKey, input)
+      forget()
       onSent(await branches.get(record.branchFileKey))
     } catch (error) {
       const reason = { error: failureText(error) ?? '' }

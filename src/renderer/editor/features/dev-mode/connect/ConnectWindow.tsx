@@ -16,6 +16,7 @@ import {
   TextInput,
   useT,
 } from '../../../../design/index.ts'
+import { useDraft } from '../../../../drafts.ts'
 import { componentsOf } from '../../../components/component-index.ts'
 import { Thumb } from '../../../components/thumbs.tsx'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -123,9 +124,14 @@ interface ConnectionsProps {
 
 function Connections({ component, mappings, access, onChanged }: ConnectionsProps) {
   const t = useT()
-  const [draft, setDraft] = useState<Draft | null>(() =>
+  const [draft, setDraft, forget] = useDraft<Draft | null>(
+    `connect:${useEditor().source.fileKey}:${component.id}`,
     mappings.length ? null : emptyDraft(pascal(component.name)),
   )
+  const leave = () => {
+    setDraft(null)
+    forget()
+  }
   const save = async () => {
     if (!draft) return
     const label = (draft.label === OTHER ? draft.custom : draft.label).trim()
@@ -146,8 +152,8 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
         nestable: true,
         instructions: draft.instructions,
       })
-      setDraft(null)
       await onChanged()
+      leave()
     } catch (error) {
       tell(error)
     }
@@ -162,7 +168,7 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
       instructions,
     })
   }
-  const change = (fields: Partial<Draft>) => setDraft((now) => now && { ...now, ...fields })
+  const change = (fields: Partial<Draft>) => draft && setDraft({ ...draft, ...fields })
   return (
     <ScrollArea className="dev-connections">
       <h3>{component.name}</h3>
@@ -241,7 +247,7 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
             <Button variant="primary" type="submit">
               {t('Save')}
             </Button>
-            {mappings.length > 0 && <Button onClick={() => setDraft(null)}>{t('Cancel')}</Button>}
+            {mappings.length > 0 && <Button onClick={leave}>{t('Cancel')}</Button>}
           </div>
         </form>
       ) : (
