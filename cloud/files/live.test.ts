@@ -37,6 +37,21 @@ it('two computers see each other draw in one file', async () => {
     .toEqual(['Card', 'Button', 'Badge'])
 })
 
+it('whoever closes a file isn’t in it any more, though their computer keeps it in step', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.signIn(await ada.login())
+  await there.signIn(await ada.login())
+  const copy = there.file('Plan')!.fileKey
+  const { sessionID } = await there.api.files.open(copy, { mode: 'edit' })
+  await expect.poll(() => there.links.live(copy)?.connection, { timeout: 10_000 }).toBe('live')
+  await there.multiplayer.presence(copy, { page: '0:1' })
+  const seen = () => [...(here.links.live(fileKey)?.peers.values() ?? [])].map(({ presence }) => presence)
+  await expect.poll(seen, { timeout: 10_000 }).toEqual([{ page: '0:1' }])
+  await there.api.files.close(copy, sessionID)
+  await expect.poll(seen).toEqual([null])
+})
+
 it('a photo that takes its time keeps nobody’s strokes back', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })

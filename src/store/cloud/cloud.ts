@@ -430,6 +430,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
     for (const fileKey of open) {
       if (personal.isOpen(fileKey)) continue
       open.delete(fileKey)
+      // its room stays joined for a while, and colleagues would go on seeing who closed it
+      links.live(fileKey)?.say({ t: 'presence', data: null })
       analytics.closedFile(fileKey)
     }
   }
