@@ -17,6 +17,7 @@ import {
   type WorkspaceRecord,
 } from '../../shared/store/index.ts'
 import type { Clock, HlcClock } from '../clock.ts'
+import { eachOf } from '../each-of.ts'
 import { SerialQueue } from '../queue.ts'
 import { FolderTree } from './folders.ts'
 import { listFiles } from './listing.ts'
@@ -51,6 +52,8 @@ export interface WorkspaceParts {
 }
 
 const MOST_RECENTS = 200
+/** Records that are written at once: each waits for the disk several times. */
+const AT_ONCE = 16
 
 /**
  * The workspace's files and folders, and the home screen's preferences. Mutations run one at a time on
@@ -291,15 +294,15 @@ export class WorkspaceModel {
 
   async moveFiles(fileKeys: string[], folderId: string | null): Promise<void> {
     if (folderId !== null) this.tree.checkParent(folderId)
-    const files = fileKeys.map((key) => this.getMeta(key))
+    const { files } = this.#items({ files: fileKeys })
     if (files.some((file) => file.space)) {
       throw invalid(t("An organization's file moves within its organization"))
     }
-    for (const { fileKey, folderId: from } of files) {
-      if (from === folderId) continue
+    await this.#eachFile(files, async ({ fileKey, folderId: from }) => {
+      if (from === folderId) return
       await this.patchFile(fileKey, { folderId }, { silent: true })
       this.events.emit({ type: 'file.moved', fileKey, folderId })
-    }
+    })
   }
 
   /** Refuses what can't go to this computer's trash. */
@@ -322,13 +325,13 @@ export class WorkspaceModel {
       await this.tree.setTrashed(id, this.clock.now())
       for (const file of shown) tell(file.fileKey, id)
     }
-    for (const { fileKey } of files) {
+    await this.#eachFile(files, async ({ fileKey }) => {
       const file = this.getMeta(fileKey)
-      if (file.trashedAt !== null) continue
+      if (file.trashedAt !== null) return
       const shown = !this.isHidden(file)
       await this.patchFile(fileKey, { trashedAt: this.clock.now() }, { silent: true })
       if (shown) tell(fileKey, null)
-    }
+    })
     return { files: hidden }
   }
 
@@ -345,15 +348,15 @@ export class WorkspaceModel {
       await this.tree.setTrashed(id, null)
       for (const file of hidden) if (!this.isHidden(file)) tell(file.fileKey)
     }
-    for (const { fileKey } of files) {
+    await this.#eachFile(files, async ({ fileKey }) => {
       const file = this.getMeta(fileKey)
-      if (!this.isHidden(file)) continue
+      if (!this.isHidden(file)) return
       const homeless =
         file.folderId !== null && (!this.folders.has(file.folderId) || this.isFolderTrashed(file.folderId))
       const patch = { trashedAt: null, ...(homeless ? { folderId: null } : {}) }
       await this.patchFile(fileKey, patch, { silent: true })
       tell(fileKey)
-    }
+    })
     return { files: shown }
   }
 
@@ -427,6 +430,17 @@ export class WorkspaceModel {
     const now = this.#hlc.now()
     const stamps = Object.fromEntries(fields.filter((name) => name !== '_clk').map((name) => [name, now]))
     return { ...record, _clk: { ...record._clk, ...stamps } }
+  }
+
+  /** Nothing goes on when it ends, whatever failed: the next change may be about the same files. */
+  async #eachFile(files: readonly FileMeta[], change: (file: FileMeta) => Promise<void>): Promise<void> {
+    const changes: Promise<void>[] = []
+    const run = (file: FileMeta) => {
+      const changing = change(file)
+      changes.push(changing)
+      return changing
+    }
+    await eachOf(files, AT_ONCE, run).finally(() => Promise.allSettled(changes))
   }
 
   #items(items: ItemSelection) {

@@ -1,4 +1,5 @@
 import type { Message } from '../../../shared/schema/index.ts'
+import { eachOf } from '../../each-of.ts'
 import type { Log } from '../../log.ts'
 import type { CloudLinks } from '../links.ts'
 import { aborted, isTransient } from '../retry.ts'
@@ -10,7 +11,6 @@ import {
   type ImageStore,
   imageFrom,
 } from './downloads.ts'
-import { eachOf } from './each-of.ts'
 import type { UploadTracker } from './tracker.ts'
 
 /** ms that a colleague's change waits for its images. */

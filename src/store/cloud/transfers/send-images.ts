@@ -1,8 +1,8 @@
 import { COUNTS, SIZES } from '../../../shared/cloud/limits.ts'
 import type { Answer } from '../../../shared/cloud/routes.ts'
 import { isStoreError } from '../../../shared/store/index.ts'
+import { eachOf } from '../../each-of.ts'
 import type { CloudClient } from '../client.ts'
-import { eachOf } from './each-of.ts'
 
 /** Images, or other parts of one upload, that are on their way at once. */
 export const AT_ONCE = 4

@@ -22,7 +22,7 @@ import {
   withDependencies,
 } from '../../../shared/store/index.ts'
 import { sha1Of } from '../../cloud/schemas.ts'
-import { eachOf } from '../../cloud/transfers/each-of.ts'
+import { eachOf } from '../../each-of.ts'
 import type { LibraryNotice } from '../../notifications/service.ts'
 import { invalid } from '../../workspace/rules.ts'
 import type { LibraryCache, Offers } from './cache.ts'
