@@ -11,6 +11,9 @@ import { byPosition, DocNode, MAX_DEPTH, NONE } from './node.ts'
 import { type Replaced, Trace } from './trace.ts'
 import type { UnreadTree } from './unread.ts'
 
+/** From so many nodes on, putting their lists in order once is quicker than finding each one's place in them. */
+const MANY = 100
+
 /** What changed since somebody last looked. */
 export interface Changes {
   /** A variable or a style changed, or a component with these instances. */
@@ -409,6 +412,13 @@ export class Doc {
       }
       for (const node of batch.nodes) this.#setPage(node, this.#pageOf(node))
     }
+  }
+
+  /** Runs changes that give so many nodes another place among their siblings. */
+  moving(count: number, change: () => void) {
+    // layout that is still owed looks at the lists meanwhile
+    if (count < MANY || this.owed.size) change()
+    else this.batch(change)
   }
 
   /** Makes a node, or brings a removed one back; an existing one gets exactly these fields. */

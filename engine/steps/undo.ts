@@ -79,7 +79,11 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
     shiftChildren(group, shift, still ?? {}, plan, back)
   }
   const kept = keptPlaces(doc, plan, edits)
-  for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
+  let moving = 0
+  for (const fields of plan.values()) if ('parentIndex' in fields) moving++
+  doc.moving(moving, () => {
+    for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
+  })
   for (const [node, place] of kept) {
     const { parent } = node
     const around = !parent || parent.type === 'CANVAS' ? IDENTITY : doc.pageMatrix(parent)

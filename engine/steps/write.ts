@@ -9,9 +9,6 @@ import { hooks } from '../hooks.ts'
 import type { GUID, Layer, NodeChange } from '../layer.ts'
 import { freeKeys, placeKeys } from './keys.ts'
 
-/** From so many layers on, putting their lists in order once is quicker than finding each one's place in them. */
-const MANY = 100
-
 /** Changes records on behalf of an open step. The notes that undo needs are the document's. */
 export class Write {
   constructor(
@@ -119,8 +116,7 @@ export class Write {
       }
       this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
     }
-    if (moving.size < MANY) moving.forEach(put)
-    else this.doc.batch(() => moving.forEach(put))
+    this.doc.moving(moving.size, () => moving.forEach(put))
   }
 
   /** Puts all children of a parent into this order. Only those that are `moving` get new keys, if these suffice. */
@@ -144,7 +140,7 @@ export class Write {
         positions.set(node, keys[i]!)
       })
     }
-    this.doc.batch(() => {
+    this.doc.moving(positions.size, () => {
       for (const [node, position] of positions)
         this.doc.assign(node, { parentIndex: { guid: parent.guid, position } })
     })
