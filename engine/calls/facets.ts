@@ -162,7 +162,8 @@ function optional(field: 'count' | 'starInnerScale' | 'stackCounterSpacing'): Sl
   return {
     kind: 'optional',
     field,
-    read: (layer) => hooks.record(layer)[field],
+    // most records say it themselves: the whole isn't put together for one field
+    read: (layer) => ((!layer.holder && layer.whole) || hooks.record(layer))[field],
     write: (row, value) => {
       row[field] = value
     },

@@ -1,4 +1,5 @@
 import { slotProperty } from '../../src/shared/components/properties.ts'
+import { withRest } from '../../src/shared/document/index.ts'
 import { holdsDesigns, isFlow } from '../../src/shared/document/kinds.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
@@ -160,7 +161,8 @@ export class Sub implements DerivedLayer {
         const { content: inner, own } = this.expansion
         const { rec: scaled } = scaledRecord(this.merged, content.scale)
         const size = inner && heldSize(scaled, this.parent, inner)
-        this.#over = { ...scaled, ...inner?.shown, ...own, ...(size && { size }), type: 'INSTANCE' }
+        const shown = inner ? withRest(inner.shown, scaled) : scaled
+        this.#over = { ...shown, ...own, ...(size && { size }), type: 'INSTANCE' }
       }
     }
     return this.#over

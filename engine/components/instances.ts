@@ -1,4 +1,5 @@
 import { SLOT_LOOK_FIELDS } from '../../src/shared/components/overrides.ts'
+import { withRest } from '../../src/shared/document/index.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -139,13 +140,11 @@ export function recordOf(layer: Layer): NodeChange {
   const shown = over ? (asRecord.get(over) ?? over) : null
   // most records say all there is to see
   if (!shown && rec.size === node.laid.size && rec.transform === node.laid.transform) return rec
-  return {
-    ...rec,
-    ...shown,
-    type: rec.type,
-    size: (rec.size || shown?.size) && node.laid.size,
-    transform: rec.transform && node.laid.transform,
-  } as NodeChange
+  const record = rec.type === 'INSTANCE' && shown ? withRest(shown, rec) : { ...rec, ...shown }
+  record.type = rec.type
+  record.size = (rec.size || shown?.size) && node.laid.size
+  record.transform = rec.transform && node.laid.transform
+  return record
 }
 
 /** The modes that count for a layer's own fields. */

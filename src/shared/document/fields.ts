@@ -9,6 +9,16 @@ export function putIn(record: object, field: string, value: unknown) {
   ;(record as Record<string, unknown>)[field] = value
 }
 
+/**
+ * A record of many fields, as what a component shows, with those of another's few that it leaves out. Spreading the many
+ * over the few would add them one by one, which takes ten times as long.
+ */
+export function withRest<T extends object>(many: T, few: object): T {
+  const record = { ...many }
+  for (const field in few) if (!(field in record)) putIn(record, field, valueIn(few, field))
+  return record
+}
+
 const PLAIN_OBJECTS: ReadonlySet<string> = new Set(['guid', 'transform', 'size', 'editInfo', 'parentIndex'])
 
 /** Whether a field holds a plain value, a place or the like, which names neither blobs nor pictures. */
