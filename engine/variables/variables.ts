@@ -205,15 +205,26 @@ function duplicate(it: EngineInstance, { variables }: Given<typeof VARIABLES>): 
   const shelf = shelfOf(it.doc)
   const held = variablesOf(shelf, shelf.variable(sources[0]!.key)!.collection).length
   if (held + sources.length > LIMITS.variables) it.refuse({ code: 'limit', n: LIMITS.variables })
+  it.settle()
+  const collections = new Map<string, { siblings: DocNode[]; names: Set<string> }>()
   return sources.map((source) => {
-    it.settle()
-    const siblings = variablesOf(shelf, shelf.variable(source.key)!.collection)
+    const { collection } = shelf.variable(source.key)!
+    let known = collections.get(collection)
+    if (!known) {
+      const siblings = [...variablesOf(shelf, collection)]
+      collections.set(collection, (known = { siblings, names: new Set(siblings.map(nameOf)) }))
+    }
+    const { siblings, names } = known
     const { group, leaf } = splitName(nameOf(source))
+    const name = nextName(inGroup(group, stripNumber(leaf)), names)
+    const at = siblings.indexOf(source) + 1
     const copy = it.steps.write!.create(ensureInternal(it), {
       ...assetCopy(source.rec),
-      name: nextName(inGroup(group, stripNumber(leaf)), siblings.map(nameOf)),
-      sortPosition: roomAt(it, siblings, siblings.indexOf(source) + 1)[0]!,
+      name,
+      sortPosition: roomAt(it, siblings, at)[0]!,
     })
+    siblings.splice(at, 0, copy)
+    names.add(name)
     return copy.key
   })
 }
