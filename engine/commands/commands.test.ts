@@ -474,6 +474,19 @@ test('distributing a grid spreads its columns, and leaves each in one piece', ()
   expect(boxes(engine, Object.keys(places)).map(([x]) => x)).toEqual([0, 200, 400, 0, 200])
 })
 
+test('distributing scattered layers moves each by itself, though one lies under another', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...at(0, 0), size: { x: 200, y: 50 } }),
+      layer('1:2', '0:1', '"', { ...at(20, 150), size: { x: 50, y: 50 } }),
+      layer('1:3', '0:1', '#', { ...at(400, 300), size: { x: 50, y: 50 } }),
+    ),
+  )
+  const refs = ['1:1', '1:2', '1:3']
+  engine.runCommand('DISTRIBUTE_HORIZONTAL', { refs })
+  expect(boxes(engine, refs).map(([x]) => x)).toEqual([0, 275, 400])
+})
+
 test('copies of a text are called by its words until somebody names it', () => {
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'TEXT', name: 'Go', autoRename: true })),

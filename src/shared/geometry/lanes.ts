@@ -19,7 +19,16 @@ const endOf = ({ box }: { box: Box }, axis: Axis) => (axis === 'x' ? box.x + box
 export const inOrder = <Item extends { box: Box }>(items: readonly Item[], axis: Axis): Item[] =>
   items.toSorted((a, b) => startOf(a, axis) - startOf(b, axis))
 
-/** Layers of which one lies within the other on this axis, while all are apart on the other, stand in one lane. */
+const SIDES = [0, 0.5, 1] as const
+
+/** Whether all share their first edges, their middles or their last edges. */
+const areAligned = (items: readonly { box: Box }[], axis: Axis) =>
+  SIDES.some((side) => {
+    const places = items.map((item) => startOf(item, axis) * (1 - side) + endOf(item, axis) * side)
+    return places.every((place) => Math.abs(place - places[0]!) <= EPS)
+  })
+
+/** Layers that are aligned on this axis and apart on the other stand in one lane. */
 export function lanesOf<Item extends { box: Box }>(items: readonly Item[], axis: Axis): Lane<Item>[] {
   const lanes: Lane<Item>[] = []
   for (const item of inOrder(items, axis)) {
@@ -36,7 +45,7 @@ export function lanesOf<Item extends { box: Box }>(items: readonly Item[], axis:
       const before = all[at - 1]
       return !before || startOf(item, other) >= endOf(before, other) - EPS
     })
-    if (areApart) return [lane]
+    if (areApart && areAligned(lane.items, axis)) return [lane]
     return lane.items.map((item) => ({ start: startOf(item, axis), end: endOf(item, axis), items: [item] }))
   })
 }
