@@ -129,6 +129,10 @@ function Publish({ onClose }: { onClose: () => void }) {
     void publishInBackground(ed, found.draft, choices, { name }).done.then((done) => done && forget())
     onClose()
   }
+  const cancel = () => {
+    forget()
+    onClose()
+  }
   const hidden = found?.draft.hidden.length ?? 0
   const footer = (
     <>
@@ -136,7 +140,7 @@ function Publish({ onClose }: { onClose: () => void }) {
         {hidden > 0 &&
           tp(hidden, '{n} asset is hidden from publishing', '{n} assets are hidden from publishing')}
       </span>
-      <Button onClick={onClose}>{t('Cancel')}</Button>
+      <Button onClick={cancel}>{t('Cancel')}</Button>
       <Button variant="primary" disabled={(going.length === 0 && !isBack) || blocked} onClick={publish}>
         {going.length > 0 ? tp(going.length, 'Publish {n} change', 'Publish {n} changes') : t('Publish')}
       </Button>

@@ -20,6 +20,10 @@ export function FinishReview({ branchFileKey, onClose, onSubmit }: FinishReviewP
     const isSent = await onSubmit(verdict, comment.trim()).finally(() => setBusy(false))
     if (isSent) forget()
   }
+  const cancel = () => {
+    forget()
+    onClose()
+  }
   return (
     <Dialog
       open
@@ -27,7 +31,7 @@ export function FinishReview({ branchFileKey, onClose, onSubmit }: FinishReviewP
       onClose={onClose}
       footer={
         <>
-          <Button onClick={onClose}>{t('Cancel')}</Button>
+          <Button onClick={cancel}>{t('Cancel')}</Button>
           <Button variant="primary" loading={busy} onClick={() => void submit()}>
             {t('Submit')}
           </Button>
