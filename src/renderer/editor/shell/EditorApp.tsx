@@ -70,10 +70,9 @@ export function EditorApp({
     const options = {
       theme: engineTheme(latest.current.theme),
       initialView: latest.current.initialView,
-      onFirstFrame: () => {
-        setDrawn(source)
-        onFirstFrame?.()
-      },
+      // now: the bar would stay on the picture until all is set up
+      onPicture: () => flushSync(() => setDrawn(source)),
+      onFirstFrame,
     } as const
     openEditor(source, { area: areaElement, view: viewElement }, options, given.signal).then(
       (opened) => {

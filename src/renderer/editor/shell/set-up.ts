@@ -34,7 +34,9 @@ export interface SetUpOptions {
   theme: 'LIGHT' | 'DARK'
   initialView: InitialView
   ui?: Partial<EditorUiState>
-  /** The document's own picture is on the canvas; panels and tools follow. */
+  /** The document's own picture is drawn, and comes onto the screen together with what this does. */
+  onPicture?: () => void
+  /** It is on the screen; panels and tools follow. */
   onFirstFrame?: () => void
 }
 
@@ -123,6 +125,7 @@ export async function openEditor(
     started.add(completePictures(ed))
     if (!restoreUiState(ed)) showFirst(engine, options.initialView, parts.view)
     engine.frameNow()
+    if (!signal.aborted) options.onPicture?.()
     dropReserve()
     await nextFrame()
     engine.setPaused(false)
