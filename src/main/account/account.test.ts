@@ -116,6 +116,25 @@ test('whoever gives up logging in to another server is still logged in, with all
   expect(asked).toContain(`DELETE ${HERE}/me/sessions/current`)
 })
 
+test('what somebody began to write waits for them, and whoever logs in next finds none of it', async () => {
+  await draws()
+  const comment = `quorix.comments.unsent.${'a'.repeat(22)}`
+  const { pageItems } = memory
+  pageItems.write(comment, 'Ours')
+  pageItems.write('quorix.theme', 'dark')
+  await shell.account.signOut()
+  expect(await shell.account.signIn()).toMatchObject({ ok: true })
+  expect(pageItems.items()[comment]).toBe('Ours')
+
+  expect(await shell.account.connect(THERE)).toMatchObject({ ok: true })
+  expect(pageItems.items()).toMatchObject({ 'quorix.theme': 'dark' })
+  expect(pageItems.items()[comment]).toBeUndefined()
+  pageItems.write(comment, 'Theirs')
+
+  expect(await shell.account.connect(HERE)).toMatchObject({ ok: true })
+  expect(pageItems.items()[comment]).toBe('Ours')
+})
+
 test('a link logs nobody in before they agree', async () => {
   await draws()
   const signIn = vi.spyOn(shell.account, 'signIn')

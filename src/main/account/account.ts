@@ -2,6 +2,7 @@ import { healthOf } from '../../shared/account/health.ts'
 import { IdleTimer, idleSession } from '../../shared/account/idle.ts'
 import type { AccountSession } from '../../shared/account/session.ts'
 import type { AccountAnswer, AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
+import { giveBackUnsent } from '../../shared/account/unsent.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/index.ts'
 import type { DataFolder } from '../files.ts'
@@ -152,7 +153,10 @@ export class Account {
       this.#needs.settings.change({ server })
       this.#tell()
     }
-    if (session) this.#wentIdle = false
+    if (session) {
+      this.#wentIdle = false
+      giveBackUnsent(this.#needs.platform.pageItems, session.user.id)
+    }
     void this.toStore()
     if (session) void this.#followIdle(session)
     else {

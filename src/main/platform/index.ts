@@ -82,6 +82,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
     // a test run leaves the user's own key store alone
     keys: options.test ? passingKeyStore(process.env.QUORIX_TEST_KEY) : openKeyStore(),
     clipboard: openClipboard(),
+    pageItems: layer,
     openWindow: (window) => layer.openWindow(window),
     makeView: (view) => new BrowserView(layer, view),
     views: () => [...layer.views.values()],

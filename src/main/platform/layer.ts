@@ -295,8 +295,16 @@ export class Layer {
   }
 
   store(sender: BrowserView, { key, value, number }: { key: string; value: string | null; number: number }) {
-    this.storage.write(key, value)
+    this.write(key, value, sender)
     sender.send({ t: 'stored', key, number })
+  }
+
+  items(): Readonly<Record<string, string>> {
+    return this.storage.snapshot().items
+  }
+
+  write(key: string, value: string | null, sender?: BrowserView) {
+    this.storage.write(key, value)
     for (const view of this.views.values()) if (view !== sender) view.send({ t: 'item', key, value })
   }
 

@@ -197,6 +197,7 @@ export function memoryPlatform(
     },
   })
   let bar: MenuItem[] = []
+  const items: Record<string, string> = {}
   const all = (items: readonly MenuItem[]): MenuItem[] =>
     items.flatMap((one) => [one, ...all(one.submenu ?? [])])
   const menus = Object.assign(new Events<MenuEvents>(), {
@@ -255,6 +256,13 @@ export function memoryPlatform(
     },
     keys: passingKeyStore(),
     clipboard: { flavours: async () => ({ types: [], read: async () => null }) },
+    pageItems: {
+      items: () => ({ ...items }),
+      write(key, value) {
+        if (value === null) delete items[key]
+        else items[key] = value
+      },
+    },
     openWindow(options) {
       const window = new MemoryWindow(String(memory.windows.length + 1), options)
       memory.windows.push(window)

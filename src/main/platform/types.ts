@@ -3,6 +3,7 @@
  * All other code of the main process imports this file alone; `browser` builds serve it with an
  * installed browser, `memory.ts` with scripted answers for tests.
  */
+import type { PageItems } from '../../shared/account/unsent.ts'
 import type { CallNames } from '../../shared/wire.ts'
 
 export type Off = () => void
@@ -26,6 +27,8 @@ export interface Platform {
   readonly debug: Debug
   readonly keys: KeyStore
   readonly clipboard: SystemClipboard
+  /** The storage that all pages share. */
+  readonly pageItems: PageItems
   openWindow(options: WindowOptions): AppWindow
   /** The view loads in the next turn, so enter it in the registry at once. It is hidden until placed. */
   makeView(options: ViewOptions): View

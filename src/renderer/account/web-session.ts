@@ -1,5 +1,7 @@
 import { type AccountSession, accountUser } from '../../shared/account/session.ts'
+import { giveBackUnsent } from '../../shared/account/unsent.ts'
 import { DEFAULT_SERVER, isWebApp, sameServer } from '../boot/web.ts'
+import { keep } from '../kept.ts'
 
 const SESSION_KEY = 'mirelo-session'
 const IDLE_KEY = 'mirelo-went-idle'
@@ -47,6 +49,7 @@ export const wentIdle = (): boolean => localStorage.getItem(IDLE_KEY) !== null
 export function keepWebSession(session: AccountSession): void {
   localStorage.removeItem(IDLE_KEY)
   localStorage.setItem(SESSION_KEY, JSON.stringify(session))
+  giveBackUnsent({ items: () => ({ ...localStorage }), write: keep }, session.user.id)
   tell()
 }
 
