@@ -64,6 +64,24 @@ test('layers that move into another keep their order, whichever was named first'
   expect(boxes(engine, ['1:2', '1:6'])).toEqual(before)
 })
 
+test('several layers step past their neighbours at once, also where peers gave those equal keys', () => {
+  const orderOf = (keys: string) => {
+    const row = [...keys].map((key, i) => layer(`1:${i + 2}`, '1:1', key))
+    const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME' }), ...row))
+    const order = () =>
+      engine
+        .readNode('1:1', { childIds: true })
+        ?.childIds?.map((id) => id.slice(2))
+        .join('')
+    engine.setSelection(['1:2', '1:3', '1:5'])
+    engine.command('BRING_FORWARD')
+    const forward = order()
+    engine.command('SEND_BACKWARD')
+    return [forward, order()]
+  }
+  for (const keys of ['!"#$%', '!!!!!', '!""#$']) expect(orderOf(keys), keys).toEqual(['42365', '23456'])
+})
+
 test('layers that lie side by side stay so, in order, wherever they go among their neighbours', () => {
   const row = {
     type: 'FRAME',
