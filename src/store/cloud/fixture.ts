@@ -1,3 +1,4 @@
+import { type ChangeDown, decodeChangeUp, encodeChangeDown, type ToRoom } from '../../shared/cloud/room.ts'
 import { NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { messagesOf } from '../batches.ts'
@@ -63,6 +64,37 @@ export function openCopy(disk: Disk, outside: Outside) {
       for (const each of changes) add(true, encodeMessage(typeof each === 'function' ? each() : each))
     })
   return { disk, link, ends, edit }
+}
+
+/** A connection on which each message takes its time. */
+export interface Road {
+  events: SocketEvents
+  up: (string | Uint8Array)[]
+  down: (string | Uint8Array)[]
+  sessionID: number
+}
+
+export class Room {
+  readonly frames: ChangeDown[] = []
+  readonly roads = new Set<Road>()
+  #sessions = 0
+
+  hear(road: Road, data: string | Uint8Array) {
+    if (typeof data !== 'string') {
+      const { batch, message } = decodeChangeUp(data)!
+      const { sessionID } = road
+      const frame = { seq: this.frames.length + 1, sessionID, batch, message: message.slice() }
+      this.frames.push(frame)
+      for (const { down } of this.roads) down.push(encodeChangeDown(frame))
+    } else if (data !== 'ping') {
+      const { since } = JSON.parse(data) as ToRoom & { t: 'hello' }
+      road.sessionID = ++this.#sessions
+      const welcome = { t: 'welcome', sessionID: road.sessionID, role: 'editor', peers: [], snapshotSeq: 0 }
+      const missed = this.frames.filter(({ seq }) => seq > since).map(encodeChangeDown)
+      road.down.push(JSON.stringify(welcome), ...missed, JSON.stringify({ t: 'ready' }))
+      this.roads.add(road)
+    }
+  }
 }
 
 /** Numbers that are the same for the same seed. */

@@ -9,6 +9,7 @@ import {
   keepMains,
   mainsIn,
   NodeTable,
+  nodeFieldName,
   OrderedTexts,
   pageForLost,
   repairStructure,
@@ -31,13 +32,14 @@ import {
   type GuidText,
   guidKey,
   INTERNAL_CANVAS_GUID,
+  type ItemChange,
   type Matrix,
   type Message,
   type NodeChange,
   parseGuid,
 } from '../../shared/schema/index.ts'
 import type { Log } from '../log.ts'
-import { type Part, treeOf, type Waiting } from './waiting.ts'
+import { AGAIN, treeOf, type Waiting } from './waiting.ts'
 
 /** While nothing waits, more than these are read anew when they are needed: they are kept with each frame. */
 const MOST_TEXTS = 16
@@ -71,9 +73,6 @@ export class Merge {
   #gone: Structure = new Map()
   /** The components that others gave instances to show. */
   readonly #shown = new Set<GuidText>()
-  /** The sessions whose changes came from the room. */
-  readonly #others = new Set<number>()
-  readonly #set = new WeakMap<Part, Touched>()
   /** What others and this copy write in at once. */
   readonly #texts = new OrderedTexts()
   /**
@@ -162,50 +161,38 @@ export class Merge {
 
   /**
    * What somebody did to layers that this copy deleted and brought back meanwhile. They come back as they were, and the
-   * room orders that behind the change: so it has to follow once more, but for what was changed here, too.
+   * room orders that behind the change: so it has to follow once more, but for what was changed here, too. What they do
+   * next may meet that on its way: then it follows as well, or the older would stand over it.
    */
   #again(theirs: Message, tree: Structure | undefined): Uint8Array | undefined {
-    if (theirs.sessionID) this.#others.add(theirs.sessionID)
+    // whoever brought a layer back repeats by themselves what they have to
+    if (theirs.ackID === AGAIN) return undefined
     const touched = this.waiting.touched()
-    const keyOf = ({ guid }: Pick<NodeChange, 'guid'>) => (guid ? guidKey(guid) : '')
-    const met = theirs.nodeChanges?.filter((change) => !change.phase && touched.get(keyOf(change))?.has('*'))
-    if (!met?.length) return undefined
     const parts = this.waiting.parts()
+    const isRepeating = parts.some(({ isAgain }) => isAgain)
+    const keyOf = ({ guid }: Pick<NodeChange, 'guid'>) => (guid ? guidKey(guid) : '')
+    const isBack = (key: GuidText) => !!touched.get(key)?.has('*')
+    const changed = theirs.nodeChanges?.filter((change) => !change.phase && touched.has(keyOf(change)))
+    if (!changed?.some((change) => isRepeating || isBack(keyOf(change)))) return undefined
     const { removed } = structureTouched(parts.flatMap((part) => part.tree ?? []))
-    const own = this.#setIn(parts)
-    const changes = met.flatMap((change) => {
-      if (removed.has(keyOf(change))) return []
-      const { parentIndex, transform, ...rest } = change
-      const isMoved = !own.get(keyOf(change))?.has('parentIndex')
-      if (!parentIndex || (isMoved && tree && fits(tree, change))) return [change]
-      return fieldsOfChange(rest).length > 0 ? [rest] : []
+    const { own, again } = this.waiting.given()
+    const changes = changed.flatMap((change) => {
+      const key = keyOf(change)
+      if (removed.has(key)) return []
+      const met = isBack(key) ? change : only(change, again.get(key))
+      const { parentIndex, transform, ...rest } = met
+      const isMoved = !own.get(key)?.has('parentIndex')
+      if (parentIndex && !(isMoved && tree && fits(tree, met)))
+        return fieldsOfChange(rest).length > 0 ? [rest] : []
+      return fieldsOfChange(met).length > 0 ? [met] : []
     })
     if (changes.length === 0) return undefined
     const keys = new Set(changes.map(keyOf))
-    const itemChanges = theirs.itemChanges?.filter((each) => keys.has(keyOf(each)))
-    return withoutPending(encodeMessage({ ...theirs, nodeChanges: changes, itemChanges }), own)
-  }
-
-  /** The fields that this copy's own changes give to layers that are there. */
-  #setIn(parts: readonly Part[]): Touched {
-    const all: Touched = new Map()
-    for (const part of parts) {
-      let own = this.#set.get(part)
-      if (!own) {
-        const { nodeChanges, ...rest } = decodeMessage(part.message)
-        // what follows once more is nobody's here
-        const isOthers = this.#others.has(rest.sessionID!)
-        own = touchedBy({ ...rest, nodeChanges: isOthers ? [] : nodeChanges?.filter(({ phase }) => !phase) })
-        this.#set.set(part, own)
-      }
-      for (const [key, fields] of own) {
-        const known = all.get(key) ?? new Set()
-        // the letters of both go into a text
-        for (const field of fields) if (!/^textData\b/.test(field)) known.add(field)
-        all.set(key, known)
-      }
-    }
-    return all
+    const itemChanges = theirs.itemChanges
+      ?.filter((each) => keys.has(keyOf(each)))
+      .map((each) => (isBack(keyOf(each)) ? each : withoutLetters(each)))
+    const message = encodeMessage({ ...theirs, ackID: AGAIN, nodeChanges: changes, itemChanges })
+    return withoutPending(message, own)
   }
 
   /**
@@ -410,6 +397,22 @@ function frames(tree: Structure, now: Structure, from: string, to: string): stri
     at = guidKey(place.guid)
   }
   return found
+}
+
+/** As much of a change as sets these fields, or items of them. */
+function only(change: NodeChange, fields: ReadonlySet<string> = new Set()): NodeChange {
+  const names = new Set([...fields].map((field) => field.split('#', 1)[0]))
+  const { guid, clearedFields } = change
+  const cleared = clearedFields?.filter((id) => names.has(nodeFieldName(id) ?? ''))
+  const kept = Object.entries(change).filter(([name]) => names.has(name))
+  return { guid, ...Object.fromEntries(kept), ...(cleared?.length && { clearedFields: cleared }) }
+}
+
+/** Letters are merged with those on their way. */
+function withoutLetters({ texts = [], keys = [], ...items }: ItemChange): ItemChange {
+  const letters = texts.map(({ key = '' }) => key)
+  const rest = keys.filter((key) => !letters.includes(key))
+  return { ...items, keys: items.others ? [...rest, ...letters] : rest }
 }
 
 /** Moves a layer in the tree, unless its new parent is gone or lies in it. */

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { type ChangeDown, decodeChangeUp, encodeChangeDown, type ToRoom } from '../../shared/cloud/room.ts'
 import { changedItems, NodeTable, newDocumentMessage, textsBefore } from '../../shared/document/index.ts'
 import {
   decodeMessage,
@@ -11,8 +10,7 @@ import {
 } from '../../shared/schema/index.ts'
 import { nameOf } from '../../shared/text/clip.ts'
 import { replaceText } from '../../shared/text/text-data.ts'
-import { type Disk, idle, newDisk, openCopy, SlowTime, seeded } from './fixture.ts'
-import type { SocketEvents } from './link-host.ts'
+import { type Disk, idle, newDisk, openCopy, type Road, Room, SlowTime, seeded } from './fixture.ts'
 import type { LinkRecord } from './link-record.ts'
 
 // People type in one text while their programs are killed, their lines fail and their computers lose power.
@@ -61,37 +59,6 @@ function typed(table: NodeTable, isLayer: boolean, from: number, to: number, let
   return {
     nodeChanges: [{ guid: INSTANCE, symbolData: after }],
     itemChanges: [{ guid: INSTANCE, field: 'symbolData', keys, texts }],
-  }
-}
-
-/** A connection on which each message takes its time. */
-interface Road {
-  events: SocketEvents
-  up: (string | Uint8Array)[]
-  down: (string | Uint8Array)[]
-  sessionID: number
-}
-
-class Room {
-  readonly frames: ChangeDown[] = []
-  readonly roads = new Set<Road>()
-  #sessions = 0
-
-  hear(road: Road, data: string | Uint8Array) {
-    if (typeof data !== 'string') {
-      const { batch, message } = decodeChangeUp(data)!
-      const { sessionID } = road
-      const frame = { seq: this.frames.length + 1, sessionID, batch, message: message.slice() }
-      this.frames.push(frame)
-      for (const { down } of this.roads) down.push(encodeChangeDown(frame))
-    } else if (data !== 'ping') {
-      const { since } = JSON.parse(data) as ToRoom & { t: 'hello' }
-      road.sessionID = ++this.#sessions
-      const welcome = { t: 'welcome', sessionID: road.sessionID, role: 'editor', peers: [], snapshotSeq: 0 }
-      const missed = this.frames.filter(({ seq }) => seq > since).map(encodeChangeDown)
-      road.down.push(JSON.stringify(welcome), ...missed, JSON.stringify({ t: 'ready' }))
-      this.roads.add(road)
-    }
   }
 }
 

@@ -1,6 +1,9 @@
 import { mainsIn, mayType, messageImageHashes, type Touched, touchedBy } from '../../shared/document/index.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 
+/** The `ackID` of a change that repeats a colleague's. */
+export const AGAIN = 1
+
 /** As much of a change as one frame takes. */
 export interface Part {
   /** The change's number in this copy's journal. */
@@ -13,6 +16,8 @@ export interface Part {
   mains: ReturnType<typeof mainsIn>
   /** The pictures that it shows. */
   images: string[]
+  /** It repeats what a colleague did. */
+  isAgain: boolean
 }
 
 /** What a message does to the tree, without anything else in it; null for nothing. */
@@ -30,6 +35,19 @@ interface Change {
   echoed: number
 }
 
+/** The fields that changes give to layers that are there: this copy's `own`, and those that follow `again`. */
+interface Given {
+  own: Touched
+  again: Touched
+}
+
+function addGiven(given: Given, message: Message): Given {
+  // the letters of all go into a text
+  const nodeChanges = message.nodeChanges?.flatMap(({ phase, textData, ...rest }) => (phase ? [] : rest))
+  touchedBy({ ...message, nodeChanges }, message.ackID === AGAIN ? given.again : given.own)
+  return given
+}
+
 /**
  * The changes of this copy that the room hasn't echoed yet, sent or not, in their order. A change waits from the
  * moment it is in the journal: the room will order it behind whatever arrives before its echo.
@@ -37,6 +55,7 @@ interface Change {
 export class Waiting {
   #changes: Change[] = []
   #touched: Touched | null = null
+  #given: Given | null = null
 
   get size(): number {
     return this.#changes.length
@@ -50,9 +69,18 @@ export class Waiting {
     const parts = messages.map((message, i): Part => {
       const decoded = (messages.length === 1 && whole) || decodeMessage(message)
       if (this.#touched && i >= echoed) touchedBy(decoded, this.#touched)
+      if (this.#given && i >= echoed) addGiven(this.#given, decoded)
       const typed = mayType(decoded) ? decoded : null
       const images = [...messageImageHashes(decoded)]
-      return { seq, message, tree: treeOf(decoded), typed, mains: mainsIn(decoded), images }
+      return {
+        seq,
+        message,
+        tree: treeOf(decoded),
+        typed,
+        mains: mainsIn(decoded),
+        images,
+        isAgain: decoded.ackID === AGAIN,
+      }
     })
     this.#changes.splice(at, 0, { seq, parts, echoed })
   }
@@ -65,6 +93,7 @@ export class Waiting {
     const part = change.parts[change.echoed++]!
     if (change.echoed === change.parts.length) this.#changes.splice(at, 1)
     this.#touched = null
+    this.#given = null
     return { part, echoed: change.echoed, parts: change.parts.length }
   }
 
@@ -94,5 +123,12 @@ export class Waiting {
       new Map() as Touched,
     )
     return this.#touched
+  }
+  given(): Given {
+    this.#given ??= this.parts().reduce((given, { message }) => addGiven(given, decodeMessage(message)), {
+      own: new Map(),
+      again: new Map(),
+    } as Given)
+    return this.#given
   }
 }
