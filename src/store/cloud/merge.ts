@@ -73,6 +73,8 @@ export class Merge {
   #gone: Structure = new Map()
   /** The components that others gave instances to show. */
   readonly #shown = new Set<GuidText>()
+  /** The layers that others deleted, and may have brought back without what is still to follow again. */
+  readonly #removed = new Set<GuidText>()
   /** What others and this copy write in at once. */
   readonly #texts = new OrderedTexts()
   /**
@@ -142,6 +144,7 @@ export class Merge {
     this.#texts.follow(decoded)
     const mains = mainsIn(decoded)
     for (const main of mains.shown) this.#shown.add(main)
+    this.#noteRemoved(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
     const tree = treeOf(decoded)
     const touched = this.#touchedFor(decoded)
@@ -165,14 +168,16 @@ export class Merge {
    * next may meet that on its way: then it follows as well, or the older would stand over it.
    */
   #again(theirs: Message, tree: Structure | undefined): Uint8Array | undefined {
-    // whoever brought a layer back repeats by themselves what they have to
-    if (theirs.ackID === AGAIN) return undefined
     const touched = this.waiting.touched()
     const parts = this.waiting.parts()
     const isRepeating = parts.some(({ isAgain }) => isAgain)
     const keyOf = ({ guid }: Pick<NodeChange, 'guid'>) => (guid ? guidKey(guid) : '')
     const isBack = (key: GuidText) => !!touched.get(key)?.has('*')
-    const changed = theirs.nodeChanges?.filter((change) => !change.phase && touched.has(keyOf(change)))
+    // whoever brings a layer back repeats what they have to, which may come after this copy deleted it once more
+    const isMeant = (key: GuidText) => theirs.ackID !== AGAIN || (isBack(key) && this.#removed.has(key))
+    const changed = theirs.nodeChanges?.filter(
+      (change) => !change.phase && touched.has(keyOf(change)) && isMeant(keyOf(change)),
+    )
     if (!changed?.some((change) => isRepeating || isBack(keyOf(change)))) return undefined
     const { removed } = structureTouched(parts.flatMap((part) => part.tree ?? []))
     const { own, again } = this.waiting.given()
@@ -366,6 +371,13 @@ export class Merge {
     for (const message of messages) applyStructure(tree, message)
     for (const part of this.waiting.echoedParts()) if (part.tree) applyStructure(tree, part.tree)
     return tree
+  }
+
+  #noteRemoved({ nodeChanges = [] }: Message) {
+    for (const { guid, phase } of nodeChanges) {
+      if (phase !== 'REMOVED' || !guid) continue
+      if (!this.waiting.touched().get(guidKey(guid))?.has('*')) this.#removed.add(guidKey(guid))
+    }
   }
 
   #noteGone(tree: Structure, { nodeChanges = [] }: Message) {
