@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 
@@ -60,7 +59,7 @@ export default defineConfig({
           retry: 2,
           expect: { poll: { timeout: PATIENCE } },
           // each file starts a browser of its own, so they run after the others and few at a time
-          maxWorkers: availableParallelism() < 8 ? 3 : 4,
+          maxWorkers: 3,
           sequence: { groupOrder: 2 },
         },
       },
