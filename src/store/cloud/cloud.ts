@@ -190,10 +190,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
   /** Whoever logs in next sees no transfer of the person before. */
   const setAccount = (uid: string | null) => {
     personal.setAccount(uid)
-    for (const { id, fileKey } of tracker.list()) {
+    tracker.removeOf((fileKey) => {
       const file = ws.files.get(fileKey)
-      if (file && ws.isForeign(file)) tracker.remove(id)
-    }
+      return file !== undefined && ws.isForeign(file)
+    })
   }
 
   /** Of images that leave for the cloud. Those still coming are waited for: a room that begins without one never gets it. */

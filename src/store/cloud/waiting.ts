@@ -124,6 +124,7 @@ export class Waiting {
     )
     return this.#touched
   }
+
   given(): Given {
     this.#given ??= this.parts().reduce((given, { message }) => addGiven(given, decodeMessage(message)), {
       own: new Map(),

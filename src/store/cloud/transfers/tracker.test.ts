@@ -66,6 +66,16 @@ test('what is quiet shows only once something goes wrong', () => {
   expect([tracker.list(), told]).toMatchObject([[{ state: 'failed' }], [{ error: 'No way' }]])
 })
 
+test('what is quiet goes with the files of whoever logs out, and never shows later', () => {
+  const { tracker, told } = start()
+  const own = tracker.begin({ fileKey: 'b', name: 'Mine' })
+  const id = tracker.begin({ ...FILE, quiet: true })
+  tracker.removeOf((fileKey) => fileKey === 'a')
+  tracker.failed(id, 'No way')
+  expect(tracker.list().map((each) => each.id)).toEqual([own])
+  expect(told.some(({ name }) => name === 'Plan')).toBe(false)
+})
+
 test('knows how long it takes after a second, and counts anew when a request goes again', async () => {
   const { time, tracker } = start()
   const id = tracker.begin(FILE)

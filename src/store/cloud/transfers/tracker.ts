@@ -166,6 +166,11 @@ export class UploadTracker {
     if (this.#entries.delete(id)) this.#tell({ removed: id })
   }
 
+  /** Also those that nobody is shown yet. */
+  removeOf(isMeant: (fileKey: string) => boolean): void {
+    for (const [id, { record }] of [...this.#entries]) if (isMeant(record.fileKey)) this.remove(id)
+  }
+
   retry(id: string): void {
     const entry = this.#entries.get(id)
     if (entry && entry.record.state !== 'done') entry.controls?.retry?.()
