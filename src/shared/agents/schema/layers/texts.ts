@@ -63,15 +63,34 @@ const on = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
 const names = (definition: string) => [...MODEL.def(definition).byName.keys()]
 const STRING = { type: 'string' }
 
-/** So much of the told end is found again only by whoever has read it. */
-const KNOWN_END = 100
+/** So many letters are found again only by whoever has read them. */
+const KNOWN = 100
+/** In pieces this short a text is recognised though a word is mended in each of its lines. */
+const PIECE = 20
+/** A text that is longer than the told one by more than this was written by somebody who knows the rest. */
+const MUCH_LONGER = 1.2
+
+/** Whether a text is the told one, mended or shortened. */
+function isMadeOf(told: string, characters: string): boolean {
+  if (characters.endsWith(told.slice(-KNOWN))) return true
+  if (characters.length > told.length * MUCH_LONGER) return false
+  if (characters.startsWith(told.slice(0, KNOWN))) return true
+  const pieces = told.match(new RegExp(`[^]{${PIECE}}`, 'g')) ?? []
+  return pieces.filter((piece) => characters.includes(piece)).length > pieces.length / 2
+}
 
 /** A text over the old one, of which agents may have seen the beginning alone: the rest stays behind what they saw. */
 function withUntold(old: string, characters: string): string {
   const told = clip(old, LONGEST_TOLD)
-  const hasEnd = (text: string) => characters.endsWith(text.slice(-KNOWN_END))
-  const isWhole = told.length === old.length || (characters.length >= old.length && hasEnd(old))
-  return !isWhole && hasEnd(told) ? characters + old.slice(told.length) : characters
+  if (told.length === old.length) return characters
+  // what goes on where the telling ended was read elsewhere, or written by the same agent
+  const seam = old.slice(told.length - KNOWN / 2, told.length + KNOWN / 2)
+  const knowsRest = characters.includes(seam) && !told.includes(seam)
+  const isWhole = characters.length >= old.length && characters.endsWith(old.slice(-KNOWN))
+  if (knowsRest || isWhole || !isMadeOf(told, characters)) return characters
+  // a blank at the end is easily left out, and would join two words
+  const blank = /\s$/.test(characters) ? '' : /\s*$/.exec(told)![0]
+  return characters + blank + old.slice(told.length)
 }
 
 const oneOf = (field: 'textCase' | 'textDecoration', definition: string, otherwise: string): Property => ({

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { LONGEST_TOLD } from '../limits.ts'
+import { TEXTS } from './texts.ts'
+
+/** Lines of twenty letters, so that what is told of it ends with a blank. */
+const story = Array.from({ length: 900 }, (_, at) => `Line ${1000 + at} of it all `).join('')
+const told = story.slice(0, LONGEST_TOLD)
+const rest = story.slice(LONGEST_TOLD)
+const lines = (text: string) => text.replaceAll(/Line (\d*[05]) /g, 'Row $1 ')
+
+test.each([
+  ['with a word mended in its last line', told.replace(/it all $/, 'this all '), null],
+  ['without the blank at its end', told.trimEnd(), told],
+  ['with words changed everywhere', lines(told), null],
+  ['with some lines more', `${told}And a new end. `, null],
+  ['with its first half alone', `${told.slice(0, 2500)}. `, null],
+])('the rest of a long text stays behind what agents were told of it, %s', (_, written, begins) => {
+  const node = { type: 'TEXT', textData: { characters: story } } as const
+  const { textData } = TEXTS.characters.write(written, { node })
+  expect(textData?.characters).toBe((begins ?? written) + rest)
+})
+
+test.each([
+  ['a text that says something else', 'Soon'],
+  ['a text of the same length', 'word '.repeat(1000)],
+  ['no text', ''],
+  ['the whole, mended at its end', story.replace(/it all $/, 'it.')],
+  ['the whole, shortened', story.slice(0, LONGEST_TOLD + 200)],
+])('%s stands in the place of a long one', (_, written) => {
+  const node = { type: 'TEXT', textData: { characters: story } } as const
+  expect(TEXTS.characters.write(written, { node }).textData?.characters).toBe(written)
+})
