@@ -153,6 +153,8 @@ function bindPaint(
   } else {
     const opacity = typeof value === 'number' ? Math.min(100, Math.max(0, value)) / 100 : paint.opacity
     paint = { ...paint, opacity, opacityVar: bound }
+    // the colour may have been detached while this variable still gave the opacity
+    if (!variable && !paint.colorVar) paint = withPlainColor(paint)
   }
   paints[index] = paint
   if (words) return it.steps.write!.setShown(layer, { fillPaints: paints }) === OK

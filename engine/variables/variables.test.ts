@@ -272,3 +272,18 @@ test('a paint looks the same once its see-through variable is detached, and says
   expect(engine.readNode('2:1')!.fillPaints).toMatchObject([{ color: { ...half, a: 1 }, opacity: 0.5 }])
   expect(engine.boundVariables('2:1').map(({ target }) => target)).not.toContain('fillPaints[0].color')
 })
+
+test('a paint says the opacity it is drawn with once both its colour and its opacity are detached', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const half = { r: 1, g: 0, b: 0, a: 0.5 }
+  engine.command('SET_VARIABLE_VALUE', { variable: BG, mode: LIGHT, value: half })
+  const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', {}).created
+  const made = engine.runCommand('CREATE_VARIABLE', { collection: collection!, type: 'FLOAT', value: 80 })
+  const opacity = { refs: ['2:1'], target: 'fillPaints[0].opacity' }
+  expect(engine.command('BIND_VARIABLE', { ...opacity, variable: made.created[0] })).toBe(OK)
+  engine.command('DETACH_VARIABLE', { refs: ['2:1'], target: 'fillPaints[0].color' })
+  engine.command('DETACH_VARIABLE', opacity)
+  expect(engine.readNode('2:1')!.fillPaints).toMatchObject([
+    { color: { ...half, a: 1 }, opacity: Math.fround(0.4) },
+  ])
+})

@@ -7,6 +7,7 @@ import {
   difference,
   fitLines,
   replaceText,
+  styleOfNew,
   styleRange,
 } from '../../../src/shared/text/text-data.ts'
 import { isGone } from '../../doc/layers.ts'
@@ -198,20 +199,14 @@ export class TextEdit implements InputMode {
     return { textAlignHorizontal: side }
   }
 
-  /** New letters look like the first one they replace, else like the one before them. */
-  private styleId(from: number, to: number): number {
-    const { characters, characterStyleIDs: ids } = this.data
-    return ids?.[from === to && from > 0 && characters?.[from - 1] !== '\n' ? from - 1 : from] ?? 0
-  }
-
   /** What the next letter gets beside the layer's own fields: its run's, and what was asked for at this caret. */
   get nextStyle(): Partial<NodeChange> {
-    const id = this.styleId(this.from, this.to)
+    const id = styleOfNew(this.data, this.from, this.to)
     return { ...this.data.styleOverrideTable?.find(({ styleID }) => id && styleID === id), ...this.pending }
   }
 
   private replaced(from: number, to: number, text: string): TextData {
-    const next = replaceText(this.data, from, to, text, this.styleId(from, to))
+    const next = replaceText(this.data, from, to, text)
     if (!this.pending || !text) return next
     const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, this.layer.get(field)]))
     return styleRange<NodeChange, TextData>(next, base, from, from + text.length, this.pending)

@@ -231,6 +231,7 @@ test.each([
   ['static let gap: CGFloat = 8', 'static let gap: CGFloat = 4'],
   ['Text("size: 12")', 'Text("size: 12")'],
   ['startPoint: UnitPoint(x: 2, y: 2)', 'startPoint: UnitPoint(x: 2, y: 2)'],
+  ['.scaleEffect(x: -1, y: 1)', '.scaleEffect(x: -1, y: 1)'],
 ])('%s at twice the density', (code, converted) => {
   expect(swiftUIInUnit(code, rem)).toBe(converted)
   expect(swiftUIInUnit(code, DEFAULT_UNITS)).toBe(code)

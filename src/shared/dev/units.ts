@@ -98,7 +98,7 @@ export function swiftUIInUnit(
   { unit, scale }: UnitSettings,
   language: CodeLanguage = 'swiftui',
 ): string {
-  if (unit[language] === 'px' || scale[language] === 1 || code.includes('UnitPoint')) return code
+  if (unit[language] === 'px' || scale[language] === 1 || /UnitPoint|\.scaleEffect\(/.test(code)) return code
   return code.replace(SWIFT_LENGTH, (all, before?: string, value?: string) =>
     value === undefined ? all : before + divided(value, scale[language]),
   )

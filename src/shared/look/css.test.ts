@@ -60,6 +60,14 @@ describe('CSS of a layer', () => {
       },
       'background: linear-gradient(rgba(0, 0, 255, 0.5), rgba(0, 0, 255, 0.5)), url(image.png), #ff0000;',
     ],
+    [
+      { type: 'TEXT', fillPaints: [{ type: 'GRADIENT_LINEAR', stops }] },
+      'background: linear-gradient(90deg, #ff0000 0%, #0000ff 100%);\nbackground-clip: text;',
+    ],
+    [
+      { strokePaints: [{ type: 'GRADIENT_LINEAR', stops, opacity: 0.5 }], strokeWeight: 2 },
+      'border: 2px solid rgba(255, 0, 0, 0.5);',
+    ],
   ] as const)('%j', (node, line) => {
     expect(cssOf(node as Parameters<typeof cssOf>[0])).toContain(line)
   })

@@ -82,12 +82,13 @@ function lookLines(node: CssNode): string[] {
   const fills = (node.fillPaints ?? []).map((p) => cssPaint(p, size)).filter((v) => v !== null)
   if (text) {
     lines.push(...textLines(node))
-    if (fills.length) lines.push('', `color: ${fills[0]};`)
+    if (fills.length)
+      lines.push('', ...(isPicture(fills[0]) ? pictureLetters(fills[0]) : [`color: ${fills[0]};`]))
   } else if (fills.length) lines.push(`background: ${fills.map(layered).reverse().join(', ')};`)
   const stroke = (node.strokePaints ?? []).find((p) => p.visible !== false)
   const weight = effective(node, 'strokeWeight')
   if (!text && stroke && weight > 0) {
-    lines.push(`border: ${px(weight)} solid ${cssPaint(stroke, size) ?? '#000000'};`)
+    lines.push(`border: ${px(weight)} solid ${strokeColor(stroke)};`)
     if (effective(node, 'strokeAlign') === 'INSIDE') lines.push('box-sizing: border-box;')
   }
   lines.push(...cornerLines(node), ...effectLines(node))
@@ -95,11 +96,25 @@ function lookLines(node: CssNode): string[] {
   return lines
 }
 
+const isPicture = (value: string) => value.includes('gradient(') || value.startsWith('url(')
+
 /** Only the bottom-most layer of a background may be a colour: the others are pictures. */
 const layered = (value: string, index: number) =>
-  index === 0 || value.includes('gradient(') || value.startsWith('url(')
-    ? value
-    : `linear-gradient(${value}, ${value})`
+  index === 0 || isPicture(value) ? value : `linear-gradient(${value}, ${value})`
+
+/** Letters take a colour alone: a picture shows through them from behind. */
+const pictureLetters = (value: string) => [
+  `background: ${value};`,
+  'background-clip: text;',
+  '-webkit-background-clip: text;',
+  '-webkit-text-fill-color: transparent;',
+]
+
+/** A border beside round corners takes a colour alone; a gradient's first one stands for it. */
+const strokeColor = ({ type = 'SOLID', color, stops, opacity }: Paint) => {
+  const shown = type === 'SOLID' ? color : stops?.[0]?.color
+  return shown ? cssColor(shown, opacity) : '#000000'
+}
 
 function flexLines(node: CssNode): string[] {
   if (node.stackMode !== 'HORIZONTAL' && node.stackMode !== 'VERTICAL') return []

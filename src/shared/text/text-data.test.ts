@@ -19,7 +19,9 @@ const text = (characters: string, ids: number[] = [], lines?: StyledText['lines'
 
 test.each([
   ['the second of three characters by two', text('abc', [1, 2, 3]), 1, 2, 'xy', [1, 2, 2, 3]],
-  ['nothing at the end', text('ab', [4, 0]), 2, 2, 'x', [4, 0, 4]],
+  ['nothing at the end', text('ab', [4, 0]), 2, 2, 'x', [4, 0, 0]],
+  ['nothing after a last empty line', text('ab\n', [0, 4, 4]), 3, 3, 'x', [0, 4, 4, 4]],
+  ['nothing where a paragraph begins', text('a\nb', [4, 4, 5]), 2, 2, 'x', [4, 4, 5, 5]],
   ['everything', text('abc', [2, 2, 2]), 0, 3, 'xy', [2, 2]],
   ['everything in the own style', text('abc', [0, 2, 2]), 0, 3, 'xy', []],
 ])('replacing %s', (_, data, from, to, insert, ids) => {

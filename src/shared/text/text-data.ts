@@ -19,23 +19,30 @@ export interface StyledText<E extends Entry = Entry, L extends Line = Line> {
 }
 
 /**
- * Puts `insert` in place of a range. Its characters take `style`, or without one the style of the first character
- * they replace. Paragraph settings stay with their paragraphs; a new paragraph takes those of the one it came from.
+ * The style that new letters get in place of a range: that of the first one they replace, else of the one before
+ * them. Only where a paragraph begins do they look like what stands there already.
  */
-export function replaceText<T extends StyledText>(
-  data: T,
+export function styleOfNew(
+  { characters = '', characterStyleIDs: ids }: StyledText,
   from: number,
   to: number,
-  insert: string,
-  style?: number,
-): T {
+) {
+  const begins = from === 0 || (characters[from - 1] === '\n' && from < characters.length)
+  return ids?.[from === to && !begins ? from - 1 : from] ?? 0
+}
+
+/**
+ * Puts `insert` in place of a range. Paragraph settings stay with their paragraphs; a new paragraph takes those of
+ * the one it came from.
+ */
+export function replaceText<T extends StyledText>(data: T, from: number, to: number, insert: string): T {
   const old = data.characters ?? ''
   const characters = old.slice(0, from) + insert + old.slice(to)
   const next: T = { ...data, characters }
   const ids = data.characterStyleIDs
-  if (ids?.length || style) {
-    const idAt = (i: number) => ids?.[i] ?? 0
-    const own = style ?? (from < old.length ? idAt(from) : idAt(0))
+  if (ids?.length) {
+    const idAt = (i: number) => ids[i] ?? 0
+    const own = styleOfNew(data, from, to)
     const all = Array.from({ length: characters.length }, (_, i) =>
       i < from ? idAt(i) : i < from + insert.length ? own : idAt(i - insert.length + to - from),
     )

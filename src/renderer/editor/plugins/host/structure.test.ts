@@ -86,7 +86,7 @@ test('texts keep their styles where letters come and go', async () => {
     console.log(text.fontSize, text.getRangeFontWeight(0, 2))
     vuzir.closePlugin()`,
   )
-  expect(told).toEqual(['ne and two', true, 20, 'ne 12', 'and two20', 10, 400])
+  expect(told).toEqual(['ne and two', true, 20, 'ne and 12', 'two20', 10, 400])
 })
 
 test('a search goes by type, name and data, and names follow what the plugin writes', async () => {
