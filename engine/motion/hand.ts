@@ -5,7 +5,7 @@ import { fieldKey, type KeyframeField, type KeyframeValue } from '../../src/shar
 import { sizedAs } from '../../src/shared/motion/root.ts'
 import { pairOf } from '../../src/shared/motion/tracks.ts'
 import { type Moves, movesMatrix, UNMOVED } from '../../src/shared/motion/transform.ts'
-import type { Matrix, NodeChange } from '../layer.ts'
+import type { Matrix, NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { isMoved, LISTS, wentTo } from './items.ts'
 import { putKey, restingRecord, restingValue, trackNode } from './keys.ts'
@@ -155,9 +155,8 @@ class Hand {
     const [x, y] = [at.x - origin.x, at.y - origin.y]
     if (Math.hypot(x - now.x, y - now.y) > 1e-4) [moves.x, moves.y] = this.#movePosition(x, y, now)
     const matrix = movesMatrix(moves, origin)
-    // nothing shows of a layer without size: it goes as far as the hand did
     const transform = isFlat(matrix)
-      ? multiply(wanted, multiply(invert(before), rest))
+      ? shifted(rest, apply(multiply(rest, matrix), origin.x, origin.y), apply(wanted, origin.x, origin.y))
       : multiply(wanted, invert(matrix))
     return same(transform, rest) ? others : { ...others, transform }
   }
@@ -239,6 +238,12 @@ function arranged(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<No
 }
 
 const isFlat = ({ m00, m01, m10, m11 }: Matrix) => Math.abs(m00 * m11 - m01 * m10) < 1e-9
+/** A layer that is scaled to nothing has a place alone: how large it is and how it's turned can't be read from it. */
+const shifted = (rest: Matrix, from: Vector, to: Vector): Matrix => ({
+  ...rest,
+  m02: rest.m02 + to.x - from.x,
+  m12: rest.m12 + to.y - from.y,
+})
 const near = (a: number, b: number, within: number) => Math.abs(a - b) <= within
 const sameLinear = (a: Matrix, b: Matrix) =>
   near(a.m00, b.m00, 1e-5) && near(a.m01, b.m01, 1e-5) && near(a.m10, b.m10, 1e-5) && near(a.m11, b.m11, 1e-5)

@@ -71,6 +71,23 @@ test('what is changed by hand becomes a keyframe where there are some, else it i
   expect(look()).toMatchObject({ transform: at(150, 40) })
 })
 
+test.each([false, true])(
+  'a layer moves while it is scaled to nothing, and keeps its size (keyed place: %s)',
+  (keyed) => {
+    const { engine, show, key, look, stored } = scene()
+    key('SCALE_XY', 0, { x: 0, y: 0 })
+    key('SCALE_XY', SECOND, { x: 1, y: 1 })
+    if (keyed) for (const timeUs of [0, SECOND]) key('TRANSLATION_XY', timeUs, { x: 0, y: 0 })
+    show(0)
+    const { transform } = look()
+    engine.setProps(['1:2'], { transform: { ...transform!, m02: transform!.m02 + 10 } })
+    expect(look().transform).toEqual({ ...transform!, m02: transform!.m02 + 10 })
+    expect(stored().transform).toEqual(at(keyed ? 50 : 60, 40))
+    show(SECOND)
+    expect(look().transform).toEqual(at(keyed ? 50 : 60, 40))
+  },
+)
+
 test('commands go by the design itself, whatever time shows', () => {
   const { engine, show, key, look, stored } = scene()
   key('TRANSLATION_XY', 0, { x: 0, y: 0 })

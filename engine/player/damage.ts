@@ -135,7 +135,7 @@ export class Damage {
       const stand = motions.standIn(layer, target)
       if (stand || this.#movers.has(layer)) add(stand ?? layer, own)
       for (const still of motions.ghosts(layer, 'under'))
-        add(still, layer === node ? own : multiply(around, stretched(still, stand?.laid ?? target)))
+        add(still, layer === node ? own : multiply(around, stretched(still, stand, target)))
       for (const still of motions.ghosts(layer, 'inside')) add(still, multiply(own, still.laid.transform))
       for (const still of motions.ghosts(layer, 'over')) add(still, multiply(around, still.laid.transform))
     }

@@ -38,10 +38,8 @@ export function lookOf(
 
   /** In the layer's parent's space; `target`: where layout and scrolling put it. */
   const draw = (into: Canvas, layer: Layer, target: Layer['laid']) => {
-    for (const still of motions.ghosts(layer, 'under')) {
-      const blend = motions.standIn(layer, target)
-      put(into, still, stretched(still, blend?.laid ?? target))
-    }
+    for (const still of motions.ghosts(layer, 'under'))
+      put(into, still, stretched(still, motions.standIn(layer, target), target))
     const stand = motions.standIn(layer, target) ?? layer
     const ghosts = motions.ghosts(layer, 'inside')
     const inside = () => {

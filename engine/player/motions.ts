@@ -364,8 +364,17 @@ const ghostOf = (still: Still, where: Haunt, move: Move): Ghost => ({
   started: null,
 })
 
-/** An old look of a layer, stretched over the box that it has by now. */
-export function stretched({ laid: { size } }: Still, to: Laid): Matrix {
+/** An old look of a layer over the box that it has by now. Words keep the shape of their letters, however long others are. */
+export function stretched(still: Still, stand: Blend | null, target: Laid): Matrix {
+  const to = stand?.laid ?? target
+  if (isText(still.node.type)) {
+    // the box is that of the new letters, scaled to the size that both have at the moment
+    const scale = stand?.from ? stand.real.get('fontSize') / still.get('fontSize') : 1
+    return scale === 1 || !Number.isFinite(scale)
+      ? to.transform
+      : multiply(to.transform, scaling(scale, scale))
+  }
+  const { size } = still.laid
   const [x, y] = [size.x ? to.size.x / size.x : 1, size.y ? to.size.y / size.y : 1]
   return x === 1 && y === 1 ? to.transform : multiply(to.transform, scaling(x, y))
 }

@@ -183,6 +183,33 @@ describe('smart animation', () => {
     expect(colors.some((color) => /^#ff(7|8).(7|8).$/.test(color))).toBe(true)
   })
 
+  test('old words keep their shape beside longer ones', () => {
+    const words = (characters: string, w: number): Drawn => ({
+      type: 'TEXT',
+      name: 'Words',
+      w,
+      h: 60,
+      fontName: { family: 'Inter', style: 'Bold', postscript: '' },
+      fontSize: 50,
+      textData: { characters },
+      fillPaints: [red],
+    })
+    const play = playing(kit, [
+      screen(1, white, [words('I', 20)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+      screen(2, white, [words('.', 200)]),
+    ])
+    const ink = () => {
+      const row = play.frame(...Array.from({ length: 200 }, (_, x): [number, number] => [x, 25]))
+      return row.filter((color) => color !== '#ffffff').length
+    }
+    play.player.start({})
+    const wide = ink()
+    play.click(100, 100)
+    play.frame()
+    play.wait(30)
+    expect(ink()).toBe(wide)
+  })
+
   test('what fades away stays within its screen', () => {
     const size = { w: 100, h: 100, cornerRadius: 20 }
     const old = { name: 'Old', x: 0, y: 60, w: 100, h: 90, fillPaints: [red] }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { MotionSample, MotionShape, Six } from '../../motion/scene.ts'
 import { joinDotLotties, writeDotLottie } from './archive.ts'
 import { sayEffects } from './effects.ts'
-import { encodeGif, gifDelay } from './gif.ts'
+import { encodeGif, gifDelay, lookUp } from './gif.ts'
 import { keysOf } from './keys.ts'
 import { writeLottie } from './lottie.ts'
 import { sceneOf, sceneTimes, timelineTimes } from './scene.ts'
@@ -211,6 +211,14 @@ test('GIFs keep their speed and what can be seen through', async () => {
   expect(text.startsWith('GIF89a')).toBe(true)
   expect(text).not.toContain('NETSCAPE')
   expect(String.fromCharCode(...(await encodeGif(frames, { fps: 10, loop: true }))!)).toContain('NETSCAPE')
+})
+
+test('a pixel of an edge doesn’t decide what the area beside it looks like', () => {
+  const indexOf = lookUp([
+    [0, 0, 0],
+    [8, 0, 0],
+  ])
+  expect([indexOf(5, 0, 0), indexOf(0, 0, 0)]).toEqual([1, 0])
 })
 
 test('several animations share one archive, each with its own pictures', () => {

@@ -1,4 +1,4 @@
-import { applyPalette, GIFEncoder, quantize } from 'gifenc'
+import { GIFEncoder, quantize } from 'gifenc'
 
 export interface Picture {
   width: number
@@ -33,11 +33,16 @@ export async function encodeGif(
   const palette = await paletteOf(frames)
   if (!palette) return null
   const gif = GIFEncoder()
+  const indexOf = lookUp(palette)
   for (let i = 0; i < frames.count; i++) {
     const frame = await frames.at(i)
     if (!frame) return null
-    const indices = applyPalette(frame.pixels, palette)
-    for (let at = 0; at < indices.length; at++) if (frame.pixels[at * 4 + 3]! < 128) indices[at] = CLEAR
+    const { pixels } = frame
+    const indices = new Uint8Array(pixels.length / 4)
+    for (let at = 0; at < indices.length; at++) {
+      const [r, g, b] = [pixels[at * 4]!, pixels[at * 4 + 1]!, pixels[at * 4 + 2]!]
+      indices[at] = pixels[at * 4 + 3]! < 128 ? CLEAR : indexOf(r, g, b)
+    }
     gif.writeFrame(indices, frame.width, frame.height, {
       ...(i === 0 && { palette: [...palette, ...Array(256 - palette.length).fill([0, 0, 0])] }),
       delay: gifDelay(i, fps),
@@ -51,6 +56,29 @@ export async function encodeGif(
   }
   gif.finish()
   return gif.bytes()
+}
+
+/**
+ * The place of the nearest colour. Colours are looked up whole: were near ones taken together, the first pixel of an edge
+ * would decide for an area beside it, in one frame so and in the next otherwise.
+ */
+export function lookUp(palette: readonly number[][]): (r: number, g: number, b: number) => number {
+  /** By colour, one more than its place; 0: not looked up yet. */
+  const known = new Uint8Array(1 << 24)
+  return (r, g, b) => {
+    const color = (r << 16) | (g << 8) | b
+    if (!known[color]) {
+      let least = Number.POSITIVE_INFINITY
+      for (let i = 0; i < palette.length; i++) {
+        const [pr, pg, pb] = palette[i]!
+        const apart = (pr! - r) ** 2 + (pg! - g) ** 2 + (pb! - b) ** 2
+        if (apart >= least) continue
+        least = apart
+        known[color] = i + 1
+      }
+    }
+    return known[color]! - 1
+  }
 }
 
 async function paletteOf(frames: Frames): Promise<number[][] | null> {

@@ -14,5 +14,4 @@ declare module 'gifenc' {
     bytes(): Uint8Array
   }
   export function quantize(pixels: Uint8Array | Uint8ClampedArray, most: number): Palette
-  export function applyPalette(pixels: Uint8Array | Uint8ClampedArray, palette: Palette): Uint8Array
 }
