@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { CommentsState } from '../../src/shared/comments/records.ts'
+import { StoreError } from '../../src/shared/store/index.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -161,10 +162,8 @@ it('a draft that was deleted elsewhere goes to the trash, unless it has work tha
   await here.draw(changed, 'Not sent')
   const keys = files.map(({ fileKey }) => here.links.record(fileKey)!.key)
   for (const key of keys)
-    await cloud.call(null, 'DELETE /files/:key', {
-      params: { key },
-      headers: { authorization: `Bearer ${token}` },
-    })
+    for (const route of ['POST /files/:key/trash', 'DELETE /files/:key'] as const)
+      await cloud.call(null, route, { params: { key }, headers: { authorization: `Bearer ${token}` } })
   await here.drafts.sync()
   expect(here.store.ws.files.get(sent)).toMatchObject({ trashedAt: expect.any(Number) })
   await here.drafts.sync()
@@ -173,6 +172,38 @@ it('a draft that was deleted elsewhere goes to the trash, unless it has work tha
   expect([anew.trashedAt, keys.includes(anew.cloud!.key as string)]).toEqual([null, false])
   expect(await here.layers(changed)).toEqual(['Not sent'])
   expect(here.links.record(changed)).toMatchObject({ role: 'owner' })
+})
+
+it('empties the trash but for what came out of it elsewhere, and what the service refuses', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  for (const at of [here, there]) await at.signIn(await ada.login())
+  const names = ['Back', 'Refused', 'Old']
+  const [back, refused, old] = (await Promise.all(
+    names.map(async (name) => (await here.api.workspace.createFile({ name })).fileKey),
+  )) as [string, string, string]
+  await here.drafts.sync()
+  const folder = await here.api.workspace.createFolder({ name: 'Work', parentId: null })
+  await here.api.workspace.moveFiles([back, refused], folder.id)
+  await here.api.workspace.trash({ files: [old], folders: [folder.id] })
+  await there.drafts.sync()
+  await there.api.workspace.restore({ files: [there.file('Back')!.fileKey] })
+
+  const { client } = here.links
+  const call = client.call.bind(client) as (...args: unknown[]) => Promise<unknown>
+  const { key } = here.links.record(refused)!
+  client.call = ((route: string, sent: { params?: { key?: string } }) =>
+    route === 'DELETE /files/:key' && sent.params?.key === key
+      ? Promise.reject(new StoreError('unavailable', 'The server is busy'))
+      : call(route, sent)) as never
+  await expect(here.api.workspace.emptyTrash()).rejects.toThrow(/“Back” was taken out|busy/)
+  client.call = call as never
+  expect(here.file('Back')).toMatchObject({ trashedAt: null, folderId: null })
+  // it is in the trash with its folder, which stays for it
+  expect(await here.api.workspace.restore({ folders: [folder.id] })).toEqual({ files: [refused] })
+  await here.drafts.sync()
+  await there.drafts.sync()
+  expect(there.file('Back')).toMatchObject({ trashedAt: null })
+  expect([there.file('Old'), here.store.ws.files.has(old)]).toEqual([undefined, false])
 })
 
 it('lets nobody wait who throws away hundreds of files, and takes them back', async () => {

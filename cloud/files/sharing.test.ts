@@ -165,6 +165,7 @@ it('people ask to edit, are let in, and take a file over', async () => {
   // ada has it open while bob deletes it for good
   const heard: unknown[] = []
   ada.store.serviceEvents.on(({ topic, d }) => topic === 'multiplayer' && heard.push(d))
+  await bob.links.client.call('POST /files/:key/trash', { params: { key } })
   await bob.links.client.call('DELETE /files/:key', { params: { key } })
   await expect
     .poll(() => heard, { timeout: 10_000 })

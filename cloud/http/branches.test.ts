@@ -59,7 +59,7 @@ it('has the people of its main file, and loses them with it', async () => {
   expect((await cloud.call('stranger', 'GET /files/:key', { params })).json.role).toBe('editor')
   await cloud.call('owner', 'DELETE /files/:key/members/:email', { params: { key: main, email } })
   expect((await cloud.call('viewer', 'GET /files/:key', { params })).status).toBe(404)
-  await cloud.call('owner', 'DELETE /files/:key', { params: { key: main } })
+  await cloud.deleteFile('owner', main)
   expect((await cloud.call('owner', 'GET /files/:key', { params })).json.code).toBe('gone')
 })
 

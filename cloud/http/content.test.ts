@@ -358,7 +358,7 @@ it('counts what is on its way, so that nobody fills the disk with halves', async
   const [n] = all.flatMap(({ status }, i) => (status === 200 ? [i + 1] : []))
   expect((await begin(n!)).status).toBe(200)
   expect((await begin(5, 'editor')).status).toBe(403)
-  await cloud.call('stranger', 'DELETE /files/:key', { params: { key } })
+  await cloud.deleteFile('stranger', key)
   const other = await cloud.addFile({ owner_id: owner })
   const again = { params: { key: other, sha1: sha1(bytesOf('6')) }, body: { size: part + 1 } }
   expect((await cloud.call('stranger', 'POST /files/:key/blobs/:sha1/uploads', again)).status).toBe(403)

@@ -42,11 +42,12 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '200 200 200 403 403',
     200,
   ],
+  // 409: it isn't in the trash
   'DELETE /files/:key': [
     (key) => ({ params: { key } }),
-    '200 403 403 403 401 403',
-    '200 403 403 404 401 403',
-    '200 200 403 403 403',
+    '409 403 403 403 401 403',
+    '409 403 403 404 401 403',
+    '409 409 403 403 403',
     403,
   ],
   // 403: no organisation has it

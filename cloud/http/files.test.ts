@@ -27,6 +27,9 @@ it('registers a key once, for one owner, and for ever', async () => {
   const remove = (query: Query<'DELETE /files/:key'>) =>
     cloud.call('owner', 'DELETE /files/:key', { params: { key }, query })
   expect((await remove({ empty: '1' })).json.code).toBe('not_empty')
+  // a list of the trash elsewhere may still show what was taken out of it
+  expect((await remove({})).json.code).toBe('not_trashed')
+  await cloud.call('owner', 'POST /files/:key/trash', { params: { key } })
   expect((await remove({})).status).toBe(200)
   expect((await remove({})).json.code).toBe('gone')
   expect(await create('owner', { key, name: 'New' })).toBe('taken')

@@ -94,6 +94,9 @@ export const registerFiles: Group = (serve, service) => {
     const { params, query, access } = call
     const { key } = params
     if (query.draft) requireDraft(access, call.caller)
+    // lists of the trash grow old: what somebody took out of it meanwhile is everybody's work again
+    if (!query.empty && access.file.trashed_at === null)
+      throw new Refusal('not_trashed', 'This file isn’t in the trash')
     const library = await libraryRow(db, key)
     await db.tx(async (t) => {
       if (query.empty) {

@@ -37,7 +37,7 @@ it('clears deleted files away after a week, and nothing that somebody still has'
       `INSERT INTO frames (room, seq, session, batch, user_id, at, bytes) VALUES ($1, $2, 1, 1, '', 0, '')`,
       [gone, seq],
     )
-  await call('owner', 'DELETE /files/:key', { params: { key: gone } })
+  await cloud.deleteFile('owner', gone)
 
   const left = async () => {
     await sweep(service)

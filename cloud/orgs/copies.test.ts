@@ -81,6 +81,19 @@ it('shows others a file of this computer that was moved into an organisation, al
   expect(await there.api.teams.page(team.id)).toMatchObject({ team: { name: 'Brand' } })
 })
 
+it('deletes nothing for good that a colleague took out of the trash, whatever the list here says', async () => {
+  const { here, there, org, folder } = await studio()
+  const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
+  await here.api.projects.trashFiles([file.key])
+  await there.api.projects.restoreFiles([file.key])
+  here.events.length = 0
+  await expect(here.api.projects.deleteFilesForever([file.key])).rejects.toThrow('isn’t in the trash')
+  expect(here.events).toContainEqual(expect.objectContaining({ type: 'files.changed', orgId: org.id }))
+  await vi.waitFor(async () =>
+    expect(await here.api.projects.files(folder.id)).toMatchObject([{ name: 'Poster' }]),
+  )
+})
+
 it.each([
   ['deleted for good', 'delete'],
   ['closed to them', 'close'],

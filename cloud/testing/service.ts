@@ -62,6 +62,8 @@ export interface TestCloud {
   asEverybody<R extends RouteName>(route: R, sent?: Sent<R> | (() => Sent<R>)): Promise<number[]>
   /** A file of "owner" with its editor and viewer, put into the database; `columns` are those of `files`. */
   addFile(columns?: Record<string, string | number | null>): Promise<string>
+  /** By way of the trash. */
+  deleteFile(who: Person, key: string): Promise<void>
   /** Counts tries, with the time at the start of a window of so many ms: none ends while a test runs. */
   countTries(window: number): void
   stop(): Promise<void>
@@ -175,6 +177,10 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
           [key, people[role].email, people[role].id, role, now],
         )
       return key
+    },
+    async deleteFile(who, key) {
+      for (const route of ['POST /files/:key/trash', 'DELETE /files/:key'] as const)
+        await cloud.call(who, route, { params: { key } })
     },
     countTries(window) {
       service.faults.limits = true

@@ -52,6 +52,8 @@ export const REFUSALS = {
   head_moved: 409,
   uploading_elsewhere: 409,
   not_empty: 409,
+  /** Somebody took it out of the trash: it isn't deleted. */
+  not_trashed: 409,
   /** The file was given away, or lies in an organisation now. */
   no_draft: 409,
   /** The file was deleted: only now may a client drop a draft. */

@@ -89,7 +89,7 @@ export const fileRoutes = {
     who: 'manager',
     rate: 'files',
     inRoom: true,
-    /** `empty` deletes only a file without content. */
+    /** Out of the trash. `empty` deletes a file without content, wherever it is. */
     query: Type.Object({ empty: Type.Optional(OneOf('1')), ...IfDraft }),
     answer: Nothing,
   },

@@ -17,6 +17,7 @@ test('emptying the trash spares what came into it, or left it, while the service
   drafts.deleteFirst = async () => {
     await workspace.restore({ files: [back] })
     await workspace.trash({ files: [late] })
+    return new Map()
   }
   await workspace.emptyTrash()
   expect([...store.ws.files.keys()].sort()).toEqual([back, late].sort())

@@ -54,14 +54,26 @@ export function servedWithCloud(
     filesOf({ folders }).filter((key) => !files.includes(key) && ws.getMeta(key).trashedAt === null)
   /** Their copies here go with them. */
   const deleting = async ({ files, folders }: Required<ItemSelection>) => {
-    await drafts.deleteFirst(files)
+    const refused = await drafts.deleteFirst(files)
+    const back = [...refused.keys()].filter(
+      (fileKey) => refused.get(fileKey)!.isBack && ws.files.has(fileKey),
+    )
+    if (back.length > 0) await workspace.restore({ files: back })
     // the network takes its time: what left the trash since stays, and so does what came into it
-    const gone = files.filter((fileKey) => ws.files.has(fileKey) && ws.isHidden(ws.getMeta(fileKey)))
+    const gone = files.filter(
+      (fileKey) => !refused.has(fileKey) && ws.files.has(fileKey) && ws.isHidden(ws.getMeta(fileKey)),
+    )
+    const around = new Set(
+      [...refused.keys()].flatMap((fileKey) =>
+        ws.tree.path(ws.files.get(fileKey)?.folderId ?? null).map(({ id }) => id),
+      ),
+    )
     await workspace.deleteForever({
       files: gone,
-      folders: folders.filter((id) => ws.folders.has(id) && ws.isFolderTrashed(id)),
+      folders: folders.filter((id) => ws.folders.has(id) && ws.isFolderTrashed(id) && !around.has(id)),
     })
     for (const fileKey of gone) if (cloud.links.record(fileKey)) await cloud.links.unlink(fileKey)
+    for (const { error } of refused.values()) throw error
   }
 
   const versioned = withRoomVersions(files, cloud.versions)

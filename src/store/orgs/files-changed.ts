@@ -60,6 +60,18 @@ export async function filesChanged(
   }
 }
 
+/** Files left the trash. Nobody says here which folders they came back to: all lists are read again. */
+export async function cameBack(service: OrgService, keys: readonly string[]): Promise<void> {
+  await filesChanged(service, keys, { refetch: true })
+  const { account } = await service.session()
+  for (const orgId of account.caches.keys()) {
+    service.drop(account, orgId, (cache) => {
+      cache.files = {}
+    })
+    service.emit({ type: 'files.changed', orgId, projectId: null })
+  }
+}
+
 /**
  * One call for each file, in order. After a refusal the rest stays as it is; what was done before it counts all the same.
  */

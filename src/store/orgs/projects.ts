@@ -6,10 +6,11 @@ import {
   type ProjectsRepository,
   StoreError,
 } from '../../shared/store/index.ts'
+import { refusalCode } from '../cloud/refusals.ts'
 import { invalid } from '../workspace/rules.ts'
 import { invited, isText, memberRole, notFound, oneOf, orgName, texts } from './arguments.ts'
 import { folderListKey } from './cache.ts'
-import { eachFile, filesChanged } from './files-changed.ts'
+import { cameBack, eachFile, filesChanged } from './files-changed.ts'
 import { createOrgFile, isPendingUpload } from './new-files.ts'
 import { given } from './reads.ts'
 import type { OrgService } from './service.ts'
@@ -215,20 +216,20 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
       eachFile(
         texts(keys),
         (key) => client.call('POST /files/:key/restore', { params: { key } }),
-        async (done) => {
-          await filesChanged(service, done, { refetch: true })
-          // nobody says here which folders they came back to
-          const { account } = await service.session()
-          for (const orgId of account.caches.keys())
-            service.drop(account, orgId, (cache) => {
-              cache.files = {}
-            })
-        },
+        (done) => cameBack(service, done),
       ),
     deleteFilesForever: (keys) =>
       eachFile(
         texts(keys),
-        (key) => client.call('DELETE /files/:key', { params: { key } }),
+        async (key) => {
+          try {
+            await client.call('DELETE /files/:key', { params: { key } })
+          } catch (error) {
+            // somebody took it out of the trash: lists here don't know yet
+            if (refusalCode(error) === 'not_trashed') await cameBack(service, [key])
+            throw error
+          }
+        },
         (done) => filesChanged(service, done),
       ),
     async trashed(team) {

@@ -54,6 +54,7 @@ export const cloud: Catalogue = {
   'This file arrived damaged. Try again.': 'Bu dosya hasarlı ulaştı. Yeniden dene.',
   'This image arrived damaged': 'Bu görsel hasarlı ulaştı',
   'The cache is at least 256 MB': 'Önbellek en az 256 MB olmalı',
+  '“{name}” was taken out of the trash meanwhile.': '“{name}” bu arada çöp kutusundan çıkarıldı.',
   '“{name}” isn’t among your drafts any more.': '“{name}” artık taslaklarının arasında değil.',
   "“{name}” isn't available offline. Connect to the internet to open it.":
     '“{name}” çevrimdışıyken kullanılamaz. Açmak için internete bağlan.',

@@ -28,6 +28,12 @@ const EVICT_DELAY = 2000
 /** Of hundreds that somebody throws away the service is told of so many at once. */
 const AT_ONCE = 8
 
+export interface DeletionRefused {
+  error: unknown
+  /** It was taken out of the trash on another computer. */
+  isBack: boolean
+}
+
 export interface DraftsParts {
   host: PersonalHost
   links: CloudLinks
@@ -364,9 +370,13 @@ export class PersonalDrafts {
     })
   }
 
-  /** Before the trash is emptied. */
-  async deleteFirst(fileKeys: readonly string[]): Promise<void> {
+  /**
+   * Before the trash is emptied. What the service refuses to delete stays here too, and keeps nothing else: the answer
+   * says why. Where the service can't be reached nothing changes.
+   */
+  async deleteFirst(fileKeys: readonly string[]): Promise<Map<string, DeletionRefused>> {
     const { host, links } = this.parts
+    const refused = new Map<string, DeletionRefused>()
     await eachOf(fileKeys, AT_ONCE, async (fileKey) => {
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
@@ -375,8 +385,21 @@ export class PersonalDrafts {
         params: { key: place.key },
         query: { draft: '1' },
       })
-      await this.#isDraftAfter(meta!, told.catch(unless('gone')))
+      try {
+        await this.#isDraftAfter(meta!, told.catch(unless('gone')))
+      } catch (error) {
+        if (isStoreError(error) && error.code === 'offline') throw error
+        const isBack = refusalCode(error) === 'not_trashed'
+        const { name } = meta!
+        refused.set(fileKey, {
+          isBack,
+          error: isBack
+            ? new StoreError('conflict', t('“{name}” was taken out of the trash meanwhile.', { name }))
+            : error,
+        })
+      }
     })
+    return refused
   }
 
   /** Where the service refuses, a draft may have become somebody else's file: then it leaves the drafts here, too. */
