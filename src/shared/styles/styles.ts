@@ -1,3 +1,4 @@
+import { isFrame, isText, isUnpainted, type Kind } from '../document/kinds.ts'
 import { t } from '../i18n/index.ts'
 import { defaultEffect } from '../look/effects.ts'
 import { defaultGuide } from '../look/guides.ts'
@@ -53,6 +54,20 @@ export const isStyleNode = (node: { styleType?: string }) => STYLE_KINDS.include
 /** The style in a slot, null for none: an empty reference takes one away. */
 export function styleIdOf(node: { [K in StyleField]?: unknown }, slot: StyleSlot): string | null {
   return idText((node[STYLE_SLOT[slot].field] as { guid?: Id } | undefined)?.guid)
+}
+
+/** Whether a layer of a kind shows anything of the style in a slot. */
+export function takesStyle(kind: Kind, slot: StyleSlot): boolean {
+  switch (slot) {
+    case 'text':
+      return isText(kind.type)
+    case 'grid':
+      return isFrame(kind)
+    case 'effect':
+      return kind.type !== 'SECTION'
+    default:
+      return !isUnpainted(kind)
+  }
 }
 
 /** What a layer takes from a style's node. */

@@ -76,6 +76,7 @@ export const plugins: Catalogue = {
   'Version {n}': 'Sürüm {n}',
   'Remove {name} from {org}': '{name} eklentisini {org} kuruluşundan kaldır',
   'Nobody at {org} can run it any more.': '{org} kuruluşunda artık kimse onu çalıştıramaz.',
+  'Your organization removed it': 'Kuruluşunuz onu kaldırdı',
   "Guests can't run this organization's plugins": 'Konuklar bu kuruluşun eklentilerini çalıştıramaz',
   'Asked your admins to approve {name}': 'Yöneticilerinden {name} için onay istendi',
   'Your organization only allows approved plugins': 'Kuruluşun yalnızca onaylı eklentilere izin veriyor',

@@ -1,3 +1,4 @@
+import { isInner } from '../../../../shared/document/kinds.ts'
 import type { KeyframeField } from '../../../../shared/motion/fields.ts'
 import { ANIMATION_STYLES, type AnimationStyle } from '../../../../shared/motion/styles.ts'
 import { chosen, type EditorCommand } from '../../commands/index.ts'
@@ -45,7 +46,11 @@ const add = (id: string, label: string, field: KeyframeField): EditorCommand => 
 const addStyle = ({ key, name, textOnly }: AnimationStyle): EditorCommand => ({
   id: `motion.add-style.${key}`,
   label: name,
-  enabled: (ed) => isAnimatable(ed) && (!textOnly || chosen(ed).every(({ type }) => type === 'TEXT')),
+  enabled: (ed) =>
+    isAnimatable(ed) &&
+    // a component's own layers get their animations there
+    !ed.selection.every(isInner) &&
+    (!textOnly || chosen(ed).every(({ type }) => type === 'TEXT')),
   run(ed) {
     const nodes = ed.selectedNodes()
     showTimeline(ed)

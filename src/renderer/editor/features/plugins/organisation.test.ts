@@ -39,3 +39,8 @@ test.each([
 test('what loads in no version says why the current one did not', async () => {
   await expect(versionRun(2, [])).rejects.toThrow('no version 2')
 })
+
+test('what the organisation removed runs no more, though its files lie here', async () => {
+  const plugins = { listPrivate: async () => [], bundle: async () => ({}) }
+  await expect(loadPublished(plugins as never, FIRST)).rejects.toThrow('Your organization removed it')
+})

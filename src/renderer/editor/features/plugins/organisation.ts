@@ -109,14 +109,17 @@ export async function loadPublished(
     const bundle = await plugins.bundle(id, version)
     return { ref: { ...ref, source: { ...source, version } }, bundle }
   }
-  const published = await plugins.listPrivate(source.orgId).catch(() => [])
-  const version = published.find((plugin) => plugin.id === id)?.version ?? source.version
+  // null: the list can't be read, which says nothing about the plugin
+  const published = await plugins.listPrivate(source.orgId).catch(() => null)
+  const current = published?.find((plugin) => plugin.id === id)
+  if (published && !current) throw new Error('Your organization removed it')
+  const version = current?.version ?? source.version
   try {
     return await load(version)
   } catch (error) {
-    const current = isStoreError(error) && (error.detail as { current?: unknown } | undefined)?.current
+    const newer = isStoreError(error) && (error.detail as { current?: unknown } | undefined)?.current
     // without the service, the version that lies here
-    const other = typeof current === 'number' ? current : source.version
+    const other = typeof newer === 'number' ? newer : source.version
     if (other === version) throw error
     return load(other).catch(() => {
       throw error

@@ -132,6 +132,10 @@ test('a style is made from a layer, changed and applied', async () => {
   const fill = await json('create_paint_style', { fills: '#00FF00', applyTo: [to] })
   expect(fill.summary).toBe('create_paint_style: everything applied.')
   expect(ed.engine.readNode(to)?.fillPaints?.[0]?.color).toMatchObject({ r: 0, g: 1, b: 0 })
+  const guides = await json('create_grid_style', { name: 'Columns', layoutGrids: [{ pattern: 'COLUMNS' }] })
+  expect(await text('apply_style', { nodeIds: [box], slot: 'grid', styleId: guides.style.id })).toContain(
+    'only frames take layout guides',
+  )
   await json('apply_style', { nodeIds: [to], slot: 'fill', styleId: null })
   expect(ed.engine.readNode(to)?.styleIdForFill?.guid).toBeFalsy()
 })

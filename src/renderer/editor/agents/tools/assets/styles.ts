@@ -1,7 +1,6 @@
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
 import { STYLE_PROPERTIES } from '../../../../../shared/agents/tools/styles.ts'
-import { isText } from '../../../../../shared/document/kinds.ts'
-import { STYLE_SLOT, STYLE_SLOTS, type StyleSlot } from '../../../../../shared/styles/styles.ts'
+import { STYLE_SLOT, STYLE_SLOTS, type StyleSlot, takesStyle } from '../../../../../shared/styles/styles.ts'
 import { applyStyle } from '../../../variables/styles.ts'
 import { must, normId, refuse, type ToolEnv, writeTargets } from '../../calls/env.ts'
 import { fontsReady } from '../fonts.ts'
@@ -14,9 +13,19 @@ export type StyleTool = keyof typeof STYLE_PROPERTIES
 
 const OTHERS: ReadonlySet<string> = new Set(['name', 'fromNodeId', 'description', 'applyTo'])
 
-/** Layers that a style can't be for. */
-const withoutText = ({ ed }: ToolEnv, nodes: readonly string[]) =>
-  ed.engine.readNodes(nodes, { fields: [] }).flatMap(({ guid, type }) => (isText(type) ? [] : [guid]))
+const NEEDS: Readonly<Record<StyleSlot, string>> = {
+  fill: 'groups and repeats show no fill of their own: apply it to the layers in them',
+  stroke: 'groups and repeats show no stroke of their own: apply it to the layers in them',
+  text: 'only texts take a text style',
+  effect: 'sections take no effects',
+  grid: 'only frames take layout guides',
+}
+
+/** Layers that show nothing of a style in this slot. */
+const unfitFor = ({ ed }: ToolEnv, nodes: readonly string[], slot: StyleSlot) =>
+  ed.engine
+    .readNodes(nodes, { fields: ['resizeToFit'] })
+    .flatMap((node) => (takesStyle(node, slot) ? [] : [node.guid]))
 
 const styleOf = ({ ed }: ToolEnv, id: string) =>
   ed.engine.styles(null, { includeRemote: true }).find((each) => each.id === id)
@@ -29,6 +38,9 @@ export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args)
     Array.isArray(args.applyTo) && args.applyTo.length > 0
       ? writeTargets(env, { nodeIds: args.applyTo }, tool)
       : []
+  const slot = STYLE_SLOTS.find((each) => STYLE_SLOT[each].kind === kind)!
+  const unfit = unfitFor(env, applyTo, slot)
+  const fit = applyTo.filter((node) => !unfit.includes(node))
   const asked = Object.keys(args).filter((key) => !OTHERS.has(key))
   const own = asked.filter((key) => properties.includes(key))
   const others = asked.filter((key) => !properties.includes(key))
@@ -44,21 +56,20 @@ export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args)
     if (!style) return refuse("The style wasn't created.")
     const written = own.length > 0 ? writeSpecs(engine, [{ id: style, spec }])[0] : undefined
     if (typeof args.description === 'string') engine.setProps([style], { description: args.description })
-    if (applyTo.length > 0) runOrRefuse(env, 'APPLY_STYLE', { refs: applyTo, style })
+    if (fit.length > 0) runOrRefuse(env, 'APPLY_STYLE', { refs: fit, style })
     return { id: style, result: written }
   })
   const { name: called = '', styleType: type } = styleOf(env, id) ?? {}
   const style = { id, name: called, type }
-  const unfit = kind === 'TEXT' ? withoutText(env, applyTo) : []
-  const note = unfit.length > 0 && `Not applied to ${unfit.join(', ')}: only texts take a text style.`
+  const note = unfit.length > 0 && `Not applied to ${unfit.join(', ')}: ${NEEDS[slot]}.`
   const more = { style, ...(note && { note }) }
-  if (asked.length === 0) return { ...textResult(more), touched: applyTo }
+  if (asked.length === 0) return { ...textResult(more), touched: fit }
   const reason = `not part of a ${kind.toLowerCase()} style (takes ${properties.join(', ')})`
   const base = result ?? { nodeId: id, name: called, applied: [], rejected: [], notApplied: [], values: {} }
   const rejected = [...base.rejected, ...others.map((property) => ({ property, reason }))]
   // the style stands, whatever of it was refused
   const { content } = writeResult(tool, [{ ...base, rejected }], more)
-  return { content, touched: applyTo }
+  return { content, touched: fit }
 }
 
 export function applyStyleTool(env: ToolEnv, args: Args): ToolResult {
@@ -70,13 +81,14 @@ export function applyStyleTool(env: ToolEnv, args: Args): ToolResult {
   if (style === undefined) return refuse(`No style ${id} (get_variable_defs with all: true lists them).`)
   if (style && style.styleType !== STYLE_SLOT[slot].kind)
     refuse(`slot: ${style.name} is a style of type ${style.styleType}, which ${slot} doesn't take.`)
+  const unfit = style ? unfitFor(env, nodes, slot) : []
+  const fit = nodes.filter((node) => !unfit.includes(node))
+  if (fit.length === 0) refuse(`${style?.name} doesn't fit these layers: ${NEEDS[slot]}.`)
   env.write('Apply style', () => {
-    if (!applyStyle(env.ed, nodes, slot, id))
+    if (!applyStyle(env.ed, fit, slot, id))
       refuse(style ? `${style.name} doesn't fit these layers.` : `These layers have no ${slot} style.`)
   })
-  const unfit = slot === 'text' && style ? withoutText(env, nodes) : []
-  const fit = nodes.filter((node) => !unfit.includes(node))
-  const notApplied = { nodes: unfit, reason: 'only texts take a text style' }
+  const notApplied = { nodes: unfit, reason: NEEDS[slot] }
   return {
     ...textResult({ applied: { nodes: fit, slot, style: id }, ...(unfit.length > 0 && { notApplied }) }),
     touched: fit,
