@@ -282,7 +282,8 @@ CREATE TABLE objects (
   sha256 TEXT NOT NULL,
   size BIGINT NOT NULL,
   at BIGINT NOT NULL,
-  arriving_for TEXT                  -- whose storage it takes while its bytes come in; null afterwards
+  arriving_for TEXT,                 -- whose storage it takes while its bytes come in; null afterwards
+  lost_at BIGINT                     -- when its bytes were found to be gone or damaged
 );
 CREATE INDEX objects_content ON objects (sha256, size);
 CREATE INDEX objects_arriving ON objects (arriving_for) WHERE arriving_for IS NOT NULL;

@@ -15,6 +15,8 @@ export interface Objects {
   has(id: string, size: number): Promise<boolean>
   /** `end` is the last byte's place. Fails when it isn't there. */
   get(id: string, range?: { start: number; end: number }): Promise<Readable>
+  /** All of it; null where the store lost it, or some of its bytes. */
+  find(id: string, size: number): Promise<Readable | null>
   copy(from: string, to: string): Promise<void>
   drop(id: string): Promise<void>
   /** An object that arrives in parts, numbered from 1. */
@@ -74,6 +76,16 @@ export function folderObjects(folder: string): Objects {
     put: (id, bytes, size) => write(place('whole', id), bytes, size),
     has: async (id, size) => (await stat(place('whole', id)).catch(() => null))?.size === size,
     get: (id, range) => read(place('whole', id), range),
+    async find(id, size) {
+      const file = await open(place('whole', id)).catch((error) => {
+        if (error.code === 'ENOENT') return null
+        throw error
+      })
+      if (!file) return null
+      if ((await file.stat()).size === size) return createReadStream('', { fd: file })
+      await file.close()
+      return null
+    },
     async copy(from, to) {
       await mkdir(dirname(place('whole', to)), { recursive: true })
       // nothing is changed in place, so two names of one file are as good as two files

@@ -46,6 +46,10 @@ export function placedObjects(
       const bytes = unseal(key, await storeOf(id).get(id, stored), first)
       return Readable.from(within(bytes, start - first * CHUNK, end - start + 1), { objectMode: false })
     },
+    async find(id, size) {
+      const [key, bytes] = [await keyOf(id), await storeOf(id).find(id, storedSize(id, size))]
+      return key && bytes ? Readable.from(unseal(key, bytes, 0), { objectMode: false }) : bytes
+    },
     async copy(from, to) {
       if (placeOf(from) === '' && placeOf(to) === '') return home.copy(from, to)
       throw new Error('Objects with a place are written anew')

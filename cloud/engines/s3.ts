@@ -116,6 +116,19 @@ export async function bucketObjects({
         },
       ),
     get: (name, range) => get(place('whole', name), range),
+    find: (name, size) =>
+      client.send(new s3.GetObjectCommand(place('whole', name))).then(
+        ({ Body, ContentLength }) => {
+          const bytes = Body as Readable
+          if (ContentLength === size) return bytes
+          bytes.destroy()
+          return null
+        },
+        (error) => {
+          if (isAway(error)) return null
+          throw error
+        },
+      ),
     async copy(from, to) {
       const { Key } = place('whole', from)
       await client.send(new s3.CopyObjectCommand({ ...place('whole', to), CopySource: `${bucket}/${Key}` }))

@@ -142,6 +142,34 @@ export async function discard(service: Service, id: string): Promise<void> {
   await service.db.all('DELETE FROM objects WHERE id = $1', [id])
 }
 
+interface Stored {
+  object: string
+  size: number
+}
+
+/**
+ * What was kept, or null where the disk lost or damaged it. That is noted: who has the same bytes may send them again.
+ */
+export async function findStored(service: Service, { object, size }: Stored): Promise<Readable | null> {
+  const bytes = await service.objects.find(object, size)
+  if (!bytes) await noteLost(service, object)
+  return bytes
+}
+
+export async function isStored(service: Service, { object, size }: Stored): Promise<boolean> {
+  if (await service.objects.has(object, size)) return true
+  await noteLost(service, object)
+  return false
+}
+
+async function noteLost(service: Service, object: string): Promise<void> {
+  service.settings.say(`Object ${object} is lost or damaged`)
+  // a full disk can't take the note
+  await service.db
+    .all('UPDATE objects SET lost_at = $2 WHERE id = $1', [object, service.now()])
+    .catch(() => {})
+}
+
 /**
  * Stores what was received for good: `point` writes the row that points to it, in the same transaction, and may
  * refuse. Equal bytes are stored once.
@@ -161,6 +189,9 @@ export async function keep(
       ])
       const known = equal.find((object) => placeOf(object.id) === placeOf(id))
       const same = known && (await service.objects.has(known.id, size)) ? known : undefined
+      // it lay on a disk that was away for a while
+      if (same)
+        await t.all('UPDATE objects SET lost_at = NULL WHERE id = $1 AND lost_at IS NOT NULL', [same.id])
       // lost or damaged on the disk: what just came takes its place everywhere
       if (known && !same) {
         await t.all("UPDATE objects SET sha256 = '' WHERE id = $1", [known.id])

@@ -7,7 +7,7 @@ import { type Db, one } from '../engines/db.ts'
 import type { BytesAnswer } from '../http/serve.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { keep, type Received } from './bytes.ts'
+import { findStored, keep, type Received } from './bytes.ts'
 import { addAutosave } from './versions.ts'
 
 interface Snapshot {
@@ -30,12 +30,20 @@ const newestOf = (db: Db, room: string, atMost = Number.MAX_SAFE_INTEGER) =>
     ),
   )
 
-/** The newest snapshot, or the newest that isn't past a place in the room's line. */
+/**
+ * The newest snapshot, or the newest that isn't past a place in the room's line. Where it is lost, the one before it: the
+ * changes since are kept for that.
+ */
 export async function readSnapshot(service: Service, room: string, atMost?: number): Promise<BytesAnswer> {
-  const snapshot = await newestOf(service.db, room, atMost)
+  let snapshot = await newestOf(service.db, room, atMost)
   if (!snapshot) throw new Refusal('no_snapshot', 'This file’s content hasn’t arrived yet')
-  const { seq, object, sha1, size } = snapshot
-  return { bytes: await service.objects.get(object), size, headers: { 'x-seq': String(seq), 'x-sha1': sha1 } }
+  while (snapshot) {
+    const { seq, sha1, size }: Snapshot = snapshot
+    const bytes = await findStored(service, snapshot)
+    if (bytes) return { bytes, size, headers: { 'x-seq': String(seq), 'x-sha1': sha1 } }
+    snapshot = await newestOf(service.db, room, seq - 1)
+  }
+  throw new Error(`${room}: every snapshot is lost`)
 }
 
 /**

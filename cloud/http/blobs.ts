@@ -6,7 +6,9 @@ import { one, places } from '../engines/db.ts'
 import {
   arriving,
   discard,
+  findStored,
   hashing,
+  isStored,
   keep,
   newObject,
   placedId,
@@ -29,12 +31,13 @@ export const registerBlobs: Group = (serve, service) => {
 
   serve('GET /files/:key/blobs/:sha1', async ({ params }) => {
     const blob = await blobOf(service, params)
-    if (!blob) throw notFound()
-    return { bytes: await objects.get(blob.object), size: blob.size, headers: UNCHANGING }
+    const bytes = blob && (await findStored(service, blob))
+    if (!bytes) throw notFound()
+    return { bytes, size: blob.size, headers: UNCHANGING }
   })
 
   serve('PUT /files/:key/blobs/:sha1', async ({ params, bytes, access, caller, judgeAgain }) => {
-    if (await blobOf(service, params)) {
+    if (await isThere(service, params)) {
       bytes.stream.resume()
       return {}
     }
@@ -50,7 +53,8 @@ export const registerBlobs: Group = (serve, service) => {
   async function sizesOf(key: string, sha1s: string[]): Promise<Record<string, number>> {
     if (sha1s.length === 0) return {}
     const rows = await db.all<{ sha1: string; size: number }>(
-      `SELECT sha1, size FROM file_blobs WHERE file_key = $1 AND sha1 IN ${places(sha1s.length, 2)}`,
+      `SELECT b.sha1, b.size FROM file_blobs b LEFT JOIN objects o ON o.id = b.object
+       WHERE b.file_key = $1 AND o.lost_at IS NULL AND b.sha1 IN ${places(sha1s.length, 2)}`,
       [key, ...sha1s],
     )
     return Object.fromEntries(rows.map(({ sha1, size }) => [sha1, size]))
@@ -66,7 +70,7 @@ export const registerBlobs: Group = (serve, service) => {
   })
 
   serve('POST /files/:key/blobs/:sha1/uploads', async ({ params, body, access, caller }) => {
-    if (await blobOf(service, params)) return { done: true as const }
+    if (await isThere(service, params)) return { done: true as const }
     const now = service.now()
     // begun before, perhaps by an answer that got lost: what waits counts as stored
     const begun = await one(
@@ -126,7 +130,7 @@ export const registerBlobs: Group = (serve, service) => {
     'POST /files/:key/blobs/:sha1/uploads/:upload/complete',
     async ({ params, body, access, judgeAgain }) => {
       // an answer that got lost: everything is there
-      if (await blobOf(service, params)) return {}
+      if (await isThere(service, params)) return {}
       const upload = await uploadOf(params)
       const count = partsOf(upload)
       if (body.parts.length !== count || body.parts.some(({ part }, i) => part !== i + 1))
@@ -173,6 +177,12 @@ const blobOf = (service: Service, { key, sha1 }: Place) =>
     ),
   )
 
+/** What was lost may be sent again, and is kept. */
+async function isThere(service: Service, place: Place): Promise<boolean> {
+  const blob = await blobOf(service, place)
+  return blob !== undefined && isStored(service, blob)
+}
+
 async function keepBlob(
   service: Service,
   file: FileRow,
@@ -189,7 +199,8 @@ async function keepBlob(
     if (uploadId) await t.all('UPDATE uploads SET size = 0 WHERE id = $1', [uploadId])
     await t.all(
       `INSERT INTO file_blobs (file_key, sha1, object, size) VALUES ($1, $2, $3, $4)
-       ON CONFLICT (file_key, sha1) DO NOTHING`,
+       ON CONFLICT (file_key, sha1) DO UPDATE SET object = $3, size = $4
+         WHERE file_blobs.object IN (SELECT id FROM objects WHERE lost_at IS NOT NULL)`,
       [file.key, sha1, object, received.size],
     )
   })

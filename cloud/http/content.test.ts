@@ -295,19 +295,71 @@ it('takes a large blob in parts, and only whole', async () => {
   expect((await complete(wrong.uploadId, receipts)).json.code).toBe('hash_mismatch')
 })
 
+/** The disk loses the end of what a table's row points to, or all of it. */
+async function damage(table: 'snapshots' | 'file_blobs' | 'versions', where: string, arg: string, left = 0) {
+  const { db, objects } = cloud.service
+  const [{ object }] = await db.all<{ object: string }>(`SELECT object FROM ${table} WHERE ${where}`, [arg])
+  await objects.drop(object)
+  if (left > 0) await objects.put(object, Readable.from([Buffer.alloc(left)]), left)
+}
+
 it('breaks off where an object was damaged, so that nobody waits for the rest', async () => {
   const key = await cloud.addFile()
-  await putSnapshot(key, 0, 'a document that loses its end')
-  const { db, objects } = cloud.service
-  const [{ object }] = await db.all<{ object: string }>('SELECT object FROM snapshots WHERE room = $1', [key])
-  await objects.drop(object)
-  await objects.put(object, Readable.from([Buffer.from('a document')]), 10)
-  const read = () => cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
+  await putSnapshot(key, 0, 'first')
+  const { json } = await cloud.call('owner', 'POST /files/:key/versions', { params: { key }, body: {} })
+  const params = { key, id: json.version.id }
+  const bytes = bytesOf('a document that loses its end')
+  await cloud.call('owner', 'PUT /files/:key/versions/:id/snapshot', { params, bytes })
+  await damage('versions', 'id = $1', params.id, 10)
+  const read = () => cloud.call('viewer', 'GET /files/:key/versions/:id/snapshot', { params })
   await expect(read()).rejects.toThrow()
   // the same bytes, sent to any file, mend it
   await putSnapshot(await cloud.addFile(), 0, 'a document that loses its end')
   expect((await read()).text).toBe('a document that loses its end')
 })
+
+it.each([0, 3])(
+  'opens a file whose newest document was lost, but for %i bytes, by the one before it',
+  async (left) => {
+    const key = await cloud.addFile()
+    await putSnapshot(key, 0, 'first')
+    await edited(key, 3)
+    await putSnapshot(key, 2, 'second')
+    await damage('snapshots', 'seq = 2 AND room = $1', key, left)
+    const read = await cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
+    expect([read.text, read.headers.get('x-seq'), read.headers.get('x-sha1')]).toEqual([
+      'first',
+      '0',
+      sha1(bytesOf('first')),
+    ])
+    const since = await cloud.call('viewer', 'GET /files/:key/frames', {
+      params: { key },
+      query: { after: '0' },
+    })
+    expect(since.status).toBe(200)
+  },
+)
+
+it.each([0, 3])(
+  'asks for a picture that was lost, but for %i bytes, and keeps it when it comes again',
+  async (left) => {
+    const [key, other] = [await cloud.addFile(), await cloud.addFile()]
+    const bytes = bytesOf(`a picture of ${key}`)
+    const at = (key: string) => ({ params: { key, sha1: sha1(bytes) } })
+    const put = (key: string) => cloud.call('editor', 'PUT /files/:key/blobs/:sha1', { ...at(key), bytes })
+    for (const each of [key, other]) await put(each)
+    await damage('file_blobs', 'file_key = $1', key, left)
+    const read = (key: string) => cloud.call('viewer', 'GET /files/:key/blobs/:sha1', at(key))
+    expect((await read(key)).status).toBe(404)
+    const body = { sha1s: [sha1(bytes)] }
+    const missing = () => cloud.call('editor', 'POST /files/:key/blobs/missing', { params: { key }, body })
+    expect((await missing()).json).toEqual({ missing: body.sha1s })
+    expect((await put(key)).status).toBe(200)
+    expect((await missing()).json).toEqual({ missing: [] })
+    // every file that has it is whole again
+    for (const each of [key, other]) expect((await read(each)).text).toBe(`a picture of ${key}`)
+  },
+)
 
 it('keeps an account within its storage, however many blobs come at once', async () => {
   const { db } = cloud.service

@@ -36,14 +36,14 @@ export async function readRoomSnapshot(
     const { bytes, headers } = await client.bytes('GET /files/:key/snapshot', asked, onReceived)
     report({ received: bytes.length, total: bytes.length, reading: true })
     const sha1 = headers.get('x-sha1')
-    if (sha1 && (await sha1Of(bytes)) !== sha1)
-      throw new StoreError('corrupt', t('This file arrived damaged. Try again.'))
-    return { bytes, seq: Number(headers.get('x-seq')) || 0 }
+    const isWhole = !sha1 || (await sha1Of(bytes)) === sha1
+    return { bytes, isWhole, seq: Number(headers.get('x-seq')) || 0 }
   }
   const newest = await read()
   let bare: RoomSnapshot | undefined
-  for (let { bytes, seq } = newest; ; ) {
+  for (let { bytes, isWhole, seq } = newest; ; ) {
     try {
+      if (!isWhole) throw new Error('other bytes than were stored')
       const message = await messageOf(bytes, unpack)
       const document = decodeMessage(message)
       if (document.nodeChanges?.some(({ type }) => type === 'DOCUMENT')) return { seq, message, document }
@@ -51,10 +51,11 @@ export async function readRoomSnapshot(
       if (mended !== document) bare ??= { seq, message: encodeMessage(mended), document: mended }
       throw new Error('no document')
     } catch (error) {
-      // somebody stored what nobody can read: the room keeps an older document, and all that was done since
+      // somebody stored what nobody can read, or the service's disk damaged it: the room keeps an older document, and all
+      // that was done since
       const older = seq > 0 ? await read(seq).catch(() => null) : null
       if (older && older.seq < seq) {
-        ;({ bytes, seq } = older)
+        ;({ bytes, isWhole, seq } = older)
         continue
       }
       if (bare) return bare
