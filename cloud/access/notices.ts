@@ -6,7 +6,7 @@ export interface RoomNotice {
   key: string
   /** One person's id, everybody who may edit, or everybody. */
   to: string | 'editors' | 'all'
-  notice: Extract<FromRoom, { t: 'notice' | 'comments' | 'dev-resources' | 'code-connect' }>
+  notice: Extract<FromRoom, { t: 'notice' | 'image' | 'comments' | 'dev-resources' | 'code-connect' }>
 }
 
 /** After the commit. */
@@ -16,6 +16,9 @@ export const tellRoom = (
   to: RoomNotice['to'],
   notice: Omit<Extract<FromRoom, { t: 'notice' }>, 't'>,
 ) => tell(service, { key, to, notice: { t: 'notice', ...notice } })
+
+export const tellImage = (service: Service, key: string, sha1: string) =>
+  tell(service, { key, to: 'all', notice: { t: 'image', sha1 } })
 
 export const tellComments = (service: Service, key: string) =>
   tell(service, { key, to: 'all', notice: { t: 'comments' } })

@@ -64,7 +64,7 @@ it('brings the files of a computer to every device of their owner, with their im
   ])
 })
 
-it('waits for photos still on their way before a copy of their file goes to the cloud', async () => {
+it('waits a moment for photos still on their way before a copy of their file goes to the cloud', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   const { sha1 } = await here.api.blobs.put(new Uint8Array(5000).fill(9))

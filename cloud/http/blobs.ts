@@ -1,6 +1,7 @@
 import type { Readable } from 'node:stream'
 import { LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { FileRow } from '../access/access.ts'
+import { tellImage } from '../access/notices.ts'
 import { countToday, requireRoom } from '../accounts/quotas.ts'
 import { one, places } from '../engines/db.ts'
 import {
@@ -204,4 +205,5 @@ async function keepBlob(
       [file.key, sha1, object, received.size],
     )
   })
+  tellImage(service, file.key, sha1)
 }

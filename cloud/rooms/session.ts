@@ -21,6 +21,7 @@ const FOR_PLAYERS: ReadonlySet<FromRoom['t']> = new Set([
   'welcome',
   'schema',
   'ready',
+  'image',
   'label',
   // to one person, by name
   'notice',

@@ -1,5 +1,6 @@
 import { access, open, readdir, readFile, rm, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
+import { bytesEqual } from '../shared/document/index.ts'
 import { type BlobsRepository, isBlobId, StoreError, sniffMime } from '../shared/store/index.ts'
 import { type BlobStat, blobKind } from './details.ts'
 import { atomicWrite, ensureDir, isMissing } from './disk/atomic.ts'
@@ -28,8 +29,10 @@ export class LocalBlobs implements BlobsRepository {
     if (!(bytes instanceof Uint8Array)) throw invalid('blobs.put takes a Uint8Array')
     const sha1 = sha1Of(bytes)
     const path = this.path(sha1)
-    // a file of another length was damaged
-    if ((await stat(path).catch(() => null))?.size === bytes.length) {
+    const isLong = (await stat(path).catch(() => null))?.size === bytes.length
+    const known = isLong ? await this.#read(sha1).catch(() => null) : null
+    // damaged on the disk, it is mended by whoever brings it again
+    if (known && bytesEqual(known, bytes)) {
       // put again, it counts as fresh: the change that refers to it is still to come
       const now = new Date()
       await utimes(path, now, now).catch(() => {})

@@ -143,6 +143,8 @@ export type FromRoom =
   | { t: 'presence'; sessionID: number; data: unknown }
   | { t: 'signal'; from: number; data: unknown }
   | { t: 'notice'; kind: 'access-request' | 'access-granted' | 'access-denied'; name: string }
+  /** A picture came: changes that show it may have come before it. Services of earlier builds never say it. */
+  | { t: 'image'; sha1: string }
   /** Somebody wrote, changed or read comments. */
   | { t: 'comments' }
   /** The same for links on layers, and for the code of components. */

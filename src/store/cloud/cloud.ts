@@ -29,6 +29,7 @@ import { orgsFor } from './orgs.ts'
 import { Renderers } from './renderers.ts'
 import { takenBy } from './taken.ts'
 import { SharedImages } from './transfers/images.ts'
+import { OwedImages } from './transfers/owed-images.ts'
 import { Thumbnails } from './transfers/thumbnails.ts'
 import { UploadTracker } from './transfers/tracker.ts'
 import { Upkeep } from './transfers/upkeep.ts'
@@ -43,6 +44,9 @@ export interface Outside {
 
 /** Files that stay connected though nobody has them open: they are likely to be opened next. */
 const RECENT = 8
+
+/** ms that a file's way to the cloud waits for images that are still on their way here. */
+const IMAGES_PATIENCE = 1000
 
 /** ms that opening a file waits for its numbers. */
 const NUMBERS_PATIENCE = 3000
@@ -108,7 +112,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
         hasOwn: (after) => journals.hasOwnAfter(fileKey, after),
         journal: (make) => journals.merge(fileKey, make),
         finishUpload: () => alone(fileKey, () => uploads.finish(fileKey)),
-        sendImages: (ids) => upkeep.sendImages(fileKey, ids),
+        sendImages: (ids) => owed.send(fileKey, ids),
         fetchImages: (ids) => images.fetchNow(fileKey, ids),
         sendSnapshot: (seq, isAsInRoom) => upkeep.renew(fileKey, seq, isAsInRoom),
         async savepoint() {
@@ -138,7 +142,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
       log,
       changed: (fileKey, state) => tellFile({ fileKey, state }),
       hear(fileKey, message) {
-        if (message.t === 'welcome') void numbers.ensure(fileKey)
+        if (message.t === 'image') return void images.came(fileKey, message.sha1)
+        if (message.t === 'welcome') {
+          void numbers.ensure(fileKey)
+          void images.ask(fileKey)
+          void owed.follow(fileKey)
+        }
         calls.heard(fileKey, message)
         renderers.heard(fileKey, message)
         if (message.t === 'welcome' || message.t === 'label')
@@ -196,27 +205,30 @@ export function cloudFor(place: Workplace, outside: Outside) {
     })
   }
 
-  /** Of images that leave for the cloud. Those still coming are waited for: a room that begins without one never gets it. */
+  /** Of images that leave for the cloud: those still on their way here are asked for, and not waited for. */
   const imageSizes = async (ids: string[]) => {
     const sizes = await blobs.sizes(ids)
-    const late = async (id: string) => ((await images.comes(id)) ? (await blobs.sizes([id]))[0]! : null)
-    return Promise.all(ids.map((id, i) => sizes[i] ?? late(id)))
+    const soon = new Promise<undefined>((late) => void time.after(IMAGES_PATIENCE, () => late(undefined)))
+    const late = (id: string) =>
+      images.comes(id).then(
+        async (comes) => (comes ? (await blobs.sizes([id]))[0]! : null),
+        () => undefined,
+      )
+    return Promise.all(ids.map((id, i) => sizes[i] ?? Promise.race([late(id), soon])))
   }
+  const image = async (id: string) => ((await blobs.has([id]))[0] ? blobs.get(id) : null)
   const content = (fileKey: string) => place.content(fileKey)
-  const files = {
-    name,
-    content,
-    image: (id: string) => blobs.get(id),
-    imageSizes,
-    log,
-  }
-  const upkeep = new Upkeep(links, { ...files, thumbnail: (fileKey) => place.thumbnail(fileKey) }, options)
+  const upkeep = new Upkeep(links, { content, log, thumbnail: (fileKey) => place.thumbnail(fileKey) })
   const thumbnails = new Thumbnails(time, (fileKey) => upkeep.sendThumbnail(fileKey))
   const uploads = new Uploads(
     links,
     tracker,
     {
-      ...files,
+      name,
+      content,
+      image,
+      imageSizes,
+      log,
       isBranch: (fileKey) => Boolean(ws.files.get(fileKey)?.branch),
       async destination(fileKey) {
         const { folderId: folder, space } = ws.files.get(fileKey) ?? {}
@@ -225,6 +237,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       },
       landed(fileKey) {
         void upkeep.sendThumbnail(fileKey)
+        void owed.follow(fileKey)
         place.services.comments
           .carryOver(fileKey)
           .catch((error) => log('warn', "a file's comments didn't follow it: they try again later", error))
@@ -238,7 +251,19 @@ export function cloudFor(place: Workplace, outside: Outside) {
     links,
     tracker,
     { name, has: (ids) => blobs.has(ids), put: (bytes) => blobs.put(bytes), log },
-    { ...options, onArrived: (sha1) => place.serviceEvents.emit({ topic: 'blobs', d: { arrived: [sha1] } }) },
+    {
+      ...options,
+      onArrived(sha1) {
+        place.serviceEvents.emit({ topic: 'blobs', d: { arrived: [sha1] } })
+        void owed.arrived(sha1)
+      },
+    },
+  )
+  const owed = new OwedImages(
+    links,
+    tracker,
+    { name, image, comes: (id) => images.comes(id), time, log },
+    options,
   )
 
   const calls = new FileCalls(links, time, log)
@@ -405,8 +430,9 @@ export function cloudFor(place: Workplace, outside: Outside) {
 
   /** Of files that no page has open. */
   const finishUploads = async () => {
-    for (const [fileKey, { pendingUpload }] of await links.records())
+    for (const [fileKey, { pendingUpload, owed: images }] of await links.records())
       if (pendingUpload) await alone(fileKey, () => uploads.finish(fileKey)).catch(() => {})
+      else if (images && !(await sharing?.isTaken(fileKey))) void owed.follow(fileKey)
   }
 
   /** Others move files, and perhaps no list told of it yet. */
@@ -503,6 +529,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       talk.sessionChanged()
       orgs.sessionChanged()
       if (status.signedIn) void images.resume()
+      if (status.signedIn && !sharing) void owed.resume()
       if (status.signedIn) aiReports?.schedule()
       if (status.signedIn) previews?.sessionChanged()
       if (status.signedIn && sharing?.followsDrafts) void finishUploads()
@@ -516,6 +543,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       drafts.close()
       thumbnails.close()
       uploads.close()
+      owed.close()
       images.downloads.close()
       tracker.close()
       await links.close()

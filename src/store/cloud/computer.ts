@@ -16,6 +16,8 @@ export async function computer(
   const net = {
     isDown: false,
     refuse: /^$/,
+    /** The service fails in these. */
+    fail: /^$/,
     /** Whoever sits on the line. */
     pass: async (_url: string, answer: Response): Promise<Response> => answer,
   }
@@ -25,6 +27,8 @@ export async function computer(
       readDelays: [],
       async fetch(url, init) {
         if (net.isDown || net.refuse.test(`${init!.method} ${url}`)) throw new TypeError('fetch failed')
+        if (net.fail.test(`${init!.method} ${url}`))
+          return new Response('{"code":"internal"}', { status: 500 })
         return net.pass(String(url), await fetch(url, init))
       },
       sleep: async () => {},

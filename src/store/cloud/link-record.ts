@@ -46,6 +46,8 @@ export interface LinkRecord {
   texts?: KeptTexts
   /** Pictures that still have to come. */
   images?: string[]
+  /** Pictures that the room still has to get from here. */
+  owed?: string[]
 }
 
 export const KEPT_SESSIONS = 64
@@ -55,7 +57,7 @@ const COPY = /^[\w-]{24}$/
 export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecord | null {
   const saved = (typeof value === 'object' && value ? value : {}) as Record<string, unknown>
   if (typeof saved.key !== 'string') return null
-  const { key, copy, since, acked, sessions, role, uid, images } = saved
+  const { key, copy, since, acked, sessions, role, uid } = saved
   const record: LinkRecord = {
     key,
     copy: typeof copy === 'string' && COPY.test(copy) ? copy : newCopy(),
@@ -84,10 +86,13 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   const { texts } = saved
   if (typeof texts === 'object' && texts && Object.values(texts).every(isKeptText))
     record.texts = texts as KeptTexts
-  const known = (Array.isArray(images) ? images : []).filter((id) => typeof id === 'string' && SHA1.test(id))
-  if (known.length > 0) record.images = known
+  for (const name of ['images', 'owed'] as const) {
+    const ids = (Array.isArray(saved[name]) ? saved[name] : []).filter(isImageId)
+    if (ids.length > 0) record[name] = ids
+  }
   return record
 }
 
+const isImageId = (id: unknown) => typeof id === 'string' && SHA1.test(id)
 const isKeptText = (text: unknown) => text === null || typeof text === 'string'
 const wholeOr0 = (value: unknown): number => (Number.isInteger(value) ? (value as number) : 0)

@@ -318,7 +318,16 @@ export class CloudLinks {
   ): Promise<void> {
     await this.#load()
     this.#leaveRoom(fileKey)
-    this.#links[fileKey] = { ...record, copy: this.host.randomText(24), sessions: [], texts: {} }
+    const before = this.#links[replaces ?? fileKey]
+    // nobody else may have the pictures that the room still lacks
+    const owed = before?.key === record.key ? before.owed : undefined
+    this.#links[fileKey] = {
+      ...record,
+      copy: this.host.randomText(24),
+      sessions: [],
+      texts: {},
+      ...(owed && { owed }),
+    }
     if (replaces !== undefined) {
       this.#leaveRoom(replaces)
       delete this.#links[replaces]

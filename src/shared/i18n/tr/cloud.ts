@@ -65,6 +65,12 @@ export const cloud: Catalogue = {
   'Downloading images': 'Görseller indiriliyor',
   '{n} image is missing': '{n} görsel eksik',
   '{n} images are missing': '{n} görsel eksik',
+  '{n} image couldn’t upload.': '{n} görsel yüklenemedi.',
+  '{n} images couldn’t upload.': '{n} görsel yüklenemedi.',
+  '{n} image is missing or damaged on this computer. Add it again.':
+    '{n} görsel bu bilgisayarda eksik ya da bozuk. Yeniden ekle.',
+  '{n} images are missing or damaged on this computer. Add them again.':
+    '{n} görsel bu bilgisayarda eksik ya da bozuk. Yeniden ekle.',
   '{n} image couldn’t download.': '{n} görsel indirilemedi.',
   '{n} images couldn’t download.': '{n} görsel indirilemedi.',
   '{n} image couldn’t download. Check your connection.': '{n} görsel indirilemedi. Bağlantını denetle.',

@@ -26,6 +26,8 @@ interface Job {
   priority: Priority
   files: Set<string>
   isRunning: boolean
+  /** It came to a room while rooms were asked for it. */
+  isNew: boolean
   received: number
   waiters: ((isHere: boolean) => void)[]
 }
@@ -40,7 +42,7 @@ export interface DownloadOptions {
   atOnce?: number
   retryDelays?: Delays
   sleep?: Sleep
-  /** A file has all its images. */
+  /** A file has all its images that there are. */
   onDone?(fileKey: string): void
   /** An image is here: open editors draw it. */
   onArrived?(sha1: string): void
@@ -99,22 +101,39 @@ export class ImageDownloads {
   }
 
   async #askSizes(row: DownloadRow, ids: string[]): Promise<void> {
-    const params = { key: row.file.key }
-    try {
-      for (let at = 0; at < ids.length; at += COUNTS.hashes) {
-        const body = { sha1s: ids.slice(at, at + COUNTS.hashes) }
-        const { sizes } = await this.client.call('POST /files/:key/blobs/sizes', { params, body })
-        row.noteSizes(Object.entries(sizes))
-      }
-    } catch {
-      // then the total stays a guess
+    // without them the total stays a guess
+    await this.sizes(row.file.key, ids, (sizes) => row.noteSizes(Object.entries(sizes))).catch(() => {})
+  }
+
+  /** Those that a room has, with their sizes. */
+  async sizes(
+    key: string,
+    ids: string[],
+    onSome: (sizes: Record<string, number>) => void = () => {},
+  ): Promise<Record<string, number>> {
+    const all: Record<string, number> = {}
+    for (let at = 0; at < ids.length; at += COUNTS.hashes) {
+      const body = { sha1s: ids.slice(at, at + COUNTS.hashes) }
+      const { sizes } = await this.client.call('POST /files/:key/blobs/sizes', { params: { key }, body })
+      onSome(sizes)
+      Object.assign(all, sizes)
     }
+    return all
   }
 
   #queue(sha1: string, key: string, fileKey: string, priority: Priority): void {
     let job = this.#jobs.get(sha1)
     if (!job) {
-      job = { sha1, keys: [], priority, files: new Set(), isRunning: false, received: 0, waiters: [] }
+      job = {
+        sha1,
+        keys: [],
+        priority,
+        files: new Set(),
+        isRunning: false,
+        isNew: false,
+        received: 0,
+        waiters: [],
+      }
       this.#jobs.set(sha1, job)
       this.#queues[priority]!.push(sha1)
     } else if (!job.isRunning && priority < job.priority) {
@@ -143,6 +162,13 @@ export class ImageDownloads {
     const isHere = new Promise<boolean>((tell) => job.waiters.push(tell))
     this.#pump()
     return isHere
+  }
+
+  /** An image came to a room just now. False where nothing here fetches it. */
+  came(sha1: string): boolean {
+    const job = this.#jobs.get(sha1)
+    if (job) job.isNew = true
+    return job !== undefined
   }
 
   /** Fetches again what failed. */
@@ -212,16 +238,21 @@ export class ImageDownloads {
     let outcome: Outcome = 'skipped'
     let isOffline = false
     // another file may add its room meanwhile
-    for (let i = 0; outcome === 'skipped' && i < job.keys.length; i++)
+    for (let i = 0; outcome === 'skipped' && i < job.keys.length; i++) {
+      job.isNew = false
       try {
         await this.#fetch(job, job.keys[i]!)
         outcome = 'done'
       } catch (error) {
-        if (isStoreError(error) && error.code === 'not-found') continue
+        if (isStoreError(error) && error.code === 'not-found') {
+          if (job.isNew) i = -1
+          continue
+        }
         outcome = 'failed'
         isOffline = isStoreError(error) && error.code === 'offline'
         log('warn', `image ${sha1} didn't download`, error)
       }
+    }
     if (outcome === 'skipped') log('warn', `image ${sha1} isn't in its room`)
     const rows = this.#rowsOf(job)
     this.#end(job, sha1, outcome === 'done')

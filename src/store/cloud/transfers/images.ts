@@ -32,16 +32,27 @@ export class SharedImages {
     private readonly host: ImagesHost,
     options: Omit<DownloadOptions, 'onDone'> = {},
   ) {
-    const onDone = (fileKey: string) => void this.#keep(fileKey, [])
+    const onDone = (fileKey: string) => void this.#lacking(fileKey)
     this.downloads = new ImageDownloads(links.client, tracker, host, { ...options, onDone })
   }
 
-  async #keep(fileKey: string, images: string[]): Promise<void> {
+  async #note(fileKey: string, images: string[]): Promise<void> {
     const record = this.links.record(fileKey)
-    if (!record) return
+    if (!record || images.length === (record.images?.length ?? 0)) return
     if (images.length > 0) record.images = images
     else delete record.images
     await this.links.keep().catch((error) => this.host.log('error', "a file's images weren't noted", error))
+  }
+
+  /** What a file still waits for, noted anew: its makers may not have sent everything yet. */
+  async #lacking(fileKey: string): Promise<string[]> {
+    const noted = this.links.record(fileKey)?.images ?? []
+    const here = await this.host.has(noted)
+    const came = new Set(noted.filter((_, i) => here[i]))
+    const { images = [] } = this.links.record(fileKey) ?? {}
+    const lacking = images.filter((id) => !came.has(id))
+    await this.#note(fileKey, lacking)
+    return lacking
   }
 
   async #add(fileKey: string, images: { first?: string[]; rest: string[] }): Promise<void> {
@@ -49,8 +60,8 @@ export class SharedImages {
     const name = this.host.name(fileKey)
     if (!key || name === null) return
     try {
-      await this.downloads.add({ fileKey, key, name }, images)
-      await this.#keep(fileKey, this.downloads.pendingOf(fileKey))
+      const missing = await this.downloads.add({ fileKey, key, name }, images)
+      await this.#note(fileKey, [...new Set([...(this.links.record(fileKey)?.images ?? []), ...missing])])
     } catch (error) {
       this.host.log('warn', "a file's images couldn't be queued", error)
     }
@@ -64,8 +75,22 @@ export class SharedImages {
   /** After signing in: what copies still wait for. */
   async resume(): Promise<void> {
     for (const [fileKey, { images, uid }] of await this.links.records())
-      if (images && (uid === undefined || uid === this.links.userId))
-        await this.#add(fileKey, { rest: images })
+      if (images && (uid === undefined || uid === this.links.userId)) await this.ask(fileKey)
+  }
+
+  /** With each connection: images may have come to a file's room while nobody here heard of them. */
+  async ask(fileKey: string): Promise<void> {
+    const lacking = await this.#lacking(fileKey)
+    const key = this.links.record(fileKey)?.key
+    if (!key || lacking.length === 0) return
+    const there = await this.downloads.sizes(key, lacking).catch(() => null)
+    await this.#add(fileKey, { rest: there ? lacking.filter((id) => id in there) : lacking })
+  }
+
+  /** The file's room has an image since just now. */
+  async came(fileKey: string, sha1: string): Promise<void> {
+    if (this.downloads.came(sha1) || !this.links.record(fileKey)?.images?.includes(sha1)) return
+    await this.#add(fileKey, { rest: [sha1] })
   }
 
   /**
@@ -102,7 +127,8 @@ export class SharedImages {
         late.delete(sha1)
       }
       // the queue asks again for what failed
-      await Promise.race([eachOf([...late], DOWNLOADS_AT_ONCE, get), aborted(signal)]).catch(() => {})
+      const getting = eachOf([...late], DOWNLOADS_AT_ONCE, (sha1) => get(sha1).catch(() => {}))
+      await Promise.race([getting, aborted(signal)]).catch(() => {})
     }
     if (late.size > 0) await this.#add(fileKey, { rest: [...late] })
   }

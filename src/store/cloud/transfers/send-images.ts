@@ -3,6 +3,7 @@ import type { Answer } from '../../../shared/cloud/routes.ts'
 import { isStoreError } from '../../../shared/store/index.ts'
 import { eachOf } from '../../each-of.ts'
 import type { CloudClient } from '../client.ts'
+import { sha1Of } from '../schemas.ts'
 
 /** Images, or other parts of one upload, that are on their way at once. */
 export const AT_ONCE = 4
@@ -11,13 +12,13 @@ export interface Sending {
   client: CloudClient
   /** The room's. */
   key: string
-  read(id: string): Promise<Uint8Array>
   /** Does it again when it failed for a moment. */
   retry<T>(request: () => Promise<T>): Promise<T>
   signal?: AbortSignal
-  /** Bytes of all images together; `landed` are those of images that arrived whole. */
-  onSent?(sent: number, landed: number): void
 }
+
+/** Null for an image that isn't here. */
+export type ReadImage = (id: string) => Promise<Uint8Array | null>
 
 /** Which images a room lacks. */
 export async function missingImages(
@@ -34,27 +35,64 @@ export async function missingImages(
   return missing
 }
 
-/** Sends images to a room, large ones in parts: when the connection breaks, only a part goes again. */
-export async function sendImages(sending: Sending, ids: Iterable<string>): Promise<void> {
-  const { client, key, read, retry, signal, onSent } = sending
+/** An image on its way out: a damaged one counts as missing, or others would keep it for the true one. */
+export async function soundImage(read: ReadImage, id: string): Promise<Uint8Array | null> {
+  const bytes = await read(id).catch(() => null)
+  return bytes && (await sha1Of(bytes)) === id ? bytes : null
+}
+
+/**
+ * Sends images to a room. One that can't be had or is refused keeps no other back, only a lost connection does. Answers
+ * those that didn't get there, with the failure: null for what is missing here.
+ */
+export async function sendImages(
+  sending: Sending & {
+    read: ReadImage
+    /** Bytes of all images together; `landed` are those of images that arrived whole. */
+    onSent?(sent: number, landed: number): void
+  },
+  ids: Iterable<string>,
+): Promise<Map<string, unknown>> {
+  const { read, signal, onSent } = sending
+  const left = new Map<string, unknown>()
   const underWay = new Map<string, number>()
   let landed = 0
+  let cut: unknown = null
   const tell = () => onSent?.(landed + [...underWay.values()].reduce((sum, sent) => sum + sent, 0), landed)
 
   await eachOf(ids, AT_ONCE, async (sha1) => {
-    const bytes = await read(sha1)
-    const note = (sent: number) => {
-      underWay.set(sha1, sent)
-      tell()
+    if (cut) return void left.set(sha1, cut)
+    const bytes = await soundImage(read, sha1)
+    if (!bytes) return void left.set(sha1, null)
+    try {
+      await sendImage(sending, sha1, bytes, (sent) => {
+        underWay.set(sha1, sent)
+        tell()
+      })
+      landed += bytes.length
+    } catch (error) {
+      if (signal?.aborted) throw error
+      left.set(sha1, error)
+      if (isStoreError(error) && error.code === 'offline') cut = error
     }
-    const params = { key, sha1 }
-    const isSent = bytes.length > SIZES.blobPart && (await sendInParts(sending, sha1, bytes, note))
-    if (!isSent)
-      await retry(() => client.ask('PUT /files/:key/blobs/:sha1', { params, bytes, signal, onSent: note }))
     underWay.delete(sha1)
-    landed += bytes.length
     tell()
   })
+  return left
+}
+
+/** Large ones go in parts: when the connection breaks, only a part goes again. */
+export async function sendImage(
+  sending: Sending,
+  sha1: string,
+  bytes: Uint8Array,
+  onSent: (sent: number) => void = () => {},
+): Promise<void> {
+  const { client, key, retry, signal } = sending
+  if (bytes.length > SIZES.blobPart && (await sendInParts(sending, sha1, bytes, onSent))) return
+  await retry(() =>
+    client.ask('PUT /files/:key/blobs/:sha1', { params: { key, sha1 }, bytes, signal, onSent }),
+  )
 }
 
 /** False where the service takes images only whole. */

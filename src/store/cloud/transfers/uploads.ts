@@ -10,7 +10,7 @@ import type { CloudLinks } from '../links.ts'
 import { reasonOf, refusalCode } from '../refusals.ts'
 import { aborted, type Delays, type Sleep, withRetry } from '../retry.ts'
 import { sha1Of } from '../schemas.ts'
-import { AT_ONCE, missingImages, type Sending, sendImages } from './send-images.ts'
+import { AT_ONCE, missingImages, type ReadImage, type Sending, sendImages } from './send-images.ts'
 import type { UploadTracker } from './tracker.ts'
 
 export const UPLOAD_RETRY_DELAYS: Delays = [1000, 4000, 15_000]
@@ -30,12 +30,12 @@ export interface UploadsHost {
   isBranch(fileKey: string): boolean
   /** The file as it is now. */
   content(fileKey: string): Promise<Content>
-  image(id: string): Promise<Uint8Array>
-  /** Null for those that nobody can give. One that is on its way here is waited for. */
-  imageSizes(ids: string[]): Promise<(number | null)[]>
+  image: ReadImage
+  /** Null for those that nobody can give, and nothing for those that may still come here. */
+  imageSizes(ids: string[]): Promise<(number | null | undefined)[]>
   /** Where a person finds the file, in words. */
   destination(fileKey: string): Promise<string>
-  /** The content arrived: the room wants a picture of it. */
+  /** The content arrived: the room wants a picture of it, and the images that it still lacks. */
   landed(fileKey: string): void
   /** The file lives only here again: nothing else may go on naming its room. */
   left(fileKey: string): Promise<void>
@@ -274,13 +274,12 @@ export class Uploads {
     return {
       client: this.links.client,
       key,
-      read: (id) => this.host.image(id),
       retry: (request) => this.#retry(run, request),
       signal: run.stop.signal,
     }
   }
 
-  /** Sends a document into its empty room, behind all its images. */
+  /** Sends a document into its empty room, behind its images. Those that can't be had now follow it. */
   async #fill(run: Run, record: LinkRecord, content: Content): Promise<void> {
     const { tracker, host, links } = this
     const { bytes, seq, images } = content
@@ -290,9 +289,7 @@ export class Uploads {
     const found = await this.#retry(run, () =>
       Promise.race([host.imageSizes(missing), aborted(run.stop.signal)]),
     )
-    // one that was lost here would keep the whole file back
     const sizes = new Map(missing.flatMap((id, i) => (found[i] == null ? [] : [[id, found[i]] as const])))
-    run.lost = missing.length - sizes.size
     const setTotal = () =>
       tracker.setTotal(
         run.id,
@@ -303,7 +300,11 @@ export class Uploads {
       run.landed = landed
       tracker.progress(run.id, sent)
     }
-    await sendImages({ ...sending, onSent }, sizes.keys())
+    const left = await sendImages({ ...sending, read: host.image, onSent }, sizes.keys())
+    run.lost = [...found, ...left.values()].filter((each) => each === null).length
+    const owed = missing.filter((id) => left.has(id) || !sizes.has(id))
+    if (owed.length > 0) record.owed = owed
+    else delete record.owed
     // when only the answer is lost, this tells our content from another computer's
     record.sent = { seq, sha1: await sha1Of(bytes) }
     await links.keep()

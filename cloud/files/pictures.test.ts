@@ -1,0 +1,144 @@
+import { rm, writeFile } from 'node:fs/promises'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { usageOf } from '../accounts/quotas.ts'
+import { newcomer } from '../testing/newcomer.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+const ends: (() => Promise<unknown>)[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(async () => {
+  // a folder's last user clears it away
+  for (const end of ends.reverse()) await end()
+  await cloud.stop()
+})
+
+type Net = Computer['net']
+type Computer = Awaited<ReturnType<typeof newComputer>>
+
+async function computer(folder?: string) {
+  const made = await newComputer(cloud.service.origin, { live: true, folder })
+  ends.push(made.end)
+  return made
+}
+
+/** Two computers of one person with a file open on both, which is theirs alone. */
+async function pair() {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.draw(fileKey, 'Card')
+  await here.signIn(await ada.login())
+  await there.signIn(await ada.login())
+  const copy = there.file('Plan')!.fileKey
+  await there.layers(copy).catch(() => there.draw(copy, 'Button'))
+  await expect.poll(() => there.links.live(copy)?.connection, { timeout: 10_000 }).toBe('live')
+  await expect.poll(() => here.links.live(fileKey)?.connection, { timeout: 10_000 }).toBe('live')
+  return { here, there, ada, fileKey, copy }
+}
+
+let count = 0
+const picture = () => new Uint8Array(5000).fill(++count)
+const saw = (one: Computer, fileKey: string, name: string) =>
+  expect.poll(() => one.layers(fileKey), { timeout: 10_000 }).toContain(name)
+const has = ({ store }: Computer, sha1: string) => store.blobs.has([sha1]).then(([here]) => here)
+const rowOf = (one: Computer, fileKey: string) =>
+  one.tracker.list().findLast((row) => row.fileKey === fileKey && !row.direction)
+
+/** Leaves an account less storage than a picture takes. */
+async function fill(userId: string) {
+  const { db } = cloud.service
+  const { storageBytes } = await usageOf(db, userId)
+  const quota = [userId, storageBytes + 4000]
+  await db.all("INSERT INTO quotas (user_id, kind, most) VALUES ($1, 'storage_bytes', $2)", quota)
+}
+
+it.each([
+  ['can’t be reached', 'Check your connection', (net: Net) => void (net.refuse = /PUT .*blobs/)],
+  ['fails', 'busy', (net: Net) => void (net.fail = /PUT .*blobs/)],
+  ['has no storage left', "You've used your", (_: Net, userId: string) => fill(userId)],
+])(
+  'a picture for which the service %s holds nothing up, and follows after a restart',
+  async (_, why, begin) => {
+    const { here, there, ada, fileKey, copy } = await pair()
+    await begin(here.net, ada.id)
+    const { sha1 } = await here.api.blobs.put(picture())
+    await here.draw(fileKey, 'Photo', sha1)
+    await here.draw(fileKey, 'Stroke')
+    await saw(there, copy, 'Photo')
+    await saw(there, copy, 'Stroke')
+    await expect
+      .poll(() => rowOf(here, fileKey))
+      .toMatchObject({ state: 'failed', error: expect.stringContaining(why) })
+    expect(rowOf(here, fileKey)!.error).toContain('1 image couldn’t upload.')
+    expect(await has(there, sha1)).toBe(false)
+
+    await cloud.service.db.all('DELETE FROM quotas WHERE user_id = $1', [ada.id])
+    const again = await computer(await here.quit())
+    await again.signIn(await ada.login())
+    await expect.poll(() => has(there, sha1), { timeout: 10_000 }).toBe(true)
+    await expect.poll(() => again.links.record(fileKey)).not.toHaveProperty('owed')
+    await expect.poll(() => there.links.record(copy)).not.toHaveProperty('images')
+  },
+)
+
+it('a damaged picture never leaves, and follows once it is whole again', async () => {
+  const { here, there, fileKey, copy } = await pair()
+  const bytes = picture()
+  const { sha1 } = await here.api.blobs.put(bytes)
+  await writeFile(here.store.blobs.path(sha1), new Uint8Array(5000))
+  await here.draw(fileKey, 'Photo', sha1)
+  await here.draw(fileKey, 'Stroke')
+  await saw(there, copy, 'Stroke')
+  await expect
+    .poll(() => rowOf(here, fileKey))
+    .toMatchObject({
+      state: 'failed',
+      error: '1 image is missing or damaged on this computer. Add it again.',
+    })
+  await here.api.blobs.put(bytes)
+  await here.draw(fileKey, 'Photo again', sha1)
+  await expect.poll(() => has(there, sha1), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => rowOf(here, fileKey)).toMatchObject({ state: 'done' })
+})
+
+it('a draft arrives without the pictures that are damaged here, and says so', async () => {
+  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  const [torn, gone, whole] = await Promise.all([1, 2, 3].map(() => here.api.blobs.put(picture())))
+  for (const { sha1 } of [torn!, gone!, whole!]) await here.draw(fileKey, sha1, sha1)
+  await writeFile(here.store.blobs.path(torn!.sha1), new Uint8Array(5000))
+  await rm(here.store.blobs.path(gone!.sha1))
+  await here.signIn(await ada.login())
+  await expect.poll(() => rowOf(here, fileKey)).toMatchObject({ state: 'done', missingImages: 2 })
+  expect(here.links.record(fileKey)).toMatchObject({ owed: expect.arrayContaining([torn!.sha1, gone!.sha1]) })
+})
+
+it('a layer can be pasted while its photo is still on its way here', async () => {
+  const { here, there, fileKey, copy } = await pair()
+  const other = await here.api.workspace.createFile({ name: 'Other' })
+  const { sha1 } = await here.api.blobs.put(picture())
+  await here.draw(other.fileKey, 'Photo', sha1)
+  await expect.poll(() => here.links.live(other.fileKey)?.connection, { timeout: 10_000 }).toBe('live')
+
+  let arrive = () => {}
+  const arrived = new Promise<void>((done) => {
+    arrive = done
+  })
+  there.net.pass = async (url, answer) => {
+    if (url.endsWith(sha1)) await arrived
+    return answer
+  }
+  await there.cloud.refresh()
+  const from = there.file('Other')!.fileKey
+  await there.draw(from, 'Button')
+  await there.draw(copy, 'Pasted', sha1)
+  await there.draw(copy, 'Stroke')
+  await saw(here, fileKey, 'Stroke')
+  expect(await has(there, sha1)).toBe(false)
+  expect(there.links.record(copy)).toMatchObject({ owed: [sha1] })
+  arrive()
+  await expect.poll(() => there.links.record(copy)?.owed ?? [], { timeout: 10_000 }).toEqual([])
+})

@@ -1,0 +1,256 @@
+import { t, tp } from '../../../shared/i18n/index.ts'
+import type { Log } from '../../log.ts'
+import { SerialQueue } from '../../queue.ts'
+import type { Time } from '../link-host.ts'
+import type { CloudLinks } from '../links.ts'
+import { reasonOf } from '../refusals.ts'
+import { type Delays, type Sleep, withRetry } from '../retry.ts'
+import { AT_ONCE, missingImages, type ReadImage, type Sending, sendImage, soundImage } from './send-images.ts'
+import type { UploadTracker } from './tracker.ts'
+import { UPLOAD_RETRY_DELAYS } from './uploads.ts'
+
+/** ms that a change waits for its images. */
+const SOON = 1000
+/** ms until what was refused is tried again by itself: twice as many each time. */
+const AGAIN = 60_000
+const LONGEST_AGAIN = 60 * 60_000
+/** ms that a call may take without any bytes, and bytes that go in each ms on the slowest line. */
+const PATIENCE = 60_000
+const SLOWEST = 10
+
+export interface OwedHost {
+  /** Null for a file that isn't here any more. */
+  name(fileKey: string): string | null
+  image: ReadImage
+  /** Waits for an image that is on its way here. Fails where only the connection is lacking; false: nobody can give it. */
+  comes(id: string): Promise<boolean>
+  time: Time
+  log: Log
+}
+
+/** What one room lacks. */
+interface Debt {
+  /** Images that the room has for sure. */
+  there: Set<string>
+  underWay: Set<string>
+  /** Why it didn't get others. */
+  refused: Map<string, string>
+  /** They aren't here either. */
+  lost: Set<string>
+  isSaved: boolean
+  tries: number
+  cancelAgain: (() => void) | null
+  /** In the list of transfers, and what stands there. */
+  row: string
+  told: string | null
+}
+
+/**
+ * The images that rooms still have to get from here. Nobody's changes wait long for them: what is late is noted with the
+ * file's link, and follows, after the next start too.
+ */
+export class OwedImages {
+  /** By room. */
+  readonly #debts = new Map<string, Debt>()
+  readonly #lines = Array.from({ length: AT_ONCE }, () => new SerialQueue())
+  #next = 0
+  #closed = false
+
+  constructor(
+    private readonly links: CloudLinks,
+    private readonly tracker: UploadTracker,
+    private readonly host: OwedHost,
+    private readonly options: { retryDelays?: Delays; sleep?: Sleep } = {},
+  ) {}
+
+  /** The images of a change go ahead of it, so that whoever gets it can draw them, unless that takes too long. */
+  async send(fileKey: string, images: string[]): Promise<void> {
+    const { links, host } = this
+    const record = links.record(fileKey)
+    if (!record) return
+    const debt = this.#debtOf(record.key)
+    const owed = images.filter((id) => !debt.there.has(id))
+    if (owed.length === 0) return
+    // once something is late, the next changes don't wait either
+    const isBehind = debt.underWay.size > 0
+    record.owed = [...new Set([...(record.owed ?? []), ...owed])]
+    const settled = this.#settle(fileKey, owed, { isNew: true })
+    if (!isBehind)
+      await Promise.race([settled, new Promise<void>((late) => void host.time.after(SOON, late))])
+    // before the change is gone: nothing else knows of them then
+    if (owed.some((id) => record.owed?.includes(id))) await this.#save(debt)
+  }
+
+  /** Tries everything again that a file's room lacks: there may be a connection now, or storage. */
+  async follow(fileKey: string): Promise<void> {
+    const record = this.links.record(fileKey)
+    if (!record) return
+    const debt = this.#debtOf(record.key)
+    debt.there.clear()
+    debt.isSaved = true
+    if (record.owed) await this.#settle(fileKey, record.owed)
+  }
+
+  /** After signing in. */
+  async resume(): Promise<void> {
+    this.#forget()
+    for (const [fileKey, { owed }] of await this.links.records()) if (owed) void this.follow(fileKey)
+  }
+
+  /** An image is here that was missing: rooms may wait for it. */
+  async arrived(id: string): Promise<void> {
+    for (const [fileKey, { owed }] of await this.links.records())
+      if (owed?.includes(id)) await this.#settle(fileKey, [id])
+  }
+
+  close(): void {
+    this.#closed = true
+    this.#forget()
+  }
+
+  #forget(): void {
+    for (const { cancelAgain } of this.#debts.values()) cancelAgain?.()
+    this.#debts.clear()
+  }
+
+  #debtOf(key: string): Debt {
+    let debt = this.#debts.get(key)
+    if (!debt) {
+      debt = {
+        there: new Set(),
+        underWay: new Set(),
+        refused: new Map(),
+        lost: new Set(),
+        isSaved: false,
+        tries: 0,
+        cancelAgain: null,
+        row: '',
+        told: '',
+      }
+      this.#debts.set(key, debt)
+    }
+    return debt
+  }
+
+  async #save(debt: Debt): Promise<void> {
+    debt.isSaved = true
+    await this.links
+      .keep()
+      .catch((error) => this.host.log('error', "images that a room lacks weren't noted", error))
+  }
+
+  /** Never fails. `isNew`: whoever added them is told of what can't be had. */
+  async #settle(fileKey: string, images: string[], { isNew = false, mayWait = true } = {}): Promise<void> {
+    const { links } = this
+    const record = links.record(fileKey)
+    if (!record || this.#closed || !links.signedIn || !links.isOwn(record) || record.role === 'viewer') return
+    const { key } = record
+    const debt = this.#debtOf(key)
+    const due = images.filter((id) => record.owed?.includes(id) && !debt.underWay.has(id))
+    if (due.length === 0) return
+    for (const id of due) debt.underWay.add(id)
+    const arrived = (ids: string[]) => {
+      for (const id of ids) {
+        debt.there.add(id)
+        debt.refused.delete(id)
+        debt.lost.delete(id)
+      }
+      // a fresh copy may have taken over meanwhile
+      const current = links.record(fileKey)
+      if (current?.key !== key || !current.owed) return
+      current.owed = current.owed.filter((id) => !ids.includes(id))
+      if (current.owed.length === 0) delete current.owed
+    }
+    const send = async (id: string) => {
+      const bytes = await soundImage(this.host.image, id)
+      if (!bytes) {
+        if (mayWait) void this.#await(fileKey, debt, id, isNew)
+        return
+      }
+      const signal = AbortSignal.timeout(PATIENCE + bytes.length / SLOWEST)
+      await sendImage(this.#sending(key, signal), id, bytes)
+      arrived([id])
+      debt.tries = 0
+    }
+    const refuse = (id: string, error: unknown) => {
+      this.host.log('warn', `image ${id} didn't reach its room`, error)
+      debt.refused.set(id, reasonOf(error))
+    }
+    try {
+      const missing = await missingImages(this.#sending(key, AbortSignal.timeout(PATIENCE)), due)
+      arrived(due.filter((id) => !missing.includes(id)))
+      await Promise.all(missing.map((id) => this.#inLine(() => send(id)).catch((error) => refuse(id, error))))
+    } catch (error) {
+      for (const id of due) refuse(id, error)
+    }
+    for (const id of due) debt.underWay.delete(id)
+    if (debt.isSaved) await this.#save(debt)
+    this.#tell(fileKey, debt)
+    if (debt.refused.size > 0) this.#tryAgain(fileKey, debt)
+  }
+
+  #sending(key: string, signal: AbortSignal): Sending {
+    const { retryDelays = UPLOAD_RETRY_DELAYS, sleep } = this.options
+    return {
+      client: this.links.client,
+      key,
+      retry: (request) => withRetry(retryDelays, request, undefined, sleep),
+      signal,
+    }
+  }
+
+  /** A few are on their way at once, of all files. */
+  #inLine(task: () => Promise<void>): Promise<void> {
+    const free = this.#lines.find((line) => !line.busy)
+    return (free ?? this.#lines[this.#next++ % AT_ONCE]!).run(task)
+  }
+
+  /** One that isn't here in one piece may be on its way from another file. */
+  async #await(fileKey: string, debt: Debt, id: string, isNew: boolean): Promise<void> {
+    // without a connection it is asked for again with the next one
+    const comes = await this.host.comes(id).catch(() => null)
+    if (comes) return this.#settle(fileKey, [id], { isNew, mayWait: false })
+    if (comes === null || !isNew) return
+    debt.lost.add(id)
+    this.#tell(fileKey, debt)
+  }
+
+  #tryAgain(fileKey: string, debt: Debt): void {
+    if (this.#closed || debt.cancelAgain) return
+    const wait = Math.min(LONGEST_AGAIN, AGAIN * 2 ** debt.tries++)
+    debt.cancelAgain = this.host.time.after(wait, () => {
+      debt.cancelAgain = null
+      void this.follow(fileKey)
+    })
+  }
+
+  /** Whoever works on the file reads why its images don't reach the others. */
+  #tell(fileKey: string, debt: Debt): void {
+    const { tracker } = this
+    const { refused, lost } = debt
+    const texts: string[] = []
+    const [why] = refused.values()
+    if (why !== undefined)
+      texts.push(tp(refused.size, '{n} image couldn’t upload.', '{n} images couldn’t upload.'), why)
+    if (lost.size > 0)
+      texts.push(
+        tp(
+          lost.size,
+          '{n} image is missing or damaged on this computer. Add it again.',
+          '{n} images are missing or damaged on this computer. Add them again.',
+        ),
+      )
+    const text = texts.join(' ')
+    if (text === debt.told) return
+    debt.told = text
+    if (!text) return tracker.done(debt.row)
+    const about = { fileKey, name: this.host.name(fileKey) ?? t('Untitled'), quiet: true }
+    const retry = () => {
+      debt.told = null
+      tracker.begin(about)
+      void this.follow(fileKey).then(() => this.#tell(fileKey, debt))
+    }
+    debt.row = tracker.begin(about, { retry, cancel: () => tracker.remove(debt.row) })
+    tracker.failed(debt.row, text)
+  }
+}
