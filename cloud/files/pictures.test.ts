@@ -1,5 +1,6 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { encodeMessage } from '../../src/shared/schema/index.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { usageOf } from '../accounts/quotas.ts'
 import { newcomer } from '../testing/newcomer.ts'
@@ -141,4 +142,52 @@ it('a layer can be pasted while its photo is still on its way here', async () =>
   expect(there.links.record(copy)).toMatchObject({ owed: [sha1] })
   arrive()
   await expect.poll(() => there.links.record(copy)?.owed ?? [], { timeout: 10_000 }).toEqual([])
+})
+
+it('a picture that came while nobody here listened is here after the next connection', async () => {
+  const { here, there, ada, fileKey, copy } = await pair()
+  here.net.refuse = /PUT .*blobs/
+  const { sha1 } = await here.api.blobs.put(picture())
+  await here.draw(fileKey, 'Photo', sha1)
+  await saw(there, copy, 'Photo')
+  await expect.poll(() => there.links.record(copy)?.images).toEqual([sha1])
+  const folder = await there.quit()
+  here.net.refuse = /^$/
+  await expect.poll(() => rowOf(here, fileKey)?.state).toBe('failed')
+  here.tracker.retry(rowOf(here, fileKey)!.id)
+  await expect.poll(() => rowOf(here, fileKey)?.state).toBe('done')
+  const again = await computer(folder)
+  await again.signIn(await ada.login())
+  await expect.poll(() => has(again, sha1), { timeout: 10_000 }).toBe(true)
+})
+
+it('an older version brings its pictures to a computer that never had them', async () => {
+  const { here, ada, fileKey } = await pair()
+  const { files } = here.api
+  const { sha1 } = await here.api.blobs.put(picture())
+  await here.draw(fileKey, 'Photo', sha1)
+  const isSent = () => expect.poll(() => here.links.live(fileKey)?.pendingCount, { timeout: 10_000 }).toBe(0)
+  await isSent()
+  const { id } = await files.createVersion(fileKey, { title: 'With a photo' })
+  const { table } = await here.store.documents.snapshots.headTable(fileKey)
+  const photo = [...table.nodes.values()].find(({ name }) => name === 'Photo')!
+  const { sessionID } = await files.open(fileKey, { mode: 'edit' })
+  const nodeChanges = [{ guid: photo.guid, phase: 'REMOVED' as const }]
+  const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
+  await files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+  await isSent()
+  // whoever comes from now on hears nothing of the photo
+  const { key, since } = here.links.record(fileKey)!
+  const { bytes } = await here.place.content(fileKey)
+  const query = { seq: String(since) }
+  await here.links.client.call('PUT /files/:key/snapshot', { params: { key }, query, bytes })
+
+  const fresh = await computer()
+  await fresh.signIn(await ada.login())
+  const copy = fresh.file('Plan')!.fileKey
+  await fresh.draw(copy, 'Button')
+  await fresh.images.downloads.whenIdle()
+  expect(await has(fresh, sha1)).toBe(false)
+  await fresh.api.files.openVersion(copy, id)
+  expect(await fresh.api.blobs.get(sha1)).toHaveLength(5000)
 })

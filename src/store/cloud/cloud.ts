@@ -277,6 +277,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const versions = new RoomVersions(links, {
     meta: (fileKey) => ws.getMeta(fileKey),
     headTable: (fileKey) => place.headTable(fileKey),
+    follow: (fileKey, document) => images.follow(fileKey, document),
     unpack: (bytes) => place.unpack(bytes),
     async add(name, message, { editorType, enabledLibraries }) {
       const file = { fileKey: newFileKey(), name, snapshot: encodeMessage(message), message }

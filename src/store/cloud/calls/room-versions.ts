@@ -18,6 +18,8 @@ import { asObject } from '../retry.ts'
 export interface VersionsHost {
   meta(fileKey: string): FileMeta
   headTable(fileKey: string): Promise<NodeTable>
+  /** This computer may never have had the images of an older document. */
+  follow(fileKey: string, document: Message): Promise<void>
   /** A new file of this computer. */
   add(name: string, document: Message, source: FileMeta): Promise<FileMeta>
   unpack(bytes: Uint8Array): Promise<Uint8Array>
@@ -75,8 +77,18 @@ export class RoomVersions {
     )
   }
 
+  async #read(
+    fileKey: string,
+    key: string,
+    id: string,
+  ): Promise<{ record: VersionRecord; document: Message }> {
+    const read = await this.#readFrom(key, id)
+    await this.host.follow(fileKey, read.document)
+    return read
+  }
+
   /** The document as it was: the nearest snapshot before it, and the frames in between. */
-  async #read(key: string, id: string): Promise<{ record: VersionRecord; document: Message }> {
+  async #readFrom(key: string, id: string): Promise<{ record: VersionRecord; document: Message }> {
     const { client } = this.links
     const params = { key, id }
     const { version } = await client.call('GET /files/:key/versions/:id', { params })
@@ -117,12 +129,12 @@ export class RoomVersions {
   }
 
   async open(fileKey: string, key: string, id: string): Promise<OpenedFile> {
-    const { record, document } = await this.#read(key, id)
+    const { record, document } = await this.#read(fileKey, key, id)
     return openedVersion(this.host.meta(fileKey), record, encodeMessage(document))
   }
 
   async restoreDiff(fileKey: string, key: string, id: string): Promise<Uint8Array> {
-    const { document } = await this.#read(key, id)
+    const { document } = await this.#read(fileKey, key, id)
     // what the restored version takes the place of stays in the list, a colleague's last words too
     await this.#sent(fileKey)
     const query = { always: '1' as const }
@@ -131,7 +143,7 @@ export class RoomVersions {
   }
 
   async duplicate(fileKey: string, key: string, id: string): Promise<FileMeta> {
-    const { record, document } = await this.#read(key, id)
+    const { record, document } = await this.#read(fileKey, key, id)
     const source = this.host.meta(fileKey)
     const label = record.title ?? versionDateLabel(record.createdAt)
     return this.host.add(`${source.name} (${label})`, document, source)
