@@ -119,6 +119,35 @@ test('a design moves as it was told to, also when its file is opened again, and 
   await keyboard.press('Control+z')
   await expect.poll(async () => Math.round((await key.boundingBox())!.x)).toBe(Math.round(box.x))
 
+  // a layer that is dragged while the timeline plays gets one keyframe, and playing ends
+  await page.evaluate((card) => {
+    const { engine } = window.__quorixEditor!
+    engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
+      nodes: [card],
+      field: 'TRANSLATION_XY',
+      timeUs: 0,
+      value: { x: 0, y: 0 },
+    })
+    engine.setCamera({ x: 320, y: 40, zoom: 1 })
+  }, CARD)
+  await page.getByRole('button', { name: 'Play', exact: true }).click()
+  await expect.poll(async () => (await motion()).playing).toBe(true)
+  const canvas = (await page.locator('body').boundingBox())!
+  const [left, top] = [canvas.x + 320 + 60, canvas.y + 40 + 130]
+  await mouse.move(left, top)
+  await mouse.down()
+  for (let i = 1; i <= 8; i++) {
+    await mouse.move(left + i * 6, top)
+    await page.waitForTimeout(30)
+  }
+  await mouse.up()
+  expect((await motion()).playing).toBe(false)
+  await expect.poll(() => rows('Position').locator('.timeline-diamond').count()).toBe(2)
+  await hands.undo()
+  await hands.undo()
+  // nothing is outlined beneath it in the pictures that follow
+  await time.hover()
+
   // an animated component, used twice at different times
   await page.evaluate(
     ([[first, second], second1]) => {

@@ -319,6 +319,8 @@ export interface EngineEvents {
   STYLES_CHANGED: object
   VARIABLES_CHANGED: object
   MOTION_CHANGED: object
+  /** What a person set became a keyframe at the playhead. */
+  KEYFRAME_SET: object
   COLOR_PICK: Point
   REQUEST_INLINE_EDIT: Field & { field: string; value: number | string }
   REQUEST_RENAME: Field

@@ -22,7 +22,7 @@ import { animatableIn, fieldsWith, type Rec, valueIn } from './values.ts'
  * itself; else the design, with what animations add to it taken out. So the layer always shows what was set.
  */
 export function divert(
-  { design, timeUs, view }: Pose,
+  { it, design, timeUs, view }: Pose,
   write: Write,
   layer: Moving,
   given: Partial<NodeChange>,
@@ -32,7 +32,9 @@ export function divert(
   if (!posed && !view.autoKeyframe) return null
   const hand = new Hand(write, layer, posed, planFor(layer, posed), timeUs, view.autoKeyframe)
   const fields = hand.fields(given)
-  return given.transform ? hand.place(fields, given.transform) : fields
+  const left = given.transform ? hand.place(fields, given.transform) : fields
+  if (hand.setKeys) it.raise({ type: 'KEYFRAME_SET' })
+  return left
 }
 
 /** What is set inside an instance counts on its own: the component's animations play at another time. */
@@ -44,6 +46,8 @@ const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
 const vector = (x: number, y: number): KeyframeValue => ({ type: 'VECTOR', value: { x, y } })
 
 class Hand {
+  setKeys = false
+
   constructor(
     readonly write: Write,
     readonly layer: Moving,
@@ -107,6 +111,12 @@ class Hand {
 
   /** Writes a keyframe at the playhead; false where the field has none and gets none by itself. */
   key(field: KeyframeField, value: () => KeyframeValue): boolean {
+    const isSet = this.#key(field, value)
+    this.setKeys ||= isSet
+    return isSet
+  }
+
+  #key(field: KeyframeField, value: () => KeyframeValue): boolean {
     const { write, layer, timeUs } = this
     if (!trackNode(layer, field)) {
       // the component moves it: from now on the instance does

@@ -47,6 +47,10 @@ export class MotionHost {
     }
     this.#offs = [
       ed.engine.on('MOTION_CHANGED', changed),
+      // a drag would leave one at each time that goes by
+      ed.engine.on('KEYFRAME_SET', () => {
+        if (this.#clock.playing) this.pause()
+      }),
       ed.store.subscribe('selection', changed),
       ed.store.subscribe('page', changed),
       ed.ui.subscribe(() => {
