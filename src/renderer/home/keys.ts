@@ -5,7 +5,7 @@ import { itemsMenu, run, runMenuCommand, trashSelected } from './commands.ts'
 import { clickSelect, focusStart, isMoveKey, moveFocus } from './selection.ts'
 
 const TEXT = 'input, textarea, [contenteditable="true"]'
-const ELSEWHERE = `${TEXT}, [role="dialog"], [role="menu"], #ds-overlays`
+const ELSEWHERE = `${TEXT}, [role="dialog"], [role="menu"], #ds-overlays, [data-holds-focus]`
 
 /** Somebody types, or answers a question: items must not feel it. */
 export const isElsewhere = (browser: Browser, target: EventTarget | null): boolean => {

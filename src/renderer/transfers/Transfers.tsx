@@ -81,6 +81,7 @@ export function TransfersPanel({ uploads, isCollapsed, placement, onToggle, onCl
   return (
     <section
       className="transfers"
+      data-holds-focus=""
       data-placement={placement}
       aria-label={uploads.some(isDownload) ? t('Transfers') : t('Uploads')}
     >

@@ -1,5 +1,8 @@
-/** Whatever people work in for a while. A chat isn't a window, and holds the keyboard like one. */
-const HOLDERS = '[role="dialog"], [data-holds-focus]'
+/**
+ * Whatever people work in for a while. A chat isn't a window, and holds the keyboard like one; beside a window that
+ * leaves it, people go on working behind.
+ */
+const HOLDERS = '[role="dialog"]:not([data-leaves-focus]), [data-holds-focus]'
 /** What floats over a window belongs to whoever opened it. */
 const FLOATS = '#ds-overlays, [role="menu"]'
 
@@ -7,14 +10,27 @@ const FLOATS = '#ds-overlays, [role="menu"]'
 const isGone = (element: HTMLElement): boolean =>
   !element.isConnected || element.matches(':disabled') || element.getClientRects().length === 0
 
+/** Where a holder's keys begin: at its own place for them, not at that of a holder within it. */
+const homeOf = (holder: HTMLElement): HTMLElement =>
+  [...holder.querySelectorAll<HTMLElement>('[data-focus-home]')].find(
+    (home) => home.closest(HOLDERS) === holder,
+  ) ?? holder
+
+function letFocus(element: HTMLElement): void {
+  if (!element.matches('[tabindex], textarea')) element.tabIndex = -1
+}
+
 /**
- * Lets each window keep the keyboard when the button or field in it that had it goes: the next key would reach what lies
- * behind, where Delete takes whatever is selected. Once for a whole page.
+ * Lets each window keep the keyboard when its words are pressed, when the button or field in it that had the keyboard
+ * goes, and when a press closes what floated over it: the next key would reach what lies behind, where Delete takes
+ * whatever is selected. Once for a whole page.
  */
 export function installHeldFocus(win: Window & typeof globalThis = window): () => void {
   const doc = win.document
   /** The windows that somebody worked in since they did elsewhere, the last one at the end. */
   let holders: HTMLElement[] = []
+  /** What is being pressed, until the browser has moved the focus there. */
+  let pressed: Element | null = null
 
   const follow = ({ target }: Event) => {
     if (!(target instanceof win.Element)) return
@@ -24,16 +40,33 @@ export function installHeldFocus(win: Window & typeof globalThis = window): () =
     if (around.length > 0) holders = [...holders.filter((each) => !around.includes(each)), ...around]
     else if (!target.closest(FLOATS)) holders = []
   }
+  const press = (event: Event) => {
+    follow(event)
+    const { target } = event
+    if (!(target instanceof win.Element)) return
+    // the focus goes to the nearest element around the press that can have it
+    const holder = target.closest<HTMLElement>(HOLDERS)
+    if (holder) letFocus(holder)
+    pressed = target
+    setTimeout(() => {
+      pressed = null
+    })
+  }
   /** True when nobody is left without the keyboard. */
   const giveBack = (left: HTMLElement): boolean => {
     if (doc.activeElement !== doc.body || doc.visibilityState === 'hidden') return true
+    if (pressed?.isConnected === false && !isGone(left)) {
+      left.focus({ preventScroll: true })
+      return true
+    }
     const isModal = left.closest('[aria-modal="true"]') !== null
     if (!isModal && !isGone(left)) return false
     holders = holders.filter((each) => !isGone(each))
     const holder = holders.at(-1)
-    const home = holder?.querySelector<HTMLElement>('[data-focus-home]') ?? holder
-    if (home && !home.matches('[tabindex], textarea')) home.tabIndex = -1
-    home?.focus({ preventScroll: true })
+    if (!holder) return true
+    const home = homeOf(holder)
+    letFocus(home)
+    home.focus({ preventScroll: true })
     return true
   }
   const hold = ({ target, relatedTarget }: FocusEvent) => {
@@ -46,7 +79,7 @@ export function installHeldFocus(win: Window & typeof globalThis = window): () =
   }
   const stop = new AbortController()
   const options = { capture: true, signal: stop.signal }
-  win.addEventListener('pointerdown', follow, options)
+  win.addEventListener('pointerdown', press, options)
   win.addEventListener('focusin', follow, options)
   win.addEventListener('focusout', hold, options)
   return () => stop.abort()

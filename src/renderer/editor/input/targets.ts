@@ -12,9 +12,10 @@ export function isEditable(target: EventTarget | null): boolean {
   return at !== null && ((at as HTMLElement).isContentEditable || at.matches(`${TEXT_INPUTS}, textarea`))
 }
 
-/** Dialogs, popovers and menus. */
-export const inOverlay = (target: EventTarget | null): boolean =>
-  element(target)?.closest('#ds-overlays, [role=dialog], [role=menu]') != null
+const OVERLAYS = '#ds-overlays, [role=dialog]:not([data-leaves-focus]), [role=menu], .transfers'
+
+/** Dialogs, popovers and menus. Windows that leave the keyboard to the canvas stand beside it, as panels do. */
+export const inOverlay = (target: EventTarget | null): boolean => element(target)?.closest(OVERLAYS) != null
 
 /** Popovers leave the editor beside them in use; dialogs and menus don't. */
 export const inPopover = (target: EventTarget | null): boolean =>

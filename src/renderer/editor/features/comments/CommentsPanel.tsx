@@ -107,7 +107,7 @@ function Panel() {
     [threads, names, open, people, comments],
   )
   return (
-    <div className="comments-panel" role="dialog" aria-label={t('Comments panel')}>
+    <div className="comments-panel" role="dialog" data-leaves-focus="" aria-label={t('Comments panel')}>
       <RightHeader />
       <div className="comments-tools">
         <SearchField

@@ -196,6 +196,8 @@ export function CloseButton({ tools, children }: { tools: ImageTools; children?:
   )
 }
 
+const OVER_TOOLS = '[role="dialog"]:not([data-leaves-focus]), [role="menu"], [role="listbox"]'
+
 /** Enter does what the open tool is for, Escape leaves it, wherever the keyboard is; fields keep their own Enter. */
 export function useToolKeys(tools: ImageTools, apply: () => void, cancel = () => tools.close()) {
   const latest = useRef({ apply, cancel })
@@ -203,7 +205,7 @@ export function useToolKeys(tools: ImageTools, apply: () => void, cancel = () =>
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
-      if (document.querySelector('[role="dialog"], [role="menu"], [role="listbox"]')) return
+      if (document.querySelector(OVER_TOOLS)) return
       const on = event.target as Element | null
       if (event.key === 'Enter' && on?.closest?.('button, input, textarea')) return
       event.preventDefault()

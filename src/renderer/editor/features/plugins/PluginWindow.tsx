@@ -23,6 +23,7 @@ export function PluginWindow({ window, layer, ui }: PluginWindowProps) {
     <div
       ref={panel}
       role="dialog"
+      data-leaves-focus=""
       aria-label={title}
       hidden={!visible}
       className="plugin-window"

@@ -6,10 +6,12 @@ export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): voi
     const chat = message.current?.closest<HTMLElement>('.agent-chat')
     if (!chat) return undefined
     let writes = false
+    /** A press on words gives the keyboard to the page, or to what is around them. */
+    const isAround = (element: Element | null) => element?.contains(chat) === true
     const onPress = (event: MouseEvent) => {
-      const { activeElement, body } = document
+      const { activeElement } = document
       const target = event.target as Element
-      writes = activeElement === message.current || (writes && activeElement === body)
+      writes = activeElement === message.current || (writes && isAround(activeElement))
       if (target.closest('.agent-composer')) return
       const draws = activeElement?.matches('canvas, [data-canvas-text]')
       if (target.closest('button, summary, a') && (writes || draws)) event.preventDefault()
@@ -17,7 +19,7 @@ export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): voi
     // a press beside the buttons may begin to select words, so its end decides
     const onClick = () => {
       const isReading = getSelection()?.isCollapsed === false
-      if (writes && !isReading && document.activeElement === document.body)
+      if (writes && !isReading && isAround(document.activeElement))
         message.current?.focus({ preventScroll: true })
     }
     chat.addEventListener('mousedown', onPress)

@@ -54,6 +54,15 @@ export function AgentsPanel() {
     if (wasOpen.current && !isSettingsOpen) void catchUp(service)
     wasOpen.current = isSettingsOpen
   }, [service, isSettingsOpen])
+  const panel = useRef<HTMLElement>(null)
+  const isSetting = view === 'settings'
+  const wasSetting = useRef(isSetting)
+  useEffect(() => {
+    // pressed in a chat, the way here left the keyboard to the canvas
+    if (isSetting && !wasSetting.current && !panel.current?.contains(document.activeElement))
+      panel.current?.focus({ preventScroll: true })
+    wasSetting.current = isSetting
+  }, [isSetting])
   if (!isThere)
     return (
       <div className="agents-panel">
@@ -62,8 +71,15 @@ export function AgentsPanel() {
     )
   return (
     <AgentsContext value={service}>
-      <section className="agents-panel" aria-label={t('Agents')} onKeyUp={(event) => event.stopPropagation()}>
-        {view === 'settings' ? (
+      <section
+        ref={panel}
+        tabIndex={-1}
+        className="agents-panel"
+        data-holds-focus=""
+        aria-label={t('Agents')}
+        onKeyUp={(event) => event.stopPropagation()}
+      >
+        {isSetting ? (
           <PanelSettings />
         ) : view === 'list' ? (
           <Chats service={service} />
