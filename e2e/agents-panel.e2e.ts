@@ -133,6 +133,12 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
 
   await editor.page.evaluate(() => window.__quorixEditor!.setTool('RECTANGLE'))
   await editor.drag([900, 600], [960, 660])
+  // these buttons go when they are pressed, and the next key isn't for the layer
+  for (const name of ['Agent settings', 'Back']) {
+    await press(name)
+    await app.window.keyboard.press('Delete')
+  }
+  expect(await layers()).toHaveLength(1)
   await ask('Make three cards')
   const { mouse } = app.window
   const box = (await (await editor.page.frameElement()).boundingBox())!

@@ -91,3 +91,55 @@ test('a note is left on a frame, goes along with it, is answered, and is there a
   await expect.poll(() => pins().count()).toBe(0)
   await shot('resolved')
 })
+
+test('keys pressed in a comment, and in what it opens, never reach what lies behind', async () => {
+  const tool = () => ed.page.evaluate(() => window.__quorixEditor!.store.tool)
+  const selected = () => ed.page.evaluate(() => window.__quorixEditor!.selection.length)
+  const dialog = (name: string) => ed.page.getByRole('dialog', { name })
+  await keys('v', 'c')
+  await ed.page.evaluate(() => window.__quorixEditor!.engine.setSelection([]))
+  await ed.click(600, 500)
+  await dialog('New comment').click({ position: { x: 3, y: 3 } })
+  await keys('r')
+  expect(await tool()).toBe('COMMENT')
+  await ed.page.getByRole('textbox', { name: 'Add a comment' }).click()
+  await app.window.keyboard.type('As here')
+  const picture = { name: 'here.png', mimeType: 'image/png', buffer: await app.window.screenshot() }
+  await ed.page.locator('.comment-composer input[type=file]').setInputFiles(picture)
+  await ed.page.locator('.comment-composer .comment-thumb').waitFor()
+  await keys('Enter')
+  await pins().first().click()
+
+  const thread = dialog('Comment thread')
+  const words = thread.locator('.comment-text')
+  const steps: [string, () => Promise<void>][] = [
+    ['words', () => words.click()],
+    ['a picture', () => thread.getByRole('button', { name: 'here.png' }).click()],
+    ['the picture’s name', () => dialog('here.png').getByText('here.png').click()],
+    ['beside the picture', () => dialog('here.png').click({ position: { x: 5, y: 450 } })],
+    ['a heading of the emoji', () => thread.getByRole('button', { name: 'Add reaction' }).click()],
+    ['beside the emoji', () => words.click()],
+  ]
+  for (const [what, press] of steps) {
+    await press()
+    if (what === 'a heading of the emoji') await ed.page.getByText('Frequently used').click()
+    await keys('r', 'Control+a')
+    expect([what, await tool(), await selected()]).toEqual([what, 'COMMENT', 0])
+  }
+  await thread.getByRole('button', { name: 'More options' }).click()
+  await ed.page.getByRole('menuitem', { name: 'Delete thread…' }).click()
+  await dialog('Delete comment').waitFor()
+  await app.window.mouse.click(300, 800)
+  await dialog('Delete comment').waitFor({ state: 'detached' })
+  await keys('r', 'Control+a')
+  expect([await tool(), await selected()]).toEqual(['COMMENT', 0])
+  await words.click()
+  await keys('Escape')
+  await thread.waitFor({ state: 'detached' })
+
+  // beside the canvas they do
+  await ed.page.getByRole('button', { name: 'Sort/Filter' }).click()
+  await ed.page.getByRole('menuitemradio', { name: 'Sort by unread' }).click()
+  await keys('r')
+  expect(await tool()).toBe('RECTANGLE')
+})

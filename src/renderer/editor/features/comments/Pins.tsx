@@ -228,8 +228,12 @@ function DraftCard() {
   const { draft, people, data } = useCommentsView()
   const { x, y } = useDraftPoint()
   const { left, top } = useWindowPlace(x, y)
+  const close = () => {
+    comments.closeDraft()
+    ed.focusCanvas()
+  }
   return (
-    <Card left={left + PIN + 8} top={top - PIN} width={300} label={t('New comment')}>
+    <Card left={left + PIN + 8} top={top - PIN} width={300} label={t('New comment')} onClose={close}>
       <Composer
         key={draft?.written?.message ?? ''}
         label={t('Add a comment')}
@@ -239,10 +243,7 @@ function DraftCard() {
         autoFocus
         onChange={comments.noteTyped}
         onSubmit={(written) => comments.post(written)}
-        onCancel={() => {
-          comments.closeDraft()
-          ed.focusCanvas()
-        }}
+        onCancel={close}
       />
     </Card>
   )

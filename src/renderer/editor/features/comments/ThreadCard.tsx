@@ -37,11 +37,12 @@ interface CardProps {
   top: number
   width: number
   label: string
+  onClose: () => void
   children: ReactNode
 }
 
 /** Floats beside its pin, inside the window. */
-export function Card({ left, top, width, label, children }: CardProps) {
+export function Card({ left, top, width, label, onClose, children }: CardProps) {
   const card = useRef<HTMLDivElement>(null)
   const [height, setHeight] = useState(0)
   useLayoutEffect(() => {
@@ -61,6 +62,11 @@ export function Card({ left, top, width, label, children }: CardProps) {
       style={{ ...cardPlace({ left, top }, { width, height }, window), width }}
       onPointerDown={(event) => event.stopPropagation()}
       onWheel={(event) => event.stopPropagation()}
+      onKeyDown={(event) => {
+        // what is opened from here has its own
+        const isOwn = event.currentTarget.contains(event.target as Element)
+        if (event.key === 'Escape' && isOwn && !event.defaultPrevented) onClose()
+      }}
     >
       {children}
     </div>
@@ -141,7 +147,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
     ed.focusCanvas()
   }
   return (
-    <Card left={left} top={top} width={320} label={t('Comment thread')}>
+    <Card left={left} top={top} width={320} label={t('Comment thread')} onClose={close}>
       <header>
         <strong>{t('Comment')}</strong>
         {isSent && (

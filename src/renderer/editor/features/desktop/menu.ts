@@ -13,7 +13,7 @@ import {
 } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pref } from '../../controller/preferences.ts'
-import { isCanvasText, isEditable } from '../../input/targets.ts'
+import { inOverlay, inPopover, isCanvasText, isEditable } from '../../input/targets.ts'
 
 /** What a text field does itself, by the name browsers have for it. */
 const TEXT_FIELD_COMMANDS: ReadonlyMap<string, string> = new Map([
@@ -45,22 +45,29 @@ function editCanvasText(ed: EditorController, action: string) {
   ed.engine.key('down', code, key, action === 'redo' ? primary | MOD_SHIFT : primary)
 }
 
+/** All that a new undo step alone can change. */
+const TRAVEL = ['edit.undo', 'edit.redo']
+const isTravel = (id: string) => TRAVEL.includes(id)
+
 function run(ed: EditorController, { id, source }: MenuCommand) {
   const target = document.activeElement
   const accelerator = source === 'accelerator'
   // also out of a text field, and out of a presentation
   if (id === 'file.save') return void runEditorCommand(ed, id)
   if (accelerator && ed.ui.get().presenting !== null) return
-  // what lies behind a dialog is out of reach; a popover stands beside the canvas
+  // what lies behind a dialog is out of reach
   const isBehindDialog =
     (accelerator || isAboutCanvas(id)) && document.querySelector('[aria-modal="true"]') !== null
+  // what is tried in a popover goes back from there
+  const canTravel = isRestingNumber(target) || inPopover(target)
+  const isForOverlay = accelerator && isAboutCanvas(id) && inOverlay(target) && !(canTravel && isTravel(id))
   if (isEditable(target)) {
     const onCanvas = isCanvasText(target)
     const blocked = pref(ed.ui.get(), 'textInputShortcutBlocking')
     const who = menuCommandInField(id, source, onCanvas ? 'canvas-text' : 'dom', blocked)
     if (who === 'drop') return
     const action = TEXT_FIELD_COMMANDS.get(id)
-    const isStep = isRestingNumber(target) && (id === 'edit.undo' || id === 'edit.redo')
+    const isStep = isRestingNumber(target) && isTravel(id)
     if (who === 'native' && action && !isStep) {
       if (onCanvas) editCanvasText(ed, action)
       else if (action === 'undo' || action === 'redo') undoInField(target as HTMLElement, action)
@@ -68,7 +75,7 @@ function run(ed: EditorController, { id, source }: MenuCommand) {
       return
     }
   }
-  if (isBehindDialog) return
+  if (isBehindDialog || isForOverlay) return
   if (runEditorCommand(ed, id) && accelerator) shortcutPrefs.markUsed(id)
 }
 
@@ -78,8 +85,6 @@ interface MenuState {
 }
 
 const SHOWN = MENU_BAR.filter(({ scope }) => scope === 'view' || scope === 'editor').map(({ id }) => id)
-/** All that a new undo step alone can change. */
-const TRAVEL = ['edit.undo', 'edit.redo']
 
 function menuState(ed: EditorController, ids: readonly string[]): MenuState {
   const commands = ids.map((id) => COMMAND_BY_ID.get(id)).filter((command) => command !== undefined)
