@@ -226,5 +226,5 @@ test('keeps the files of several accounts apart, and goes on without any', async
   const welcome = await ada.frame('welcome')
   await welcome.getByRole('button', { name: 'Continue without an account' }).click()
   await leftWelcome(ada)
-  await filesAre('Plan')
+  await filesAre()
 })

@@ -65,7 +65,7 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
     at,
     until: Math.min(session.expiresAt, link ?? session.expiresAt, bounds?.endsAt ?? session.expiresAt),
     policy: cursorChat === undefined || audio === undefined ? null : { cursorChat, audio },
-    label: { name: file.name, trashedAt: file.trashed_at },
+    label: { name: file.name, trashedAt: file.trashed_at, viewersCanCopy: file.viewers_can_copy === 1 },
     revs,
   }
 }

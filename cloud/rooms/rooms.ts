@@ -1,4 +1,5 @@
 import type { Server } from 'node:http'
+import { isDeepStrictEqual } from 'node:util'
 import type { WebSocket } from 'ws'
 import { CLOSE, decodeChangeUp, ROOM_TIMES, type ToRoom } from '../../src/shared/cloud/room.ts'
 import { peopleKeyOf } from '../access/access.ts'
@@ -237,8 +238,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
           session.judged = judged
           if (judged.policy?.cursorChat !== policy?.cursorChat || judged.policy?.audio !== policy?.audio)
             session.say({ t: 'policy', policy: judged.policy ?? { cursorChat: true, audio: true } })
-          if (judged.label.name !== label.name || judged.label.trashedAt !== label.trashedAt)
-            session.say({ t: 'label', label: judged.label })
+          if (!isDeepStrictEqual(judged.label, label)) session.say({ t: 'label', label: judged.label })
         } catch (error) {
           session.room.refuse(session, farewell(session.socket, error))
         }

@@ -59,8 +59,8 @@ const SWEEP_GRACE_MS = 60 * 60_000
 
 /** What has to know of each file that is made here. */
 export interface NewFiles {
-  /** More fields for its record. */
-  asDraft(fileKey: string): Partial<FileMeta> | null
+  /** More fields for its record; a copy's `source` says whose it is. */
+  asDraft(fileKey: string, source?: string): Partial<FileMeta> | null
   created(fileKey: string): Promise<void>
 }
 
@@ -145,10 +145,12 @@ export class FileOperationsOnDisk implements FileOperations {
     return folderId == null ? null : this.parts.ws.tree.checkParent(folderId).id
   }
 
-  async #add(meta: FileMeta): Promise<FileMeta> {
+  async #add(meta: FileMeta, source?: string): Promise<FileMeta> {
     const { ws, log } = this.parts
     const { fileKey } = meta
-    const added = await ws.queue.run(() => ws.addFile({ ...meta, ...this.newFiles?.asDraft(fileKey) }))
+    const added = await ws.queue.run(() =>
+      ws.addFile({ ...meta, ...this.newFiles?.asDraft(fileKey, source) }),
+    )
     this.newFiles
       ?.created(fileKey)
       .catch((error) => log('warn', `${fileKey}: nobody else heard of it`, error))
@@ -180,7 +182,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const meta = newMeta(copyKey, named || `${source.name} (Copy)`, folderId, clock.now(), editorType)
     meta.enabledLibraries = [...source.enabledLibraries]
     meta.thumbnail = await this.#copyThumbnail(fileKey, copyKey, source.thumbnail)
-    return this.#add(meta)
+    return this.#add(meta, fileKey)
   }
 
   async duplicateVersion(fileKey: string, id: string): Promise<FileMeta> {
@@ -197,7 +199,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const name = `${source.name} (${record.title ?? versionDateLabel(record.createdAt)})`
     const meta = newMeta(copyKey, name, null, clock.now(), source.editorType)
     meta.enabledLibraries = [...source.enabledLibraries]
-    return this.#add(meta)
+    return this.#add(meta, fileKey)
   }
 
   /** A copy's first snapshot: the same file where nothing changes, else the document with assets of its own. */

@@ -44,6 +44,8 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
       interchange: { ...interchange, prepareImport: worker.prepareImport },
     })
     await connectCloud(store)
+    // the main process says who is here
+    store.ws.seat(null, null)
     opened?.(store)
     server = new StoreServer(store, {
       generation: init.generation,

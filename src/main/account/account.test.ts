@@ -18,12 +18,16 @@ let shell: Shell
 /** What the servers were asked, and who is refused there. */
 let asked: string[]
 let refused: Set<string>
+let refusal: string
+/** What the store heard last of who is here. */
+let seated: unknown
 let comesBack: boolean
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'account-'))
   asked = []
   refused = new Set()
+  refusal = 'session_ended'
   comesBack = true
   vi.stubEnv('MIRELO_SERVER', HERE)
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -37,7 +41,7 @@ beforeEach(() => {
     if (pathname === '/auth/token') return Response.json(session)
     const token = new Headers(request.headers).get('authorization')?.slice(7) ?? ''
     return refused.has(token)
-      ? Response.json({ code: 'session_ended' }, { status: 401 })
+      ? Response.json({ code: refusal }, { status: 401 })
       : Response.json({ ...user, session: null })
   })
 })
@@ -54,7 +58,10 @@ async function draws(): Promise<MemoryView> {
   memory = memoryPlatform(folder, {
     'workspace.getFile': (fileKey: string) => ({ fileKey, name: 'Plan', trashedAt: null, thumbnail: null }),
     'workspace.recordViewed': () => null,
-    'multiplayer.setSession': () => ({ signedIn: true }),
+    'multiplayer.setSession': (given: unknown) => {
+      seated = given
+      return { signedIn: given !== null }
+    },
     'multiplayer.uploads': () => [],
     'store.flushAll': () => null,
   })
@@ -91,6 +98,22 @@ test('a session that the server ends closes no file before its work is saved, or
   await request()
   await vi.waitFor(() => expect(shell.windows.controllers.size).toBe(0))
   expect([page.destroyed, memory.asked.length, shell.gate.isWelcoming]).toEqual([true, 1, true])
+})
+
+test.each([
+  ['logs out', null],
+  ['was away for too long', null],
+  ['lost their session', { userId: 'ada at here.test' }],
+])('who %s leaves their files in reach only if they didn’t mean to go', async (how, expected) => {
+  await draws()
+  refusal = how === 'was away for too long' ? 'idle_timeout' : 'session_ended'
+  refused.add('token of here.test')
+  await (how === 'logs out' ? shell.account.signOut() : request())
+  await vi.waitFor(() => expect(seated).toEqual(expected))
+  // and goes on without an account, also at the next start
+  await shell.account.disconnect()
+  await shell.account.toStore()
+  expect(seated).toEqual(expected)
 })
 
 test('whoever gives up logging in to another server is still logged in, with all files open', async () => {

@@ -10,7 +10,7 @@ import type { Platform } from '../platform/types.ts'
 import { allowedServer, type DesktopPolicy, mergePolicy } from '../settings/policy.ts'
 import type { Settings } from '../settings/settings.ts'
 import type { StoreHost } from '../store-host.ts'
-import { Accounts, type AccountWindows } from './accounts.ts'
+import { Accounts, type AccountWindows, type Ending } from './accounts.ts'
 import { AccountsFile } from './accounts-file.ts'
 
 const NOBODY: AccountState = { loading: false, user: null, accounts: [], signingIn: false, server: null }
@@ -136,8 +136,8 @@ export class Account {
       openBrowser: (address) => platform.system.openExternal(address),
       fetch: (address, request) => fetch(address, request),
       tell: () => (this.#accounts === accounts || this.#joining === accounts) && this.#tell(),
-      sessionChanged: (session) => {
-        if (this.#accounts === accounts) this.#sessionChanged(server, session)
+      sessionChanged: (session, ending) => {
+        if (this.#accounts === accounts) this.#sessionChanged(server, session, ending)
       },
     })
     return accounts
@@ -147,7 +147,10 @@ export class Account {
     this.changes.emit(this.state)
   }
 
-  #sessionChanged(server: string, session: AccountSession | null): void {
+  #sessionChanged(server: string, session: AccountSession | null, ending: Ending): void {
+    this.#wentIdle ||= ending === 'idle'
+    // files of who logged out, or was away for too long, are in nobody's reach
+    if (session || ending !== 'lost') this.#notePerson(session?.user.id ?? '')
     if (session && server !== this.#server) {
       this.#belongTo(server)
       this.#needs.settings.change({ server })
@@ -166,6 +169,11 @@ export class Account {
     this.sessions.emit()
   }
 
+  #notePerson(person: string): void {
+    const { settings } = this.#needs
+    if (settings.read().person !== person) settings.change({ person })
+  }
+
   async #followIdle(session: AccountSession): Promise<void> {
     this.#idle.start(null)
     const idle = await this.#accounts?.fetchMe()
@@ -177,7 +185,12 @@ export class Account {
     const { store } = this.#needs
     if (this.state.loading) return
     const { session } = this
-    const given = session && { server: session.server, token: session.token, userId: session.user.id }
+    const { person } = this.#needs.settings.read()
+    const given = session
+      ? { server: session.server, token: session.token, userId: session.user.id }
+      : person === ''
+        ? null
+        : { userId: person }
     await store.client.multiplayer
       .setSession(given)
       .catch((error) => console.warn("[account] the store didn't take the session", error))
@@ -185,7 +198,7 @@ export class Account {
 
   async #sessionEnded(): Promise<void> {
     const token = this.session?.token
-    if (token) await this.#accounts?.sessionEnded(token)
+    if (token) await this.#accounts?.sessionEnded(token, this.#wentIdle ? 'idle' : 'lost')
   }
 
   async signIn(options?: { tenant?: unknown; method?: unknown }): Promise<SignInResult> {

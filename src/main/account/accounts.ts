@@ -17,6 +17,9 @@ export interface AccountWindows {
   arrived(): Promise<unknown>
 }
 
+/** How a session ended: its person logged out, was away for too long, or lost it. */
+export type Ending = 'left' | 'idle' | 'lost'
+
 export interface AccountsParts {
   server: string
   file: AccountsFile
@@ -27,7 +30,7 @@ export interface AccountsParts {
   /** The state changed. */
   tell(state: AccountState): void
   /** Another session, or none, is current. */
-  sessionChanged(session: AccountSession | null): void
+  sessionChanged(session: AccountSession | null, ending: Ending): void
 }
 
 export type Switched = 'switched' | 'same' | 'stayed' | 'unknown' | 'full'
@@ -88,20 +91,20 @@ export class Accounts {
     return result
   }
 
-  #announce(): void {
+  #announce(ending: Ending = 'lost'): void {
     const session = this.#list.current
     this.#tell()
     if (this.#token === (session?.token ?? null)) return
     this.#token = session?.token ?? null
-    this.parts.sessionChanged(session)
+    this.parts.sessionChanged(session, ending)
   }
 
   /** A change of the list is kept and told. A key store that keeps the person waiting holds nobody up. */
-  #commit(): void {
+  #commit(ending?: Ending): void {
     const { file } = this.parts
     const saving = file.save(this.#list)
     const { notKept } = file
-    this.#announce()
+    this.#announce(ending)
     void saving.then(() => file.notKept !== notKept && this.#tell())
   }
 
@@ -212,7 +215,7 @@ export class Accounts {
   }
 
   /** The windows have settled. The server hears of it where it can be reached. */
-  async #drop(sessions: readonly AccountSession[], isEnded = false): Promise<void> {
+  async #drop(sessions: readonly AccountSession[], ending: Ending = 'left'): Promise<void> {
     const { windows, file } = this.parts
     const wasCurrent = this.#list.current
     const isLeaving = sessions.some((each) => each === wasCurrent)
@@ -220,9 +223,9 @@ export class Accounts {
     for (const session of sessions) {
       file.forget(session.user.id)
       this.#list.remove(session.user.id)
-      if (!isEnded) this.#tellEnd(session)
+      if (ending === 'left') this.#tellEnd(session)
     }
-    this.#commit()
+    this.#commit(ending)
     if (isLeaving && this.#list.current) await windows.arrived()
   }
 
@@ -231,12 +234,12 @@ export class Accounts {
   }
 
   /** The server ended a session. Work that can't be saved keeps its windows open until somebody lets it go. */
-  sessionEnded(token: string): Promise<void> {
+  sessionEnded(token: string, ending: 'idle' | 'lost' = 'lost'): Promise<void> {
     return this.#flow(async () => {
       const session = this.#list.all().find((each) => each.token === token)
       if (!session) return
       if (session === this.#list.current && !(await this.parts.windows.settle())) return
-      await this.#drop([session], true)
+      await this.#drop([session], ending)
     })
   }
 
@@ -290,8 +293,9 @@ export class Accounts {
   }
 
   #refused({ token }: AccountSession, body: unknown): void {
+    const { code } = (body ?? {}) as { code?: unknown }
     // an action that needs an account, not a session that is over
-    if ((body as { code?: unknown } | null)?.code !== 'login_required') void this.sessionEnded(token)
+    if (code !== 'login_required') void this.sessionEnded(token, code === 'idle_timeout' ? 'idle' : 'lost')
   }
 
   /** Tells the server why the current session is over. */

@@ -24,6 +24,8 @@ export interface ShellSettings {
   server?: string
   /** The one before, for who comes back to it. */
   lastServer?: string
+  /** Whose files are in reach while nobody is signed in: who was here last and didn't log out. Empty once they did. */
+  person?: string
   /** The addresses of services that somebody runs in another's place, and this build's id at GitHub: only ever read. */
   vuzirServer?: string
   googleFontsServer?: string
@@ -50,6 +52,7 @@ export function sanitizeSettings(saved: unknown): ShellSettings {
     const address = given[name]
     if (typeof address === 'string' && /^https?:\/\/[^/\s]/.test(address)) clean[name] = address
   }
+  if (typeof given.person === 'string') clean.person = given.person
   for (const name of KEPT) {
     const value = given[name]
     if (typeof value === 'string') clean[name] = value

@@ -242,17 +242,21 @@ export const webAccount: AccountCalls = {
 }
 
 interface SessionTaker {
-  setSession(session: unknown, options: { only: string[] }): Promise<unknown>
+  setSession(session: unknown): Promise<unknown>
 }
 
 /** Hands the page's store who is signed in, now and after each change; for a shared file a guest will do. */
 export function connectWebSession(store: SessionTaker, fileKey?: string): () => void {
   const hand = () => {
-    const session = currentWebSession() ?? (fileKey ? webGuest() : null)
-    const given = session && { server: session.server, token: session.token, userId: session.user.id }
-    store
-      .setSession(given, { only: fileKey ? [fileKey] : [] })
-      .catch((error) => console.warn('[multiplayer]', error))
+    const person = currentWebSession()
+    const session = person ?? (fileKey ? webGuest() : null)
+    const given = session && {
+      server: session.server,
+      token: session.token,
+      userId: session.user.id,
+      ...(!person && { isGuest: true }),
+    }
+    store.setSession(given).catch((error) => console.warn('[multiplayer]', error))
   }
   hand()
   return onWebSession(hand)

@@ -70,6 +70,8 @@ export interface FileLabel {
   name: string
   /** Null where it doesn't lie in Trash. */
   trashedAt: number | null
+  /** Only rooms say it, and no services of earlier builds. */
+  viewersCanCopy?: boolean
 }
 
 /** What an outside program asks of a file. Editors that say `render` in their hello compute it. */

@@ -76,6 +76,12 @@ export interface SessionGiven {
   server: string
   token: string
   userId?: string
+  /** Somebody without an account, who came by a link. */
+  isGuest?: true
+}
+/** Nobody is signed in, though nobody logged out: the session of `userId` was lost. Missing where nobody noted whose. */
+export interface SessionLost {
+  userId?: string
 }
 /** The session ended: nobody asked for it here. */
 export interface SessionEvent {
@@ -87,7 +93,8 @@ export type LinkPatch = Body<'PATCH /files/:key/link'>
 
 /** Sharing a file, and working on it together. */
 export interface MultiplayerRepository {
-  setSession(session: SessionGiven | null): Promise<{ signedIn: boolean }>
+  /** Null: whoever was here logged out. */
+  setSession(session: SessionGiven | SessionLost | null): Promise<{ signedIn: boolean }>
   status(): Promise<{ signedIn: boolean }>
   fileState(fileKey: string): Promise<Together>
   /** Brings the file to the cloud, where it isn't yet. */

@@ -93,7 +93,9 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
     patchMeta: (fileKey, patch) => ws.queue.run(() => ws.patchFile(fileKey, patch)),
     async free(fileKey) {
       const { newFiles } = operations
-      await ws.queue.run(() => ws.patchFile(fileKey, { branch: null, ...newFiles?.asDraft(fileKey) }))
+      await ws.queue.run(() =>
+        ws.patchFile(fileKey, { branch: null, ...newFiles?.asDraft(fileKey, fileKey) }),
+      )
       await newFiles?.created(fileKey)
     },
     flush: (fileKey) => store.flush(fileKey),

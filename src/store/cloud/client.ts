@@ -13,6 +13,7 @@ export interface CloudSession {
   token: string
   /** Whoever signed in knows it: so it is known offline too. */
   userId?: string
+  isGuest?: true
 }
 
 export type SessionEnd = 'idle_timeout' | 'expired'

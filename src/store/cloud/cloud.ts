@@ -50,6 +50,8 @@ const IMAGES_PATIENCE = 1000
 
 /** ms that opening a file waits for its numbers. */
 const NUMBERS_PATIENCE = 3000
+/** ms that somebody's file waits to hear who is here. */
+const SEAT_PATIENCE = 3000
 
 export type Cloud = ReturnType<typeof cloudFor>
 
@@ -157,12 +159,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
         tellFile({ fileKey, state: links.state(fileKey), message })
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
-      async keep(fileKey, hasUnsent, { key, role, uid = links.userId }) {
+      closesWithAccess: (fileKey) => ws.spaceOf(fileKey) !== null,
+      async keep(fileKey, { key, role, uid }, leave) {
         if (role !== 'owner') await markCopy(fileKey, key)
-        const isWanted = hasUnsent || personal.isOpen(fileKey)
-        if (isWanted || !ws.files.get(fileKey)?.space) await keepAsDraft(fileKey)
-        // an organisation's copy without work of theirs is no draft, but nobody else's either
-        else await personal.patchMeta(fileKey, { cloud: { uid, key: null, onlyHere: true } })
+        await drafts.keep(fileKey, uid, leave)
       },
       sessionEnded: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
       refused: (refusal) => orgs.refused(refusal),
@@ -183,22 +183,17 @@ export function cloudFor(place: Workplace, outside: Outside) {
       await ws.patchFile(fileKey, { name: own, copyOf: { key, name: meta.name } })
     })
 
-  /**
-   * Work that its room doesn't take. In an organisation's place that no longer has it, or as a branch, nobody would find
-   * it, and whoever signs in next would get a file that is nobody's.
-   */
-  const keepAsDraft = async (fileKey: string) => {
-    const own = drafts.asDraft(fileKey)
-    await personal.patchMeta(fileKey, { space: null, invitedTo: null, branch: null, ...own })
-    void drafts.created(fileKey).catch((error) => log('warn', "a kept copy didn't become a draft", error))
-  }
-
   const options = { sleep: outside.client?.sleep }
   const tracker = new UploadTracker(time)
   tracker.on((d) => place.serviceEvents.emit({ topic: 'uploads', d }))
-  /** Whoever logs in next sees no transfer of the person before. */
-  const setAccount = (uid: string | null) => {
-    personal.setAccount(uid)
+  let markSeated = () => {}
+  const seated = new Promise<void>((resolve) => {
+    markSeated = resolve
+  })
+  /** Whoever sits here next sees no transfer of the person before either. */
+  const seat: typeof ws.seat = (...people) => {
+    ws.seat(...people)
+    markSeated()
     tracker.removeOf((fileKey) => {
       const file = ws.files.get(fileKey)
       return file !== undefined && ws.isForeign(file)
@@ -242,7 +237,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
           .carryOver(fileKey)
           .catch((error) => log('warn', "a file's comments didn't follow it: they try again later", error))
       },
-      left: (fileKey) => drafts.left(fileKey),
+      left: (fileKey, uid) => drafts.left(fileKey, uid),
     },
     options,
   )
@@ -321,12 +316,15 @@ export function cloudFor(place: Workplace, outside: Outside) {
     isOpen: async (fileKey) => (sharing ? sharing.isTaken(fileKey) : personal.isOpen(fileKey)),
     follow: (fileKey, document) => images.follow(fileKey, document),
     opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),
-    async replaced(fileKey, replacedBy, replacedWhy) {
+    async giveWay(fileKey, to, link) {
+      const { key, uid } = links.record(fileKey)!
       // first: as a draft it is registered by its name
-      const key = links.record(replacedBy)?.key
-      if (key) await markCopy(fileKey, key)
-      if (ws.files.get(fileKey)?.cloud) await drafts.replaced(fileKey, replacedBy)
-      else await keepAsDraft(fileKey)
+      await markCopy(fileKey, key)
+      const cloud = ws.files.get(fileKey)?.cloud
+      await drafts.keep(fileKey, uid, link)
+      if (cloud) await personal.patchMeta(to, { cloud })
+    },
+    async replaced(fileKey, replacedBy, replacedWhy) {
       await branches
         .replaced?.(fileKey, replacedBy)
         .catch((error) => log('warn', `branch ${replacedBy}: its record didn't come`, error))
@@ -337,7 +335,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   })
 
   const drafts: PersonalDrafts = new PersonalDrafts({
-    host: { ...personal, setAccount },
+    host: personal,
     links,
     labels,
     uploads,
@@ -421,11 +419,17 @@ export function cloudFor(place: Workplace, outside: Outside) {
   }
   // in the file's own line, so that no frame comes between a change and its link
   journals.changes.on(({ fileKey, seq, kind, message, decoded }) => {
-    if (kind !== 'remote') links.live(fileKey)?.local(seq, message, decoded)
+    if (kind === 'remote') return
+    const link = links.live(fileKey)
+    if (link) link.local(seq, message, decoded)
+    // drawn before its page heard that the file was closed
+    else if (links.isLost(fileKey))
+      void links.lose(fileKey).catch((error) => log('error', 'a lost copy', error))
   })
   blobs.whenMissing = (id) => images.comes(id)
   place.newFiles(drafts)
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
+  ws.isLost = (fileKey) => links.isLost(fileKey)
   ws.isClosed = (fileKey) => links.isClosed(fileKey)
   ws.isViewOnly = (fileKey) => links.record(fileKey)?.role === 'viewer'
 
@@ -487,6 +491,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
     analytics,
     /** What a page that is about to show a file will ask for: another page opened it. */
     intents: new Map<string, OpenIntent>(),
+    /** Resolves once it was said who is here. */
+    seated: () => Promise.race([seated, new Promise<void>((done) => void time.after(SEAT_PATIENCE, done))]),
     /** Before a file is opened for editing for the first time here; nobody waits long for a network. */
     async numbered(fileKey: string) {
       if (!links.signedIn || !links.record(fileKey)) return
@@ -523,10 +529,16 @@ export function cloudFor(place: Workplace, outside: Outside) {
         links.part(fileKey)
       }
     },
-    async setSession(session: CloudSession | null) {
-      // lists show the right account's files before the network answers
-      setAccount(session?.userId ?? null)
-      const status = await links.setSession(session)
+    /** Where nobody is signed in, `absent` is who didn't log out, and null if they did. */
+    async setSession(session: CloudSession | null, absent?: string | null) {
+      const taking = links.setSession(session)
+      // lists show the right person's files before the network answers, and new ones are theirs
+      const isPerson = session !== null && !session.isGuest
+      seat(links.userId, isPerson ? null : absent)
+      drafts.accountChanged()
+      const status = await taking
+      // who it is may have been the service's to say
+      if (session && links.client.session === session) seat(links.userId, links.isGuest ? ws.absent : null)
       talk.sessionChanged()
       orgs.sessionChanged()
       if (status.signedIn) void images.resume()

@@ -46,6 +46,7 @@ export async function connectCloud(store: LocalStore, outside: Partial<Outside> 
   const cloud = cloudFor(workplaceOnDisk(store), { time, connect: openSocket, ...outside })
   // journals are folded from the start: what a room lacks has to be known before
   await cloud.links.records()
+  store.ws.seat(null)
   store.branches.connect(cloud.branches)
   store.serviceEvents.on(({ topic, d }) => {
     const { fileKey, message } = d as { fileKey?: string; message?: { t: string } }

@@ -21,6 +21,8 @@ export interface LinkRecord {
   /** What the service said last of this person counts while it can't be asked: missing where it never did. */
   prototypeOnly?: boolean
   canExport?: boolean
+  /** Whether those may copy the file who only look at it: who edited it closes it with them. */
+  viewersCanCopy?: boolean
   /** Rules keep the file closed. */
   closed?: Block
   /** The link has another password. */
@@ -68,6 +70,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   }
   if (typeof saved.prototypeOnly === 'boolean') record.prototypeOnly = saved.prototypeOnly
   if (typeof saved.canExport === 'boolean') record.canExport = saved.canExport
+  if (typeof saved.viewersCanCopy === 'boolean') record.viewersCanCopy = saved.viewersCanCopy
   const { code, gate } = (saved.closed ?? {}) as Record<string, unknown>
   if (typeof code === 'string') record.closed = { code, gate }
   if (saved.locked === true) record.locked = true

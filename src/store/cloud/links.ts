@@ -57,12 +57,17 @@ export interface CloudLinksHost {
   hear(fileKey: string, message: FromRoom): void
   /** The copy needs more than a connection. An unshared one is a local file by now. */
   ended(fileKey: string, end: LinkEnd): void
-  /** Keeps a copy that no room has any more for its person, and for nobody else who signs in here. */
-  keep?(fileKey: string, hasUnsent: boolean, record: LinkRecord): Promise<void>
+  /** Whether a copy closes with its person's access unless it has work of theirs: an organisation's does. */
+  closesWithAccess?(fileKey: string): boolean
+  /** Makes a copy that no room has any more a draft of its person, and of nobody else. `leave` ends its link. */
+  keep?(fileKey: string, record: LinkRecord, leave: () => Promise<void>): Promise<void>
   sessionEnded(reason: SessionEnd): void
   /** An organisation's rules refused a call, or a file's room. */
   refused?(refusal: Block & { fileKey: string | null }): void
 }
+
+/** Nobody can open the file any more as the person that they are: no rule or network changes that. */
+const IS_OVER: ReadonlySet<unknown> = new Set(['unshared', 'guest_expired'])
 
 const CLIENT_LETTERS = 20
 const LEAST_ID = 16
@@ -89,6 +94,8 @@ export class CloudLinks {
   readonly #ice = new Map<string, IceServer[]>()
   #state: Promise<CloudState> | null = null
   #links: Record<string, LinkRecord> = {}
+  /** What becomes of a copy is settled one after the other. */
+  readonly #losing = new Map<string, Promise<void>>()
   #cancelRetry: (() => void) | null = null
   #cancelSave: (() => void) | null = null
 
@@ -122,6 +129,7 @@ export class CloudLinks {
     this.client.use(session)
     if (!session) return { signedIn: false }
     this.userId = session.userId ?? null
+    this.isGuest = session.isGuest === true
     const isCurrent = () => this.client.session === session
     const loading = this.#load()
     const introduced = this.#introduce(isCurrent, loading)
@@ -348,15 +356,45 @@ export class CloudLinks {
   }
 
   /**
-   * The file is gone, or closed to this person: what they made or have before them stays theirs. Who couldn't copy it
-   * gets no copy by that.
+   * The file is gone, or closed to its person for good. Work of theirs that never arrived goes on as a draft of theirs, and
+   * so does what they could have copied; everything else closes. Who has it open makes no difference.
    */
-  async lose(fileKey: string): Promise<void> {
+  async lose(fileKey: string, closed: Block = { code: 'unshared' }): Promise<void> {
     const record = this.record(fileKey)
-    const hasUnsent = await this.hasUnsent(fileKey).catch(() => true)
-    if (record && !hasUnsent && isKept(this.state(fileKey))) return this.block(fileKey, { code: 'unshared' })
-    await this.unlink(fileKey)
-    if (record) await this.host.keep?.(fileKey, hasUnsent, record)
+    if (!record) return
+    const before = this.#losing.get(fileKey)
+    const losing = (async () => {
+      await before?.catch(() => {})
+      // it may have a room of its own by now
+      if (this.record(fileKey)?.key === record.key) await this.#lose(fileKey, closed)
+    })()
+    this.#losing.set(fileKey, losing)
+    try {
+      await losing
+    } finally {
+      if (this.#losing.get(fileKey) === losing) this.#losing.delete(fileKey)
+    }
+  }
+
+  async #lose(fileKey: string, closed: Block): Promise<void> {
+    const record = this.record(fileKey)!
+    const hasUnsent = () => this.hasUnsent(fileKey).catch(() => true)
+    const closes =
+      record.viewersCanCopy === false ||
+      isKept(this.state(fileKey)) ||
+      this.host.closesWithAccess?.(fileKey) === true
+    if (closes && !(await hasUnsent())) {
+      this.block(fileKey, closed)
+      // its page goes on until it hears of that
+      if (!(await hasUnsent())) return
+    }
+    const leave = () => this.unlink(fileKey)
+    await (this.host.keep?.(fileKey, record, leave) ?? leave())
+  }
+
+  /** Whether its person's access to a copy ended for good. */
+  isLost(fileKey: string): boolean {
+    return IS_OVER.has((this.#closed.get(fileKey) ?? this.record(fileKey)?.closed)?.code)
   }
 
   #leaveRoom(fileKey: string): void {
@@ -403,6 +441,12 @@ export class CloudLinks {
     else delete record.trashed
     this.#saveSoon()
     this.tell(fileKey)
+  }
+
+  /** The service keeps a file from its person, for now or for good. */
+  async refuse(fileKey: string, closed: Block): Promise<void> {
+    if (IS_OVER.has(closed.code)) await this.lose(fileKey, closed)
+    else this.block(fileKey, closed)
   }
 
   /** An organisation's rules refuse the file for now, or nobody shares it with this person any more. */
@@ -471,6 +515,12 @@ export class CloudLinks {
   }
 
   #hear(fileKey: string, message: FromRoom): void {
+    const { viewersCanCopy } = ('label' in message && message.label) || {}
+    const record = this.record(fileKey)
+    if (record && viewersCanCopy !== undefined && viewersCanCopy !== record.viewersCanCopy) {
+      record.viewersCanCopy = viewersCanCopy
+      this.#saveSoon()
+    }
     if (message.t === 'welcome') this.#ice.set(fileKey, message.ice ?? [])
     if (message.t === 'welcome' || message.t === 'policy') {
       const { policy } = message
@@ -489,7 +539,7 @@ export class CloudLinks {
     this.#live.delete(fileKey)
     if (end.why === 'closed') {
       const { code, gate } = end
-      this.block(fileKey, { code, gate })
+      await this.refuse(fileKey, { code, gate })
       this.host.refused?.({ code, gate, fileKey })
     } else if (end.why === 'unshared') await this.lose(fileKey)
     else this.tell(fileKey)

@@ -23,6 +23,9 @@ export function servedWithCloud(
   /** A file's document may still be on its way, or only in the cloud. Somebody else's of this computer stays closed. */
   const here = async (fileKey: string) => {
     await copies.settled(fileKey)
+    const file = ws.files.get(fileKey)
+    // a store that has just started hasn't heard yet who is here
+    if (file && ws.isForeign(file)) await cloud.seated()
     requireOwn(fileKey)
     await drafts.ensureLocal(fileKey)
     requireOwn(fileKey)
@@ -203,10 +206,9 @@ export function servedWithCloud(
     multiplayer: {
       ...multiplayer,
       async setSession(session) {
-        // whoever waits for a session needn't wait for the network
-        const answer = await api.multiplayer.setSession(session)
+        // whoever waits for a session needn't wait for the network, and finds the right person's files
         void multiplayer.setSession(session)
-        return answer
+        return api.multiplayer.setSession(session)
       },
     },
   }

@@ -70,8 +70,9 @@ export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
       path(meta)
         .map((folder) => folder.name)
         .reverse(),
-    setAccount(uid: string | null): void {
-      ws.account = uid
+    ownerOf(fileKey: string): string | null {
+      const file = ws.files.get(fileKey)
+      return file ? ws.ownerOf(file) : null
     },
   }
 }

@@ -79,6 +79,8 @@ export interface NewPageFile {
   invitedTo?: FileMeta['invitedTo']
   branch?: FileMeta['branch']
   enabledLibraries?: string[]
+  /** The file that it is a copy of. */
+  source?: string
 }
 
 /** Until a service gives it a number, a page's store makes all its ids as the first device. */
@@ -237,7 +239,7 @@ export class MemoryStore implements ServedStore {
       if (input[field]) Object.assign(meta, { [field]: input[field] })
     }
     const isNew = !input.isReceived && !input.space && !input.branch
-    if (isNew) Object.assign(meta, this.newFiles?.asDraft(fileKey))
+    if (isNew) Object.assign(meta, this.newFiles?.asDraft(fileKey, input.source))
     const added = await this.keep(() => this.ws.addFile(meta))
     if (isNew)
       this.newFiles
@@ -274,6 +276,7 @@ export class MemoryStore implements ServedStore {
       thumbnail: this.thumbnail(fileKey),
       thumbSize: source.thumbnail ?? undefined,
       editorType: options.editorType ?? source.editorType,
+      source: fileKey,
     })
   }
 
@@ -287,6 +290,7 @@ export class MemoryStore implements ServedStore {
       snapshot: copyOf(message),
       nextLocal,
       editorType: source.editorType,
+      source: fileKey,
     })
   }
 

@@ -18,14 +18,13 @@ export function listFiles(model: WorkspaceModel, query: FileQuery): ListedFile[]
  * lie, are left out.
  */
 export function listFolders(model: WorkspaceModel): FolderRecord[] {
-  const { account, tree } = model
+  const { tree } = model
   const shown = new Set<FolderRecord>()
   const show = (id: string | null) => {
     for (const folder of tree.path(id)) shown.add(folder)
   }
-  for (const { id, madeBy = account } of model.folders.values())
-    if (account === null || madeBy === account) show(id)
-  for (const file of model.files.values()) if (!model.isForeign(file)) show(file.folderId)
+  for (const { id, madeBy = null } of model.folders.values()) if (model.isHere(madeBy)) show(id)
+  for (const file of model.files.values()) if (model.isListed(file)) show(file.folderId)
   return structuredClone([...model.folders.values()].filter((folder) => shown.has(folder)))
 }
 
@@ -67,7 +66,7 @@ function select(model: WorkspaceModel, query: FileQuery): FileMeta[] {
   const known = (keys: string[]) =>
     keys
       .map((key) => model.files.get(key))
-      .filter((file) => file && !model.isHidden(file) && !model.isForeign(file)) as FileMeta[]
+      .filter((file) => file && !model.isHidden(file) && model.isListed(file)) as FileMeta[]
   switch (query.in) {
     case 'recents':
       return known(model.prefs.recents.map((entry) => entry.fileKey))
@@ -95,6 +94,6 @@ function select(model: WorkspaceModel, query: FileQuery): FileMeta[] {
 }
 
 const all = (model: WorkspaceModel) =>
-  [...model.files.values()].filter((file) => !file.space && !model.isForeign(file))
+  [...model.files.values()].filter((file) => !file.space && model.isListed(file))
 
 const newest = (files: FileMeta[]) => files.sort((a, b) => b.updatedAt - a.updatedAt)

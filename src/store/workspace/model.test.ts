@@ -128,8 +128,8 @@ test('an organisation’s file goes to no trash of this computer, and comes out 
 
 test('of two people on one computer nobody sees the other’s folders, or takes files along that they can’t see', async () => {
   const { ws, work, inner, folder } = await workspace()
-  const names = (account: string | null) => {
-    ws.account = account
+  const names = (account: string | null, absent: string | null = null) => {
+    ws.seat(account, absent)
     return listFolders(ws).map(({ name }) => name)
   }
   ws.account = 'ada'
@@ -140,7 +140,8 @@ test('of two people on one computer nobody sees the other’s folders, or takes 
   // what nobody is named for stays for everybody
   expect(names('ben')).toEqual(['Work', 'Inner'])
   expect(names('ada')).toEqual(['Work', 'Inner', 'Plans', 'Secret'])
-  expect(names(null)).toEqual(['Work', 'Inner', 'Plans', 'Secret'])
+  expect(names(null)).toEqual(['Work', 'Inner'])
+  expect(names(null, 'ada')).toEqual(['Work', 'Inner', 'Plans', 'Secret'])
   await ws.moveFiles([OTHER], plans.id)
   expect(names('ben')).toEqual(['Work', 'Inner', 'Plans'])
 

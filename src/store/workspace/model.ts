@@ -69,8 +69,12 @@ export class WorkspaceModel {
   readonly clock: Clock
   /** The signed-in account, whose files the listings follow; null when signed out. */
   account: string | null = null
+  /** Whose session was lost: they didn't log out, and go on with their files. */
+  absent: string | null = null
   /** Whose copy of a shared file it is. */
   ownerOfCopy: (fileKey: string) => string | null = () => null
+  /** Whether somebody's access to a file ended for good, and their copy of it with that. */
+  isLost: (fileKey: string) => boolean = () => false
   /** Whether the service keeps a file from whoever sits here, or all of it but its prototype. */
   isClosed: (fileKey: string) => boolean = () => false
   /** Whether somebody shared a file with whoever sits here to be looked at and no more. */
@@ -118,17 +122,41 @@ export class WorkspaceModel {
   }
 
   /** Whose a file is, of those who sign in on this computer; null for nobody's. */
-  #accountOf(file: FileMeta): string | null {
+  ownerOf(file: FileMeta): string | null {
     const { uid } = file.cloud ?? {}
     const own = typeof uid === 'string' ? uid : this.ownerOfCopy(file.fileKey)
     const main = this.#mainOf(file)
-    return own ?? (main && this.#accountOf(main))
+    return own ?? (main && this.ownerOf(main))
   }
 
-  /** Of somebody else who signs in on this computer. */
+  /** Who sits here from now on. Where nobody noted who is `absent`, it's the only one who ever signed in here. */
+  seat(account: string | null, absent?: string | null): void {
+    if (absent === undefined) {
+      const [only = null, ...others] = new Set(
+        [...this.files.values()].flatMap((file) => this.ownerOf(file) ?? []),
+      )
+      absent = others.length === 0 ? only : null
+    }
+    if (account === this.account && absent === this.absent) return
+    this.account = account
+    this.absent = absent
+    // all lists are others now
+    this.events.emit({ type: 'prefs.updated' })
+  }
+
+  /** Whether somebody's things are in reach of whoever sits here; null stands for what is nobody's. */
+  isHere(uid: string | null): boolean {
+    return uid === null || uid === this.account || uid === this.absent
+  }
+
+  /** Of somebody else who signs in on this computer, or of who logged out. */
   isForeign(file: FileMeta): boolean {
-    const uid = this.#accountOf(file)
-    return this.account !== null && uid !== null && uid !== this.account
+    return !this.isHere(this.ownerOf(file))
+  }
+
+  /** Whether whoever sits here finds a file in any list. */
+  isListed(file: FileMeta): boolean {
+    return !this.isForeign(file) && !this.isLost(file.fileKey)
   }
 
   /** A copy of the record. What is closed shows no picture either. */

@@ -44,8 +44,7 @@ export function workspaceRepository(
 export function trashContents(ws: WorkspaceModel): { files: string[]; folders: string[] } {
   const files = ws.listFiles({ in: 'trash' }).map((file) => file.fileKey)
   const folders = listFolders(ws).filter(
-    ({ trashedAt, madeBy }) =>
-      trashedAt !== null && (ws.account === null || (madeBy ?? ws.account) === ws.account),
+    ({ trashedAt, madeBy = null }) => trashedAt !== null && ws.isHere(madeBy),
   )
   return ws.collectDeletion({ files, folders: folders.map((folder) => folder.id) })
 }

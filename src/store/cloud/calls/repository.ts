@@ -17,9 +17,11 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
 
   return {
     async setSession(session: unknown) {
-      const { server, token, userId } = (session ?? {}) as Fields
-      if (typeof server !== 'string' || typeof token !== 'string') return cloud.setSession(null)
-      return cloud.setSession({ server, token, ...(typeof userId === 'string' && { userId }) })
+      const { server, token, userId, isGuest } = (session ?? {}) as Fields
+      const person = typeof userId === 'string' ? { userId } : {}
+      if (typeof server !== 'string' || typeof token !== 'string')
+        return cloud.setSession(null, session == null ? null : person.userId)
+      return cloud.setSession({ server, token, ...person, ...(isGuest === true && { isGuest }) })
     },
     status: async () => ({ signedIn: links.signedIn }),
     fileState: state,

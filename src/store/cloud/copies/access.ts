@@ -96,7 +96,8 @@ export class Access {
         return true
       }
       if (!closesFile(code)) return false
-      links.block(fileKey, { code: code!, gate: ((error as StoreError).detail as { gate?: unknown }).gate })
+      const { gate } = (error as StoreError).detail as { gate?: unknown }
+      await links.refuse(fileKey, { code: code!, gate })
       return true
     }
   }

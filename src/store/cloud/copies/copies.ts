@@ -23,7 +23,10 @@ interface Kept extends Standing {
 }
 
 /** What a link takes over from an older one of the same file. */
-type Linked = Pick<LinkRecord, 'role' | 'isBranch' | 'prototypeOnly' | 'canExport' | 'renamed'>
+type Linked = Pick<
+  LinkRecord,
+  'role' | 'isBranch' | 'prototypeOnly' | 'canExport' | 'viewersCanCopy' | 'renamed'
+>
 
 /** A room's document, and whose copy it becomes. */
 type Read = RoomSnapshot & Pick<LinkRecord, 'uid'>
@@ -50,7 +53,9 @@ export interface CopiesHost {
   follow(fileKey: string, document: Message): Promise<void>
   /** A tab may wait for the copy already. */
   opening(fileKey: string, opening: Opening): void
-  /** A fresh copy is in the place of one that can't go on. That one stays, as a file of this computer. */
+  /** Before `link` lets a fresh copy take over the room of one: that one goes on as a draft of its author. */
+  giveWay(fileKey: string, to: string, link: () => Promise<void>): Promise<void>
+  /** A fresh copy is in the place of one that can't go on. */
   replaced(fileKey: string, by: string, why: ReplacedWhy): Promise<void>
   unpack(bytes: Uint8Array): Promise<Uint8Array>
   time: Time
@@ -133,13 +138,14 @@ export class Copies {
   async #link(
     fileKey: string,
     key: string,
-    { role, isBranch, prototypeOnly, canExport, renamed }: Linked,
+    { role, isBranch, prototypeOnly, canExport, viewersCanCopy, renamed }: Linked,
     { seq: since, document, uid }: Read,
     replaces?: string,
   ): Promise<void> {
     const acked = await this.host.headSeq(fileKey)
-    const record = { key, since, acked, role, uid, isBranch, prototypeOnly, canExport, renamed }
-    await this.links.link(fileKey, record, replaces)
+    const rights = { role, isBranch, prototypeOnly, canExport, viewersCanCopy }
+    const link = () => this.links.link(fileKey, { key, since, acked, uid, renamed, ...rights }, replaces)
+    await (replaces === undefined ? link() : this.host.giveWay(replaces, fileKey, link))
     // whoever copies the file next has to know what is still coming
     await this.host.follow(fileKey, document)
   }
@@ -194,7 +200,8 @@ export class Copies {
   async replace(fileKey: string, why: ReplacedWhy): Promise<void> {
     const { links, host } = this
     const record = links.record(fileKey)
-    if (!record) return
+    // by another account its room would give another copy, or none
+    if (!record || !links.isOwn(record)) return
     const fresh = host.newFileKey()
     try {
       // whoever was away for weeks would find a second copy of every file, and who may not copy it would get one

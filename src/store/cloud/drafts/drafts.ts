@@ -54,6 +54,8 @@ export class PersonalDrafts {
   readonly #refresh: DraftRefresh
   /** A draft's document comes and goes one after the other. */
   readonly #lines = new Map<string, SerialQueue>()
+  /** Drafts whose old link is about to end: they have no room yet. */
+  readonly #leaving = new Set<string>()
   #status: DraftsStatus = { uid: null, online: false, checked: false, syncedAt: null, migration: null }
   /** Grows with every change of account: what began before stops. */
   #generation = 0
@@ -91,16 +93,19 @@ export class PersonalDrafts {
     return () => generation === this.#generation && !this.#closed && this.parts.links.signedIn
   }
 
-  /** After each session that the links took. */
-  sessionChanged(): Promise<void> {
-    const { links, host } = this.parts
+  /** As soon as somebody else is signed in, or nobody: whatever is made from then on is theirs. */
+  accountChanged(): void {
+    const { links } = this.parts
     const uid = links.signedIn && !links.isGuest ? links.userId : null
-    if (uid !== this.#status.uid) {
-      this.#generation++
-      host.setAccount(uid)
-      this.#set({ uid, online: false, checked: false, migration: null })
-    }
-    return uid === null ? Promise.resolve() : this.sync()
+    if (uid === this.#status.uid) return
+    this.#generation++
+    this.#set({ uid, online: false, checked: false, migration: null })
+  }
+
+  /** After each session that the links took. */
+  async sessionChanged(): Promise<void> {
+    this.accountChanged()
+    if (this.#status.uid !== null) await this.sync()
   }
 
   /** Whoever asks while a round runs gets one more behind it. One `inPassing` doesn't measure all documents. */
@@ -169,16 +174,37 @@ export class PersonalDrafts {
 
   /** A file that was made just now; its record comes with `asDraft`. */
   async created(fileKey: string): Promise<void> {
+    await this.parts.links.introduced
     await this.#register(fileKey)
     this.#retryPending()
   }
 
-  /** What the record of a new file gets while somebody is signed in. */
-  asDraft(fileKey: string): Pick<FileMeta, 'cloud'> | null {
-    const { uid } = this.#status
+  /** What the record of a new file gets. A copy belongs to whom its source does, also while nobody is signed in. */
+  asDraft(fileKey: string, source?: string): Pick<FileMeta, 'cloud'> | null {
+    const { host, links } = this.parts
+    if (links.isGuest) return null
+    const uid = (source === undefined ? null : host.ownerOf(source)) ?? this.#status.uid
     return uid === null
       ? null
       : { cloud: { uid, key: this.parts.links.newRoomKey(fileKey), pendingCreate: true } }
+  }
+
+  /**
+   * Work that its room doesn't take becomes a draft of who made it, before `leave` ends its link: at no moment it is a file
+   * that whoever is signed in may have. In an organisation's place or as a branch nobody would find it.
+   */
+  async keep(fileKey: string, uid: string | undefined, leave: () => Promise<void>): Promise<void> {
+    const { host } = this.parts
+    const owner = uid ?? host.ownerOf(fileKey) ?? this.#status.uid
+    const cloud = owner === null ? null : { uid: owner, key: null, pendingCreate: true }
+    this.#leaving.add(fileKey)
+    try {
+      await host.patchMeta(fileKey, { space: null, invitedTo: null, branch: null, cloud })
+      await leave()
+    } finally {
+      this.#leaving.delete(fileKey)
+    }
+    void this.created(fileKey).catch((error) => host.log('warn', "a kept copy didn't become a draft", error))
   }
 
   /** The page that made a file may have closed between its registration and its link; home finds that in the list. */
@@ -223,8 +249,10 @@ export class PersonalDrafts {
     const { host, links, uploads } = this.parts
     const meta = host.getMeta(fileKey)
     const place = meta && placeOf(meta)
-    if (!place?.pendingCreate || place.uid !== this.#status.uid || !links.signedIn) return false
-    const { uid } = place
+    const { uid } = place ?? {}
+    // the service would take it for a draft of whoever asks
+    const isTheirs = () => uid === this.#status.uid && uid === links.userId && links.signedIn
+    if (!place?.pendingCreate || !isTheirs() || this.#leaving.has(fileKey)) return false
     const link = links.record(fileKey)
     if (link) {
       await host.patchMeta(fileKey, { cloud: { uid, key: link.key } })
@@ -233,6 +261,7 @@ export class PersonalDrafts {
     }
     const key = place.key ?? links.newRoomKey(fileKey)
     if (place.key === null) await host.patchMeta(fileKey, { cloud: { ...place, key } })
+    if (!isTheirs()) return false
     const editorType = meta!.editorType === 'buzz' ? 'buzz' : undefined
     let isRegistered = false
     try {
@@ -427,11 +456,16 @@ export class PersonalDrafts {
   }
 
   /** The person canceled the upload: the next round doesn't begin it again. */
-  async left(fileKey: string): Promise<void> {
-    const meta = this.parts.host.getMeta(fileKey)
-    const place = meta && placeOf(meta)
-    if (place)
-      await this.parts.host.patchMeta(fileKey, { cloud: { uid: place.uid, key: null, onlyHere: true } })
+  async left(fileKey: string, author: string | undefined): Promise<void> {
+    const { host } = this.parts
+    const meta = host.getMeta(fileKey)
+    const uid = (meta && placeOf(meta)?.uid) ?? author
+    if (!meta || meta.branch || uid === undefined) return
+    await host.patchMeta(fileKey, {
+      cloud: { uid, key: null, onlyHere: true },
+      // an organisation that never got it lists it nowhere
+      ...(meta.space && { space: null }),
+    })
   }
 
   /** The service has a file no more. What only this computer has of it becomes a draft of its own. */
@@ -440,16 +474,6 @@ export class PersonalDrafts {
     const place = meta && placeOf(meta)
     if (isRegistered(place)) await this.#refresh.missing(meta!)
     else await this.parts.links.lose(fileKey)
-  }
-
-  /** A fresh copy took over a draft's room; the old one, with work of its own, becomes another draft. */
-  async replaced(fileKey: string, by: string): Promise<void> {
-    const { host } = this.parts
-    const meta = host.getMeta(fileKey)
-    if (!meta?.cloud) return
-    await host.patchMeta(by, { cloud: meta.cloud })
-    const { uid } = meta.cloud
-    await host.patchMeta(fileKey, { cloud: { uid, key: null, pendingCreate: true } })
   }
 
   async setCacheLimit(bytes: number): Promise<CacheInfo> {

@@ -37,8 +37,8 @@ export interface UploadsHost {
   destination(fileKey: string): Promise<string>
   /** The content arrived: the room wants a picture of it, and the images that it still lacks. */
   landed(fileKey: string): void
-  /** The file lives only here again: nothing else may go on naming its room. */
-  left(fileKey: string): Promise<void>
+  /** The file lives only here again, and is who brought it there's: nothing else may go on naming its room. */
+  left(fileKey: string, uid: string | undefined): Promise<void>
   log: Log
 }
 
@@ -351,8 +351,9 @@ export class Uploads {
   }
 
   async #leave(fileKey: string): Promise<void> {
+    // first: whoever is signed in takes what is nobody's
+    await this.host.left(fileKey, this.links.record(fileKey)?.uid)
     await this.links.unlink(fileKey)
-    await this.host.left(fileKey)
   }
 
   /** An upload of other things than a file's content. Whoever wants it again starts it again. */

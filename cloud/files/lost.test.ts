@@ -1,0 +1,174 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { computer } from '../../src/store/cloud/computer.ts'
+import { newcomer } from '../testing/newcomer.ts'
+import { organisation, type Place } from '../testing/organisation.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+// What becomes of the copies on a computer when access to their files ends, or another person sits there.
+
+let cloud: TestCloud
+let place: Place
+const ends: (() => Promise<unknown>)[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  place = await organisation(cloud)
+})
+afterAll(async () => {
+  for (const end of ends.toReversed()) await end()
+  await cloud.stop()
+})
+
+type Computer = Awaited<ReturnType<typeof computer>>
+type Newcomer = Awaited<ReturnType<typeof newcomer>>
+
+async function at({ login }: Pick<Newcomer, 'login'>, folder?: string): Promise<Computer> {
+  const made = await computer(cloud.service.origin, { live: true, folder })
+  ends.push(made.end)
+  await made.signIn(await login())
+  return made
+}
+const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 10_000)
+const live = ({ links }: Computer, fileKey: string) =>
+  soon(() => expect(links.live(fileKey)?.connection).toBe('live'))
+
+/** All that somebody finds on a computer. */
+async function found({ api }: Computer): Promise<string[]> {
+  const lists = await Promise.all(
+    (['drafts', 'recents', 'starred', 'trash'] as const).map((each) => api.workspace.listFiles({ in: each })),
+  )
+  return [...new Set(lists.flat().map(({ name }) => name))].sort()
+}
+
+/** A file of Ada's, or of the organisation's folder, that Bob has open and edits. */
+async function edited(where: 'hers' | 'team') {
+  const { owner } = cloud.people
+  const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
+  const here = await at(where === 'hers' ? ada : { login: async () => owner.token })
+  const there = await at(bob)
+  let own: string
+  if (where === 'hers') {
+    own = (await here.api.workspace.createFile({ name: 'Plan' })).fileKey
+    await live(here, own)
+    await here.api.multiplayer.invite(own, bob.email, 'editor')
+  } else {
+    const made = await here.api.projects.createFile(place.project, { name: 'Plan' })
+    own = made.fileKey!
+    await live(here, own)
+    await here.api.multiplayer.invite(own, bob.email, 'editor')
+  }
+  const { fileKey } = await there.api.multiplayer.openShared(here.links.record(own)!.key)
+  const { sessionID } = await there.api.files.open(fileKey, { mode: 'edit' })
+  await there.api.workspace.recordViewed(fileKey)
+  await live(there, fileKey)
+  const remove = () => here.api.multiplayer.removeMember(own, bob.email)
+  const draw = async (name: string) => {
+    await there.api.files.close(fileKey, sessionID)
+    await there.draw(fileKey, name)
+  }
+  return { here, there, bob, own, fileKey, remove, draw }
+}
+
+it('closes an organisation’s file for whoever is taken out, though they have it open', async () => {
+  const { there, fileKey, remove, draw } = await edited('team')
+  expect(await found(there)).toEqual(['Plan'])
+  await remove()
+  await soon(async () =>
+    expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject({ blocked: { code: 'unshared' } }),
+  )
+  expect(await found(there)).toEqual([])
+  // what their hand was still drawing comes a moment later
+  await draw('Last stroke')
+  await soon(async () => expect(await found(there)).toEqual(['Plan (your copy)']))
+  expect(await there.layers(fileKey)).toEqual(['Last stroke'])
+  await live(there, fileKey)
+})
+
+it('leaves an editor their copy of somebody’s file, unless viewers may not copy it', async () => {
+  const open = await edited('hers')
+  await open.remove()
+  await soon(async () => expect(await found(open.there)).toEqual(['Plan (your copy)']))
+
+  const kept = await edited('hers')
+  await kept.here.api.multiplayer.setViewersCanCopy(kept.own, false)
+  await soon(() => expect(kept.there.links.record(kept.fileKey)?.viewersCanCopy).toBe(false))
+  await kept.remove()
+  await soon(async () =>
+    expect(await kept.there.api.multiplayer.fileState(kept.fileKey)).toMatchObject({
+      blocked: { code: 'unshared' },
+      locked: false,
+    }),
+  )
+  expect(await found(kept.there)).toEqual([])
+})
+
+it('keeps refused work with its author, whoever logs in while the fresh copy comes', async () => {
+  const { here, there, bob, own, fileKey, draw } = await edited('hers')
+  const carol = await newcomer(cloud)
+  there.links.part(fileKey)
+  await draw('Not sent')
+  await here.api.multiplayer.invite(own, bob.email, 'viewer')
+  const ask = there.links.link.bind(there.links)
+  vi.spyOn(there.links, 'link').mockImplementationOnce(async (...given) => {
+    await ask(...given)
+    // at the very moment at which the room has another copy
+    await there.signIn(await carol.login())
+  })
+  await there.copies.replace(fileKey, 'read-only')
+  await there.drafts.sync()
+  expect(there.store.ws.getMeta(fileKey)).toMatchObject({ name: 'Plan (your copy)', cloud: { uid: bob.id } })
+  expect(await found(there)).toEqual([])
+  await there.signIn(await bob.login())
+  expect(await found(there)).toContain('Plan (your copy)')
+  await live(there, fileKey)
+  const drafts = async () => (await there.links.client.call('GET /me/drafts', {})).drafts
+  await soon(async () => expect((await drafts()).map(({ name }) => name)).toEqual(['Plan (your copy)']))
+})
+
+it('shows nobody’s files after a log-out, and those of who only lost their session', async () => {
+  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const here = await at(ada)
+  const { api, multiplayer } = here
+  const { fileKey } = await api.workspace.createFile({ name: 'Plan' })
+  await api.workspace.recordViewed(fileKey)
+  await live(here, fileKey)
+
+  await multiplayer.setSession(null)
+  // it never was anybody's
+  await api.workspace.createFile({ name: 'Loose' })
+  expect(await found(here)).toEqual(['Loose'])
+  for (const taking of [api.files.open(fileKey, { mode: 'edit' }), api.workspace.duplicateFile(fileKey)])
+    await expect(taking).rejects.toMatchObject({ code: 'forbidden' })
+
+  await multiplayer.setSession({ userId: ada.id })
+  expect(await found(here)).toEqual(['Loose', 'Plan'])
+  await api.workspace.duplicateFile(fileKey)
+  await here.signIn(await eve.login())
+  expect(await found(here)).toEqual(['Loose'])
+  await here.signIn(await ada.login())
+  expect(await found(here)).toEqual(['Plan', 'Plan (Copy)'])
+})
+
+it('makes a file for who is logged in, however slow the service is', async () => {
+  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const here = await at(ada)
+  let answer = () => {}
+  const late = new Promise<void>((done) => {
+    answer = done
+  })
+  here.net.pass = async (url, given) => {
+    if (url.endsWith('/me')) await late
+    return given
+  }
+  const signingIn = here.setSession({
+    server: cloud.service.origin,
+    token: await eve.login(),
+    userId: eve.id,
+  })
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Eve’s' })
+  expect(here.store.ws.getMeta(fileKey).cloud).toMatchObject({ uid: eve.id })
+  answer()
+  await signingIn
+  await live(here, fileKey)
+  const { drafts } = await here.links.client.call('GET /me/drafts', {})
+  expect(drafts.map(({ name }) => name)).toEqual(['Eve’s'])
+})
