@@ -5,6 +5,7 @@ import type { ResolvedMotion } from '../src/shared/motion/resolved.ts'
 import type { MotionSamples, MotionShape, RasterPart } from '../src/shared/motion/scene.ts'
 import type { EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
+import type { FileNames } from './doc/names.ts'
 import type { PresentCalls } from './player/types.ts'
 
 /**
@@ -506,8 +507,8 @@ export interface WriteCalls {
   /** Outlines them until the pointer moves over the canvas; the first is the one that counts as pointed at. */
   setHover(refs: readonly string[]): void
   setCurrentPage(page: string): Status
-  /** `isLibrary`: what it says of publishing means something under that key. */
-  setFileKey(fileKey: string, isLibrary?: boolean): void
+  /** What the file's ids and its library go by; links to its layers lead to the same name, where no other is given. */
+  setFileKey(fileKey: string, names?: Partial<Omit<FileNames, 'key'>>): void
   /** For an engine that was made before its document was known; before that is loaded. */
   setSessionID(sessionID: number): void
   setViewerMode(on: boolean, options?: { devEdits?: boolean; inspect?: boolean }): void

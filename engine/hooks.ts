@@ -5,6 +5,7 @@ import type { Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
 import type { Doc } from './doc/doc.ts'
 import type { Marked } from './doc/marks.ts'
+import type { Elsewhere } from './doc/names.ts'
 import type { DocNode } from './doc/node.ts'
 import type { EngineCalls, Status, ViewOptions } from './engine.ts'
 import type { EngineInstance } from './instance.ts'
@@ -57,6 +58,8 @@ export interface Hooks {
   keepUsed(doc: Doc, going: Set<DocNode>): void
   /** Mains, styles and variables that copied nodes need beside them. */
   assets(doc: Doc, nodes: readonly DocNode[]): readonly DocNode[]
+  /** Which state of its content a copied asset has. */
+  stateOf(asset: DocNode): string | undefined
   /** Takes pasted assets in, or finds the document's own. */
   pasteAssets(
     write: Write,
@@ -75,7 +78,9 @@ export interface Hooks {
   /** What a copied node needs in its record when what it lies in isn't copied with it. */
   alone(node: DocNode): Partial<NodeChange> | null
   /** Nodes were made from these records, perhaps another file's: keep or drop layer keys and marks of assets. */
-  copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, otherFile?: string): void
+  copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, elsewhere?: Elsewhere): void
+  /** Of layers from another file: what they are here, where they were cut out while instances showed them. */
+  comingBack(doc: Doc, layers: readonly NodeChange[], elsewhere: Elsewhere): ReadonlyMap<string, DocNode>
   /** The effective record in schema form, with the box after layout. */
   record(layer: Layer): NodeChange
   /** A step of the user ends: what lies elsewhere now may have to change with its place. */
@@ -266,10 +271,12 @@ export const hooks: Hooks = {
   keepShown: () => new Set(),
   keepUsed: () => {},
   assets: () => [],
+  stateOf: () => undefined,
   pasteAssets() {},
   copyAs: () => null,
   alone: () => null,
   copied() {},
+  comingBack: () => new Map(),
   moved() {},
   widened: () => false,
   record(layer) {

@@ -154,9 +154,6 @@ export class EngineInstance implements StepsHost {
   /** Null until somebody plays a prototype. */
   player: PlayerView | null = null
   viewer: { devEdits: boolean; inspect: boolean } | null = null
-  fileKey = ''
-  /** The file's library is known under that key; else its marks of publishing are somebody else's. */
-  isLibrary = true
   nudge = { small: 1, big: 10 }
   /** Only this design is drawn, hit and fitted. */
   focus: string | null = null

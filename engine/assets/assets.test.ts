@@ -418,7 +418,7 @@ test('a key is the same whoever gives it, and whoever only looks at a file marks
 
 test('what is copied out of a file whose library is somebody else’s belongs to no library', () => {
   const { engine, cards, keys, publish: publishAll } = libraryFile(0)
-  engine.setFileKey('copy', false)
+  engine.setFileKey('copy', { isLibrary: false })
   publishAll()
   const user = testEngine()
   engine.setSelection([cards[0]!])

@@ -8,6 +8,7 @@ import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { shelfOf } from '../variables/shelf.ts'
+import { keyHere } from './keys.ts'
 import { sha1 } from './sha1.ts'
 
 /** What says nothing about an asset itself: its place, its history, its marks as an asset. */
@@ -48,7 +49,7 @@ const hashes = new WeakMap<DocNode, { stamp: string; hash: string }>()
  */
 export function versionHash(root: DocNode): string {
   // other assets are named by their keys
-  const stamp = `${root.rev} ${shelfOf(root.doc).keyVersion}`
+  const stamp = `${root.rev} ${shelfOf(root.doc).keyVersion} ${root.doc.file.key}`
   const known = hashes.get(root)
   if (known?.stamp === stamp) return known.hash
   const hash = sha1(contentText(root))
@@ -164,7 +165,8 @@ class Writer {
     const id = guidKey(guid)
     const place = this.places.get(id)
     if (place !== undefined) return `#${place}`
-    const key = this.doc.node(id)?.rec.key
+    const node = this.doc.node(id)
+    const key = node && keyHere(node)
     return key ? `@${key}` : id
   }
 }

@@ -7,11 +7,13 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
+import { linksHere } from '../calls/pasted-links.ts'
 import { leadInside } from '../components/commands/extract.ts'
 import { effectiveKey, mainRecord } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import { takenFrom } from '../doc/message.ts'
-import type { DocNode } from '../doc/node.ts'
+import { isCalled } from '../doc/names.ts'
+import { byPosition, type DocNode } from '../doc/node.ts'
 import { mapGuids } from '../doc/walk.ts'
 import type { EngineInstance } from '../instance.ts'
 import { ensureInternal } from '../variables/lists.ts'
@@ -27,6 +29,7 @@ import {
   paired,
   type Renamed,
 } from './pairs.ts'
+import { adopt, isStandIn, originKey } from './stand-ins.ts'
 
 /** One asset of a library as it arrives. */
 export interface Payload {
@@ -104,12 +107,29 @@ export class Copies {
     this.#doc = it.doc
   }
 
-  /** The copy of an asset, or the document's own asset of that key. */
+  /** The newest copy of an asset, or the document's own asset of that key. */
   find(key: string, libraryKey = this.libraryKey): DocNode | null {
-    for (const copy of shelfOf(this.#doc).copies)
-      if (copy.rec.key === key && copy.rec.sourceLibraryKey === libraryKey) return copy
+    const copies = [...shelfOf(this.#doc).copies].filter(
+      ({ rec }) => rec.key === key && rec.sourceLibraryKey === libraryKey,
+    )
+    if (copies.length) return copies.sort(byPosition).at(-1)!
     this.#own ??= new Map(ownAssets(this.#doc).map((node) => [node.rec.key, node]))
-    return this.#redirected.get(key) ?? this.#own.get(key) ?? null
+    const own = this.#redirected.get(key) ?? this.#own.get(key)
+    return own && !this.#standsIn(own, libraryKey) ? own : null
+  }
+
+  /** Whether it is an asset of that library, copied here before it was published. */
+  #standsIn = (node: DocNode, libraryKey: string) => isStandIn(node) && !isCalled(this.#doc.file, libraryKey)
+
+  /** What came with pasted layers while the library lacked it becomes its copy, as old as it is. */
+  #adopt({ key, root, versionHash: version }: Payload, library: string): DocNode | null {
+    const earlier = ownAssets(this.#doc).filter(
+      (node) => originKey(node.rec) === key && this.#standsIn(node, library),
+    )
+    for (const node of earlier) adopt(this.it.steps.write!, node, library)
+    // modes are chosen for a collection: a second one would never hear
+    const isEnough = (node: DocNode) => root.type?.startsWith('VARIABLE') || node.rec.version === version
+    return earlier.find(isEnough) ?? null
   }
 
   /** Says that a copy will become another asset, before anything is written that may depend on that one. */
@@ -127,10 +147,12 @@ export class Copies {
       this.done.set(key, { node: held, created: false })
       return held
     }
-    if (!payload || this.#open.has(key)) return null
+    if (!payload) return this.#own?.get(key) ?? null
+    if (this.#open.has(key)) return null
     this.#open.add(key)
-    const node = this.write(payload, null)
-    this.done.set(key, { node, created: true })
+    const adopted = this.fresh.has(key) ? null : this.#adopt(payload, payload.libraryKey ?? this.libraryKey)
+    const node = adopted ?? this.write(payload, null)
+    this.done.set(key, { node, created: !adopted })
     return node
   }
 
@@ -158,19 +180,21 @@ export class Copies {
       position: keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, 1)[0]!,
     }
     const taken = takenFrom(doc, payload.message)
+    const library = payload.libraryKey ?? this.libraryKey
+    const linked = linksHere(doc, library, (id) => guids.has(id))
     const redirected = !!copy && isRedirected(copy)
     const written = new Set<DocNode>()
     doc.batch(() => {
       for (const layer of payload.layers) {
         const rec = {
-          ...mapGuids({ ...taken(layer), layerKey: layer.layerKey ?? layer.guid }, guids, renamed),
+          ...mapGuids({ ...linked(taken(layer)), layerKey: layer.layerKey ?? layer.guid }, guids, renamed),
         }
         const kept = pairs.get(layer)
         if (kept) rec.layerKey = kept.rec.layerKey
         rec.publishID = redirected ? effectiveKey(layer) : undefined
         if (layer === payload.root) {
           rec.parentIndex = place
-          rec.sourceLibraryKey = payload.libraryKey ?? this.libraryKey
+          rec.sourceLibraryKey = library
           if (copy?.rec.isSoftDeleted) rec.isSoftDeleted = true
         }
         written.add(doc.put(rec))

@@ -10,18 +10,8 @@ import type { EngineInstance } from '../instance.ts'
 import { byPlace, collectionsOf, internalCanvas, variablesOf } from '../variables/lists.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { versionHash } from './content.ts'
-import { sha1 } from './sha1.ts'
-
-export type AssetKind = 'COMPONENT' | 'COMPONENT_SET' | 'STYLE' | 'VARIABLE' | 'VARIABLE_COLLECTION'
-
-export function kindOfAsset(node: DocNode): AssetKind | null {
-  const { rec } = node
-  if (rec.type === 'SYMBOL') return 'COMPONENT'
-  if (isComponentSet(node)) return 'COMPONENT_SET'
-  if (rec.type === 'VARIABLE') return 'VARIABLE'
-  if (rec.type === 'VARIABLE_SET') return 'VARIABLE_COLLECTION'
-  return isStyleNode(rec) ? 'STYLE' : null
-}
+import { assetKey } from './keys.ts'
+import { kindOfAsset } from './kinds.ts'
 
 /** Components and sets in layers and the layers themselves, in order; a set is followed by its variants. */
 function componentsIn(layers: Iterable<DocNode>): DocNode[] {
@@ -100,8 +90,12 @@ function frameAround(node: DocNode): { containingFrame?: Record<string, string> 
 }
 
 /** People who give an asset its key at the same moment make the same one. */
-function newKey({ fileKey }: EngineInstance, { key }: DocNode): string {
-  if (fileKey) return sha1(`${fileKey}|${key}`)
+function newKey({ doc, key }: DocNode, taken: ReadonlySet<string | undefined>): string {
+  // a copy that was cut, or that came from a branch, may have it already
+  for (let name = key; doc.file.key; name += '|') {
+    const made = assetKey(doc.file.key, name)
+    if (!taken.has(made)) return made
+  }
   const bytes = crypto.getRandomValues(new Uint8Array(20))
   return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }
@@ -110,10 +104,12 @@ export function ensureKeys(it: EngineInstance, ids?: readonly string[]) {
   const asked = ids ? ids.flatMap((id) => it.doc.node(id) ?? []) : ownAssets(it.doc)
   const lacking = asked.filter((node) => kindOfAsset(node) && !node.rec.key)
   const mayWrite = !it.readOnly || it.mayNote
-  if (lacking.length && mayWrite && it.steps.open !== 'gesture')
+  if (lacking.length && mayWrite && it.steps.open !== 'gesture') {
+    const taken = new Set(ownAssets(it.doc).map(({ rec }) => rec.key))
     it.writeSystem((write) => {
-      for (const node of lacking) write.set(node, { key: newKey(it, node) })
+      for (const node of lacking) write.set(node, { key: newKey(node, taken) })
     })
+  }
   return asked.map((node) => ({ id: node.key, key: node.rec.key ?? '' }))
 }
 

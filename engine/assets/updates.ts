@@ -9,7 +9,7 @@ import { extensionsOf, followParent } from '../variables/extensions.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { layersOf } from './content.ts'
 import { Copies, type Payload, readPayloads } from './copies.ts'
-import { kindOfAsset } from './list.ts'
+import { kindOfAsset } from './kinds.ts'
 import { nodeIds, noteRenamed, pairedByName, type Renamed } from './pairs.ts'
 
 export interface Redirect {

@@ -31,6 +31,7 @@ import { readSocial } from '../../src/shared/social/records.ts'
 import { makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
 import { chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
+import { isCalled } from '../doc/names.ts'
 import { byPosition, type DocNode, MOST_NESTED } from '../doc/node.ts'
 import { mapCopied } from '../doc/walk.ts'
 import type { PasteOptions } from '../engine.ts'
@@ -43,7 +44,7 @@ import { sceneOf } from '../scene/scenes.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { Write } from '../steps/write.ts'
 import { newFillAt } from '../text/new-fill.ts'
-import { withLinksBack } from './pasted-links.ts'
+import { linksHere, withAddresses } from './pasted-links.ts'
 import type { Calls } from './table.ts'
 
 export const clipboardCalls = {
@@ -104,6 +105,7 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     const m = parent.type === 'CANVAS' ? IDENTITY : it.doc.pageMatrix(parent)
     if (m.m00 !== 1 || m.m01 !== 0 || m.m10 !== 0 || m.m11 !== 1) turned.set(parent, m)
   }
+  const { file } = it.doc
   const assets = hooks.assets(it.doc, nodes) as DocNode[]
   const inside = new Set(assets)
   const copied = encodeNodes(it.doc, [...nodes, ...assets], { sessionID: it.doc.sessionID })
@@ -111,21 +113,23 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]
     const change: NodeChange = { ...each, ...(node && regions.has(node.parent!) && hooks.alone(node)) }
-    if (!it.isLibrary) change.publishedVersion = undefined
+    if (!file.isLibrary) change.publishedVersion = undefined
     const around = turned.size > 0 && turned.get(node?.parent!)
     if (around) return { ...change, transform: multiply(around, change.transform ?? IDENTITY) }
     const asset = assets[i - nodes.length]
     if (!asset || (asset.parent && inside.has(asset.parent))) return change
     // a deleted variant that still shows has left its set
+    change.version = hooks.stateOf(asset)
     const { componentPropDefs } = hooks.alone(asset) ?? {}
     if (componentPropDefs) Object.assign(change, { componentPropDefs, variantPropSpecs: undefined })
     return { ...change, parentIndex: { guid: INTERNAL_CANVAS_GUID, position: '!' } }
   })
   return {
     ...copied,
+    nodeChanges: withAddresses(file, copied.nodeChanges),
     pasteID: Math.floor(Math.random() * 2 ** 31),
     pastePageId: page.guid,
-    ...(it.fileKey && { pasteFileKey: it.fileKey }),
+    ...(file.key && { pasteFileKey: file.key }),
     isCut: cut,
     clipboardSelectionRegions: [...regions].map(([parent, guids]) => {
       const { m02: x, m12: y } =
@@ -136,10 +140,10 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
 }
 
 /** Puts copied layers into the document as new ones; answers how many came in at the top. */
-function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: PasteOptions = {}): number {
-  if (copied.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
-  const same = !!copied.pasteFileKey && copied.pasteFileKey === it.fileKey
-  const message = same || !(copied.pasteFileKey || it.fileKey) ? copied : withLinksBack(copied)
+function paste(it: EngineInstance, message: Message, { inPlace = false, into }: PasteOptions = {}): number {
+  if (message.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
+  const { pasteFileKey } = message
+  const same = isCalled(it.doc.file, pasteFileKey)
   const changes = (message.nodeChanges ?? []).filter((change) => change.guid && change.phase !== 'REMOVED')
   const byKey = new Map(changes.map((change) => [keyOf(change.guid!), change]))
   const internal = new Set(
@@ -215,20 +219,26 @@ function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: P
     }
     const pasted = others.size ? layers.filter((change) => !inStandIn(change)) : layers
     const guids = new Map<string, GUID>()
-    for (const { guid } of pasted) if (!others.has(keyOf(guid!))) guids.set(keyOf(guid!), doc.newGuid())
+    const elsewhere = same ? undefined : { file: pasteFileKey ?? '', isCut: !!message.isCut }
+    const back = elsewhere && hooks.comingBack(doc, pasted, elsewhere)
+    for (const { guid } of pasted)
+      if (!others.has(keyOf(guid!))) guids.set(keyOf(guid!), back?.get(keyOf(guid!))?.guid ?? doc.newGuid())
     const instances = new Map([...others].map(([key, { guid }]) => [key, guid!]))
     const inAssets = new Map(guids)
     hooks.pasteAssets(write, assets, message, same, inAssets)
     for (const [key, guid] of inAssets) if (!guids.has(key)) guids.set(key, guid)
     const places = placeKeys(doc, parent.nodes, index, tops.length)
     const taken = takenFrom(doc, message)
+    const linked = linksHere(doc, pasteFileKey, (id) => guids.has(id) || instances.has(id))
     const made: DocNode[] = []
     const copies = new Map<DocNode, NodeChange>()
     doc.batch(() => {
       for (const change of pasted) {
         const other = others.get(keyOf(change.guid!))
-        const from = other ? { ...other, parentIndex: change.parentIndex } : taken(change)
+        const from = other ? { ...other, parentIndex: change.parentIndex } : linked(taken(change))
         const rec = { ...inStoredKind(mapCopied(from, guids, instances)), layerKey: undefined }
+        const before = back?.get(keyOf(change.guid!))
+        if (before) rec.publishedVersion = before.rec.publishedVersion
         const top = tops.indexOf(keyOf(change.guid!))
         if (top >= 0) rec.parentIndex = { guid: parent.guid, position: places[top]! }
         const node = doc.put(rec)
@@ -236,7 +246,9 @@ function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: P
         if (top >= 0) made[top] = node
       }
     })
-    hooks.copied(write, copies, same ? undefined : (message.pasteFileKey ?? ''))
+    for (const main of back?.values() ?? [])
+      for (const left of [...main.nodes]) if (!copies.has(left)) write.remove(left)
+    hooks.copied(write, copies, elsewhere)
     const nodes = made.filter(Boolean)
     // another file's components are here by now
     if (!same) refuseBarred(it, nodes, parent)

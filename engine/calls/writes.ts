@@ -124,9 +124,8 @@ export const writeCalls = {
   setSessionID(it, sessionID) {
     it.doc.sessionID = sessionID
   },
-  setFileKey(it, fileKey, isLibrary = true) {
-    it.fileKey = fileKey
-    it.isLibrary = isLibrary
+  setFileKey(it, key, { isLibrary = true, address = key, others = [] } = {}) {
+    it.doc.file = { key, address, others, isLibrary }
   },
   setViewerMode(it, on, { devEdits = false, inspect = false } = {}) {
     it.viewer = on ? { devEdits, inspect } : null

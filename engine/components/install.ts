@@ -2,6 +2,7 @@ import { assetClosure } from '../assets/closure.ts'
 import { listCalls } from '../assets/list.ts'
 import { pasteAssets } from '../assets/paste.ts'
 import { payloadCalls } from '../assets/payload.ts'
+import { stateOf } from '../assets/stand-ins.ts'
 import { updateCalls } from '../assets/updates.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
@@ -26,7 +27,7 @@ import { InnerLayer, readInside, resolve, sublayers } from './inner.ts'
 import { barredFrom, expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
 import { keptOf } from './kept.ts'
 import { catchUp } from './later.ts'
-import { copied, keepShown, keepUsed } from './lifecycle.ts'
+import { comingBack, copied, keepShown, keepUsed } from './lifecycle.ts'
 import { alone, settleMoved } from './membership.ts'
 import { insideOf } from './natural.ts'
 import { overhang } from './overhang.ts'
@@ -63,11 +64,13 @@ export function installComponents(hooks: Hooks) {
   hooks.copyAs = copyAs
   hooks.alone = alone
   hooks.copied = copied
+  hooks.comingBack = comingBack
   hooks.moved = settleMoved
   hooks.widened = widenSets
   hooks.keepShown = keepShown
   hooks.keepUsed = keepUsed
   hooks.assets = assetClosure
+  hooks.stateOf = stateOf
   hooks.pasteAssets = pasteAssets
   Object.assign(hooks.calls, variableCalls, listCalls, payloadCalls, updateCalls, componentCalls)
   Object.assign(hooks.commands, collectionCommands, variableCommands, bindingCommands, styleCommands)

@@ -1,7 +1,13 @@
 import { isComponentSet, isMain } from '../../src/shared/document/kinds.ts'
+import { groupBy } from '../../src/shared/group-by.ts'
+import { guidKey } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
+import { assetKey, keyHere } from '../assets/keys.ts'
 import { ownAssets } from '../assets/list.ts'
+import { pairedByKey } from '../assets/pairs.ts'
+import { originKey } from '../assets/stand-ins.ts'
 import type { Doc } from '../doc/doc.ts'
+import { type Elsewhere, isCalled } from '../doc/names.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
@@ -20,20 +26,15 @@ const UNPUBLISHED: Partial<NodeChange> = {
   libraryMoveInfo: undefined,
 }
 
-/**
- * Gives copies their keys and their marks as assets. `otherFile` names the file they were pasted from, when that isn't
- * this one.
- */
-export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, otherFile?: string) {
-  const here = otherFile === undefined
+/** Gives copies their keys and their marks as assets. `elsewhere` is the file they were pasted from, when that isn't this one. */
+export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, elsewhere?: Elsewhere) {
+  const here = !elsewhere
   for (const [copy, rec] of copies) {
     const source = here ? write.doc.node(rec.guid!) : null
     // a component that was cut and is back, or one that was cut while nothing showed it, is the asset it was
-    if ((rec.key || rec.publishedVersion) && source !== copy && (source || !here || isTaken(copy))) {
-      const moves = otherFile && rec.key && rec.publishedVersion
-      const libraryMoveInfo = moves ? { oldKey: rec.key, pasteFileKey: otherFile } : undefined
-      write.set(copy, { ...UNPUBLISHED, libraryMoveInfo })
-    }
+    const isSame = () => source === copy || (here && !source && !isTaken(copy, rec.key))
+    if (elsewhere && isMain(rec)) write.set(copy, { ...UNPUBLISHED, ...marksFrom(elsewhere, copy, rec) })
+    else if ((rec.key || rec.publishedVersion) && !isSame()) write.set(copy, UNPUBLISHED)
     const withSet = isComponentSet(copy.parent) && copies.has(copy.parent!)
     if (copy.type === 'SYMBOL' && !withSet)
       settleCopied(write, copy, here ? write.doc.node(rec.parentIndex?.guid) : null)
@@ -44,8 +45,58 @@ export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, o
   }
 }
 
-const isTaken = (asset: DocNode) =>
-  ownAssets(asset.doc).some((other) => other !== asset && other.rec.key === asset.rec.key)
+const isTaken = (asset: DocNode, key: string | undefined) =>
+  ownAssets(asset.doc).some((other) => other !== asset && keyHere(other) === key)
+
+/** What a component was called in the file where it was made an asset, and whether that is this file. */
+function firstKey(doc: Doc, rec: NodeChange, { file }: Elsewhere): string | undefined {
+  const { oldKey, pasteFileKey } = rec.libraryMoveInfo ?? {}
+  return isCalled(doc.file, pasteFileKey)
+    ? oldKey
+    : originKey(rec) || (file && assetKey(file, guidKey(rec.guid!)))
+}
+
+/** A published component moves here with this file's next publishing; any other that was cut is the same one here. */
+function marksFrom(elsewhere: Elsewhere, copy: DocNode, rec: NodeChange): Partial<NodeChange> {
+  const { key, publishedVersion, libraryMoveInfo } = rec
+  const { file, isCut } = elsewhere
+  if (file && key && publishedVersion) return { libraryMoveInfo: { oldKey: key, pasteFileKey: file } }
+  const isBack = isCalled(copy.doc.file, libraryMoveInfo?.pasteFileKey)
+  const first = file && (isCut || isBack) ? firstKey(copy.doc, rec, elsewhere) : undefined
+  return {
+    ...(!isBack && { libraryMoveInfo }),
+    // what is the same as before is published as before
+    ...(first && !isTaken(copy, first) && { key: first, publishedVersion: copy.rec.publishedVersion }),
+  }
+}
+
+/**
+ * Components that were cut out of this file while something showed them, and come back from another one: which of the
+ * hidden ones they are, by their ids there.
+ */
+export function comingBack(
+  doc: Doc,
+  layers: readonly NodeChange[],
+  elsewhere: Elsewhere,
+): Map<string, DocNode> {
+  const found = new Map<string, DocNode>()
+  const hidden =
+    (elsewhere.isCut && internalCanvas(doc)?.nodes.filter(({ rec }) => isMain(rec) && rec.isSoftDeleted)) ||
+    []
+  if (!hidden.length) return found
+  const childrenOf = groupBy(layers, ({ parentIndex }) => (parentIndex ? guidKey(parentIndex.guid) : ''))
+  const below = (rec: NodeChange): NodeChange[] => [
+    rec,
+    ...(childrenOf.get(guidKey(rec.guid!)) ?? []).flatMap(below),
+  ]
+  for (const rec of layers) {
+    const key = isMain(rec) && firstKey(doc, rec, elsewhere)
+    const first = key && hidden.find((node) => node.type === rec.type && keyHere(node) === key)
+    if (first)
+      for (const [layer, node] of pairedByKey(below(rec), first)) found.set(guidKey(layer.guid!), node)
+  }
+  return found
+}
 
 /**
  * Copied layers are new to instances, except in another variant of their set, where changes made on an instance must

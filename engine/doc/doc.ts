@@ -7,6 +7,7 @@ import type { GUID, Laid, Layer, Matrix, NodeChange, Posing, Vector } from '../l
 import { groupsIn, Meaning, meaningOf } from './groups.ts'
 import { chain, inComponent } from './layers.ts'
 import { type Marked, Marks, NO_MARKS } from './marks.ts'
+import { type FileNames, UNNAMED } from './names.ts'
 import { byPosition, DocNode, MAX_DEPTH, NONE } from './node.ts'
 import { type Replaced, Trace } from './trace.ts'
 import type { UnreadTree } from './unread.ts'
@@ -48,6 +49,8 @@ export class Doc {
   readonly numbered = new Set<DocNode>()
   #next = 1
   #count = 0
+  /** What the file is called that it comes from. */
+  file: FileNames = UNNAMED
   blobs = new BlobPool()
   root: DocNode | null = null
   /** Notes of the open write: first old values by node. */

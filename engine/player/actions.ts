@@ -62,9 +62,10 @@ function act(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
       return
     }
     case 'UPDATE_MEDIA_RUNTIME': {
-      const target = action.transitionNodeID
-        ? copyNear(run, run.it.doc.node(action.transitionNodeID), source)
-        : source
+      const { transitionNodeID, connectionURL } = action
+      // one that was pasted without its video has that one's address
+      const isOther = transitionNodeID || connectionURL
+      const target = isOther ? copyNear(run, run.it.doc.node(transitionNodeID), source) : source
       if (target) run.media.act(target, action)
     }
   }

@@ -86,7 +86,10 @@ function actionTo({ node, variant }: Target): PrototypeAction {
 
 function led(action: PrototypeAction, target: Target): PrototypeAction {
   const isVariant = action.navigationType === 'SWAP_STATE'
-  return isVariant === target.variant ? { ...action, transitionNodeID: target.node.guid } : actionTo(target)
+  if (isVariant !== target.variant) return actionTo(target)
+  // a screen of another file, where it was pasted from
+  const { connectionURL: _, ...rest } = action
+  return { ...rest, transitionNodeID: target.node.guid }
 }
 
 const isVariant = (layer: Layer) => layer.parent?.get('isStateGroup') === true

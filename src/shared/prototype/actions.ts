@@ -158,7 +158,12 @@ export function actionOfKind(kind: ActionKind, previous: EnginePrototypeAction =
     case 'SCROLL_TO':
       return { connectionType: 'INTERNAL_NODE', navigationType: 'SCROLL_TO', ...transition }
     case 'URL':
-      return { connectionType: 'URL', connectionURL: previous.connectionURL ?? '', openUrlInNewTab: true }
+      return {
+        connectionType: 'URL',
+        // any other keeps in it where it led before it was pasted here
+        connectionURL: (before === 'URL' && previous.connectionURL) || '',
+        openUrlInNewTab: true,
+      }
     case 'BACK':
     case 'CLOSE':
       return { connectionType: kind, ...transition }

@@ -46,6 +46,9 @@ async function workspace() {
       get place() {
         return meta
       },
+      get origin() {
+        return meta
+      },
       onFileMeta: () => () => {},
     }
     Object.assign(ed.source, { libraries: libraryAccess(client as unknown as StoreClient, file) })

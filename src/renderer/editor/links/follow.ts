@@ -9,9 +9,12 @@ import { openFile } from './open-file.ts'
 
 export const fileKeyOf = (ed: EditorController): string | null => ed.source.fileKey ?? null
 
-/** What is copied names its file so: in an organisation as everybody there knows it, like its library. */
+/**
+ * What is copied names its file so: in an organisation as everybody there knows it, like its library. A branch names its
+ * main file, since its layers and assets are the same.
+ */
 export const originKeyOf = (ed: Pick<EditorController, 'source'>): string | null =>
-  ed.source.libraries?.libraryKey ?? ed.source.fileKey ?? null
+  ed.source.libraries?.originKey ?? ed.source.fileKey ?? null
 
 /** Goes to a layer of this file, on whatever page it lies. */
 export function land(ed: EditorController, nodeId: string): void {
@@ -44,7 +47,8 @@ export function followLink(
     return
   }
   const { fileKey, nodeId } = target
-  if (fileKey === null || fileKey === fileKeyOf(ed) || fileKey === originKeyOf(ed)) return toLayer(nodeId)
+  const own = [fileKeyOf(ed), ed.source.libraries?.libraryKey]
+  if (fileKey === null || own.includes(fileKey)) return toLayer(nodeId)
   void showIn(ed, fileKey, nodeId)
 }
 

@@ -239,7 +239,7 @@ function attach(ed: EditorController, parts: EditorParts, started: Started) {
   // last: features see keys before the commands do
   started.add(attachKeyboard(ed))
   const { libraries } = source
-  const nameFile = () => engine.setFileKey(originKeyOf(ed) ?? '', libraries?.isKnown() ?? false)
+  const nameFile = () => engine.setFileKey(originKeyOf(ed) ?? '', { isLibrary: false, ...libraries?.names() })
   nameFile()
   if (libraries) started.add(libraries.onChange(({ type }) => type === 'key' && nameFile()))
 }

@@ -136,8 +136,10 @@ export interface OrgContext {
 export interface LibraryAccess {
   /** Under which the file itself is a library. */
   readonly libraryKey: string
-  /** It was published from this computer, or lies in an organisation. */
-  isKnown(): boolean
+  /** Of a branch: the one of its main file, whose ids and assets it has. */
+  readonly originKey: string
+  /** What else the file goes by, and whether it was published from this computer or lies in an organisation. */
+  names(): { address: string; others: readonly string[]; isLibrary: boolean }
   /** Files in Drafts can't be published. */
   inDrafts(): boolean
   /** The keys of those added to the file. */

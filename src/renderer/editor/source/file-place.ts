@@ -110,11 +110,15 @@ export class FilePlace {
     this.#endWatch()
   }
 
+  /** The file whose layers and assets it has: a branch began as a copy of its main file. */
+  get origin(): FileMeta {
+    const main = this.#mainMeta
+    return main && main.fileKey === this.#meta.branch?.mainFileKey ? main : this.#meta
+  }
+
   /** A branch stands where its main file stands. */
   get place(): FileMeta {
-    const { branch, space } = this.#meta
-    const main = this.#mainMeta
-    return branch && !space && main && main.fileKey === branch.mainFileKey ? main : this.#meta
+    return this.#meta.space ? this.#meta : this.origin
   }
 
   #orgs(): Promise<{ id: string; name: string; role?: string }[]> {
@@ -135,7 +139,9 @@ export class FilePlace {
     const before = this.#meta
     const projectBefore = this.place.space?.projectId
     const changed = this.#apply(event)
-    if (this.#meta !== before) this.#fileMeta.emit(this.#meta)
+    const isOfMain = event.type === 'file.updated' && event.file.fileKey === this.#mainMeta?.fileKey
+    if (isOfMain) this.#mainMeta = { ...event.file }
+    if (this.#meta !== before || isOfMain) this.#fileMeta.emit(this.#meta)
     if (changed) this.#tell()
     if (this.place.space?.projectId !== projectBefore) void this.#readOrgFolder()
   }

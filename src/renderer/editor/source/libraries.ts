@@ -16,6 +16,8 @@ interface OpenFile {
   readonly meta: FileMeta
   /** Where the file stands: of a branch, the main file. */
   readonly place: FileMeta
+  /** Whose layers and assets it has: of a branch, the main file's. */
+  readonly origin: FileMeta
   onFileMeta(listener: (meta: FileMeta) => void): () => void
 }
 
@@ -36,7 +38,14 @@ export function libraryAccess(
     get libraryKey() {
       return libraryKeyOfFile(file.meta)
     },
-    isKnown: () => isKnown(file.meta),
+    get originKey() {
+      return libraryKeyOfFile(file.origin)
+    },
+    names: () => ({
+      address: access.libraryKey,
+      others: [file.fileKey, file.origin.fileKey],
+      isLibrary: isKnown(file.origin),
+    }),
     inDrafts: () => inDrafts(file.meta),
     enabled: () => file.meta.enabledLibraries,
     async setEnabled(library, on) {
@@ -117,8 +126,8 @@ export function libraryAccess(
     onChange(listener) {
       let enabled = file.meta.enabledLibraries.join()
       let drafts = access.inDrafts()
-      const own = (meta: FileMeta) => `${libraryKeyOfFile(meta)} ${isKnown(meta)}`
-      let key = own(file.meta)
+      const named = () => JSON.stringify([access.originKey, access.names()])
+      let names = named()
       const offs = [
         libraries.watch(listener),
         workspace.watch((event) => {
@@ -128,7 +137,7 @@ export function libraryAccess(
         }),
         file.onFileMeta((meta) => {
           if (enabled !== (enabled = meta.enabledLibraries.join())) listener({ type: 'enabled' })
-          if (key !== (key = own(meta))) listener({ type: 'key' })
+          if (names !== (names = named())) listener({ type: 'key' })
           if (drafts !== (drafts = inDrafts(meta))) listener({ type: 'moved' })
         }),
       ]

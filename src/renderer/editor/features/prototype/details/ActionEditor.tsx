@@ -125,7 +125,7 @@ function DestinationRow({
           ...destinations.map(({ value, label: name }) => ({ value, label: name || t('Frame') })),
         ]}
         onChange={(next) => {
-          const { transitionNodeID: _, ...rest } = action
+          const { transitionNodeID: _, connectionURL: __, ...rest } = action
           onChange(next ? { ...rest, transitionNodeID: next } : rest, 'Edit destination')
         }}
       />

@@ -1,0 +1,28 @@
+import { VUZIR_FILE_KEY_PREFIX } from '../../src/shared/clipboard/vuzir-paste.ts'
+import type { FileNames } from '../doc/names.ts'
+import type { DocNode } from '../doc/node.ts'
+import { kindOfAsset } from './kinds.ts'
+import { sha1 } from './sha1.ts'
+
+/** The key of an asset that has none yet: the same whoever gives it, its own file or one that it was copied to before. */
+export const assetKey = (fileKey: string, id: string): string => sha1(`${fileKey}|${id}`)
+
+/** What an asset of this file is called, also before it has its key. */
+export const keyHere = (node: DocNode): string | undefined =>
+  node.rec.key || (node.doc.file.key && kindOfAsset(node) ? assetKey(node.doc.file.key, node.key) : undefined)
+
+/** Whether a file can have been copied from in this program. */
+export const isOurFile = (fileKey: string | undefined): fileKey is string =>
+  !!fileKey && !fileKey.startsWith(VUZIR_FILE_KEY_PREFIX)
+
+/** What earlier builds called an asset that was copied before it had a key. */
+export const formerKey = (fileKey: string | undefined, id: string, name: string | undefined): string =>
+  sha1(`${fileKey}|${id}|${name}`)
+
+/** Whether other files can know an asset of this file, which has that id here, by that key. */
+export const isKnownAs = (file: FileNames, id: string, key: string, names: readonly (string | undefined)[]) =>
+  [file.key, file.address, ...file.others].some(
+    (fileKey) =>
+      fileKey &&
+      (assetKey(fileKey, id) === key || names.some((name) => formerKey(fileKey, id, name) === key)),
+  )

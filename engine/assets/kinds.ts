@@ -1,0 +1,14 @@
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
+import { isStyleNode } from '../../src/shared/styles/styles.ts'
+import type { DocNode } from '../doc/node.ts'
+
+export type AssetKind = 'COMPONENT' | 'COMPONENT_SET' | 'STYLE' | 'VARIABLE' | 'VARIABLE_COLLECTION'
+
+export function kindOfAsset(node: DocNode): AssetKind | null {
+  const { rec } = node
+  if (rec.type === 'SYMBOL') return 'COMPONENT'
+  if (isComponentSet(node)) return 'COMPONENT_SET'
+  if (rec.type === 'VARIABLE') return 'VARIABLE'
+  if (rec.type === 'VARIABLE_SET') return 'VARIABLE_COLLECTION'
+  return isStyleNode(rec) ? 'STYLE' : null
+}

@@ -1,0 +1,37 @@
+import { isMain } from '../../src/shared/document/kinds.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { NodeChange } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
+import { versionHash } from './content.ts'
+import { kindOfAsset } from './kinds.ts'
+
+/**
+ * An asset that came with layers from a file that hadn't published it. It lies hidden here, keeps the key that it has in
+ * its own file, and says which state of its content it has.
+ */
+export const isStandIn = ({ rec, parent }: DocNode): boolean =>
+  !!rec.layerKey && !rec.sourceLibraryKey && !rec.publishedVersion && !!parent?.rec.internalOnly
+
+/** What an asset is called in its own file: of two states of one, a file can call only the first by it. */
+export const originKey = ({
+  componentKey,
+  key,
+  sourceLibraryKey,
+}: Readonly<NodeChange>): string | undefined => (!sourceLibraryKey && componentKey) || key
+
+/** The state in which an asset leaves this file. What only stands in here stays in the state that its own file gave it. */
+export function stateOf(asset: DocNode): string | undefined {
+  if (asset.rec.sourceLibraryKey) return asset.rec.version
+  if (!kindOfAsset(asset)) return undefined
+  return (isMain(asset.rec) && isStandIn(asset) && asset.rec.version) || versionHash(asset)
+}
+
+/** Its file has published it by now: from here on updates reach it, as any copy from that library. */
+export function adopt(write: Write, standIn: DocNode, library: string) {
+  write.set(standIn, {
+    key: originKey(standIn.rec),
+    componentKey: undefined,
+    sourceLibraryKey: library,
+    version: standIn.rec.version ?? versionHash(standIn),
+  })
+}

@@ -1,0 +1,239 @@
+import { expect, test } from 'vitest'
+import { fill, find, run } from '../components/fixture.ts'
+import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
+
+const [red, green, blue] = [fill(1, 0, 0), fill(0, 1, 0), fill(0, 0, 1)]
+const instance = (symbolID: string) => ({ type: 'INSTANCE', symbolData: { symbolID } })
+
+/** Every file counts its ids from one: those of any two meet. */
+function fileOf(key: string, ...layers: ReturnType<typeof layer>[]): TestEngine {
+  const engine = testEngine(documentOf(...layers), 7)
+  engine.setFileKey(key)
+  return engine
+}
+
+/** A card that holds a button, a style, a colour that is dark in another mode, and a screen that uses them all. */
+function kit(key: string) {
+  const engine = fileOf(
+    key,
+    page('0:9', 'Kit', '"') as never,
+    layer('1:1', '0:9', '!', { type: 'SYMBOL', name: 'Button' }),
+    layer('1:2', '1:1', '!', { name: 'Ground', fillPaints: red }),
+    layer('1:3', '0:9', '"', { type: 'SYMBOL', name: 'Card' }),
+    layer('1:4', '1:3', '!', { ...instance('1:1'), name: 'Button' }),
+    layer('1:5', '0:1', '!', { type: 'FRAME', name: 'Screen' }),
+    layer('1:6', '1:5', '!', { ...instance('1:3'), name: 'Card' }),
+    layer('1:7', '1:5', '"', { name: 'Styled' }),
+    layer('1:8', '1:5', '#', { name: 'Bound', fillPaints: red }),
+  )
+  const [style] = run(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Brand' })
+  engine.setProps([style!], { fillPaints: green })
+  run(engine, 'APPLY_STYLE', { refs: ['1:7'], style })
+  const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
+  const color = { r: 1, g: 1, b: 1, a: 1 }
+  const [variable] = run(engine, 'CREATE_VARIABLE', {
+    collection,
+    type: 'COLOR',
+    name: 'ground',
+    value: color,
+  })
+  const [dark] = run(engine, 'ADD_VARIABLE_MODE', { collection, name: 'Dark' })
+  run(engine, 'SET_VARIABLE_VALUE', { variable, mode: dark, value: { r: 0, g: 0, b: 0, a: 1 } })
+  run(engine, 'BIND_VARIABLE', { refs: ['1:8'], target: 'fillPaints[0].color', variable })
+  return { engine, style: style!, collection: collection!, dark: dark! }
+}
+
+/** Copies layers, or cuts them, and pastes them into another file's page. Answers what came. */
+function carry(from: TestEngine, refs: readonly string[], to: TestEngine, { cut = false } = {}): string[] {
+  from.setSelection(refs)
+  const bytes = from.encodeSelectionKiwi({ cut })!
+  if (cut) run(from, 'DELETE', { refs })
+  to.setSelection([])
+  to.pasteKiwi(bytes)
+  return [...to.getSelection().refs]
+}
+
+const assetsOf = (engine: TestEngine) =>
+  engine.localAssets({ listOnly: true }).map(({ id, name }) => [id, name])
+const shown = (engine: TestEngine, screen: string, name: string) =>
+  find(engine, screen, name).fillPaints![0]!.color!
+
+test.each([
+  ['as it is', () => {}],
+  [
+    'after its assets were renamed, and published',
+    ({ engine, style }: ReturnType<typeof kit>) => {
+      engine.setProps(['1:1', style], { name: 'New name' })
+      engine.markPublished(
+        engine.encodeAssetsKiwi(engine.ensureAssetKeys().map(({ key }) => key)).assets as never,
+      )
+    },
+  ],
+  [
+    'after it moved to an organisation',
+    ({ engine }: ReturnType<typeof kit>) => engine.setFileKey('org-file', { others: ['A'] }),
+  ],
+])('a file knows its own assets when they come back, %s', (_, meanwhile) => {
+  const a = kit('A')
+  const b = kit('B')
+  const [screen] = carry(a.engine, ['1:5'], b.engine)
+  meanwhile(a)
+  const before = assetsOf(a.engine)
+  const [back] = carry(b.engine, [screen!], a.engine)
+  expect(assetsOf(a.engine)).toEqual(before)
+  run(a.engine, 'SET_VARIABLE_MODE', { page: '0:1', collection: a.collection, mode: a.dark })
+  a.engine.setProps(['1:2'], { fillPaints: blue })
+  expect(shown(a.engine, back!, 'Bound').r).toBe(0)
+  expect(shown(a.engine, back!, 'Ground').b).toBe(1)
+})
+
+test('a component that is cut into another file and back is the one it was, also to its instances', () => {
+  const { engine: a } = kit('A')
+  const b = kit('B').engine
+  const { key } = a.ensureAssetKeys(['1:3'])[0]!
+  a.setProps(['1:1'], { key: null })
+  const before = assetsOf(a)
+  a.setCurrentPage('0:9')
+  const there = carry(a, ['1:1', '1:3'], b, { cut: true })
+  expect(assetsOf(a)).toHaveLength(before.length)
+  b.setProps([find(b, there[0]!, 'Ground').guid], { fillPaints: blue })
+  const back = carry(b, there, a, { cut: true })
+  expect(back).toEqual(['1:1', '1:3'])
+  expect(assetsOf(a).sort()).toEqual(before.sort())
+  expect(a.ensureAssetKeys(['1:3'])[0]!.key).toBe(key)
+  expect(shown(a, '1:5', 'Ground').b).toBe(1)
+  a.undo()
+  expect(shown(a, '1:5', 'Ground').r).toBe(1)
+})
+
+test('a component that was copied before its library had it is the library’s from then on', () => {
+  const a = kit('A').engine
+  const b = fileOf('B')
+  const [first] = carry(a, ['1:6'], b)
+  const publish = () => {
+    const { assets } = a.encodeAssetsKiwi(a.ensureAssetKeys().map(({ key }) => key))
+    a.markPublished(assets as never)
+    return assets
+  }
+  const keyOf = (id: string) => a.ensureAssetKeys([id])[0]!.key
+  const put = (id: string) => {
+    const { assets } = b.importAssets(publish(), { libraryKey: 'A', keys: [keyOf(id)] })
+    const main = assets.find(({ key }) => key === keyOf(id))!.id
+    return run(b, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
+  }
+  a.setProps(['1:2'], { fillPaints: blue })
+  // changed since: the new one is as in the library, the old one as it was until somebody takes the update
+  expect([shown(b, put('1:1'), 'Ground').b, shown(b, first!, 'Ground').r]).toEqual([1, 1])
+  b.updateAssets(publish(), { libraryKey: 'A', keys: [keyOf('1:1')] })
+  expect(shown(b, first!, 'Ground').b).toBe(1)
+  // the card is what it was
+  put('1:3')
+  expect(b.localAssets()).toEqual([])
+  expect(b.libraryUsage().filter(({ name }) => name === 'Card')).toHaveLength(1)
+})
+
+test('what is copied looks as it did, however its components changed since the last copy', () => {
+  const a = kit('A').engine
+  const b = fileOf('B')
+  const [first] = carry(a, ['1:5'], b)
+  const count = assetsOf(b).length
+  const [same] = carry(a, ['1:5'], b)
+  expect(assetsOf(b)).toHaveLength(count)
+  a.setProps(['1:2'], { fillPaints: blue })
+  const [second] = carry(a, ['1:5'], b)
+  const looks = () => [first, same, second].map((screen) => shown(b, screen!, 'Ground').b)
+  expect(looks()).toEqual([0, 0, 1])
+  carry(a, ['1:5'], b)
+  // the button, and the card that shows it
+  expect(assetsOf(b)).toHaveLength(count + 2)
+  const keys = b.ensureAssetKeys().map(({ key }) => key)
+  expect(new Set(keys).size).toBe(keys.length)
+  const before = assetsOf(a)
+  carry(b, [first!, second!], a)
+  expect(assetsOf(a)).toEqual(before)
+})
+
+test('a branch and its main file know each other’s assets, and another file knows both', () => {
+  const main = kit('M')
+  const branch = testEngine(undefined, 9)
+  const { assets } = main.engine.encodeAssetsKiwi(
+    main.engine.ensureAssetKeys(['1:1', '1:3']).map(({ key }) => key),
+  )
+  main.engine.markPublished(assets as never)
+  branch.loadKiwi(main.engine.encodeDocumentKiwi())
+  branch.setFileKey('M', { address: 'branch', isLibrary: true })
+  const before = assetsOf(main.engine)
+  for (const [from, to] of [
+    [branch, main.engine],
+    [main.engine, branch],
+  ] as const) {
+    const [screen] = carry(from, ['1:5'], to)
+    expect(assetsOf(to)).toEqual(before)
+    expect(shown(to, screen!, 'Ground').r).toBe(1)
+  }
+  // what only the branch has comes along
+  const [star] = run(branch, 'CREATE_COMPONENT', { refs: [find(branch, '1:5', 'Styled').guid] })
+  const [used] = run(branch, 'INSERT_INSTANCE', { main: star, x: 0, y: 0 })
+  for (let i = 0; i < 2; i++) {
+    const [screen] = carry(branch, [used!], main.engine)
+    expect(main.engine.componentInfo(screen!)!.main!.name).toBe('Styled')
+    expect(assetsOf(main.engine)).toHaveLength(before.length + 1)
+  }
+  const third = fileOf('C')
+  const [card] = carry(branch, ['1:6'], third)
+  expect(third.readNode(third.componentInfo(card!)!.main!.ref)!.sourceLibraryKey).toBe('M')
+})
+
+test('links to layers lead there, or nowhere, and to the layers again once they are back', () => {
+  const to = (transitionNodeID: string) => ({
+    prototypeInteractions: [
+      {
+        id: '5:1',
+        event: { interactionType: 'ON_CLICK' },
+        actions: [{ connectionType: 'INTERNAL_NODE', transitionNodeID }],
+      },
+    ],
+  })
+  const word = (guid: string) => ({
+    type: 'TEXT',
+    textData: {
+      characters: 'a',
+      characterStyleIDs: [1],
+      styleOverrideTable: [{ styleID: 1, hyperlink: { guid } }],
+    },
+  })
+  const layers = [
+    layer('1:1', '0:1', '!', { type: 'FRAME', name: 'Screen' }),
+    layer('1:2', '1:1', '!', { name: 'Out', ...to('1:9') }),
+    layer('1:3', '1:1', '"', { name: 'In', ...to('1:1') }),
+    layer('1:4', '1:1', '#', { name: 'Word', ...word('1:9') }),
+    layer('1:8', '0:1', '"', { type: 'SYMBOL', name: 'Button', ...to('1:9') }),
+    layer('1:9', '0:1', '#', { type: 'FRAME', name: 'Detail' }),
+  ]
+  const leadsTo = (engine: TestEngine, ref: string) =>
+    engine.readNode(ref)!.prototypeInteractions![0]!.actions![0]!.transitionNodeID
+  const a = fileOf('A', ...layers)
+  const b = fileOf('B', ...layers)
+  const [there] = carry(a, ['1:1'], b)
+  const links = (engine: TestEngine, screen: string) => [
+    ...['Out', 'In'].map((name) => leadsTo(engine, find(engine, screen, name).guid)),
+    find(engine, screen, 'Word').textData!.styleOverrideTable![0]!.hyperlink,
+  ]
+  expect(links(b, there!)).toEqual([undefined, there, { url: 'quorix://file/A?node-id=1-9' }])
+  const [back] = carry(b, [there!], a)
+  expect(links(a, back!)).toEqual(['1:9', back, { guid: '1:9' }])
+
+  const { key } = a.ensureAssetKeys(['1:8'])[0]!
+  const [copy] = b.importAssets(a.encodeAssetsKiwi([key]).assets, { libraryKey: 'A' }).assets
+  expect(leadsTo(b, copy!.id as string)).toBeUndefined()
+
+  // a layer that only the branch has: its main file links to the branch
+  const branch = fileOf('A', ...layers, layer('9:9', '0:1', '$', { type: 'FRAME' }))
+  branch.setFileKey('A', { address: 'branch' })
+  branch.setProps(['1:4'], word('9:9') as never)
+  branch.setProps(['1:2'], to('9:9') as never)
+  const [merged] = carry(branch, ['1:1'], a)
+  expect(links(a, merged!)).toEqual([undefined, merged, { url: 'quorix://file/branch?node-id=9-9' }])
+  const [again] = carry(a, [merged!], branch)
+  expect(links(branch, again!)).toEqual(['9:9', again, { guid: '9:9' }])
+})
