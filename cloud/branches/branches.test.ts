@@ -53,6 +53,7 @@ it('a branch made on one computer is edited on both, brought up to date, and mer
   await here.draw(made.branchFileKey, 'Here')
 
   // opened by its key, as the list of branches does
+  expect(await there.cloud.clearCache()).toMatchObject({ files: 0 })
   const [listed] = await there.api.branches.list(otherMain, 'active')
   expect(listed).toMatchObject({ name: 'Try', branchFileKey: '' })
   const branch = await there.copies.open(made.branchKey!)
@@ -65,6 +66,10 @@ it('a branch made on one computer is edited on both, brought up to date, and mer
   await there.draw(otherMain, 'New')
   await change(there, otherMain, 'Old', { phase: 'REMOVED' })
   await expect.poll(() => here.layers(main), SOON).toEqual(['Card', 'New'])
+  // it may have left the computer meanwhile
+  expect(await here.cloud.clearCache()).toMatchObject({ files: 0 })
+  expect(here.store.ws.files.get(main)?.cloud?.remote).toBe(true)
+  expect(await here.api.branches.list(main, 'active')).toMatchObject([{ name: 'Try' }])
   const update = await here.api.branches.preview(made.branchFileKey, 'update')
   await here.api.branches.applyUpdate(made.branchFileKey, { previewId: update.previewId })
   await expect

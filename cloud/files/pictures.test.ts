@@ -191,3 +191,19 @@ it('an older version brings its pictures to a computer that never had them', asy
   await fresh.api.files.openVersion(copy, id)
   expect(await fresh.api.blobs.get(sha1)).toHaveLength(5000)
 })
+
+it('a picture that a branch still owes reaches the file that it is merged into', async () => {
+  const { here, there, fileKey, copy } = await pair()
+  const { branches } = here.api
+  const { branchFileKey } = await branches.create(fileKey, 'Try')
+  here.net.refuse = /PUT .*blobs/
+  const { sha1 } = await here.api.blobs.put(picture())
+  await here.draw(branchFileKey, 'Photo', sha1)
+  const { previewId } = await branches.preview(branchFileKey, 'merge')
+  await branches.merge(branchFileKey, { previewId })
+  await saw(there, copy, 'Photo')
+  await expect.poll(() => rowOf(here, fileKey)?.state).toBe('failed')
+  here.net.refuse = /^$/
+  here.tracker.retry(rowOf(here, fileKey)!.id)
+  await expect.poll(() => has(there, sha1), { timeout: 10_000 }).toBe(true)
+})

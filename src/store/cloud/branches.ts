@@ -1,5 +1,7 @@
 import { packEnvelope } from '../../shared/cloud/envelope.ts'
+import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { decodeMessage } from '../../shared/schema/index.ts'
 import { type BranchRecord, type ReviewVerdict, StoreError } from '../../shared/store/index.ts'
 import type { RemoteBranches, RoomSeqs } from '../branches/remote.ts'
 import { versionRecordOf } from './calls/room-versions.ts'
@@ -14,7 +16,10 @@ interface BranchParts {
   links: CloudLinks
   visits: Visits
   uploads: Uploads
+  /** The room of a file that is only listed here; null for others. */
+  listedKey(fileKey: string): string | null
   content(fileKey: string): Promise<Content>
+  sendImages(fileKey: string, ids: string[]): Promise<void>
   /** Before anybody draws in a new branch: its layers must not get the ids of others. */
   numbered(fileKey: string): Promise<void>
   /** Between a message and the form in which it is kept for other builds. */
@@ -43,6 +48,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     if (!links.signedIn) throw new StoreError('offline', t("Log in to work with this file's branches"))
     return record
   }
+  const keyOf = (fileKey: string) => links.record(fileKey)?.key ?? parts.listedKey(fileKey)
   const answers = () =>
     client.call('GET /health', { signal: AbortSignal.timeout(REACH_PATIENCE) }).then(
       () => true,
@@ -56,6 +62,11 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     const schema = await links.schema()
     return packEnvelope({ ...seqs, ...texts, schema }, batch)
   }
+  /** The service brings the images along that it has: late ones are still to come, for both files. */
+  const sendLate = (fileKey: string, batch: Uint8Array) => {
+    const images = batch.length > 0 ? [...messageImageHashes(decodeMessage(batch))] : []
+    void parts.sendImages(fileKey, images)
+  }
   const reviewed = ({ branchKey, review }: BranchRecord) => {
     if (!review) throw new StoreError('invalid', t('No review was requested'))
     return { params: { key: branchKey!, review: review.id } }
@@ -63,7 +74,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
 
   return {
     replaced: null,
-    isShared: (fileKey) => links.record(fileKey) !== null,
+    isShared: (fileKey) => keyOf(fileKey) !== null,
     roomSeq: (fileKey) => link(fileKey).since,
     isCaughtUp,
     async catchUp(fileKey, timeoutMs) {
@@ -115,7 +126,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
       return made
     },
     async list(mainFileKey, tab) {
-      const params = { key: link(mainFileKey).key }
+      const params = { key: keyOf(mainFileKey) ?? link(mainFileKey).key }
       const { branches } = await client.call('GET /files/:key/branches', { params, query: { tab } })
       return branches.map((branch) => ({ branch, branchFileKey: links.copyOf(branch.branchKey) ?? '' }))
     },
@@ -127,17 +138,21 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
       return { seq: Number(headers.get('x-seq')) || 0, snapshot: await messageOf(bytes, parts.unpack) }
     },
 
-    async update({ branchKey }, seqs, base, batch) {
+    async update({ branchKey, branchFileKey }, seqs, base, batch) {
       const params = { key: branchKey! }
       const query = { seq: String(seqs.mainSeq) }
       await client.call('PUT /branches/:key/base', { params, query, bytes: parts.pack(base) })
       const bytes = await envelope(seqs, {}, batch)
       const { branch } = await client.call('POST /branches/:key/update', { params, bytes }).catch(orStale)
+      sendLate(branchFileKey, batch)
       return branch
     },
-    async merge({ branchKey }, seqs, { title, description }, batch) {
+    async merge({ branchKey, mainFileKey }, seqs, { title, description }, batch) {
       const bytes = await envelope(seqs, { title, ...(description && { description }) }, batch)
-      return client.call('POST /branches/:key/merge', { params: { key: branchKey! }, bytes }).catch(orStale)
+      const params = { key: branchKey! }
+      const done = await client.call('POST /branches/:key/merge', { params, bytes }).catch(orStale)
+      sendLate(mainFileKey, batch)
+      return done
     },
     async version(fileKey, id) {
       const params = { key: link(fileKey).key, id }

@@ -21,6 +21,7 @@ import { LayerNumbers } from './copies/numbers.ts'
 import { standingOf } from './copies/standing.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
+import { placeOf } from './drafts/place.ts'
 import { FileLabels } from './labels.ts'
 import { librariesFor } from './libraries.ts'
 import type { Kept, LinkHost, Time } from './link-host.ts'
@@ -360,6 +361,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
     links,
     visits,
     uploads,
+    listedKey(fileKey) {
+      const place = placeOf(ws.files.get(fileKey) ?? {})
+      return place?.remote && place.uid === links.userId ? place.key : null
+    },
+    sendImages: (fileKey, ids) => owed.send(fileKey, ids),
     content,
     pack: (message) => place.pack(message),
     unpack: (bytes) => place.unpack(bytes),

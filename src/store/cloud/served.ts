@@ -38,6 +38,11 @@ export function servedWithCloud(
         t('It belongs to another account on this computer. Log in with that account to open it.'),
       )
   }
+  /** A branch is compared with its main file, which may have left this computer since. */
+  const withMain = async (branchFileKey: string) => {
+    const main = ws.files.get(branchFileKey)?.branch?.mainFileKey
+    if (main && ws.files.has(main)) await here(main)
+  }
   /** Before a copy leaves the file. */
   const copying = async (fileKey: string) => {
     await here(fileKey)
@@ -183,7 +188,24 @@ export function servedWithCloud(
         await cloud.numbered(mainFileKey)
         return api.branches.create(mainFileKey, name)
       },
+      async mainStatus(branchFileKey) {
+        await withMain(branchFileKey)
+        return api.branches.mainStatus(branchFileKey)
+      },
+      async preview(branchFileKey, ...how) {
+        await withMain(branchFileKey)
+        return api.branches.preview(branchFileKey, ...how)
+      },
+      async applyUpdate(branchFileKey, input) {
+        await withMain(branchFileKey)
+        return api.branches.applyUpdate(branchFileKey, input)
+      },
+      async undoMerge(branchFileKey, step) {
+        await withMain(branchFileKey)
+        return api.branches.undoMerge(branchFileKey, step)
+      },
       async merge(branchFileKey, input) {
+        await withMain(branchFileKey)
         const main = ws.files.get(branchFileKey)?.branch?.mainFileKey
         // the room would refuse the change, and this copy go astray
         if (main && cloud.links.record(main)?.role === 'viewer')
