@@ -195,7 +195,6 @@ describe.each([
       blobRefs: [SHEET_PICTURE.hash],
       blob: async () => picture,
       now: 0,
-      partial: false,
     })
     const read = await prepareFigImport(bytes, { name, sessionID: 2 ** 21 + 1 }, sha1Hex)
     for (const [hash, image] of read.images) addEncoded(hash, image)

@@ -138,6 +138,35 @@ it('publishes what it has whole, once, and offers it to files of the organisatio
   expect((await cloud.call('viewer', 'GET /libraries/:library/blobs/:sha1', shown)).bytes).toEqual(picture)
 })
 
+it('gives what is there of a library when the disk lost the rest, and takes that again', async () => {
+  const [library] = files
+  const wants = [button, blue].map(({ key, versionHash }) => ({ key, versionHash }))
+  const { db, objects } = cloud.service
+  const read = async () => {
+    const got = await cloud.call('viewer', 'POST /libraries/:library/payloads', {
+      params: { library },
+      body: { wants },
+    })
+    return readFrames(got.bytes)?.map(({ head }) => head.key)
+  }
+  await send('editor', library, [payload({ ...blue, versionHash: hash('Blue2') })])
+  wants.push({ key: blue.key, versionHash: hash('Blue2') })
+  expect(await read()).toHaveLength(3)
+  const [{ object }] = await db.all<{ object: string }>('SELECT object FROM library_parts WHERE hash = $1', [
+    hash('Blue2'),
+  ])
+  await objects.drop(object)
+  expect(await read()).toEqual([button.key, blue.key])
+  const { json } = await cloud.call('editor', 'POST /libraries/:key/missing', {
+    params: { key: library },
+    body: { payloads: wants, blobs: [] },
+  })
+  expect(json.payloads).toEqual(wants.slice(-1))
+  // in another bundle than before
+  await send('editor', library, [useless, { ...blue, versionHash: hash('Blue2') }].map(payload))
+  expect(await read()).toHaveLength(3)
+})
+
 it('shows a library to nobody who can’t use it', async () => {
   const [library] = files
   const statuses = async (who: Person) => [

@@ -6,7 +6,7 @@ import { libraryFor, libraryRow, recordOf } from '../libraries/library.ts'
 import { commit, keepBundle, keepPart, mayPublish, missingFrom } from '../libraries/publish.ts'
 import { availableTo, changeByRules, enable, enabledIn, readRules } from '../libraries/settings.ts'
 import { tellEnabled, tellLibrary } from '../libraries/tell.ts'
-import { bytesOf, diffOf, partOf, payloadsOf, versionOf } from '../libraries/versions.ts'
+import { bytesOf, diffOf, partOf, payloadsOf, versionOf, withoutLost } from '../libraries/versions.ts'
 import { partOf as settingsIn } from '../orgs/desk.ts'
 import type { By } from '../orgs/orgs.ts'
 import { orgOf, tellOrg } from '../orgs/orgs.ts'
@@ -48,7 +48,8 @@ export const registerLibraries: Group = (serve, service) => {
 
   serve('GET /libraries/:library/blobs/:sha1', async (call) => {
     const { key } = await libraryFor(service, call, call.params.library)
-    const part = await partOf(service, key, '', call.params.sha1)
+    const found = await partOf(service, key, '', call.params.sha1)
+    const [part] = found ? await withoutLost(service, [found]) : []
     if (!part) throw notFound()
     return { bytes: Readable.from(await bytesOf(service, part)), size: part.size }
   })

@@ -54,7 +54,9 @@ const keepParts = (service: Service, file: FileRow, received: Received, parts: N
     for (const { asset, hash, start, size } of parts)
       await t.all(
         `INSERT INTO library_parts (library_key, asset, hash, object, start, size)
-         VALUES ($1, $2, $3, $4, $5, $6) ON CONFLICT (library_key, asset, hash) DO NOTHING`,
+         VALUES ($1, $2, $3, $4, $5, $6) ON CONFLICT (library_key, asset, hash)
+         DO UPDATE SET object = $4, start = $5, size = $6
+         WHERE library_parts.object IN (SELECT id FROM objects WHERE lost_at IS NOT NULL)`,
         [file.key, asset, hash, object, start, size],
       )
   })

@@ -9,6 +9,7 @@ import {
   withDependencies,
 } from '../../src/shared/store/libraries.ts'
 import { one, places } from '../engines/db.ts'
+import { isStored } from '../files/bytes.ts'
 import { notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { isOffered, type Library, movedFrom } from './library.ts'
@@ -80,19 +81,32 @@ interface Part {
   object: string
   start: number
   size: number
+  /** Of the object that it lies in. */
+  whole: number
 }
 
+/** What a library has, but for what the disk lost: its publisher is asked for that again. */
+const PARTS = `SELECT p.*, o.size AS whole FROM library_parts p JOIN objects o ON o.id = p.object
+  WHERE o.lost_at IS NULL AND p.library_key = $1`
+
 export const partOf = (service: Service, library: string, asset: string, hash: string) =>
-  one(
-    service.db.all<Part>('SELECT * FROM library_parts WHERE library_key = $1 AND asset = $2 AND hash = $3', [
-      library,
-      asset,
-      hash,
-    ]),
-  )
+  one(service.db.all<Part>(`${PARTS} AND p.asset = $2 AND p.hash = $3`, [library, asset, hash]))
 
 export const bytesOf = ({ objects }: Service, { object, start, size }: Part) =>
   size === 0 ? [] : objects.get(object, { start, end: start + size - 1 })
+
+/** These parts, but for those that turn out to be lost: one of them would break off the answer with all the others. */
+export async function withoutLost(service: Service, parts: readonly Part[]): Promise<Part[]> {
+  const objects = new Map(parts.map(({ object, whole }) => [object, whole]))
+  const there = new Map(
+    await Promise.all(
+      [...objects].map(
+        async ([object, size]) => [object, await isStored(service, { object, size })] as const,
+      ),
+    ),
+  )
+  return parts.filter(({ object }) => there.get(object))
+}
 
 /** Bytes of an object that are read in one go, and those between two parts that are read for nothing. */
 const SPAN = { most: 4 * 1024 * 1024, gap: 64 * 1024 }
@@ -123,10 +137,9 @@ const MOST_NAMED = 1000
 export async function partsOf({ db }: Service, library: string, assets: Iterable<string>): Promise<Part[]> {
   const names = [...new Set(assets)]
   if (names.length === 0) return []
-  const all = 'SELECT * FROM library_parts WHERE library_key = $1'
   return names.length > MOST_NAMED
-    ? db.all<Part>(all, [library])
-    : db.all<Part>(`${all} AND asset IN ${places(names.length, 2)}`, [library, ...names])
+    ? db.all<Part>(PARTS, [library])
+    : db.all<Part>(`${PARTS} AND p.asset IN ${places(names.length, 2)}`, [library, ...names])
 }
 
 async function wanted(service: Service, library: string, list: readonly AssetVersion[]): Promise<Part[]> {
@@ -147,7 +160,7 @@ export async function payloadsOf(
   closed: boolean,
 ): Promise<{ bytes: AsyncIterable<Uint8Array>; size: number }> {
   const list = closed ? await withDependencies(pastOf(service, library).find, wants) : wants
-  const parts = await wanted(service, library.key, list)
+  const parts = await withoutLost(service, await wanted(service, library.key, list))
   const headOf = ({ asset: key, hash: versionHash, size }: Part) => frameHead({ key, versionHash }, size)
   async function* bytes() {
     yield frameCount(parts.length)

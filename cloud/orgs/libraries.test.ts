@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { writeFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { LibraryEvent, PublishAsset } from '../../src/shared/store/index.ts'
@@ -117,6 +118,46 @@ it('brings a library to another team, whole, and keeps it there for its account 
   expect(await again.api.libraries.listAvailable(app.fileKey)).toEqual([])
   await expect(again.api.libraries.getVersion(kit.key)).rejects.toMatchObject({ code: 'offline' })
   await expect(read(again)).rejects.toMatchObject({ code: 'offline' })
+})
+
+it('publishes and brings components whose pictures, or neighbours, are lost, damaged or slow', async () => {
+  const { here, there, kit } = await studio()
+  const [lost, damaged, sound] = [1, 2, 3].map((n) => new Uint8Array(9).fill(n)) as [
+    Uint8Array,
+    Uint8Array,
+    Uint8Array,
+  ]
+  for (const picture of [damaged, sound]) await here.store.blobs.put(picture)
+  await writeFile(here.store.blobs.path(hash(damaged)), 'other')
+  const assets = [lost, damaged, sound].map((picture, i) => component(`Card ${i}`, '1', hash(picture)))
+  const published = await here.api.libraries.publish({ libraryFileKey: kit.key, assets, scope: 'org' })
+  expect(published).toMatchObject({ version: 1, missing: 2, assets: [{}, {}, {}] })
+
+  // neither the list nor a component waits for a picture; it follows
+  let release = () => {}
+  const slow = new Promise<void>((done) => {
+    release = done
+  })
+  there.net.pass = async (url, answer) => {
+    if (url.includes('/blobs/')) await slow
+    return answer
+  }
+  const [thumbnail] = (await there.api.libraries.getVersion(kit.key)).assets.map(
+    (each) => each.thumbnail!.sha1,
+  )
+  const gone = { key: hash('Gone'), versionHash: hash('Gone') }
+  const payloads = await there.api.libraries.getPayloads(kit.key, [...assets, gone])
+  expect(payloads.map(({ key }) => key)).toEqual(assets.map(({ key }) => key))
+  await expect(there.api.libraries.getPayloads(kit.key, [gone])).rejects.toMatchObject({ code: 'not-found' })
+  const wanted = [thumbnail!, hash(sound)]
+  expect(await there.store.blobs.has(wanted)).toEqual([false, false])
+  const arrived: unknown[] = []
+  there.store.serviceEvents.on(({ topic, d }) => topic === 'blobs' && arrived.push(d))
+  const shown = there.api.blobs.get(hash(sound))
+  release()
+  expect(await shown).toEqual(sound)
+  await expect.poll(() => there.store.blobs.has(wanted)).toEqual([true, true])
+  expect(arrived).toContainEqual({ arrived: [thumbnail] })
 })
 
 it('refuses whoever publishes over somebody else, and sends again only what is new', async () => {

@@ -203,6 +203,17 @@ test('variables come with their collection and go on driving layers after an upd
   expect(shown()).toBe(0x1e)
 })
 
+test('what a component needs and didn’t come is nothing, not the layer that has its id here', () => {
+  const { card, engine, publish } = libraryFile(0)
+  const [payload] = publish().filter(({ key }) => key === keyOf(engine, card))
+  const { ref } = engine.componentInfo(find(engine, card, 'Button').guid)!.main!
+  const user = testEngine(documentOf(layer(ref, '0:1', '!', { type: 'SYMBOL', name: 'Mine' })), 7)
+  const { assets } = user.importAssets([payload], { libraryKey: LIBRARY })
+  const [instance] = run(user, 'INSERT_INSTANCE', { main: assets[0]!.id, parent: '0:1' })
+  expect(user.componentInfo(find(user, assets[0]!.id as string, 'Button').guid)?.main ?? null).toBe(null)
+  expect(user.readNode(instance!)).toMatchObject({ type: 'INSTANCE' })
+})
+
 const HASHES_OF_INPUT = `
   import { readFileSync } from 'node:fs'
   import { testEngine } from '${new URL('../fixture.ts', import.meta.url)}'

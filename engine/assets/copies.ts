@@ -170,10 +170,8 @@ export class Copies {
     const pairs = copy ? paired(payload.layers, copy) : new Map<NodeChange, DocNode>()
     const guids = nodeIds(pairs)
     for (const layer of payload.layers) if (!pairs.has(layer)) guids.set(guidKey(layer.guid!), doc.newGuid())
-    for (const [id, stub] of payload.stubs) {
-      const target = this.#target(payload, stub)
-      if (target) guids.set(id, target.guid)
-    }
+    // an asset that didn't come is nothing here: its id may be any other layer's
+    for (const [id, stub] of payload.stubs) guids.set(id, this.#target(payload, stub)?.guid ?? doc.newGuid())
     const internal = ensureInternal(it)
     const place = copy?.rec.parentIndex ?? {
       guid: internal.guid,

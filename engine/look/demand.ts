@@ -1,3 +1,4 @@
+import { READY_TIMEOUT_MS } from '../../src/shared/export/settings.ts'
 import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
 import { imageMap } from '../../src/shared/look/image-map.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
@@ -20,6 +21,8 @@ interface Use {
   smallComing: boolean
   /** So many pixels of it stay, however short memory is, until a moment */
   reserved: { side: number; until: number } | null
+  /** Since when exports wait for it */
+  missedSince: number | null
 }
 
 interface Demand {
@@ -64,7 +67,16 @@ function findUse(instance: EngineInstance, hash: string, paint: Paint): Use {
   const { uses } = demandOf(instance)
   let use = uses.get(hash)
   if (!use) {
-    use = { hash, paint, layers: new Map(), asked: -1, waiting: false, smallComing: false, reserved: null }
+    use = {
+      hash,
+      paint,
+      layers: new Map(),
+      asked: -1,
+      waiting: false,
+      smallComing: false,
+      reserved: null,
+      missedSince: null,
+    }
     uses.set(hash, use)
   }
   return use
@@ -169,7 +181,10 @@ export function askingForPictures<T>(instance: EngineInstance, scale: number, dr
   }
 }
 
-/** Asks for what an export at `scale` needs; answers how many pictures it has to wait for. */
+/**
+ * Asks for what an export at `scale` needs; answers how many pictures it has to wait for. One that didn't come in time is
+ * waited for once, not again by each of the exports that follow.
+ */
 export function pendingPictures(
   instance: EngineInstance,
   paints: Iterable<readonly [Layer, Paint]>,
@@ -183,13 +198,17 @@ export function pendingPictures(
     sides.set(use, Math.max(shownSide(layer, paint, hash), sides.get(use) ?? 0))
   }
   let coming = 0
+  const now = performance.now()
   for (const [use, side] of sides) {
     // a small copy has lost detail to its compression, which shows unless it is drawn much smaller still
     const needed = Math.ceil(side * scale) * (hasSmallCopy(use) ? 2 : 1)
-    use.reserved = { side: needed, until: performance.now() + RESERVED_MS }
+    if (!use.reserved || use.reserved.until < now) use.missedSince = null
+    use.reserved = { side: needed, until: now + RESERVED_MS }
     if (isWanting(use, needed, 1)) ask(instance, use, needed)
     const enough = Math.min(needed, originalOf(use.paint) || needed)
-    if (use.waiting && (pictureOf(use.hash)?.held ?? 0) < enough) coming++
+    const isMissing = use.waiting && (pictureOf(use.hash)?.held ?? 0) < enough
+    use.missedSince = isMissing ? (use.missedSince ?? now) : null
+    if (use.missedSince !== null && now - use.missedSince < READY_TIMEOUT_MS) coming++
   }
   return coming
 }

@@ -1,5 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { beforeAll, describe, expect, it } from 'vitest'
+import { beforeAll, describe, expect, it, vi } from 'vitest'
+import { READY_TIMEOUT_MS } from '../../src/shared/export/settings.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { E_INVALID } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -167,6 +168,24 @@ describe('pictures in layers', () => {
     addEncoded(hex(7), pngOf({ pixels, width: 40, height: 40 }))
     const answer = run()
     expect(answer?.status === 'ok' && 'pixels' in answer && answer.pixels.pixels[0]).toBe(255)
+  })
+
+  it('are waited for once when they don’t come, while another one is new', () => {
+    const now = vi.spyOn(performance, 'now').mockReturnValue(0)
+    const engine = engineOf(kit, [
+      { w: 40, h: 40, fillPaints: [paint(5)] },
+      { w: 40, h: 40, fillPaints: [paint(5), paint(6)] },
+    ])
+    const run = (ref: string) => hooks.calls.exportNodes?.(engine, [ref], {})?.status
+    expect(run('1:10')).toBe('busy')
+    now.mockReturnValue(READY_TIMEOUT_MS)
+    expect([run('1:10'), run('1:11')]).toEqual(['ok', 'busy'])
+    now.mockReturnValue(2 * READY_TIMEOUT_MS)
+    expect(run('1:11')).toBe('ok')
+    // who exports again after a while wants it tried again
+    now.mockReturnValue(10 * READY_TIMEOUT_MS)
+    expect(run('1:10')).toBe('busy')
+    now.mockRestore()
   })
 
   it('stop being waited for when they fail, and leave nothing behind', () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
@@ -19,6 +19,9 @@ test('a local copy opens on another computer with its images, and its layers get
   const { workspace, files, blobs } = store.api({})
   const { fileKey } = await workspace.createFile({ name: 'Poster' })
   const { sha1 } = await blobs.put(new Uint8Array([1, 2, 3]))
+  const { sha1: damaged } = await blobs.put(new Uint8Array([4, 5, 6]))
+  writeFileSync(store.blobs.path(damaged), 'other')
+  const pictures = [sha1, damaged, 'f'.repeat(40)]
   const { sessionID } = await files.open(fileKey, { mode: 'edit' })
   const guid = { sessionID, localID: 7 }
   const layers: NodeChange[] = [
@@ -28,7 +31,7 @@ test('a local copy opens on another computer with its images, and its layers get
       type: 'FRAME',
       name: 'Frame',
       parentIndex: { guid: { sessionID: 0, localID: 1 }, position: '!' },
-      fillPaints: [{ type: 'IMAGE', image: { hash: Buffer.from(sha1, 'hex') } }],
+      fillPaints: pictures.map((id) => ({ type: 'IMAGE', image: { hash: Buffer.from(id, 'hex') } })),
     },
     {
       guid: { sessionID, localID: 3 },
@@ -41,7 +44,8 @@ test('a local copy opens on another computer with its images, and its layers get
   const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges: layers })
   await files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
   const path = join(folder, 'Poster.fig')
-  await files.exportLocalCopy(fileKey, path)
+  // it says what it lacks
+  expect(await files.exportLocalCopy(fileKey, path)).toMatchObject({ images: 1, missing: 2 })
   await store.shutdown()
 
   const page = (await MemoryStore.open()).api({})

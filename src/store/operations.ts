@@ -28,6 +28,7 @@ import type { Interchange } from './interchange.ts'
 import type { LocalLibraries } from './libraries/local.ts'
 import type { DiskShelf } from './libraries/shelf.ts'
 import type { Log } from './log.ts'
+import { picturesAtHand } from './pictures.ts'
 import { PlainDocuments } from './plain-documents.ts'
 import { pngSize } from './png.ts'
 import type { Owner } from './server.ts'
@@ -114,7 +115,7 @@ export class FileOperationsOnDisk implements FileOperations {
         const here = await blobs.has(await extras.blobRefs(known(fileKey)))
         return here.filter((each) => !each).length
       },
-      exportFigBytes: async (fileKey) => (await this.#localCopy(fileKey, true)).bytes,
+      exportFigBytes: async (fileKey) => (await this.#localCopy(fileKey)).bytes,
     }
   }
 
@@ -321,13 +322,13 @@ export class FileOperationsOnDisk implements FileOperations {
     if (typeof path !== 'string' || !path) throw invalid('exportLocalCopy needs a path')
     if (options?.awaits) await this.#plain.arrival(fileKey)
     const turned = this.#plain.of(fileKey)?.turned ?? NOTHING_TURNED
-    const { bytes, images, missing } = await this.#localCopy(fileKey, options?.partial === true)
+    const { bytes, images, missing } = await this.#localCopy(fileKey, !options?.partial)
     // beside the target: the temporary folder may be on another volume
     await atomicWrite(join(path, '..'), path, bytes)
     return { bytes: bytes.length, images, missing, turned }
   }
 
-  async #localCopy(fileKey: string, partial: boolean): Promise<LocalCopy> {
+  async #localCopy(fileKey: string, waits = true): Promise<LocalCopy> {
     const { documents, ws, dirs, blobs, clock, interchange } = this.parts
     const head = await documents.snapshots.compactedHead(fileKey)
     const plain = this.#plain.of(fileKey)?.document
@@ -336,9 +337,8 @@ export class FileOperationsOnDisk implements FileOperations {
       meta: ws.getMeta(fileKey),
       thumbnail: await readFile(join(dirs.files, fileKey, 'thumbnail.png')).catch(() => null),
       blobRefs: head.blobRefs,
-      blob: (id) => blobs.get(id).catch(() => null),
+      blob: await picturesAtHand(blobs, head.blobRefs, waits),
       now: clock.now(),
-      partial,
     })
   }
 

@@ -1,4 +1,5 @@
 import { command } from '../../shared/commands/menu.ts'
+import { lackingText } from '../../shared/export/lacking.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { failureText } from '../../shared/store/index.ts'
 import { HOME } from '../../shared/tabs.ts'
@@ -106,6 +107,14 @@ const FAILURES: Record<string, string> = {
   'app.performance-log': 'The performance log couldn’t be saved.',
 }
 
+async function saveAndTell(needs: CommandNeeds, tabs: TabManager, fileKey: string): Promise<void> {
+  // a box tells why one couldn't be written
+  const saved = await saveLocalCopy(needs, tabs, fileKey).catch(() => null)
+  if (!saved || !('missing' in saved) || saved.missing === 0) return
+  const lacking = lackingText({ images: saved.missing, texts: 0 })
+  await needs.questions.tellFileError(tabs.ctl.win, t('Some images aren’t in the copy.'), lacking)
+}
+
 /** Runs a command of the menu bar in a window. `focused` is the page with the keyboard, when known. */
 export function runCommand(
   needs: CommandNeeds,
@@ -124,7 +133,7 @@ export function runCommand(
   const isOffered = front && tabs.menuStates.get(front.id)?.enabled[id] === true
   // the editor says what the copy lacks; where none can, it is saved all the same
   if (id === 'file.save-local-copy' && front && !isOffered) {
-    return front.fileKey ? void saveLocalCopy(needs, tabs, front.fileKey).catch(() => {}) : undefined
+    return front.fileKey ? void saveAndTell(needs, tabs, front.fileKey) : undefined
   }
   const own = OWN[id]
   if (own) {

@@ -1,3 +1,4 @@
+import { inTime } from '../in-time.ts'
 import { classifyIccProfile, jpegIccProfile } from '../media/color-profile.ts'
 import { encodeCanvas } from './encode.ts'
 import {
@@ -118,8 +119,9 @@ export async function handImages(
 ): Promise<void> {
   if (!isVector(settings) || !images) return
   const needed = engine.exportInfo(refs, settings as Record<string, unknown>)?.images ?? []
-  for (const hash of needed) {
-    const data = await images(hash).catch(() => null)
+  const files = await inTime(needed.map(images), READY_TIMEOUT_MS)
+  for (const [i, hash] of needed.entries()) {
+    const data = files[i]
     if (!data) continue
     const type = sniffMime(data)
     const blob = new Blob([data as Uint8Array<ArrayBuffer>], type ? { type } : {})

@@ -64,7 +64,6 @@ async function copyOf(
     blobRefs: refs,
     blob: async (ref) => images.get(ref) ?? null,
     now: 0,
-    partial: refs.length > images.size,
   })
   const codecs = boundedCodecs()
   const canvas = decodeCanvas(readFigFile(bytes, codecs).canvas, codecs)

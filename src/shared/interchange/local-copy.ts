@@ -3,7 +3,7 @@ import { encodeCanvas, PRELUDE_DESIGN } from '../container/index.ts'
 import { DEFAULT_PAGE_COLOR } from '../document/index.ts'
 import { isShownPage } from '../document/kinds.ts'
 import { compareKeys, decodeMessage, guidKey, type Message } from '../schema/index.ts'
-import { StoreError, type ThumbnailRecord } from '../store/index.ts'
+import type { ThumbnailRecord } from '../store/index.ts'
 import { toVuzirMessage } from './export-message.ts'
 import { encodeForExport, vuzirExportSchema } from './export-schema.ts'
 import { writeFigFile } from './fig-file.ts'
@@ -17,8 +17,6 @@ export interface LocalCopyInput {
   /** An image's bytes, or null when it can't be had. */
   blob: (id: string) => Promise<Uint8Array | null>
   now: number
-  /** Write the copy although some images are missing. */
-  partial: boolean
 }
 
 export interface LocalCopy {
@@ -34,14 +32,11 @@ const VUZIR_FILE_VERSION = 1
 /** A document with its images in one file, which other programs open too. */
 export async function writeLocalCopy(input: LocalCopyInput): Promise<LocalCopy> {
   const images = new Map<string, Uint8Array>()
-  const missing: string[] = []
+  let missing = 0
   for (const id of [...input.blobRefs].sort()) {
     const bytes = await input.blob(id)
     if (bytes) images.set(id, bytes)
-    else missing.push(id)
-  }
-  if (missing.length > 0 && !input.partial) {
-    throw new StoreError('not-found', 'Some images of this file are missing', { missing: missing.length })
+    else missing++
   }
   const codecs = {
     deflateRaw: (bytes: Uint8Array): Uint8Array => deflateSync(bytes, { level: 6 }),
@@ -76,7 +71,7 @@ export async function writeLocalCopy(input: LocalCopyInput): Promise<LocalCopy> 
     },
     { date: new Date(input.now) },
   )
-  return { bytes, images: images.size, missing: missing.length }
+  return { bytes, images: images.size, missing }
 }
 
 /** The colour behind the first page that people see. */

@@ -109,6 +109,9 @@ export interface PublishRequest {
   baseVersion?: number
 }
 
+/** `missing`: so many images that its assets show couldn't be had. */
+export type PublishedVersion = LibraryVersion & { missing?: number }
+
 export interface PublishPreview {
   created: LibraryAsset[]
   modified: LibraryAsset[]

@@ -20,6 +20,7 @@ import type {
   LibraryRecord,
   LibraryVersion,
   PublishAsset,
+  PublishedVersion,
   PublishPreview,
   PublishRequest,
 } from './libraries.ts'
@@ -79,7 +80,7 @@ export interface FilesRepository {
   exportLocalCopy(
     fileKey: string,
     path: string,
-    /** `awaits`: an editor is on its way that gives the document for it. */
+    /** `partial`: images that aren't here aren't waited for. `awaits`: an editor is on its way that gives the document for it. */
     options?: { partial?: boolean; awaits?: boolean },
   ): Promise<LocalCopyOutcome>
   /** Whether a local copy would lose artwork that only an editor can turn into something else. */
@@ -152,7 +153,7 @@ export interface LibrariesRepository {
   getRecord(libraryFileKey: string): Promise<LibraryRecord | null>
   getVersion(libraryFileKey: string, version?: number): Promise<LibraryVersion>
   previewPublish(libraryFileKey: string, assets: PublishAsset[]): Promise<PublishPreview>
-  publish(request: PublishRequest): Promise<LibraryVersion>
+  publish(request: PublishRequest): Promise<PublishedVersion>
   unpublish(libraryFileKey: string): Promise<void>
   setEnabled(fileKey: string, libraryFileKey: string, enabled: boolean): Promise<FileMeta>
   getPayloads(

@@ -432,7 +432,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     else if (links.isLost(fileKey))
       void links.lose(fileKey).catch((error) => log('error', 'a lost copy', error))
   })
-  blobs.whenMissing = (id) => images.comes(id)
+  blobs.whenMissing = async (id) => (await libraries.comes(id)) || images.comes(id)
   place.newFiles(drafts)
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
   ws.isLost = (fileKey) => links.isLost(fileKey)

@@ -43,6 +43,7 @@ export function librariesFor({ place, links, uploads, notifications, time }: Par
       },
       patchFile: (fileKey, patch) => ws.queue.run(() => ws.patchFile(fileKey, patch)),
       blobs,
+      arrived: (sha1) => serviceEvents.emit({ topic: 'blobs', d: { arrived: [sha1] } }),
       cacheOf: place.libraryCache,
       pack: place.pack,
       unpack: place.unpack,

@@ -361,14 +361,19 @@ export class LocalLibraries implements LibrariesRepository {
     this.#library(library)
     const find = (key: string, versionHash: string) => this.findEntry(library, key, versionHash)
     const list = await withDependencies(options?.withDependencies ? find : async () => null, wants)
-    return Promise.all(
+    const found = await Promise.all(
       list.map(async (asset) => {
         const sound = isAssetKey(asset.key) && isAssetKey(asset.versionHash)
         const message = sound ? await this.parts.shelf.readPayload(library, asset) : null
-        if (message) return { ...asset, message }
-        throw new StoreError('not-found', `library ${library} has no asset ${asset.key}@${asset.versionHash}`)
+        return message ? [{ ...asset, message }] : []
       }),
     )
+    // one that is lost keeps none of the others
+    const payloads = found.flat()
+    const [first] = wants
+    if (first && !payloads.some(({ key }) => wants.some((asset) => asset.key === key)))
+      throw new StoreError('not-found', `library ${library} has no asset ${first.key}@${first.versionHash}`)
+    return payloads
   }
 
   async diff(library: string, have: AssetVersion[]): Promise<LibraryDiff> {

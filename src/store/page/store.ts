@@ -19,6 +19,7 @@ import { LocalLibraries } from '../libraries/local.ts'
 import { localLibraries } from '../libraries/router.ts'
 import { consoleLog, type Log } from '../log.ts'
 import type { NewFiles } from '../operations.ts'
+import { picturesAtHand } from '../pictures.ts'
 import { PlainDocuments } from '../plain-documents.ts'
 import { checkThumbnail, pngSize } from '../png.ts'
 import type { StoreExtension } from '../root.ts'
@@ -375,9 +376,8 @@ export class MemoryStore implements ServedStore {
       meta: this.ws.getMeta(fileKey),
       thumbnail: thumbnail?.mime === 'image/png' ? thumbnail.bytes : null,
       blobRefs: record.blobRefs,
-      blob: (id) => this.blobs.get(id).catch(() => null),
+      blob: await picturesAtHand(this.blobs, record.blobRefs),
       now: this.ws.clock.now(),
-      partial: true,
     })
     return copy.bytes
   }

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { rgbToHex } from '../../../shared/design/color.ts'
 import type { LibraryAsset } from '../../../shared/store/index.ts'
@@ -152,19 +152,32 @@ function toneOfImage(image: HTMLImageElement) {
   return toneOf({ pixels: context.getImageData(0, 0, canvas.width, canvas.height).data })
 }
 
-/** The picture that an asset was published with. */
-export const PublishedPicture = ({ src }: { src: string }) => (
-  <img
-    src={src}
-    alt=""
-    draggable={false}
-    loading="lazy"
-    decoding="async"
-    onLoad={({ currentTarget }) => {
-      currentTarget.dataset.tone = toneOfImage(currentTarget)
-    }}
-  />
-)
+/** The picture that an asset was published with. It may come behind the list that names it. */
+export function PublishedPicture({ src }: { src: string }) {
+  const { images } = useEditor()
+  const [lacks, setLacks] = useState(false)
+  useEffect(
+    () =>
+      lacks
+        ? images.store?.watch?.((hashes) => hashes.some((hash) => src.includes(hash)) && setLacks(false))
+        : undefined,
+    [images, lacks, src],
+  )
+  if (lacks) return null
+  return (
+    <img
+      src={src}
+      alt=""
+      draggable={false}
+      loading="lazy"
+      decoding="async"
+      onError={() => setLacks(true)}
+      onLoad={({ currentTarget }) => {
+        currentTarget.dataset.tone = toneOfImage(currentTarget)
+      }}
+    />
+  )
+}
 
 /** A library's asset by the picture that was published with it, else its sign. */
 export function RemoteThumb({ asset, size = 40 }: { asset: Published; size?: number }) {

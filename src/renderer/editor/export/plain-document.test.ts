@@ -29,7 +29,7 @@ const sha1 = async (bytes: Uint8Array) =>
   Buffer.from(await crypto.subtle.digest('SHA-1', bytes as Uint8Array<ArrayBuffer>)).toString('hex')
 
 async function copied(message: Uint8Array): Promise<Engine> {
-  const none = { thumbnail: null, blobRefs: [], blob: async () => null, now: 0, partial: false }
+  const none = { thumbnail: null, blobRefs: [], blob: async () => null, now: 0 }
   const { bytes } = await writeLocalCopy({ ...none, message, meta: { name: 'Poster', thumbnail: null } })
   const prepared = await prepareFigImport(bytes, { name: 'Poster', sessionID: 2 ** 21 + 1 }, sha1)
   const engine = testEngine(undefined, 2, kit)

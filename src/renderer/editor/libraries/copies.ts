@@ -1,5 +1,7 @@
 import { OK } from '../../../../engine/index.ts'
-import type { AssetVersion } from '../../../shared/store/index.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { type AssetVersion, entryFinder, withDependencies } from '../../../shared/store/index.ts'
+import { showToast } from '../../design/index.ts'
 import { insertInstance } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { applyDefaultModes } from './default-modes.ts'
@@ -23,7 +25,25 @@ export async function fetchForImport(
   const lacking = wants.filter(({ key }) => !held.has(key))
   if (!access || lacking.length === 0) return []
   const payloads = await access.payloads(library, lacking, { withDependencies: true })
+  await tellLost(ed, library, lacking, new Set([...held.keys(), ...payloads.map(({ key }) => key)]))
   return payloads.filter(({ key }) => !held.has(key))
+}
+
+/** Names what these assets need and the library has lost: they come without it. */
+async function tellLost(
+  ed: EditorController,
+  library: string,
+  wants: readonly AssetVersion[],
+  come: ReadonlySet<string>,
+): Promise<void> {
+  const manifest = await librariesOf(ed).manifest(library)
+  if (!manifest) return
+  const find = entryFinder([manifest])
+  const needed = await withDependencies(async (key, versionHash) => find(key, versionHash), wants)
+  const lost = needed.flatMap(({ key, versionHash }) => (come.has(key) ? [] : (find(key, versionHash) ?? [])))
+  if (lost.length === 0) return
+  const names = lost.map(({ asset }) => `“${asset.name}”`).join(', ')
+  showToast({ message: t('It came without {names}: the library has lost that.', { names }) })
 }
 
 /** Asset key to the id of its copy, new or not; nothing when the document takes none now. */

@@ -17,6 +17,7 @@ import type {
   PluginsEvent,
   PluginsRepository,
   PublishAsset,
+  PublishedVersion,
   PublishPreview,
   PublishRequest,
   Recovery,
@@ -160,7 +161,7 @@ export interface LibraryAccess {
   diff(library: string, have: AssetVersion[]): Promise<LibraryDiff>
   /** What publishing these assets of the file would change. */
   previewPublish(assets: PublishAsset[]): Promise<PublishPreview>
-  publish(request: Omit<PublishRequest, 'libraryFileKey'>): Promise<LibraryVersion>
+  publish(request: Omit<PublishRequest, 'libraryFileKey'>): Promise<PublishedVersion>
   unpublish(): Promise<void>
   /** Null for a file of this computer. */
   org(): Promise<OrgContext | null>

@@ -246,6 +246,7 @@ export const app: Catalogue = {
   'Export preview as HTML': 'Önizlemeyi HTML olarak dışa aktar',
   partial: 'kısmi',
   'The file': 'Dosya',
+  'Some images aren’t in the copy.': 'Bazı görseller kopyada yok.',
   'Some images weren’t in the file.': 'Bazı görseller dosyada yoktu.',
   'The file took too long to answer.': 'Dosya çok geç yanıt verdi.',
   'The file couldn’t be imported.': 'Dosya içe aktarılamadı.',

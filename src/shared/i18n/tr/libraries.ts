@@ -1,5 +1,6 @@
 /** Libraries, publishing them, and the assets panel. */
 export const libraries = {
+  'It came without {names}: the library has lost that.': '{names} olmadan geldi: kitaplık onu kaybetmiş.',
   // the assets panel
   '{n} variant': '{n} varyant',
   '{n} variants': '{n} varyant',

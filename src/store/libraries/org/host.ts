@@ -31,6 +31,8 @@ export interface LibraryHost {
     put(bytes: Uint8Array): Promise<{ sha1: string }>
     get(id: string): Promise<Uint8Array>
   }
+  /** A picture is here: open editors draw it. */
+  arrived(sha1: string): void
   /** What one account read is never shown to another. */
   cacheOf(uid: string): LibraryCache
   /** Between a message and the container that travels. */

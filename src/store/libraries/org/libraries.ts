@@ -2,6 +2,7 @@ import { readFrames } from '../../../shared/cloud/frames.ts'
 import { SHA1 } from '../../../shared/cloud/keys.ts'
 import { messageImageHashes } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { inTime } from '../../../shared/in-time.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { Emitter } from '../../../shared/store/emitter.ts'
 import {
@@ -28,7 +29,9 @@ import { invalid } from '../../workspace/rules.ts'
 import type { LibraryCache, Offers } from './cache.ts'
 import type { LibraryCloud, LibraryHost } from './host.ts'
 
-const THUMBNAILS_AT_ONCE = 8
+const PICTURES_AT_ONCE = 8
+/** ms that people wait for pictures. What takes longer comes behind. */
+const SOON = 1000
 /** ms that nobody asks again for a library that there isn't. */
 const NOT_PUBLISHED = 60_000
 
@@ -55,6 +58,9 @@ export class OrgLibraries {
   /** Until a service refuses one. */
   takesBundles = true
   readonly #shelves = new Map<string, Promise<Shelf>>()
+  /** Pictures that didn't come yet, with the library that has them. */
+  readonly #late = new Map<string, string>()
+  readonly #coming = new Map<string, Promise<boolean>>()
 
   constructor(
     readonly cloud: LibraryCloud,
@@ -207,7 +213,10 @@ export class OrgLibraries {
       const manifest = await this.cloud.client.call('GET /libraries/:library/versions/:version', {
         params: { library: key, version: String(version ?? 'latest') },
       })
-      await this.#fetchThumbnails(manifest)
+      await this.#fetchPictures(
+        key,
+        manifest.assets.flatMap(({ thumbnail }) => thumbnail?.sha1 ?? []),
+      )
       this.keep(shelf.cache.writeVersion(manifest))
       return this.remember(shelf, manifest)
     } catch (error) {
@@ -231,21 +240,39 @@ export class OrgLibraries {
     return wanted.filter((_, i) => !here[i])
   }
 
+  /** Gets pictures, and lets nobody wait for one that is slow, or can't be had. */
+  async #fetchPictures(library: string, ids: Iterable<string>): Promise<void> {
+    const missing = await this.#lacking(ids)
+    for (const sha1 of missing) this.#late.set(sha1, library)
+    await inTime([eachOf(missing, PICTURES_AT_ONCE, async (sha1) => void (await this.comes(sha1)))], SOON)
+  }
+
+  /** Somebody wants to see a picture that isn't here: whether a library gave it. */
+  comes(sha1: string): Promise<boolean> {
+    const library = this.#late.get(sha1)
+    if (library === undefined) return Promise.resolve(false)
+    const coming =
+      this.#coming.get(sha1) ??
+      this.#fetchBlob(library, sha1)
+        .then(
+          () => this.#late.delete(sha1),
+          (error) => {
+            this.host.log('warn', `libraries: picture ${sha1} of ${library}`, error)
+            return false
+          },
+        )
+        .finally(() => this.#coming.delete(sha1))
+    this.#coming.set(sha1, coming)
+    return coming
+  }
+
   async #fetchBlob(library: string, sha1: string): Promise<void> {
     const { bytes } = await this.cloud.client.bytes('GET /libraries/:library/blobs/:sha1', {
       params: { library, sha1 },
     })
     if ((await sha1Of(bytes)) !== sha1) throw new StoreError('corrupt', t('This image arrived damaged'))
     await this.host.blobs.put(bytes)
-  }
-
-  async #fetchThumbnails({ libraryFileKey: key, assets }: LibraryVersion): Promise<void> {
-    const missing = await this.#lacking(assets.flatMap(({ thumbnail }) => thumbnail?.sha1 ?? []))
-    await eachOf(missing, THUMBNAILS_AT_ONCE, (sha1) =>
-      this.#fetchBlob(key, sha1).catch((error) =>
-        this.host.log('warn', `libraries: thumbnail ${sha1} of ${key}`, error),
-      ),
-    )
+    this.host.arrived(sha1)
   }
 
   async diff(key: string, have: readonly AssetVersion[]): Promise<LibraryDiff> {
@@ -295,12 +322,16 @@ export class OrgLibraries {
         this.keep(shelf.cache.writePayload(key, asset, message))
       }
     }
-    for (const asset of asked.values())
-      if (!taken.has(asset.key))
-        throw new StoreError('not-found', `library ${key} has no asset ${asset.key}@${asset.versionHash}`)
+    for (const { key: asset, versionHash } of asked.values())
+      if (!taken.has(asset))
+        this.host.log('warn', `libraries: ${key} has no asset ${asset}@${versionHash}; the others come`)
+    // what is wanted may lack one that it needs, but with none of it there is nothing to bring
+    const [first] = soundPairs(wants)
+    if (first && !wants.some((asset) => taken.has(asset.key)))
+      throw new StoreError('not-found', `library ${key} has no asset ${first.key}@${first.versionHash}`)
     await this.#fetchImages(key, [...taken.values()])
     const rest = [...taken.values()].filter((asset) => !asked.has(asset.key))
-    return [...[...asked.keys()].map((each) => taken.get(each)!), ...rest]
+    return [...[...asked.keys()].flatMap((each) => taken.get(each) ?? []), ...rest]
   }
 
   /** Finds an asset's state in the newest version held that lists it. */
@@ -310,7 +341,7 @@ export class OrgLibraries {
     return async (key: string, versionHash: string) => find(key, versionHash)
   }
 
-  /** What payloads show is here before anybody draws them. */
+  /** What payloads show is here before anybody draws them, where it comes in time. */
   async #fetchImages(
     library: string,
     payloads: readonly { key: string; message: Uint8Array }[],
@@ -323,11 +354,7 @@ export class OrgLibraries {
         return []
       }
     })
-    for (const sha1 of await this.#lacking(images))
-      await this.#fetchBlob(library, sha1).catch((error) => {
-        if (isOffline(error)) throw error
-        this.host.log('warn', `libraries: image ${sha1} of ${library}`, error)
-      })
+    await this.#fetchPictures(library, images)
   }
 
   async unpublish(key: string): Promise<void> {
@@ -343,6 +370,7 @@ export class OrgLibraries {
   /** Any library may have been published or taken away meanwhile. */
   async missed(): Promise<void> {
     ;(await this.shelf()).absent.clear()
+    for (const sha1 of this.#late.keys()) void this.comes(sha1)
     this.events.emit({ type: 'missed' })
   }
 

@@ -10,6 +10,7 @@ import {
   type LibraryVersion,
   PAYLOAD_MISSING,
   type PublishAsset,
+  type PublishedVersion,
   type PublishPreview,
   type PublishRequest,
   previewAgainst,
@@ -19,6 +20,7 @@ import {
   validatePublishAssets,
 } from '../../../shared/store/index.ts'
 import type { Part } from '../../cloud/transfers/uploads.ts'
+import { picturesAtHand } from '../../pictures.ts'
 import { pngSize } from '../../png.ts'
 import { invalid } from '../../workspace/rules.ts'
 import type { OrgLibraries, Shelf } from './libraries.ts'
@@ -48,7 +50,7 @@ export async function previewOrgPublish(
 export async function publishToOrg(
   libraries: OrgLibraries,
   request: PublishRequest,
-): Promise<LibraryVersion> {
+): Promise<PublishedVersion> {
   const { cloud, host } = libraries
   const key = request.libraryFileKey
   const shelf = await libraries.shelf()
@@ -66,6 +68,8 @@ export async function publishToOrg(
   const messages = new Map<string, Message>()
   const payloads = new Map<string, Uint8Array>()
   const pictures = new Set<string>()
+  /** Those in the assets themselves. */
+  const shown = new Set<string>()
   for (const asset of request.assets) {
     const thumbnail = await thumbnailOf(libraries, asset, previous)
     if (thumbnail) pictures.add(thumbnail.sha1)
@@ -74,14 +78,14 @@ export async function publishToOrg(
     const message = readMessage(asset)
     if (asset.kind === 'VARIABLE_COLLECTION') messages.set(asset.key, message)
     payloads.set(asset.key, asset.payload)
-    for (const sha1 of messageImageHashes(message)) pictures.add(sha1)
+    for (const sha1 of messageImageHashes(message)) shown.add(sha1)
   }
 
   const lacking = await cloud.client.call('POST /libraries/:key/missing', {
     params: { key },
     body: {
       payloads: entries.map(({ key, versionHash }) => ({ key, versionHash })),
-      blobs: [...pictures].filter((sha1) => SHA1.test(sha1)),
+      blobs: [...new Set([...pictures, ...shown])].filter((sha1) => SHA1.test(sha1)),
     },
   })
   const items: Item[] = []
@@ -94,12 +98,16 @@ export async function publishToOrg(
       throw new StoreError('invalid', `asset ${assetKey} needs its payload`, { code: PAYLOAD_MISSING })
     items.push({ head: { type: 'payload', ...asset }, bytes: host.pack(message) })
   }
-  for (const sha1 of lacking.blobs.filter((each) => SHA1.test(each))) {
-    const bytes = await host.blobs.get(sha1).catch(() => {
-      throw invalid(`image ${sha1} isn't on this computer`)
-    })
-    items.push({ head: { type: 'blob', sha1 }, bytes })
+  const wanted = lacking.blobs.filter((each) => SHA1.test(each))
+  const picture = await picturesAtHand(host.blobs, wanted)
+  const lost = new Set<string>()
+  for (const sha1 of wanted) {
+    const bytes = await picture(sha1)
+    if (bytes) items.push({ head: { type: 'blob', sha1 }, bytes })
+    else lost.add(sha1)
   }
+  // the service takes no list that names a picture it hasn't
+  for (const entry of entries) if (entry.thumbnail && lost.has(entry.thumbnail.sha1)) entry.thumbnail = null
   await uploadItems(libraries, key, copy.fileKey, items)
 
   const description = typeof request.description === 'string' ? request.description : ''
@@ -136,7 +144,8 @@ export async function publishToOrg(
     .noteVersion(key, version.version, description)
     .catch((error) => host.log('warn', `${key}: publish version entry`, error))
   libraries.events.emit({ type: 'published', libraryFileKey: key, version: version.version })
-  return version
+  const missing = [...shown].filter((sha1) => lost.has(sha1)).length
+  return missing > 0 ? { ...version, missing } : version
 }
 
 const overtaken = () => new StoreError('conflict', t('Someone else published this library'))

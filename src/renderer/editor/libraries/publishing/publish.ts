@@ -3,9 +3,9 @@ import { encodePixels, type Pixels } from '../../../../shared/export/images.ts'
 import {
   type AssetMove,
   isStoreError,
-  type LibraryVersion,
   PAYLOAD_MISSING,
   type PublishAsset,
+  type PublishedVersion,
 } from '../../../../shared/store/index.ts'
 import { componentsOf } from '../../components/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -30,7 +30,7 @@ export interface PublishChoices {
 }
 
 /** `recorded`: the file's assets say already that they are published. */
-export type Published = LibraryVersion & { recorded: boolean }
+export type Published = PublishedVersion & { recorded: boolean }
 
 export async function publishLibrary(
   ed: EditorController,

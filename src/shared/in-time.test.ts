@@ -1,0 +1,21 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { inTime } from './in-time.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const after = (ms: number, value: string) => new Promise<string>((done) => setTimeout(() => done(value), ms))
+const never = () => new Promise<string>(() => {})
+
+test.each([
+  ['waits once for all that never come', () => [never(), after(0, 'a'), never()], 100, [null, 'a', null]],
+  ['goes on while something comes', () => [after(90, 'a'), after(180, 'b'), never()], 280, ['a', 'b', null]],
+  ['ends with the last', () => [after(30, 'a'), Promise.reject(new Error('lost'))], 30, ['a', null]],
+  ['has nothing to wait for', () => [], 0, []],
+])('%s', async (_, ask, ms, expected) => {
+  const begun = Date.now()
+  const waiting = inTime(ask(), 100)
+  await vi.runAllTimersAsync()
+  const found = await waiting.then((found) => [found, Date.now() - begun])
+  expect(found).toEqual([expected, ms])
+})
