@@ -6,7 +6,7 @@ import { CAP_REACH } from '../geom/caps.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { pixels } from '../text/spec.ts'
 import { isShownWhole } from '../text/whole.ts'
-import { contentBox, repeatPlaces } from './repeats.ts'
+import { contentBox, repeatPlaces } from './repeat-places.ts'
 import { hasStroke } from './stroke.ts'
 
 interface Edges {

@@ -26,6 +26,7 @@ import {
 } from '../geom/shapes.ts'
 import type { Layer } from '../layer.ts'
 import { kit, kitLoaded } from './kit.ts'
+import { contentBox, repeatPlaces } from './repeat-places.ts'
 import { lineInk } from './stroke.ts'
 import { textOutline } from './text.ts'
 
@@ -318,8 +319,12 @@ export function areaOf(layer: Layer): PathData {
   return shape.filled ? shape.fill : lineInk(layer)
 }
 
-const childAreas = (layer: Layer): PathData[] =>
-  layer.children.filter((c) => c.get('visible')).map((c) => inParent(c, areaOf(c)))
+function childAreas(layer: Layer): PathData[] {
+  const areas = layer.children.filter((c) => c.get('visible')).map((c) => inParent(c, areaOf(c)))
+  if (layer.get('type') !== 'TRANSFORM') return areas
+  const places = repeatPlaces(contentBox(layer), layer.get('transformModifiers'))
+  return places.flatMap((place) => areas.map((area) => transformPath(area, place)))
+}
 
 function booleanPath(layer: Layer): PathData | null {
   const areas = childAreas(layer)

@@ -7,7 +7,7 @@ import { drawnBounds, effectReach } from '../look/bounds.ts'
 import { colorLetters } from '../look/color-letters.ts'
 import { outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
-import { contentBox, repeatPlaces } from '../look/repeats.ts'
+import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
 import { hasStroke, lineInk, strokePieces, strokeSplit } from '../look/stroke.ts'
 import { lettersOf, stylePaints } from '../look/text.ts'
 

@@ -258,7 +258,62 @@ describe('pathfinder', () => {
   })
 })
 
+it.each<[string, Drawn[]]>([
+  [
+    'a group of one colour',
+    [{ type: 'GROUP', w: 100, h: 40, children: [{ fillPaints: red }, { x: 60, fillPaints: red }] }],
+  ],
+  [
+    'shapes in a see-through frame',
+    [{ type: 'FRAME', w: 99, h: 99, fillPaints: [], children: [{ fillPaints: blue }] }],
+  ],
+  [
+    'joined shapes with a line and no fill',
+    [
+      {
+        type: 'BOOLEAN_OPERATION',
+        booleanOperation: 'UNION',
+        w: 100,
+        h: 100,
+        fillPaints: [],
+        strokePaints: red,
+        strokeWeight: 2,
+        children: [
+          { w: 60, h: 60 },
+          { x: 40, y: 40, w: 60, h: 60 },
+        ],
+      },
+    ],
+  ],
+])('%s takes another colour once it is flat', (_, layers) => {
+  const engine = engineOf(kit, layers)
+  const { created } = runCommand(engine, 'FLATTEN', { refs: [engine.doc.pages[0].nodes[0].key] })
+  const path = engine.doc.node(created[0])!
+  engine.write('Colour', (write) => write.set(path, { fillPaints: [solid(0, 1, 0)] }))
+  const pixels = picture(engine)
+  expect(pixels.filter((v, i) => i % 4 === 1 && v === 255 && pixels[i - 1] === 0).length).toBeGreaterThan(900)
+})
+
 describe('repeats', () => {
+  it('of an upright line keep to the grid, and all of them count when it is joined with others', () => {
+    const upright = { type: 'VECTOR', w: 0.01, h: 40, strokePaints: red, strokeWeight: 2 } as Drawn
+    const engine = engineOf(kit, [
+      upright,
+      { w: 20, h: 20, fillPaints: red },
+      { x: 5, w: 9, h: 9, fillPaints: red },
+    ])
+    const modifier = { repeatType: 'LINEAR', count: 3, offset: { x: 10, y: 0 }, unitType: 'PIXELS' }
+    const line = runCommand(engine, 'ADD_TRANSFORM_MODIFIER', { refs: ['1:10'], modifier }).created
+    const apart = engine.doc.node(runCommand(engine, 'APPLY_TRANSFORMS', { refs: line }).created[0])!
+    expect(apart.nodes.map((node) => node.get('transform').m02)).toEqual([0, 10, 20])
+    const boxes = runCommand(engine, 'ADD_TRANSFORM_MODIFIER', { refs: ['1:11'], modifier }).created
+    const pixels = () =>
+      picture(engine).filter((v, i, all) => i % 4 === 0 && v === 255 && all[i + 1] === 0).length
+    const before = pixels()
+    runCommand(engine, 'BOOLEAN_UNION', { refs: [...boxes, '1:12'] })
+    expect(pixels()).toBe(before)
+  })
+
   it('draw copies that become real layers', () => {
     const engine = engineOf(kit, [{ w: 20, h: 20, fillPaints: red }])
     const modifier = { repeatType: 'LINEAR', count: 4.4, offset: { x: 50, y: 0 }, unitType: 'RELATIVE' }

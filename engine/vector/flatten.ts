@@ -20,7 +20,7 @@ import { standingOf, standingOver, tiesOf } from '../layout/standing.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { networkOf, outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
-import { contentBox, repeatPlaces } from '../look/repeats.ts'
+import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
 import { hasStroke, inkArea, lineInk, sideWeights } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import type { Write } from '../steps/write.ts'
@@ -193,19 +193,27 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
     const open = keepStroke && !outline(node).filled ? outline(node).line : EMPTY_PATH
     const parts = flatParts(node, m, !keepStroke)
     if (open.verbs.length) return [{ net: networkOfPath(transformPath(open, m), false) }]
+    // an area without a fill can still get one
     if (parts.length === 0 && keepStroke)
-      return [{ net: networkOfPath(transformPath(outline(node).line, m), false) }]
+      return [{ net: networkOfPath(transformPath(outline(node).line, m)), filling }]
     return parts.map((part) => ({ net: networkOfPath(part.path), filling: part }))
   })
   if (pieces.every(({ net }) => net.segments.length === 0)) it.refuse({ code: 'needs-path' })
   const styles = new StyleTable(null)
   const box = fromUnit(pieces.map(({ net }) => networkBox(net)).reduce(union))
   const paintsOf = ({ paints, size, m }: Filling) => inOtherBox(paints, size, multiply(invert(m), box))
-  const ground = paintsOf(fillingOf(top))
+  const own = paintsOf(fillingOf(top))
+  const areas = pieces.flatMap(({ net, filling }) =>
+    filling && net.regions.length ? [paintsOf(filling)] : [],
+  )
+  // the path's own fill is what people change: were each area to cover it with another one, nothing would come of that
+  const isCovered = areas.length > 0 && !areas.some((paints) => sameJson(paints, own))
+  const ground = isCovered ? (areas.findLast((paints) => paints.some(isShown)) ?? areas.at(-1)!) : own
   const net = joinedNetworks(pieces.map((piece) => ({ net: piece.net, styleOf: stylesOf(piece) })))
   return it.write('Flatten', (write) => {
     const fields: Partial<NodeChange> = fittedFields(it.doc, net, IDENTITY, styles.used(net))
     if (ground !== top.get('fillPaints')) fields.fillPaints = [...ground]
+    if (isCovered) fields.styleIdForFill = undefined
     if (!keepStroke) fields.strokePaints = []
     else if (nodes.length === 1) {
       const paints = top.get('strokePaints')

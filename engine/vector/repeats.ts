@@ -8,7 +8,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { standingOf } from '../layout/standing.ts'
-import { contentBox, repeatPlaces } from '../look/repeats.ts'
+import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
 import { placeOf, targetsOf } from './targets.ts'
 
 const FRESH: TransformModifier = {

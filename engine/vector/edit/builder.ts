@@ -8,6 +8,7 @@ import { insidePath } from '../../geom/ops.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
 import { sameItems } from '../../look/outline.ts'
+import type { Write } from '../../steps/write.ts'
 import { joinedNetworks, transformedNetwork } from '../network.ts'
 import { type Drag, OpenStep, wayBetween } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
@@ -101,12 +102,32 @@ export class BuildingShape implements Drag {
     edit.deselect()
     if (apart) for (let i = nets[0].vertices.length; i < front.net.vertices.length; i++) front.vertices.add(i)
     const stays = front.net.segments.length > 0
-    if (stays) front.store(step.write, true)
+    if (stays) {
+      this.uncover(step.write, joined)
+      front.store(step.write, true)
+    }
     for (const path of edit.paths) if (path !== front || !stays) step.write.remove(path.node)
     step.commit()
     edit.dropEmptied()
     if (stays) edit.it.select([front.node.key])
     edit.changed()
+  }
+
+  /**
+   * The path's own fill is what people change: once areas with other ones cover it everywhere, that of the joined area
+   * takes its place.
+   */
+  private uncover(write: Write, joined: number): void {
+    const { front } = this
+    const { regions } = front.net
+    if (regions.length === 0 || regions.some(({ style }) => !front.table.entry(style)?.fillPaints)) return
+    const shown = regions.find(({ style }) => style === joined) ?? regions.at(-1)!
+    const { fillPaints } = front.table.entry(shown.style)!
+    const ground = JSON.stringify(fillPaints)
+    write.set(front.node, { fillPaints, styleIdForFill: undefined })
+    for (const region of regions)
+      if (JSON.stringify(front.table.entry(region.style)!.fillPaints) === ground)
+        region.style = front.table.with(region.style, { fillPaints: undefined })
   }
 
   /** The fills that show on each area, as styles of the front layer; null for holes. */

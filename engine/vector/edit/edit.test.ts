@@ -330,6 +330,25 @@ describe('the pen', () => {
     expect(engine.doc.pages[0].nodes).toHaveLength(0)
   })
 
+  it('goes on from the point before when its last one is taken back, and from that one when it is back', () => {
+    const { engine, edit, hand } = edited([], 'PEN')
+    const undone = (redo = false) => {
+      engine.steps.undo(0, redo)
+      engine.takeEvents()
+    }
+    hand.click(10, 10).click(110, 10).click(110, 110)
+    undone()
+    undone(true)
+    undone()
+    hand.click(60, 60)
+    expect(edit.paths[0].net).toMatchObject({ vertices: { length: 3 }, segments: { length: 2 } })
+    expect(edit.paths[0].net.segments.at(-1)).toMatchObject({ a: 1, b: 2 })
+    // an ended path stays ended
+    hand.press('Escape')
+    undone()
+    expect(edit.running).toBeNull()
+  })
+
   it('stays at hand when its first point is taken back', () => {
     const { engine, hand } = edited([], 'PEN')
     engine.setTool('PEN')
@@ -450,6 +469,19 @@ describe('other tools', () => {
     hand.pull(way, keys)
     expect(colours(engine, [150, 150], [250, 150], [350, 150])).toEqual(seen)
     expect(edit.paths.map(({ net }) => net.regions.length)).toEqual([regions])
+  })
+
+  it('what the shape builder joined takes another colour', () => {
+    const { engine, hand } = edited([{ ...blue, x: 150 }, box], 'SHAPE_BUILDER')
+    hand.pull([
+      [220, 150],
+      [170, 150],
+      [120, 150],
+    ])
+    engine.setMode(null)
+    const [path] = engine.doc.pages[0].nodes
+    engine.write('Colour', (write) => write.set(path, { fillPaints: [solid(0, 1, 0)] }))
+    expect(colours(engine, [120, 150], [220, 150])).toEqual(['010', '010'])
   })
 
   it('the shape builder leaves a hole a hole', () => {

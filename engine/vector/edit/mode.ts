@@ -31,6 +31,8 @@ const CURSORS: Partial<Record<VectorTool, string>> = {
 export class VectorEdit implements InputMode {
   tool: VectorTool = 'MOVE'
   running: Running | null = null
+  /** Where the pen went on from, by what its path was then: undo and redo bring that back as it was. */
+  private ways = new WeakMap<object, Omit<Running, 'path'> | null>()
   widthPoint: { path: EditedPath; index: number } | null = null
   drag: Drag | null = null
   pointerAt: Vector | null = null
@@ -162,14 +164,14 @@ export class VectorEdit implements InputMode {
         if (this.drag) this.let((drag) => drag.cancel())
         else if (selected || this.running) {
           // the pen has selected the point that it just set: one press ends the path
-          this.running = null
+          this.endWay()
           this.deselect()
           this.changed()
         } else this.leave()
         return true
       case 'Enter':
         if (this.running) {
-          this.running = null
+          this.endWay()
           this.deselect()
           this.changed()
         } else this.leave()
@@ -231,7 +233,7 @@ export class VectorEdit implements InputMode {
 
   setTool(tool: string): void {
     this.tool = VECTOR_TOOLS.find((t) => t === tool) ?? 'MOVE'
-    this.running = null
+    this.endWay()
     this.widthPoint = null
     this.changed()
   }
@@ -293,9 +295,32 @@ export class VectorEdit implements InputMode {
     this.paths.splice(0, this.paths.length, ...left)
   }
 
+  /** The pen's press is done. */
+  rememberWay(path: EditedPath): void {
+    const shape = path.node.get('vectorData')
+    const { running } = this
+    if (shape) this.ways.set(shape, running && { vertex: running.vertex, out: running.out })
+  }
+
+  /** Whoever ends a path goes on with another one, whatever is undone afterwards. */
+  endWay(): void {
+    this.running = null
+    this.ways = new WeakMap()
+  }
+
   reload(): void {
     this.dropEmptied()
-    for (const path of this.paths) path.reload()
+    for (const path of this.paths) {
+      path.reload()
+      const shape = path.node.get('vectorData')
+      const way = shape && this.ways.get(shape)
+      if (way === undefined) continue
+      if (way) {
+        this.running = { path, ...way }
+        path.vertices.clear()
+        path.vertices.add(way.vertex)
+      } else if (this.running?.path === path) this.running = null
+    }
     if (this.running && !this.running.path.net.vertices[this.running.vertex]) this.running = null
     this.changed()
   }

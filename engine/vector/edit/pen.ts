@@ -40,7 +40,7 @@ export class PenPress implements Drag {
     if (hit?.kind === 'point' && e.alt) return removal(edit, hit.path, hit.vertex)
     if (hit?.kind === 'point' && running?.path === hit.path && running.vertex === hit.vertex) {
       // Pressing the last point again ends the path.
-      edit.running = null
+      edit.endWay()
       edit.changed()
       return null
     }
@@ -107,6 +107,7 @@ export class PenPress implements Drag {
     this.step.commit()
     // Fitting the box moves the network's numbers, not its order.
     if (kept && at) this.edit.running = kept
+    this.edit.rememberWay(this.path)
     this.edit.changed()
   }
 

@@ -1,0 +1,61 @@
+import { boundsOf, IDENTITY, multiply, rotation, translation } from '../../src/shared/geometry/matrix.ts'
+import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
+import type { Matrix, TransformModifier } from '../../src/shared/schema/index.ts'
+import type { Box, Layer } from '../layer.ts'
+
+/** More copies than this are left out: a few nested repeats would otherwise fill any memory. */
+const MOST_COPIES = 10_000
+
+/** An upright path has no width, though layers are given a little: its copies keep to the line. */
+const sideOf = (length: number) => (length > LEAST_SIDE ? length : 0)
+const LEAST_SIDE = 0.01
+
+/** The box of a layer's children, in its own space. */
+export function contentBox(layer: Layer): Box {
+  let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity]
+  for (const child of layer.children) {
+    const b = boundsOf(child.laid.transform, 0, 0, sideOf(child.laid.size.x), sideOf(child.laid.size.y))
+    x0 = Math.min(x0, b.x)
+    y0 = Math.min(y0, b.y)
+    x1 = Math.max(x1, b.x + b.width)
+    y1 = Math.max(y1, b.y + b.height)
+  }
+  return x1 >= x0 ? { x: x0, y: y0, width: x1 - x0, height: y1 - y0 } : { x: 0, y: 0, width: 0, height: 0 }
+}
+
+/** Where the copies of a repeated group lie, in painting order; the original is among them. */
+export function repeatPlaces(box: Box, modifiers: readonly TransformModifier[] | undefined): Matrix[] {
+  let places: Matrix[] = [IDENTITY]
+  let content = box
+  for (const m of modifiers ?? []) {
+    if (m.visible === false || (m.type ?? 'REPEAT') !== 'REPEAT') continue
+    const [least, most] = REPEAT_COUNT_RANGE
+    const count = Math.min(most, Math.max(least, Math.round(m.count ?? least)))
+    if (places.length * count > MOST_COPIES) break
+    const steps = Array.from({ length: count }, (_, i) => stepOf(m, content, i, count))
+    if (m.order === 'REVERSE') steps.reverse()
+    places = steps.flatMap((step) => places.map((place) => multiply(step, place)))
+    content = around(steps.map((s) => boundsOf(s, content.x, content.y, content.width, content.height)))
+  }
+  return places
+}
+
+function stepOf(m: TransformModifier, box: Box, i: number, count: number): Matrix {
+  const gap = (side: number) =>
+    m.unitType === 'RELATIVE' ? ((m.offset?.x ?? 0) / 100) * side : (m.offset?.x ?? 0)
+  if (m.repeatType === 'RADIAL') {
+    const y = box.y + box.height + gap(box.height)
+    return rotation((Math.PI * 2 * i) / count, box.x + box.width / 2, y)
+  }
+  return m.axis === 'Y'
+    ? translation(0, i * (box.height + gap(box.height)))
+    : translation(i * (box.width + gap(box.width)), 0)
+}
+
+function around(boxes: readonly Box[]): Box {
+  const x = Math.min(...boxes.map((b) => b.x))
+  const y = Math.min(...boxes.map((b) => b.y))
+  const right = Math.max(...boxes.map((b) => b.x + b.width))
+  const bottom = Math.max(...boxes.map((b) => b.y + b.height))
+  return { x, y, width: right - x, height: bottom - y }
+}
