@@ -49,6 +49,8 @@ export interface Access {
   locked: boolean
   /** Of a branch: what they may do with its main file. */
   main?: FileAccess
+  /** When that was thrown away, if it was. */
+  mainTrashedAt?: number
 }
 
 /**
@@ -143,7 +145,13 @@ async function accessOfBranch(
   const file = { ...main.file, ...own, updated_by: row.updated_by, trashed_at: row.trashed_at }
   const { rights, locked } = main
   const isOpen = branch?.status === 'active'
-  return { file, locked, main: rights, rights: isOpen ? rights : { ...rights, ...LOOKS_ON } }
+  return {
+    file,
+    locked,
+    main: rights,
+    ...(main.file.trashed_at !== null && { mainTrashedAt: main.file.trashed_at }),
+    rights: isOpen ? rights : { ...rights, ...LOOKS_ON },
+  }
 }
 
 const gone = () => new Refusal('gone', 'This file was deleted')

@@ -128,6 +128,28 @@ it('leaves an upload to the computer that began it, and never drops what is only
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
 })
 
+it('keeps the name that a draft got last, though an older one was given without a connection', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  await here.signIn(await ada.login())
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.drafts.sync()
+  await there.signIn(await ada.login())
+  const rename = async (at: typeof here, name: string) => {
+    const [file] = [...at.store.ws.files.keys()]
+    await at.api.workspace.renameFile(file!, name)
+    await at.drafts.renamed(file!)
+  }
+  here.net.isDown = true
+  await rename(here, 'Older')
+  await rename(there, 'Newer')
+  here.net.isDown = false
+  await here.drafts.sync()
+  const { name, cloud: place } = here.store.ws.getMeta(fileKey)
+  expect([name, place?.renamed]).toEqual(['Newer', undefined])
+  await there.drafts.sync()
+  expect(there.file('Newer')).toBeDefined()
+})
+
 it('drops documents that the cloud has, and gets them again', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]
   const files = await Promise.all(

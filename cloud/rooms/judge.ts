@@ -48,7 +48,7 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
   // first the counters: what changes meanwhile is seen at the next commit
   const revs = await readRevs(service.db, scopesOf(sitter))
   const { user, guest, session } = await callerOf(service, sitter.token, sitter.ip)
-  const { file, rights, locked } = await accessOf(
+  const { file, rights, locked, mainTrashedAt } = await accessOf(
     service,
     { id: user.id, guest, ip: sitter.ip },
     sitter.key,
@@ -65,7 +65,12 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
     at,
     until: Math.min(session.expiresAt, link ?? session.expiresAt, bounds?.endsAt ?? session.expiresAt),
     policy: cursorChat === undefined || audio === undefined ? null : { cursorChat, audio },
-    label: { name: file.name, trashedAt: file.trashed_at, viewersCanCopy: file.viewers_can_copy === 1 },
+    label: {
+      name: file.name,
+      trashedAt: file.trashed_at,
+      ...(mainTrashedAt !== undefined && { mainTrashedAt }),
+      viewersCanCopy: file.viewers_can_copy === 1,
+    },
     revs,
   }
 }

@@ -70,6 +70,8 @@ export interface FileLabel {
   name: string
   /** Null where it doesn't lie in Trash. */
   trashedAt: number | null
+  /** Of a branch whose main file lies there. */
+  mainTrashedAt?: number
   /** Only rooms say it, and no services of earlier builds. */
   viewersCanCopy?: boolean
 }

@@ -33,6 +33,8 @@ export interface Together {
   canExport?: boolean
   /** It lies in Trash, and whoever has it open may go on. */
   trashed?: true
+  /** A branch whose main file lies there. */
+  mainTrashed?: true
   connection: 'offline' | 'connecting' | 'live'
   peers: RoomPeer[]
   /** This copy's number in the room. */

@@ -1,7 +1,8 @@
-import { LONGEST_FILE_NAME } from '../../shared/cloud/limits.ts'
+import { COUNTS, LONGEST_FILE_NAME } from '../../shared/cloud/limits.ts'
 import type { FileLabel } from '../../shared/cloud/room.ts'
-import type { FileMeta } from '../../shared/store/index.ts'
+import { type FileMeta, isStoreError } from '../../shared/store/index.ts'
 import { clip } from '../../shared/text/clip.ts'
+import { parseHlc } from '../clock.ts'
 import type { PersonalHost } from '../hosts/personal.ts'
 import { placeOf } from './drafts/place.ts'
 import type { CloudLinks } from './links.ts'
@@ -27,12 +28,16 @@ export class FileLabels {
     const { host, links } = this
     // what was said before a name from here arrived isn't the last word
     await this.#sending.get(fileKey)
+    const known = host.getMeta(fileKey)
+    if (!known) return
+    if (label && label.name !== known.name && this.#isUnsent(known) && (await this.#isOvertaken(known)))
+      await this.#noteUnsent(known, false)
     const meta = host.getMeta(fileKey)
     if (!meta) return
     const isUnsent = this.#isUnsent(meta)
     if (isUnsent) await this.send(fileKey)
     if (!label) return
-    const { name, trashedAt } = label
+    const { name, trashedAt, mainTrashedAt = null } = label
     const patch: Partial<FileMeta> = {}
     if (!isUnsent && name !== meta.name) patch.name = name
     // only a draft goes to this computer's own Trash, which closes its tab: others go on with their work
@@ -40,7 +45,7 @@ export class FileLabels {
     const isThere = trashedAt !== null && meta.trashedAt === null && host.trashedAt(meta) !== null
     if (placeOf(meta) && trashedAt !== meta.trashedAt && !isThere) patch.trashedAt = trashedAt
     if (Object.keys(patch).length > 0) await host.patchMeta(fileKey, patch)
-    links.noteTrashed(fileKey, trashedAt !== null)
+    links.noteTrashed(fileKey, { trashed: trashedAt !== null, mainTrashed: mainTrashedAt !== null })
   }
 
   /** The same from a list of files in the cloud. What the room of one says is newer. */
@@ -67,7 +72,7 @@ export class FileLabels {
   async #send(fileKey: string): Promise<void> {
     const { host, links } = this
     const meta = host.getMeta(fileKey)
-    const key = meta && (placeOf(meta)?.key ?? links.record(fileKey)?.key)
+    const key = meta && this.#keyOf(meta)
     if (!key) return
     const { name } = meta
     const isUnsent = await links.client
@@ -76,8 +81,13 @@ export class FileLabels {
         () => false,
         (error) => !FOR_GOOD.has(refusalCode(error)),
       )
+    await this.#noteUnsent(meta, isUnsent)
+  }
+
+  /** Whether a name from here waits for the service: unless there is a newer one by now, which has its own way. */
+  async #noteUnsent({ fileKey, name }: FileMeta, isUnsent: boolean): Promise<void> {
+    const { host, links } = this
     const now = host.getMeta(fileKey)
-    // a newer one is on its way
     if (now?.name !== name || this.#isUnsent(now) === isUnsent) return
     const place = placeOf(now)
     if (place) {
@@ -92,6 +102,27 @@ export class FileLabels {
     await links.keep()
     // its room says when the service is back
     if (isUnsent) links.join(fileKey)
+  }
+
+  /** Somebody renamed the file after it got its name here, which was still to be sent. */
+  async #isOvertaken(meta: FileMeta): Promise<boolean> {
+    const key = this.#keyOf(meta)
+    const given = parseHlc(meta._clk.name ?? '')?.ms
+    if (!key || given === undefined) return false
+    const query = { kinds: 'named', limit: String(COUNTS.page) }
+    const { events } = await this.links.client
+      .call('GET /files/:key/activity', { params: { key }, query })
+      .catch((error) => {
+        // unsure, an older name stays here until the next time
+        if (isStoreError(error) && error.code === 'offline') throw error
+        return { events: [] }
+      })
+    const last = events.find(({ action }) => action === 'renamed')
+    return last !== undefined && last.at > given
+  }
+
+  #keyOf(meta: FileMeta): string | null {
+    return placeOf(meta)?.key ?? this.links.record(meta.fileKey)?.key ?? null
   }
 
   #isUnsent(meta: FileMeta): boolean {

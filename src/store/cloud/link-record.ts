@@ -31,6 +31,8 @@ export interface LinkRecord {
   isBranch?: true
   /** It lies in Trash, by what the service said last. */
   trashed?: true
+  /** A branch: its main file does. */
+  mainTrashed?: true
   /** It got a new name here that the service lacks. Of drafts their own records say that. */
   renamed?: true
   /** The file was registered, its first content hasn't arrived. */
@@ -75,6 +77,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   if (typeof code === 'string') record.closed = { code, gate }
   if (saved.locked === true) record.locked = true
   if (saved.trashed === true) record.trashed = true
+  if (saved.mainTrashed === true) record.mainTrashed = true
   if (saved.renamed === true) record.renamed = true
   const copied = (Array.isArray(saved.copied) ? saved.copied : []).filter(Number.isInteger)
   if (copied.length > 0) record.copied = copied.slice(-KEPT_SESSIONS)

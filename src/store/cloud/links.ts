@@ -434,11 +434,15 @@ export class CloudLinks {
     this.tell(fileKey)
   }
 
-  noteTrashed(fileKey: string, isTrashed: boolean): void {
+  noteTrashed(fileKey: string, said: { trashed: boolean; mainTrashed: boolean }): void {
     const record = this.record(fileKey)
-    if (!record || isTrashed === (record.trashed === true)) return
-    if (isTrashed) record.trashed = true
-    else delete record.trashed
+    const changed = (['trashed', 'mainTrashed'] as const).filter(
+      (which) => said[which] !== (record?.[which] === true),
+    )
+    if (!record || changed.length === 0) return
+    for (const which of changed)
+      if (said[which]) record[which] = true
+      else delete record[which]
     this.#saveSoon()
     this.tell(fileKey)
   }
@@ -590,6 +594,7 @@ export class CloudLinks {
       ...(record?.prototypeOnly !== undefined && { prototypeOnly: record.prototypeOnly }),
       ...(record?.canExport !== undefined && { canExport: record.canExport }),
       ...(record?.trashed && { trashed: true }),
+      ...(record?.mainTrashed && { mainTrashed: true }),
       connection: link?.connection ?? 'offline',
       peers: [...(link?.peers.values() ?? [])],
       me: link?.sessionID || null,

@@ -41,6 +41,8 @@ export interface RoomState {
   locked?: boolean
   /** Somebody threw the file away. */
   trashed?: boolean
+  /** Of a branch: its main file. */
+  mainTrashed?: boolean
 }
 
 export interface RoomEvent {
@@ -96,6 +98,7 @@ const ALONE: Omit<PresenceState, 'audio'> = {
   requests: 0,
   locked: false,
   trashed: false,
+  mainTrashed: false,
   peers: [],
   me: 0,
   followers: 0,
@@ -344,7 +347,8 @@ export class Presence {
     const find = (who: string | null | undefined) => peers.find((person) => person.who === who) ?? null
     const offered = find(watching.offer?.who)
     const { shared = false, role = null, connection = 'offline', policy = null, me } = this.#room ?? {}
-    const { requests = 0, locked = false, trashed = false, blocked = null } = this.#room ?? {}
+    const { requests = 0, locked = false, trashed = false, mainTrashed = false } = this.#room ?? {}
+    const { blocked = null } = this.#room ?? {}
     this.#state.set({
       shared,
       role,
@@ -354,6 +358,7 @@ export class Presence {
       requests,
       locked,
       trashed,
+      mainTrashed,
       me: me ?? 0,
       policy: asBefore(this.get().policy, policy),
       blocked: asBefore(this.get().blocked, blocked),

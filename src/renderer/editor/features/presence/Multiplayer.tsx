@@ -19,14 +19,14 @@ export const Multiplayer = () => (
 
 function Notices() {
   const t = useT()
-  const [{ shared, role, limited, trashed, audio }] = usePresence()
+  const [{ shared, role, limited, trashed, mainTrashed, audio }] = usePresence()
   const { fileKey } = useEditor().source
   return (
     <div className="people-notices">
-      {trashed && (
+      {(trashed || mainTrashed) && (
         <div className="people-banner" role="status">
           <Icon name="24.info" />
-          <span>{t('This file is in Trash')}</span>
+          <span>{trashed ? t('This file is in Trash') : t('This branch’s main file is in Trash')}</span>
         </div>
       )}
       {shared && role === 'viewer' && !limited && <ViewerBanner />}
