@@ -13,6 +13,7 @@ import { arrangeCommands } from './commands/arrange.ts'
 import { colorProfileCommands } from './commands/color-profile.ts'
 import { defaultCommands } from './commands/defaults.ts'
 import { historyCommands } from './commands/history.ts'
+import { followMeasured } from './commands/measured.ts'
 import { measurementCommands } from './commands/measurements.ts'
 import { pageCommands } from './commands/pages.ts'
 import { selectCommands } from './commands/select.ts'
@@ -60,6 +61,11 @@ installVector(hooks)
 installText(hooks)
 // over what those do with a layer's fields and places
 installMotion(hooks)
+const { moved } = hooks
+hooks.moved = (write, written) => {
+  moved(write, written)
+  followMeasured(write, written)
+}
 // last: it puts everything drawn over the page in order
 installChrome(hooks)
 

@@ -28,6 +28,7 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { readSocial } from '../../src/shared/social/records.ts'
+import { measureCopies, measuredAmong } from '../commands/measured.ts'
 import { makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
 import { chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
@@ -93,6 +94,7 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     if (nodes[first]) tops.push(nodes[first])
   }
   if (!tops.length) return null
+  const measured = cut ? measuredAmong(page, new Set(nodes.map(({ key }) => key))) : []
   const regions = new Map<DocNode, GUID[]>()
   for (const node of tops) {
     const list = regions.get(node.parent!)
@@ -113,6 +115,8 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]
     const change: NodeChange = { ...each, ...(node && regions.has(node.parent!) && hooks.alone(node)) }
+    // pages keep them, which aren't copied
+    if (!i && measured.length) change.annotationMeasurements = measured
     if (!file.isLibrary) change.publishedVersion = undefined
     const around = turned.size > 0 && turned.get(node?.parent!)
     if (around) return { ...change, transform: multiply(around, change.transform ?? IDENTITY) }
@@ -235,7 +239,8 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
     doc.batch(() => {
       for (const change of pasted) {
         const other = others.get(keyOf(change.guid!))
-        const from = other ? { ...other, parentIndex: change.parentIndex } : linked(taken(change))
+        const { parentIndex, annotationMeasurements } = change
+        const from = other ? { ...other, parentIndex, annotationMeasurements } : linked(taken(change))
         const rec = { ...inStoredKind(mapCopied(from, guids, instances)), layerKey: undefined }
         const before = back?.get(keyOf(change.guid!))
         if (before) rec.publishedVersion = before.rec.publishedVersion
@@ -250,6 +255,12 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
       for (const left of [...main.nodes]) if (!copies.has(left)) write.remove(left)
     hooks.copied(write, copies, elsewhere)
     const nodes = made.filter(Boolean)
+    for (const node of nodes) {
+      const { annotationMeasurements: measured } = node.rec
+      if (!measured) continue
+      write.set(node, { annotationMeasurements: undefined })
+      if (parent.page) measureCopies(write, parent.page, measured)
+    }
     // another file's components are here by now
     if (!same) refuseBarred(it, nodes, parent)
     const space = parent.type === 'CANVAS' ? null : invert(doc.pageMatrix(parent))

@@ -459,6 +459,34 @@ test('measurements are kept on their page, also by people who may only look at t
   expect(stored()).toBeUndefined()
 })
 
+test('measurements go along with what they are between, and copies have their own', () => {
+  const engine = testEngine(scene())
+  const measured = (ref: string) => engine.readNode(ref)!.annotationMeasurements ?? []
+  const add = (args: object) => engine.runCommand('MEASUREMENT_ADD', { side: 'RIGHT', ...args }).created[0]!
+  const [first, second, alone] = engine.readNode('0:1', { childIds: true })!.childIds!
+  const id = add({ from: first, to: second })
+  add({ from: first, to: alone })
+  const [copy] = engine.runCommand('DUPLICATE_PAGE', { page: '0:1' }).created
+  const [theirs] = measured(copy!)
+  expect(measured(copy!)).toHaveLength(2)
+  engine.setCurrentPage('0:1')
+  engine.runCommand('MEASUREMENT_UPDATE', { id: theirs!.id, freeText: 'theirs' })
+  expect([measured('0:1')[0]!.freeText, measured(copy!)[0]!.freeText]).toEqual([undefined, 'theirs'])
+
+  engine.moveNodes([first!, second!], '0:9', 0)
+  expect([measured('0:1').length, measured('0:9')]).toMatchObject([1, [{ id, fromNode: first }]])
+  engine.undo()
+  expect([measured('0:1').length, measured('0:9').length]).toEqual([2, 0])
+
+  engine.setSelection([first!, second!])
+  const cut = engine.encodeSelectionKiwi({ cut: true })!
+  engine.runCommand('DELETE')
+  engine.setCurrentPage('0:9')
+  engine.pasteKiwi(cut)
+  const pasted = engine.getSelection().refs
+  expect(measured('0:9')).toMatchObject([{ fromNode: pasted[0], toNode: pasted[1] }])
+})
+
 test('duplicates go as far again as the last ones were moved, and count their names up', () => {
   const engine = testEngine(scene())
   engine.setViewOptions({ renameDuplicatedLayers: true })

@@ -45,7 +45,8 @@ function pageOf(it: EngineInstance, id: string | undefined): DocNode {
 
 /** The page that keeps a measurement: the canvas names only the measurement. */
 function holderOf(it: EngineInstance, { id, page: asked }: Given<typeof KNOWN>): DocNode {
-  const pages = asked === undefined ? it.doc.pages : [pageOf(it, asked)]
+  // pages that earlier builds duplicated have measurements of the same ids
+  const pages = asked === undefined ? [...(it.page ? [it.page] : []), ...it.doc.pages] : [pageOf(it, asked)]
   const page = pages.find((each) => each.rec.annotationMeasurements?.some((one) => idOf(one) === id))
   if (!page) it.refuse({ code: 'not-found' })
   return page!

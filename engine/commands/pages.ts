@@ -4,6 +4,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { command } from './command.ts'
+import { measureCopies } from './measured.ts'
 
 function pageOf(it: EngineInstance, id: string | undefined): DocNode {
   const page = id === undefined ? it.page : it.doc.node(id)
@@ -64,6 +65,7 @@ export const pageCommands: Record<string, Command> = {
       const write = it.steps.write!
       const [copy] = write.copy([page], it.doc.root!, after(it, page))
       write.set(copy!, { name: `${page.get('name')} copy` })
+      measureCopies(write, copy!, copy!.rec.annotationMeasurements ?? [])
       it.showPage(copy!)
       return [copy!.key]
     },

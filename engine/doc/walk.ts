@@ -40,7 +40,7 @@ export function mapGuids(
 
 /**
  * A copied record with new GUIDs. Where instances came in place of components, what shows a component goes on
- * showing it, and interactions lead to the instance.
+ * showing it, and interactions and measurements lead to the instance.
  */
 export function mapCopied(
   rec: NodeChange,
@@ -48,9 +48,9 @@ export function mapCopied(
   instances: ReadonlyMap<string, GUID>,
 ): NodeChange {
   const mapped = mapGuids(rec, guids)
-  const { prototypeInteractions } = mapped
-  if (!instances.size || !prototypeInteractions) return mapped
-  return { ...mapped, ...mapGuids({ prototypeInteractions }, instances) }
+  const { prototypeInteractions, annotationMeasurements } = mapped
+  if (!instances.size || !(prototypeInteractions || annotationMeasurements)) return mapped
+  return { ...mapped, ...mapGuids({ prototypeInteractions, annotationMeasurements }, instances) }
 }
 
 /** What a caller handed in doesn't fit the schema. */
