@@ -28,8 +28,8 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { readSocial } from '../../src/shared/social/records.ts'
-import { measureCopies, measuredAmong } from '../commands/measured.ts'
 import { makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
+import { measureCopies, measuredAmong } from '../commands/measured.ts'
 import { chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { isCalled } from '../doc/names.ts'

@@ -107,6 +107,31 @@ test('what an agent made stays once its answer is undone where somebody works wi
   expect(engine.actorInfo(5).canUndo).toBe(false)
 })
 
+test.each([
+  ['several layers', ['1:1', '1:2']],
+  ['one layer', ['1:1']],
+  ['a frame that got a layer more', ['1:3']],
+])('a component of %s that was there keeps them while somebody’s copy shows it', (_, refs) => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'TEXT', name: 'Label', textData: { characters: 'Buy' } }),
+      layer('1:2', '0:1', '"'),
+      layer('1:3', '0:1', '#', { type: 'FRAME' }),
+    ),
+    7,
+  )
+  engine.actorBegin(4, { label: 'Agent', merge: true, undoTo: 4 })
+  if (refs[0] === '1:3') engine.moveNodes(['1:1'], '1:3', 0)
+  const [main] = run(engine, 'CREATE_COMPONENT', { refs })
+  engine.actorEnd(false)
+  const place = engine.pageBox(['1:1'])
+  const [copy] = run(engine, 'INSERT_INSTANCE', { main, x: 500, y: 0 })
+  engine.setProps([find(engine, copy!, 'Label').guid!], { textData: { characters: 'Sell' } })
+  engine.actorUndo(4, false)
+  expect(find(engine, copy!, 'Label').textData).toMatchObject({ characters: 'Sell' })
+  expect(engine.pageBox(['1:1'])).toEqual(place)
+})
+
 test('an undo takes back the component and the style that only the undone step itself used', () => {
   const engine = testEngine(
     documentOf(

@@ -1,3 +1,4 @@
+import { STANDING_FIELDS } from '../../src/shared/components/overrides.ts'
 import { changedItems, sameValue, textsBefore, valueIn, withItems } from '../../src/shared/document/index.ts'
 import { isMain } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
@@ -5,6 +6,7 @@ import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { guidKey, type Matrix, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
 import { nameOf } from '../../src/shared/text/clip.ts'
 import type { Doc } from '../doc/doc.ts'
+import { chain } from '../doc/layers.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import { cornerOf, depthOf, type Edits, hasKeys, type NodeEdit } from './change.ts'
@@ -69,6 +71,7 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   const own = new Set(created.flatMap(({ created: rec }) => doc.node(rec!.guid) ?? []))
   for (const node of spared) own.delete(node)
   const mains = takeMains(plan)
+  const filling = placesIn([...own, ...spared, ...mains.keys()], plan)
   for (const [key, { before = {}, shift, still }] of edits) {
     const group = shift && doc.node(key)
     const fields = group && plan.get(group)
@@ -92,6 +95,9 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   // only now does nothing show them any more but what others did
   endMains(doc, mains, own)
   hooks.keepUsed(doc, own)
+  for (const [main, places] of filling)
+    if (isMain(main.rec) && !own.has(main))
+      for (const [node, place] of places) doc.assign(node, place as Partial<NodeChange>)
   // deepest first, and only while nothing that others made lies inside
   /** A node and all that lies in it; null when others made some of that. Layers may lie thousands deep here. */
   const ownTree = (top: DocNode): DocNode[] | null => {
@@ -128,6 +134,27 @@ function takeMains(plan: Plan): Plan {
     mains.set(node, own)
   }
   return mains
+}
+
+/** What says where a layer lies, and how it keeps its place there. */
+const PLACE = ['parentIndex', 'transform', 'size', ...STANDING_FIELDS] as const
+
+/**
+ * The places of layers that a step put into a component and that are to leave it again: one that stays for what others
+ * made of it would show nothing without them.
+ */
+function placesIn(nodes: readonly DocNode[], plan: Plan): Map<DocNode, Plan> {
+  const found = new Map<DocNode, Plan>()
+  const mains = new Set(nodes.filter(({ rec }) => isMain(rec)))
+  if (!mains.size) return found
+  for (const [node, fields] of plan) {
+    if (!goesElsewhere(node, fields)) continue
+    const main = chain(node.parent).find((up) => mains.has(up))
+    if (!main) continue
+    const place = Object.fromEntries(PLACE.map((field) => [field, node.rec[field]]))
+    found.set(main, (found.get(main) ?? new Map()).set(node, place))
+  }
+  return found
 }
 
 /** A layer that a step made a component of stays one while others show it. */
