@@ -75,6 +75,8 @@ it.each([
       .toMatchObject({ state: 'failed', error: expect.stringContaining(why) })
     expect(rowOf(here, fileKey)!.error).toContain('1 image couldn’t upload.')
     expect(await has(there, sha1)).toBe(false)
+    // nobody else has the picture
+    expect(await here.cloud.clearCache()).toMatchObject({ files: 1, pinned: 1 })
 
     await cloud.service.db.all('DELETE FROM quotas WHERE user_id = $1', [ada.id])
     const again = await computer(await here.quit())

@@ -113,6 +113,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       file: (fileKey) => ({
         kept: (after) => keptOf(fileKey, after),
         hasOwn: (after) => journals.hasOwnAfter(fileKey, after),
+        hasImage: async (ids) => (await blobs.has(ids)).includes(true),
         journal: (make) => journals.merge(fileKey, make),
         finishUpload: () => alone(fileKey, () => uploads.finish(fileKey)),
         sendImages: (ids) => owed.send(fileKey, ids),

@@ -34,6 +34,8 @@ export type FileHost = Pick<
 > & {
   /** Whether `kept` would answer any change of this copy. */
   hasOwn(after: number): Promise<boolean>
+  /** Whether any of these images is on this computer. */
+  hasImage?(ids: string[]): Promise<boolean>
 }
 
 export interface CloudLinksHost {
@@ -272,6 +274,13 @@ export class CloudLinks {
     return record.pendingUpload === true || this.host.file(fileKey).hasOwn(record.acked)
   }
 
+  /** The same with pictures that wait behind their changes: nobody else may have either. */
+  async holdsWork(fileKey: string): Promise<boolean> {
+    if (await this.hasUnsent(fileKey)) return true
+    const owed = this.record(fileKey)?.owed
+    return owed !== undefined && (await this.host.file(fileKey).hasImage?.(owed)) === true
+  }
+
   /** Whether a link is the signed-in person's, or nobody's yet. Somebody else's copy has their rights and their work. */
   isOwn({ uid }: Pick<LinkRecord, 'uid'>): boolean {
     return uid === undefined || this.userId === null || uid === this.userId
@@ -378,15 +387,15 @@ export class CloudLinks {
 
   async #lose(fileKey: string, closed: Block): Promise<void> {
     const record = this.record(fileKey)!
-    const hasUnsent = () => this.hasUnsent(fileKey).catch(() => true)
+    const holdsWork = () => this.holdsWork(fileKey).catch(() => true)
     const closes =
       record.viewersCanCopy === false ||
       isKept(this.state(fileKey)) ||
       this.host.closesWithAccess?.(fileKey) === true
-    if (closes && !(await hasUnsent())) {
+    if (closes && !(await holdsWork())) {
       this.block(fileKey, closed)
       // its page goes on until it hears of that
-      if (!(await hasUnsent())) return
+      if (!(await holdsWork())) return
     }
     const leave = () => this.unlink(fileKey)
     await (this.host.keep?.(fileKey, record, leave) ?? leave())

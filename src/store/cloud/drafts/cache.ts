@@ -67,10 +67,9 @@ export class DraftCache {
   /** What is only here, or in use, never goes. A draft without a link may have been changed since it had one. */
   async #isPinned(fileKey: string): Promise<boolean> {
     const { host, links } = this
-    const record = links.record(fileKey)
-    if (host.isOpen(fileKey) || host.isLibrary(fileKey) || !record || record.owed) return true
+    if (host.isOpen(fileKey) || host.isLibrary(fileKey) || !links.record(fileKey)) return true
     if (await host.hasOwnPast(fileKey).catch(() => true)) return true
-    return links.hasUnsent(fileKey).catch(() => true)
+    return links.holdsWork(fileKey).catch(() => true)
   }
 
   /** Makes room within the limit, or drops all that may go. Answers how many went. */

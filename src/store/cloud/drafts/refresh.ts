@@ -113,7 +113,7 @@ export class DraftRefresh {
     if (info) return this.#elsewhere(meta, info)
     if (host.isOpen(fileKey)) return
     if (place.remote) return host.forget(fileKey)
-    const hasOwnWork = !links.record(fileKey) || (await links.hasUnsent(fileKey))
+    const hasOwnWork = !links.record(fileKey) || (await links.holdsWork(fileKey))
     await links.unlink(fileKey)
     // what the cloud never had goes there as a new draft; the rest can be had back from the trash
     if (hasOwnWork)
