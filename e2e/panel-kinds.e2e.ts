@@ -157,7 +157,7 @@ test('the tracks of a grid are sized in the panel and where they lie', async () 
   await page.evaluate(
     (ref) =>
       window.__quorixEditor!.ui.set({
-        gridTracks: { frame: ref, axis: 'ROWS', tracks: [0, 1] },
+        gridTracks: { frame: ref, axis: 'rows', tracks: ['0', '1'] },
         gridTrackEditor: { x: 480, y: 220, width: 60, height: 24 },
       }),
     A,

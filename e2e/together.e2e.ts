@@ -102,6 +102,93 @@ test('a viewer asks to edit, again when refused, and edits without opening the f
     .toBe(1)
 })
 
+test('what one of them works on in a list stays what it is while the other changes the list', async () => {
+  const write = ({ page }: EditorHands, fields: object) =>
+    page.evaluate(([id, fields]) => window.__quorixEditor!.setProps([id], fields, 'Change'), [
+      shape,
+      fields,
+    ] as const)
+  const read = ({ page }: EditorHands) =>
+    page.evaluate((id) => {
+      const { fillPaints = [], annotations = [] } = window.__quorixEditor!.engine.readNode(id)!
+      const reds = fillPaints.map(({ color }) => Math.round(color!.r * 100))
+      return [reds.join(), annotations.map(({ labelV2 }) => labelV2).join()]
+    }, shape)
+  const fill = (r: number) => ({ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } })
+  const note = (text: string) => ({ label: text, labelV2: text })
+  const shape = await second.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    return engine.readNodes([store.page], { subtree: true }).find((n) => n.type === 'ROUNDED_RECTANGLE')!.guid
+  })
+  await write(second, {
+    fillPaints: [fill(0), fill(0.2), fill(0.4), fill(0.6)],
+    annotations: [note('One'), note('Two'), note('Three')],
+  })
+  await expect.poll(() => read(first)).toEqual(['0,20,40,60', 'One,Two,Three'])
+  await first.page.evaluate((id) => window.__quorixEditor!.engine.setSelection([id]), shape)
+
+  // a colour half typed in a row, and another one's picker
+  const rows = first.page.locator('[data-paints=fillPaints] .panel-item')
+  await expect.poll(() => rows.count()).toBe(4)
+  await rows.nth(2).getByRole('textbox').first().fill('FF')
+  await write(second, { fillPaints: [fill(0.2), fill(0.4), fill(0.6)] })
+  await expect.poll(() => rows.count()).toBe(3)
+  await shot('half-typed')
+  await ada.window.keyboard.type('0000')
+  await ada.window.keyboard.press('Enter')
+  await expect.poll(async () => (await read(second))[0]).toBe('100,40,60')
+  await rows
+    .nth(1)
+    .getByRole('button', { name: /^Solid color hex/ })
+    .click()
+  const picker = first.page.getByRole('dialog', { name: 'Color picker' })
+  await picker.waitFor()
+  await write(second, { fillPaints: [fill(0.4), fill(0.6)] })
+  await expect.poll(() => rows.count()).toBe(2)
+  await shot('picker')
+  await picker.getByRole('textbox').first().fill('330000')
+  await ada.window.keyboard.press('Enter')
+  await expect.poll(async () => (await read(second))[0]).toBe('20,60')
+  await write(second, { fillPaints: [fill(0.6)] })
+  await picker.waitFor({ state: 'detached' })
+
+  // a selected row that goes takes neither the next one nor the layer with it
+  await write(second, { fillPaints: [fill(0), fill(0.6)] })
+  await expect.poll(() => rows.count()).toBe(2)
+  // beside the row's fields
+  const { width } = (await rows.nth(0).boundingBox())!
+  await rows.nth(0).click({ position: { x: width + 4, y: 12 }, force: true })
+  await first.page.locator('.panel-item[data-selected]').waitFor()
+  await write(second, { fillPaints: [fill(0)] })
+  await expect.poll(() => rows.count()).toBe(1)
+  await ada.window.keyboard.press('Delete')
+  expect((await read(first))[0]).toBe('0')
+
+  // a note for developers, which he puts in a category meanwhile
+  const openNote = (index: number) =>
+    first.page.evaluate(
+      ([ref, index]) =>
+        window.__quorixEditor!.ui.set({
+          annotationEditor: { ref, index, x: 400, y: 200, width: 100, height: 20 },
+        }),
+      [shape, index] as const,
+    )
+  await openNote(1)
+  const editor = first.page.getByRole('dialog', { name: 'Annotation' })
+  await editor.getByRole('textbox').fill('Two, edited')
+  await write(second, { annotations: [note('Two'), note('Three')] })
+  await expect.poll(async () => (await read(first))[1]).toBe('Two,Three')
+  await shot('note')
+  await button(first, 'Done').click()
+  await expect.poll(async () => (await read(second))[1]).toBe('Two, edited,Three')
+  await openNote(1)
+  await editor.waitFor()
+  await write(second, { annotations: [note('Two')] })
+  await editor.waitFor({ state: 'detached' })
+  await write(second, { annotations: null })
+  await ada.window.keyboard.press('Escape')
+})
+
 test('people see each other, present and follow', async () => {
   await first.moveTo(500, 600)
   await second.moveTo(600, 400)

@@ -8,6 +8,8 @@ import {
   setTrackCount,
   setTrackSizing,
   type TrackChange,
+  trackNames,
+  tracksNamed,
   tracksOf,
 } from '../../src/shared/geometry/grid-tracks.ts'
 import { t } from '../../src/shared/i18n/index.ts'
@@ -30,14 +32,22 @@ export interface TrackSelection {
 const AXES = ['COLUMNS', 'ROWS'] as const
 const sharedAxis = (axis: TrackSelection['axis']): GridAxis => (axis === 'COLUMNS' ? 'columns' : 'rows')
 
-const selections = new WeakMap<EngineInstance, TrackSelection>()
+/** By their names: others may add and remove tracks meanwhile. */
+const selections = new WeakMap<
+  EngineInstance,
+  Omit<TrackSelection, 'tracks'> & { names: readonly string[] }
+>()
 /** What a click on one of several left alone: a second one asks for the size of them all. */
 const left = new WeakMap<EngineInstance, TrackSelection>()
 
-/** The chosen tracks of the selected grid; null once something else is selected. */
+/** The chosen tracks of the selected grid, also when they are gone; null once something else is selected. */
 export function selectedTracks(it: EngineInstance): TrackSelection | null {
   const chosen = selections.get(it)
-  if (chosen && it.selection.length === 1 && it.selection[0] === chosen.frame) return chosen
+  const frame = chosen && it.doc.node(chosen.frame)
+  if (frame && it.selection.length === 1 && it.selection[0] === chosen.frame) {
+    const { axis, names } = chosen
+    return { frame: chosen.frame, axis, tracks: tracksNamed(recordOf(frame), sharedAxis(axis), names) }
+  }
   // or Delete would take them, not the grid, when it is selected again
   selections.delete(it)
   return null
@@ -48,9 +58,14 @@ export function selectTracks(it: EngineInstance, chosen: TrackSelection, edit = 
   const frame = it.doc.node(chosen.frame)
   const pills = frame?.get('stackMode') === 'GRID' ? pillsOf(it, frame, chosen.axis) : []
   const tracks = [...new Set(chosen.tracks)].filter((i) => pills[i]).sort((a, b) => a - b)
-  if (tracks.length) {
+  if (frame && tracks.length) {
     if (it.selection[0] !== chosen.frame || it.selection.length !== 1) it.select([chosen.frame])
-    selections.set(it, { ...chosen, tracks })
+    const { axis } = chosen
+    selections.set(it, {
+      frame: frame.key,
+      axis,
+      names: trackNames(recordOf(frame), sharedAxis(axis), tracks),
+    })
   } else selections.delete(it)
   const box = pills[tracks[0]] ?? { x: 0, y: 0, width: 0, height: 0 }
   const event = { frame: tracks.length ? chosen.frame : '', axis: chosen.axis, tracks, ...(edit && { edit }) }

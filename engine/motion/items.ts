@@ -1,6 +1,5 @@
-import { sameValue } from '../../src/shared/document/index.ts'
+import { isMoved, wentTo } from '../../src/shared/document/index.ts'
 import { fieldOf, locationOf } from '../../src/shared/motion/records.ts'
-import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Notes } from '../hooks.ts'
 import type { NodeChange } from '../layer.ts'
@@ -9,34 +8,8 @@ import { setMotion } from './keys.ts'
 
 /** Tracks name a paint or an effect by its place in the list: they follow it when it gets another one. */
 
-type Item = Paint | Effect
 export const LISTS = { fillPaints: 'fills', strokePaints: 'strokes', effects: 'effects' } as const
 type List = keyof typeof LISTS
-
-const USUAL = { type: 'SOLID', visible: true, opacity: 1, blendMode: 'NORMAL' }
-const isSame = (a: Item, b: Item) => a === b || sameValue({ ...USUAL, ...a }, { ...USUAL, ...b })
-
-/** Where each item went; null for those that are gone. An item that changed stays where it was. */
-export function wentTo(before: readonly Item[], after: readonly Item[]): (number | null)[] {
-  const to: (number | null)[] = before.map((item, i) => (after[i] && isSame(item, after[i]) ? i : null))
-  const free = new Set(after.keys())
-  for (const at of to) if (at !== null) free.delete(at)
-  const find = (i: number, is: (at: number) => boolean) => {
-    if (to[i] !== null) return
-    const at = [...free].find(is)
-    if (at === undefined) return
-    to[i] = at
-    free.delete(at)
-  }
-  for (const [i, item] of before.entries()) find(i, (at) => isSame(item, after[at]!))
-  if (after.length >= before.length) {
-    for (const i of before.keys()) find(i, (at) => at === i)
-    for (const i of before.keys()) find(i, () => after.length === before.length)
-  }
-  return to
-}
-
-export const isMoved = (to: readonly (number | null)[]): boolean => to.some((at, i) => at !== i)
 
 const tracksIn = (node: DocNode): DocNode[] =>
   node.motion.flatMap((one) => (one.type === 'KEYFRAME_TRACK' ? one : tracksIn(one)))

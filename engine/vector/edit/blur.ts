@@ -1,3 +1,4 @@
+import { wentTo } from '../../../src/shared/document/index.ts'
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { Effect } from '../../../src/shared/schema/index.ts'
 import { isGone } from '../../doc/layers.ts'
@@ -15,13 +16,16 @@ const REACH = 8
 export class BlurEdit implements InputMode {
   private step: OpenStep | null = null
   private held: BlurHandle | null = null
+  /** The list in which the effect has its place. */
+  private known: readonly Effect[]
 
   constructor(
     private readonly it: EngineInstance,
     private readonly layer: Layer,
-    private readonly index: number,
+    private index: number,
     private chosen: BlurHandle = 'END',
   ) {
+    this.known = layer.get('effects')
     it.redraw()
   }
 
@@ -100,7 +104,12 @@ export class BlurEdit implements InputMode {
   }
 
   outside(): void {
-    if (!this.step && (isGone(this.layer) || !BlurEdit.takes(this.layer, this.index))) this.it.setMode(null)
+    if (this.step) return
+    const effects = isGone(this.layer) ? [] : this.layer.get('effects')
+    const at = wentTo(this.known, effects)[this.index]
+    if (at == null || !BlurEdit.takes(this.layer, at)) return this.it.setMode(null)
+    this.index = at
+    this.known = effects
   }
 
   blur(): void {

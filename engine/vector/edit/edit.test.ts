@@ -1,5 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it } from 'vitest'
+import { IDENTITY } from '../../../src/shared/geometry/matrix.ts'
+import { emptyNetwork } from '../../../src/shared/look/network.ts'
 import { pathBounds } from '../../../src/shared/look/path.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
 import { runCommand } from '../../commands/run.ts'
@@ -9,8 +11,9 @@ import { CanvasInput } from '../../input/input.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { PointerInput } from '../../kernel.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../../look/fixture.ts'
-import { outline } from '../../look/outline.ts'
+import { networkOf, outline } from '../../look/outline.ts'
 import { hooks } from '../../parts.ts'
+import { fittedFields } from '../network.ts'
 import { gradientHandles } from './gradient.ts'
 import { VectorEdit } from './mode.ts'
 
@@ -689,5 +692,55 @@ describe('a gradient on the canvas', () => {
       [175, 150],
     ])
     expect(seen()).toEqual([[0, 0.5, 0.75, 1], 2])
+  })
+})
+
+describe('while somebody else changes the layer', () => {
+  const stop = (position: number) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } })
+  const gradient = (...positions: number[]) =>
+    ({ type: 'GRADIENT_LINEAR', stops: positions.map(stop) }) as Paint
+  const [red, all, blue] = [solid(1, 0, 0), gradient(0, 0.5, 0.75, 1), solid(0, 0, 1)]
+
+  it.each([
+    ['a fill below goes', [all, blue], [[0, 0.75, 1], 1]],
+    ['a fill comes below', [blue, red, all, blue], [1, 1, [0, 0.75, 1], 1]],
+    ['a stop before it goes', [red, gradient(0.5, 0.75, 1), blue], [1, [0.75, 1], 1]],
+    ['the stop itself goes', [red, gradient(0, 0.75, 1), blue], [1, [0, 0.75, 1], 1]],
+    ['the gradient goes', [red, gradient(0, 0.25, 1)], [1, [0, 0.25, 1]]],
+  ])('“Delete” takes the selected stop of a gradient and no other: %s', (_, next, left) => {
+    const engine = engineOf(kit, [{ ...box, fillPaints: [red, all, blue] }])
+    hooks.calls.startPaintEdit?.(engine, '1:10', { paints: 'fillPaints', index: 1 })
+    hooks.calls.setPaintEditStop?.(engine, 1)
+    engine.steps.run('Fill', (write) => write.set(first(engine), { fillPaints: next }))
+    engine.takeEvents()
+    if (engine.mode) new Hand(engine.mode as VectorEdit).press('Delete')
+    const fills = first(engine).get('fillPaints')
+    expect(fills.map(({ stops }) => stops?.map(({ position }) => position) ?? 1)).toEqual(left)
+  })
+
+  const line = (...xs: number[]) => ({
+    ...emptyNetwork(),
+    vertices: xs.map((x) => ({ x, y: x % 20, style: 0 })),
+    segments: xs.slice(1).map((_, a) => ({ a, b: a + 1, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })),
+  })
+
+  it.each([
+    ['one before it goes', [10, 20, 30, 40], [10, 20, 40]],
+    ['one comes before it', [0, 5, 10, 20, 30, 40], [0, 5, 10, 20, 40]],
+    ['it goes itself', [0, 10, 20, 40], [0, 10, 20, 40]],
+    ['all move', [60, 70, 80, 90, 100], [60, 70, 80, 100]],
+  ])('“Delete” takes the selected point of a path and no other: %s', (_, next, left) => {
+    const { engine, edit, hand } = edited([{ x: 0, y: 0, w: 100, h: 20 }])
+    const draw = (...xs: number[]) => {
+      const fields = fittedFields(engine.doc, line(...xs), IDENTITY)
+      engine.steps.run('Draw', (write) => write.set(first(engine), { type: 'VECTOR', ...fields }))
+      engine.takeEvents()
+    }
+    draw(0, 10, 20, 30, 40)
+    edit.paths[0].vertices.add(3)
+    draw(...next)
+    hand.press('Delete', true)
+    const { m02 } = first(engine).laid.transform
+    expect(networkOf(first(engine))!.vertices.map(({ x }) => Math.round(x + m02))).toEqual(left)
   })
 })

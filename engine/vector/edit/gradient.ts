@@ -1,5 +1,6 @@
 import { colorAt } from '../../../src/shared/design/mix.ts'
 import { ordered } from '../../../src/shared/design/paint.ts'
+import { wentTo } from '../../../src/shared/document/index.ts'
 import { apply, IDENTITY, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { gradientMap, isGradient, type Stop } from '../../../src/shared/look/gradient.ts'
 import type { Matrix, Paint } from '../../../src/shared/schema/index.ts'
@@ -78,12 +79,15 @@ export class GradientEdit implements InputMode {
   private step: OpenStep | null = null
   private held: { kind: 'handle' | 'stop'; index: number } | null = null
   private ended = false
+  /** The lists in which paint and stop have their places. */
+  private known: { paints: readonly Paint[]; stops: readonly Stop[] } = { paints: [], stops: [] }
 
   constructor(
     private readonly it: EngineInstance,
     private readonly layer: Layer,
     private readonly field: Field,
-    private readonly index: number,
+    private index: number,
+    /** -1 while none is selected. */
     private stop = 0,
   ) {
     this.tell()
@@ -157,13 +161,14 @@ export class GradientEdit implements InputMode {
   }
 
   setStop(stop: number): void {
-    this.stop = Math.min((this.paint?.stops?.length ?? 1) - 1, Math.max(0, Math.round(stop)))
+    this.stop = Math.min((this.paint?.stops?.length ?? 1) - 1, Math.max(-1, Math.round(stop)))
     this.tell()
   }
 
   private tell(): void {
     if (this.ended) return
     const { layer, field, index, stop } = this
+    this.known = { paints: layer.get(field), stops: this.paint?.stops ?? [] }
     this.it.raise({ type: 'PAINT_EDIT', active: true, ref: layer.id, paints: field, index, stop })
     this.it.redraw()
   }
@@ -240,12 +245,12 @@ export class GradientEdit implements InputMode {
     }
     if (e.key !== 'Delete' && e.key !== 'Backspace') return false
     const stops = this.paint?.stops ?? []
-    if (stops.length > 2 && !this.step) {
+    if (stops.length > 2 && stops[this.stop] && !this.step) {
       this.step = OpenStep.begin(this.it, 'Gradient')
       this.write({ stops: stops.filter((_, i) => i !== this.stop) })
       this.step?.commit()
       this.step = null
-      this.setStop(this.stop - 1)
+      this.setStop(Math.max(0, this.stop - 1))
     }
     return true
   }
@@ -277,8 +282,17 @@ export class GradientEdit implements InputMode {
   }
 
   outside(): void {
-    if (!this.step && (isGone(this.layer) || !GradientEdit.takes(this.layer, this.field, this.index)))
-      this.it.setMode(null)
+    const { layer, field, known } = this
+    if (this.step) return
+    const at = isGone(layer) ? null : wentTo(known.paints, layer.get(field))[this.index]
+    if (at == null || !GradientEdit.takes(layer, field, at)) return this.it.setMode(null)
+    this.index = at
+    const stops = this.paint?.stops ?? []
+    const stop = wentTo(known.stops, stops)[this.stop] ?? -1
+    const isMoved = stop !== this.stop
+    this.stop = stop
+    if (isMoved) this.tell()
+    else this.known = { paints: layer.get(field), stops }
   }
 
   blur(): void {

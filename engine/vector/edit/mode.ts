@@ -17,7 +17,7 @@ import { Bending, MovingHandle, MovingPoints, movingVertices, SelectingPoints } 
 import { EditedPath } from './path.ts'
 import { ADD_POINT, PenPress, type Running } from './pen.ts'
 import { pickAt } from './pick.ts'
-import { removeWidthPoint, takesWidth, Widening } from './width.ts'
+import { type ChosenWidth, followedWidthPoint, removeWidthPoint, takesWidth, Widening } from './width.ts'
 
 /** Tools without a cursor of their own name. */
 const CURSORS: Partial<Record<VectorTool, string>> = {
@@ -33,7 +33,7 @@ export class VectorEdit implements InputMode {
   running: Running | null = null
   /** Where the pen went on from, by what its path was then: undo and redo bring that back as it was. */
   private ways = new WeakMap<object, Omit<Running, 'path'> | null>()
-  widthPoint: { path: EditedPath; index: number } | null = null
+  widthPoint: ChosenWidth | null = null
   drag: Drag | null = null
   pointerAt: Vector | null = null
   shift = false
@@ -310,18 +310,22 @@ export class VectorEdit implements InputMode {
 
   reload(): void {
     this.dropEmptied()
+    const { running } = this
+    if (running && !this.paths.includes(running.path)) this.running = null
+    this.widthPoint = followedWidthPoint(this.widthPoint)
     for (const path of this.paths) {
-      path.reload()
+      const to = path.reload()
       const shape = path.node.get('vectorData')
       const way = shape && this.ways.get(shape)
-      if (way === undefined) continue
       if (way) {
         this.running = { path, ...way }
         path.vertices.clear()
         path.vertices.add(way.vertex)
-      } else if (this.running?.path === path) this.running = null
+      } else if (running?.path === path) {
+        const vertex = way === null ? null : to(running.vertex)
+        this.running = vertex !== null && path.net.vertices[vertex] ? { ...running, vertex } : null
+      }
     }
-    if (this.running && !this.running.path.net.vertices[this.running.vertex]) this.running = null
     this.changed()
   }
 

@@ -1,3 +1,4 @@
+import { looksWentTo } from '../../../src/shared/document/index.ts'
 import { isDesign, isInstance } from '../../../src/shared/document/kinds.ts'
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import { encodeNetwork, type VectorNetwork } from '../../../src/shared/look/network.ts'
@@ -12,10 +13,36 @@ import { SHAPE_ONLY } from '../flatten.ts'
 import { fittedFields, networkOfPath } from '../network.ts'
 import { editableNetwork, StyleTable } from '../styles.ts'
 
+interface Placed {
+  net: VectorNetwork
+  home: Matrix
+}
+
+/** Parts of a path have numbers alone. While there are as many as before, they keep them; else they lie where they lay. */
+function partsWentTo(
+  before: Placed | undefined,
+  after: Placed,
+  what: 'vertices' | 'segments',
+): (at: number) => number | null {
+  if (!before || before.net[what].length === after.net[what].length) return (at) => at
+  const looks = ({ net, home }: Placed) => {
+    const points = net.vertices.map(({ x, y }) => {
+      const p = apply(home, x, y)
+      // the part added keeps usual fractions away from where rounding turns
+      return `${Math.round(p.x * 100 + 0.3)} ${Math.round(p.y * 100 + 0.3)}`
+    })
+    return what === 'vertices' ? points : net.segments.map(({ a, b }) => `${points[a]} ${points[b]}`)
+  }
+  const to = looksWentTo(looks(before), looks(after))
+  return (at) => to[at] ?? null
+}
+
 /** One layer in vector editing: its network in the layer's own space, and what of it is selected. */
 export class EditedPath {
   net!: VectorNetwork
   table!: StyleTable
+  /** From the network's space into the one around the layer. */
+  home!: Matrix
   readonly vertices = new Set<number>()
   readonly segments = new Set<number>()
 
@@ -26,18 +53,30 @@ export class EditedPath {
     this.reload()
   }
 
-  /** Takes the layer as it is stored; a shape that is no path yet is read as one. */
-  reload(): void {
+  /**
+   * Takes the layer as it is stored; a shape that is no path yet is read as one. What is selected stays so when others
+   * take points away or add some. Answers where each point went.
+   */
+  reload(): (vertex: number) => number | null {
     const { node } = this
+    const before = this.net && { net: this.net, home: this.home }
     this.table = new StyleTable(node)
     this.net =
       networkOf(node) ?? editableNetwork(node) ?? networkOfPath(outline(node).line, outline(node).filled)
     if (!node.get('vectorData')) this.markSmoothPoints()
-    const rest = (set: Set<number>, count: number) => {
-      for (const i of set) if (i >= count) set.delete(i)
+    this.home = node.laid.transform
+    const point = partsWentTo(before, this, 'vertices')
+    const follow = (set: Set<number>, to: (at: number) => number | null) => {
+      const chosen = [...set]
+      set.clear()
+      for (const at of chosen) {
+        const now = to(at)
+        if (now !== null) set.add(now)
+      }
     }
-    rest(this.vertices, this.net.vertices.length)
-    rest(this.segments, this.net.segments.length)
+    follow(this.vertices, point)
+    follow(this.segments, partsWentTo(before, this, 'segments'))
+    return point
   }
 
   /** A circle stays round where one of its handles is pulled. */

@@ -1,3 +1,4 @@
+import { wentTo } from '../../../src/shared/document/index.ts'
 import { profileAt, readWidthPoints, type WidthPoint } from '../../../src/shared/look/width-profile.ts'
 import { strokeChains } from '../../geom/chains.ts'
 import { contoursOf } from '../../geom/contour.ts'
@@ -12,6 +13,23 @@ import type { EditedPath } from './path.ts'
 
 /** Only a path that runs from one point to another can have a width of its own at each place. */
 export const takesWidth = (path: EditedPath): boolean => strokeChains(path.net).length === 1
+
+/** A selected width point, and the list in which it has its place. */
+export interface ChosenWidth {
+  path: EditedPath
+  index: number
+  points: readonly WidthPoint[]
+}
+
+const widthPointsOf = ({ node }: EditedPath) => readWidthPoints(node.get('variableWidthPoints'))
+
+/** Others changed the path. */
+export function followedWidthPoint(chosen: ChosenWidth | null): ChosenWidth | null {
+  if (!chosen) return null
+  const points = widthPointsOf(chosen.path)
+  const index = wentTo(chosen.points, points)[chosen.index] ?? null
+  return index === null ? null : { ...chosen, index, points }
+}
 
 const rulerOf = (path: EditedPath): Ruler | null => {
   const [contour] = contoursOf(outline(path.node).line)
@@ -40,7 +58,7 @@ export function widthMarks(path: EditedPath): { x: number; y: number; left: Vect
   const r = rulerOf(path)
   const weight = path.node.get('strokeWeight')
   if (!r) return []
-  return readWidthPoints(path.node.get('variableWidthPoints')).map((w) => {
+  return widthPointsOf(path).map((w) => {
     const p = pointAt(r, w.position * r.length)
     return {
       x: p.x,
@@ -74,11 +92,11 @@ export class Widening implements Drag {
       if (!r) continue
       const near = nearest(r, path.toLayer(e.page))
       const weight = path.node.get('strokeWeight')
-      const points = readWidthPoints(path.node.get('variableWidthPoints'))
+      const points = widthPointsOf(path)
       const { ascent, descent } = profileAt(points, near.share)
       if (near.distance > Math.max(ascent, descent) * weight + 8 * path.unit) continue
       const index = points.findIndex((w) => Math.abs(w.position - near.share) * r.length < 8 * path.unit)
-      edit.widthPoint = index < 0 ? null : { path, index }
+      edit.widthPoint = index < 0 ? null : { path, index, points: [...points] }
       return new Widening(edit, path, r, points, index, e, near.share)
     }
     edit.widthPoint = null
@@ -115,7 +133,7 @@ export class Widening implements Drag {
         ...((!e.alt || left <= 0) && { descent: Math.abs(left) }),
       }
     }
-    this.edit.widthPoint = { path, index: this.index }
+    this.edit.widthPoint = { path, index: this.index, points: [...points] }
     this.step.write.set(path.node, { variableWidthPoints: points.map((p) => ({ ...p })) })
     this.edit.changed()
   }
@@ -134,7 +152,7 @@ export class Widening implements Drag {
 export function removeWidthPoint(edit: VectorEdit): boolean {
   const at = edit.widthPoint
   if (!at) return false
-  const points = readWidthPoints(at.path.node.get('variableWidthPoints'))
+  const points = widthPointsOf(at.path)
   points.splice(at.index, 1)
   edit.it.write('Stroke width', (write) =>
     write.set(at.path.node, { variableWidthPoints: points.length ? points : undefined }),

@@ -60,6 +60,22 @@ const sizingOf = (sizing?: GridTrackSizingFunction) => ({
   value: sizing?.value ?? 1,
 })
 
+/** What the tracks at some places are called wherever they go; rows that are there for their content have no ids yet. */
+export function trackNames(node: EngineNodeChange, axis: GridAxis, places: readonly number[]): string[] {
+  const tracks = tracksOf(node, axis)
+  return places.map((place) => tracks[place]?.id ?? String(place))
+}
+
+/** Where those are by now, without the ones that are gone. */
+export function tracksNamed(node: EngineNodeChange, axis: GridAxis, names: readonly string[]): number[] {
+  const tracks = tracksOf(node, axis)
+  const places = names.map((name) => {
+    const place = Number(name)
+    return Number.isNaN(place) ? tracks.findIndex(({ id }) => id === name) : place
+  })
+  return places.filter((place) => place >= 0).sort((a, b) => a - b)
+}
+
 /** The two fields of an axis as its tracks say. */
 export function trackFields(axis: GridAxis, tracks: readonly Track[]): Partial<EngineNodeChange> {
   const { list, sizes } = FIELDS[axis]

@@ -154,6 +154,8 @@ function Custom(props: BodyProps) {
   }
   const setType = (type: PaintType) => edit.send(convertPaint(value, type), { final: true, source: 'pick' })
   const stop = isGradient(value) ? value.stops?.[edit.stop] : undefined
+  // the next stop that somebody selects wasn't asked for
+  if (stopAnchor && !stop) setStopAnchor(null)
   return (
     <>
       {!props.plain && (

@@ -72,12 +72,13 @@ export function GradientBody({ edit, types, onType, onStopColor, onRotate }: Gra
   const settle = (next: Stops, index: number, info: ChangeInfo) => {
     const placed = ordered(next, index)
     setStops(placed.stops, info)
-    edit.selectStop(placed.index)
+    edit.selectStop(placed.index, placed.stops)
   }
   const deleteStop = (index: number, source: ChangeInfo['source']) => {
     if (stops.length <= MIN_STOPS) return
-    setStops(removeStop(stops, index), { final: true, source })
-    edit.selectStop(Math.max(0, Math.min(index, stops.length - 2)))
+    const left = removeStop(stops, index)
+    setStops(left, { final: true, source })
+    edit.selectStop(Math.min(index, left.length - 1), left)
   }
   const settings = () => [
     { header: t('Interpolation') },
@@ -150,7 +151,7 @@ export function GradientBody({ edit, types, onType, onStopColor, onRotate }: Gra
       </div>
       {stops.map((stop, index) => (
         <div
-          key={index}
+          key={edit.stopNames[index]}
           data-selected={index === edit.stop ? '' : undefined}
           className="ds-picker-row ds-stop-row"
           onFocus={() => edit.selectStop(index)}
@@ -246,7 +247,7 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
     let alt = event.altKey
     dragging.current = true
     setGhost(null)
-    edit.selectStop(index)
+    edit.selectStop(index, base)
     if (threshold === 0) edit.preview({ ...start, stops: base })
     trackPointer(
       event,
@@ -265,7 +266,7 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
           const position = alt || !moved ? done.position : magnetStop(done.stops, index, done.position)
           const placed = ordered(moveStop(base, index, position), index)
           edit.preview({ ...start, stops: placed.stops })
-          edit.selectStop(placed.index)
+          edit.selectStop(placed.index, placed.stops)
         }
         edit.end(cancelled)
       },
@@ -324,7 +325,7 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
       )}
       {stops.map((stop, index) => (
         <button
-          key={index}
+          key={edit.stopNames[index]}
           type="button"
           aria-label={t('Stop at {position}%', { position: Math.round(stop.position * 100) })}
           aria-pressed={index === edit.stop}

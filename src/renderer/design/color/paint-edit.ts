@@ -1,16 +1,23 @@
 import { useEffect, useRef, useState } from 'react'
 import { type Hsv, hsvToRgb, type Rgba, rgbToHsv } from '../../../shared/design/color.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
+import type { ColorStop } from '../../../shared/design/mix.ts'
 import { type PickerPaint, targetColor, withTargetColor } from '../../../shared/design/paint.ts'
+import { EntryNames } from '../../../shared/document/went-to.ts'
+
+const NONE: readonly ColorStop[] = []
 
 export type OnPaint = (paint: PickerPaint, info: ChangeInfo) => void
 
 /** One paint under the picker: single changes, and gestures that preview and end once. */
 export interface PaintEdit {
   value: PickerPaint
-  /** The selected stop of a gradient. */
+  /** The selected stop of a gradient, -1 for none. */
   stop: number
-  selectStop: (index: number) => void
+  /** `stops`: the list in which it has that place, where it isn't the one shown. */
+  selectStop: (index: number, stops?: readonly ColorStop[]) => void
+  /** Of all stops. */
+  stopNames: readonly number[]
   /** The colour being edited, and its place on the square. */
   color: Rgba
   hsv: Hsv
@@ -44,10 +51,12 @@ export function usePaintEdit(
   const latest = useRef({ value, onChange, onCancel })
   latest.current = { value, onChange, onCancel }
   const gesture = useRef<{ start: PickerPaint; last: PickerPaint } | null>(null)
-  const [ownStop, setOwnStop] = useState(0)
-  const stop = choice.stop ?? ownStop
-  const selectStop = (index: number) => {
-    setOwnStop(index)
+  const [names] = useState(() => new EntryNames())
+  const stopNames = names.of(value.stops ?? NONE)
+  const [ownStop, setOwnStop] = useState(stopNames[0])
+  const stop = choice.stop ?? (ownStop === undefined ? 0 : stopNames.indexOf(ownStop))
+  const selectStop = (index: number, stops = latest.current.value.stops ?? NONE) => {
+    setOwnStop(names.of(stops)[index])
     choice.onStopChange?.(index)
   }
   const [held, setHeld] = useState<Hsv | null>(null)
@@ -74,6 +83,7 @@ export function usePaintEdit(
     value,
     stop,
     selectStop,
+    stopNames,
     color,
     hsv,
     send: (paint, info) => latest.current.onChange(paint, info),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
-import { setTrackCount } from '../../../shared/geometry/grid-tracks.ts'
+import { removeTrackAt, setTrackCount, tracksOf } from '../../../shared/geometry/grid-tracks.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { editCommands } from '../features/basic-commands/edit.ts'
 import { choicesOf, followChoices, leaveLayers } from './choices.ts'
@@ -96,6 +96,31 @@ test('a key pressed once more after a grid’s column leaves the grid', async ()
   const command = editCommands.find(({ id }) => id === 'edit.delete')!
   for (let press = 0; press < 2; press++) if (isEnabled(ed, command)) command.run(ed)
   expect(ed.engine.readNode('1:1')?.gridColumns?.entries).toHaveLength(2)
+  off()
+  ed.dispose()
+})
+
+test('“Delete” takes the chosen column wherever it is by now, and neither another nor the grid once it is gone', async () => {
+  const grid = { type: 'FRAME', stackMode: 'GRID', ...setTrackCount({}, 'columns', 3, 1).frame }
+  const ed = await testEditor(documentOf(layer('1:1', '0:1', '!', grid as never)) as never)
+  const off = followChoices(ed)
+  const command = editCommands.find(({ id }) => id === 'edit.delete')!
+  const columns = () => tracksOf(ed.engine.readNode('1:1')!, 'columns').map(({ id }) => id)
+  const [first, second, third] = columns()
+  const remove = (place: number) =>
+    ed.engine.setProps(['1:1'], removeTrackAt(ed.engine.readNode('1:1')!, 'columns', place, [])!.frame)
+  ed.engine.setSelection(['1:1'])
+  ed.engine.command('SELECT_GRID_TRACKS', { frame: '1:1', axis: 'COLUMNS', tracks: [1] })
+  remove(0)
+  command.run(ed)
+  expect(columns()).toEqual([third])
+  ed.engine.undo()
+  ed.engine.undo()
+  expect(columns()).toEqual([first, second, third])
+  ed.engine.command('SELECT_GRID_TRACKS', { frame: '1:1', axis: 'COLUMNS', tracks: [1] })
+  remove(1)
+  for (let press = 0; press < 2; press++) if (isEnabled(ed, command)) command.run(ed)
+  expect(columns()).toEqual([first, third])
   off()
   ed.dispose()
 })

@@ -1,5 +1,6 @@
 import { type ComponentType, useCallback, useEffect, useRef, useState } from 'react'
 import { DEFAULT_PAGE, shownPageColor } from '../../../shared/design/page-color.ts'
+import type { GridAxis } from '../../../shared/geometry/grid-tracks.ts'
 import type { Box } from '../../../shared/geometry/matrix.ts'
 import { finishScrubs, useTheme } from '../../design/index.ts'
 import { keyOf, useCurrentPage, useEditor, useEngineSelection, useNodes, useUi } from '../controller/hooks.ts'
@@ -21,8 +22,8 @@ declare module '../controller/ui-state.ts' {
   interface EditorUiState {
     /** The grid whose settings stand in place of the sections. */
     gridSettings?: string | null
-    /** Columns or rows that are selected on the canvas. */
-    gridTracks?: { frame: string; axis: 'COLUMNS' | 'ROWS'; tracks: readonly number[] } | null
+    /** Columns or rows that are selected on the canvas, by their names. */
+    gridTracks?: { frame: string; axis: GridAxis; tracks: readonly string[] } | null
     /** Where the field of their size stands, in the page's pixels. */
     gridTrackEditor?: Box | null
   }

@@ -1,6 +1,5 @@
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import { IconButton, type IconName, tooltipProps, useT } from '../../design/index.ts'
-import { keyOf, useEditor } from '../controller/hooks.ts'
 import { moved, useReorder } from './reorder.ts'
 import { type RowsOf, useRowSelection } from './selected-rows.ts'
 import './form.css'
@@ -12,6 +11,8 @@ interface Item {
 interface RowsProps<Each> {
   /** From the top. */
   items: readonly Each[]
+  /** Of the items, as `useOpenItem` gives them. */
+  names: readonly number[]
   /** What stands before a row's buttons. */
   main: (item: Each, row: number) => ReactNode
   removeLabel: string
@@ -27,7 +28,7 @@ interface RowsProps<Each> {
 
 /** Rows that are dragged into another order, hidden and removed. */
 export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
-  const { items, main, removeLabel, onToggle, onRemove, onMove, children, section, ...marks } = props
+  const { items, names, main, removeLabel, onToggle, onRemove, onMove, children, section, ...marks } = props
   const t = useT()
   const reorder = useReorder(onMove)
   const selectable = useRowSelection(section, items.length)
@@ -35,8 +36,8 @@ export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
     <div ref={reorder.container} className="panel-list" {...marks}>
       {items.map((item, row) => (
         <div
-          // counted from the bottom: a row added on top leaves the others, and what is anchored to them, alone
-          key={items.length - row}
+          // what is typed in a row or anchored to it stays with the item
+          key={names[row]}
           className="panel-item"
           data-reorder-row=""
           data-dim={item.visible === false ? '' : undefined}
@@ -61,41 +62,33 @@ export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
   )
 }
 
-interface ListProps<Each> extends Pick<RowsProps<Each>, 'data-paints' | 'section'> {
+interface ListProps<Each> extends Pick<RowsProps<Each>, 'data-paints' | 'section' | 'names'> {
   /** As a layer holds them, the lowest first; null when the layers' lists differ. */
   items: readonly Each[] | null
   main: (item: Each, index: number) => ReactNode
   /** What one item is called in buttons and undo steps; English, in lower case. */
   noun: string
   onWrite: (items: readonly Each[], undoLabel: string) => void
-  /** Items are about to get other places: what is open for one of them closes. */
-  onShift: () => void
 }
 
 /** A layer's paints, effects or guides, the topmost first. */
 export function ItemList<Each extends Item>({
   items,
+  names,
   main,
   noun,
   onWrite,
-  onShift,
   ...marks
 }: ListProps<Each>) {
   const t = useT()
-  const ed = useEditor()
   if (!items) return <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
   if (items.length === 0) return null
   const indexOf = (row: number) => items.length - 1 - row
-  const shift = (next: readonly Each[], undoLabel: string) => {
-    onShift()
-    // places in the list mean other items now
-    if (marks.section) ed.ui.set({ propertyRows: null })
-    onWrite(next, undoLabel)
-  }
   return (
     <ItemRows
       {...marks}
       items={items.toReversed()}
+      names={names.toReversed()}
       main={(item, row) => main(item, indexOf(row))}
       removeLabel={t(`Remove ${noun}`)}
       onToggle={(item, row) =>
@@ -104,22 +97,10 @@ export function ItemList<Each extends Item>({
           noun.charAt(0).toUpperCase() + noun.slice(1),
         )
       }
-      onRemove={(_, row) => shift(items.toSpliced(indexOf(row), 1), `Remove ${noun}`)}
-      onMove={(from, to) => shift(moved(items, indexOf(from), indexOf(to)), `Reorder ${noun}s`)}
+      onRemove={(_, row) => onWrite(items.toSpliced(indexOf(row), 1), `Remove ${noun}`)}
+      onMove={(from, to) => onWrite(moved(items, indexOf(from), indexOf(to)), `Reorder ${noun}s`)}
     />
   )
-}
-
-interface OpenItem {
-  index: number
-  anchor: Element
-}
-
-/** The item whose settings are open; those of another selection stay closed. */
-export function useOpenItem(refs: readonly string[]): [OpenItem | null, (item: OpenItem | null) => void] {
-  const key = keyOf(refs)
-  const [chosen, setChosen] = useState<{ item: OpenItem | null; key: string } | null>(null)
-  return [chosen?.key === key ? chosen.item : null, (item) => setChosen({ item, key })]
 }
 
 interface SettingsItemProps {

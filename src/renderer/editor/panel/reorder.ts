@@ -12,7 +12,10 @@ interface Drag {
   line: number | null
 }
 
-/** Rows dragged by their grips. The list's rows bear `data-reorder-row`, in the order of their indices. */
+/**
+ * Rows dragged by their grips. The list's rows bear `data-reorder-row`, in the order of their indices. When others change
+ * the list meanwhile, the row in hand has another index, or is gone and takes the drag with it.
+ */
 export function useReorder(onMove: (from: number, to: number) => void) {
   const container = useRef<HTMLDivElement>(null)
   const [drag, setDrag] = useState<Drag | null>(null)
@@ -43,14 +46,16 @@ export function useReorder(onMove: (from: number, to: number) => void) {
         event.currentTarget.setPointerCapture(event.pointerId)
         scroll.current = edgeScrollAround(event.currentTarget, PITCH, look)
         setDrag({ from: index, to: index, line: null })
+        addEventListener('pointerup', end, { once: true })
       },
       onPointerMove({ clientY }: PointerEvent<HTMLElement>) {
         if (!drag) return
+        if (drag.from !== index) setDrag({ ...drag, from: index })
         scroll.current?.follow(clientY)
         look(clientY)
       },
       onPointerUp() {
-        if (drag && drag.to !== drag.from) onMove(drag.from, drag.to)
+        if (drag && drag.to !== index) onMove(index, drag.to)
         end()
       },
       onPointerCancel: end,

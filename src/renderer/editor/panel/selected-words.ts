@@ -1,17 +1,37 @@
 import { useEffect, useMemo, useState } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
+import type { EditorController } from '../controller/controller.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { isTextNode } from './sections.ts'
 
 /**
- * The layers with the fills and styles of what is selected in them: words have their own, and while some are
- * selected, writes mean those alone. `differ`: the words of one text are coloured differently.
+ * A text with the fills and styles of what is selected in it: words have their own, and while some are selected, writes
+ * mean those alone. `differ`: its words are coloured differently.
  */
+export function selectedWords(
+  { engine }: EditorController,
+  node: NodeRecord,
+): { node: NodeRecord; differ: boolean } {
+  const edit = engine.textEdit?.ref === node.guid ? engine.textEdit : null
+  const runs = node.textData?.styleOverrideTable?.some(({ fillPaints }) => fillPaints)
+  if (!isTextNode(node) || (!runs && !edit)) return { node, differ: false }
+  const [from, to] = edit
+    ? [edit.selStart ?? 0, edit.selEnd ?? 0].sort((a, b) => a - b)
+    : [0, node.textData?.characters?.length ?? 0]
+  const range = engine.textRangeStyle(node.guid, { from: from as number, to: to as number })
+  const differ = range?.mixed.includes('fillPaints') ?? false
+  if (!range?.values.fillPaints) return { node, differ }
+  const { fillPaints, styleIdForFill, styleIdForText } = range.values
+  return { node: { ...node, fillPaints, ...(edit && { styleIdForFill, styleIdForText }) }, differ }
+}
+
+/** The same for the layers that the panel shows. */
 export function useSelectedWords(nodes: readonly NodeRecord[]): {
   nodes: readonly NodeRecord[]
   differ: boolean
 } {
-  const { engine } = useEditor()
+  const ed = useEditor()
+  const { engine } = ed
   const [edits, setEdits] = useState(0)
   const texts = nodes.some(isTextNode)
   useEffect(
@@ -19,21 +39,8 @@ export function useSelectedWords(nodes: readonly NodeRecord[]): {
     [engine, texts],
   )
   return useMemo(() => {
-    let differ = false
-    const colored = (node: NodeRecord): NodeRecord => {
-      const edit = engine.textEdit?.ref === node.guid ? engine.textEdit : null
-      const runs = node.textData?.styleOverrideTable?.some(({ fillPaints }) => fillPaints)
-      if (!runs && !edit) return node
-      const [from, to] = edit
-        ? [edit.selStart ?? 0, edit.selEnd ?? 0].sort((a, b) => a - b)
-        : [0, node.textData?.characters?.length ?? 0]
-      const range = engine.textRangeStyle(node.guid, { from: from as number, to: to as number })
-      if (range?.mixed.includes('fillPaints')) differ = true
-      if (!range?.values.fillPaints) return node
-      const { fillPaints, styleIdForFill, styleIdForText } = range.values
-      return { ...node, fillPaints, ...(edit && { styleIdForFill, styleIdForText }) }
-    }
-    const found = texts && edits >= 0 ? nodes.map((node) => (isTextNode(node) ? colored(node) : node)) : nodes
-    return { nodes: found, differ }
-  }, [engine, nodes, texts, edits])
+    if (!texts || edits < 0) return { nodes, differ: false }
+    const found = nodes.map((node) => selectedWords(ed, node))
+    return { nodes: found.map(({ node }) => node), differ: found.some(({ differ }) => differ) }
+  }, [ed, nodes, texts, edits])
 }

@@ -1,3 +1,4 @@
+import { trackNames } from '../../../../shared/geometry/grid-tracks.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import './ui.ts'
 
@@ -36,8 +37,10 @@ export function attachCanvasChrome(ed: EditorController): () => void {
       })
     }),
     engine.on('GRID_TRACKS', ({ frame, axis, tracks, edit, ...box }) => {
-      if (!frame || tracks.length === 0) return ui.set({ gridTracks: null, gridTrackEditor: null })
-      ui.set({ gridTracks: { frame, axis: axis as 'COLUMNS' | 'ROWS', tracks } })
+      const grid = frame && tracks.length > 0 ? ed.store.readNode(frame) : null
+      if (!grid) return ui.set({ gridTracks: null, gridTrackEditor: null })
+      const along = axis === 'COLUMNS' ? 'columns' : 'rows'
+      ui.set({ gridTracks: { frame, axis: along, tracks: trackNames(grid, along, tracks) } })
       if (!edit) return
       const { left, top } = corner()
       const { x, y, width, height } = box as unknown as DOMRect

@@ -1,10 +1,14 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { readClipboard } from '../../../../shared/clipboard/index.ts'
+import { followChoices } from '../../commands/choices.ts'
+import { isEnabled } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { testEditor } from '../../controller/fixture.ts'
 import { clickRow, type SelectedRows } from '../../panel/selected-rows.ts'
+import { editCommands } from '../basic-commands/edit.ts'
 import { pastePayload } from '../clipboard/payload.ts'
-import { deleteRows, rowsClipboardFormats } from './rows.ts'
+import { attachRows, deleteRows, rowsClipboardFormats } from './rows.ts'
 
 const paint = (r: number) => ({ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } })
 
@@ -89,3 +93,28 @@ test('rows of another file bring their colours, not the ids of its variables', a
   const theirs = await pastedIn('second')
   expect([theirs.color!.r, theirs.colorVar]).toEqual([0.5, undefined])
 })
+
+test.each([
+  ['one below goes', [1, 2], [2]],
+  ['one comes on top', [0, 1, 2, 3], [0, 2, 3]],
+  ['they change places', [2, 1, 0], [2, 0]],
+  ['the row goes itself', [0, 2], [0, 2]],
+])(
+  '“Delete” takes the selected row wherever it is by now, and nothing in its place: %s',
+  async (_, now, left) => {
+    const reds = [0, 0.25, 0.5, 1]
+    const fills = (...places: number[]) => places.map((place) => paint(reds[place]!))
+    const shape = layer('1:1', '0:1', '!', { fillPaints: fills(0, 1, 2) } as never)
+    const ed = await testEditor(documentOf(shape) as never)
+    const offs = [attachRows(ed), followChoices(ed)]
+    ed.engine.setSelection(['1:1'])
+    ed.ui.set({ propertyRows: { section: 'fill', rows: [1], anchor: 1 } })
+    ed.engine.setProps(['1:1'], { fillPaints: fills(...now) } as never)
+    const command = editCommands.find(({ id }) => id === 'edit.delete')!
+    for (let press = 0; press < 2; press++) if (isEnabled(ed, command)) command.run(ed)
+    const stored = ed.engine.readNode('1:1')?.fillPaints?.map(({ color }) => reds.indexOf(color!.r))
+    expect(stored).toEqual(left)
+    for (const off of offs) off()
+    ed.dispose()
+  },
+)

@@ -1,12 +1,13 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type ClipboardFormats, encodeClipboardKiwi, plainLook } from '../../../../shared/clipboard/index.ts'
+import { isMoved, wentTo } from '../../../../shared/document/index.ts'
 import { isGroup } from '../../../../shared/document/kinds.ts'
 import { type EngineNodeChange, encodeMessage } from '../../../../shared/schema/index.ts'
-import { type Choice, choicesOf } from '../../commands/index.ts'
+import { type Choice, choicesOf, leaveLayers } from '../../commands/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { originKeyOf } from '../../links/follow.ts'
-import type { RowsOf } from '../../panel/selected-rows.ts'
+import type { RowsOf, SelectedRows } from '../../panel/selected-rows.ts'
 import { type CopiedRows, ROW_FIELD, rowsMessage } from './rows-message.ts'
 
 const MOST_NESTED = 64
@@ -77,6 +78,39 @@ export function deleteRows(ed: EditorController): boolean {
   return true
 }
 
+/** Selected rows stay with their entries when others change the list. */
+function followRows(ed: EditorController): () => void {
+  let selected: SelectedRows | null = null
+  let list: readonly object[] = []
+  const look = () => {
+    const { propertyRows = null } = ed.ui.get()
+    const isNew = propertyRows !== selected
+    selected = propertyRows
+    if (!selected) return
+    const { section, rows, anchor } = selected
+    const [first] = rowTargets(ed, section)
+    const [before, after] = [list, first ? listOf(ed, first, section) : []]
+    list = after
+    const to = isNew ? [] : wentTo(before, after)
+    if (!isMoved(to)) return
+    const left = rows.flatMap((at) => to[at] ?? []).sort((a, b) => a - b)
+    const start = to[before.length - 1 - anchor] ?? left.at(-1)
+    selected = start === undefined ? null : { section, rows: left, anchor: after.length - 1 - start }
+    ed.ui.set({ propertyRows: selected })
+    // the key that was on its way isn't for the layers
+    if (!selected) leaveLayers(ed)
+  }
+  const offs = [
+    ed.engine.on('NODES_CHANGED', look),
+    ed.ui.subscribe(() => {
+      if ((ed.ui.get().propertyRows ?? null) !== selected) look()
+    }),
+  ]
+  return () => {
+    for (const off of offs) off()
+  }
+}
+
 /** Selected rows of the panel are what "Delete" means, until somebody turns to the canvas or to other layers. */
 export function attachRows(ed: EditorController): () => void {
   const rows: Choice = {
@@ -86,7 +120,11 @@ export function attachRows(ed: EditorController): () => void {
     leave: () => ed.ui.set({ propertyRows: null }),
   }
   choicesOf(ed).add(rows)
-  return () => void choicesOf(ed).delete(rows)
+  const unfollow = followRows(ed)
+  return () => {
+    unfollow()
+    choicesOf(ed).delete(rows)
+  }
 }
 
 /** Another file's variables and styles mean something else here: its rows bring the values that they gave. */

@@ -10,7 +10,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { COMMAND_BY_ID, shortcutOf } from '../../commands/index.ts'
-import { useEditor, useUndoState } from '../../controller/hooks.ts'
+import { useEditor, useNodes } from '../../controller/hooks.ts'
 import { type ButtonLink, buttonEntry, buttonOf, newButtonLink, writeButton } from '../../links/buttons.ts'
 import type { Shows } from '../looks.ts'
 
@@ -23,9 +23,9 @@ ButtonSection.shows = {} satisfies Shows
 function Links({ id }: { id: string }) {
   const t = useT()
   const ed = useEditor()
-  useUndoState(ed.store)
+  const [node] = useNodes([id])
   const [adding, setAdding] = useState(false)
-  const button = ed.engine.destroyed ? null : buttonOf(ed.engine.readNode(id, { fields: ['pluginData'] }))
+  const button = node && buttonOf(node)
   if (!button) return null
   const { links } = button
   const write = (next: ButtonLink[], label: string) => writeButton(ed, id, { links: next }, label)

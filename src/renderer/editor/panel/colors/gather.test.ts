@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
 import type { Paint } from '../../images/paints.ts'
 import { selectionColorsOf } from './gather.ts'
-import { changed, recolored, styled } from './write.ts'
+import { changed, FollowedUses, recolored, styled } from './write.ts'
 
 const paint = (r: number, more: Partial<Paint> = {}): Paint => ({
   type: 'SOLID',
@@ -126,4 +127,17 @@ test('a style takes the place of a colour wherever it stands alone, and leaves o
     [style, [0.7]],
   ])
   expect(reds(read()[2]!.textData!.styleOverrideTable![0] as NodeRecord)).toEqual([0.9])
+})
+
+test('a colour that is being changed stays with its paints while others change their lists', () => {
+  const engine = testEngine(nodes) as unknown as Engine
+  const paints = [paint(0.1), paint(0.2), paint(0.3)]
+  engine.setProps(['1:1', '1:2', '1:5'], { fillPaints: paints })
+  const uses = ['1:1', '1:2', '1:5'].map((guid) => ({ guid, field: 'fillPaints', index: 1 }) as const)
+  const followed = new FollowedUses({ engine } as EditorController, uses)
+  engine.setProps(['1:1'], { fillPaints: paints.slice(1) })
+  engine.setProps(['1:2'], { fillPaints: [paint(0.1), paint(0.3)] })
+  expect(followed.now()).toEqual([{ ...uses[0], index: 0 }, uses[2]])
+  engine.setProps(['1:1', '1:5'], { fillPaints: [paint(0.9), ...paints] })
+  expect(followed.now().map(({ index }) => index)).toEqual([2, 2])
 })

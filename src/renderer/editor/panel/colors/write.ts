@@ -1,6 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
+import { wentTo } from '../../../../shared/document/index.ts'
 import { aliasData } from '../../../../shared/variables/values.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -27,11 +28,48 @@ export interface ColorChange {
 const runOf = (node: Painted, run: number | undefined) =>
   node.textData?.styleOverrideTable?.find(({ styleID }) => styleID === run)
 
+const NONE: readonly Paint[] = []
+
+const listOf = (node: Painted | null | undefined, { field, run }: ColorUse): readonly Paint[] =>
+  (run === undefined ? node?.[field] : node && runOf(node, run)?.fillPaints) ?? NONE
+
 /** The paint that a use means, if it is still there. */
-export const paintOf = (
-  node: Painted | null | undefined,
-  { field, index, run }: ColorUse,
-): Paint | undefined => (run === undefined ? node?.[field] : node && runOf(node, run)?.fillPaints)?.[index]
+export const paintOf = (node: Painted | null | undefined, use: ColorUse): Paint | undefined =>
+  listOf(node, use)[use.index]
+
+const readPainted = (ed: EditorController, uses: readonly ColorUse[]): NodeRecord[] =>
+  ed.engine.readNodes([...new Set(uses.map(({ guid }) => guid))], {
+    fields: ['fillPaints', 'strokePaints', 'textData'],
+  })
+
+/** The uses of a colour while it is being changed: each stays with its paint when others change a layer's list. */
+export class FollowedUses {
+  readonly #lists = new Map<string, readonly Paint[]>()
+
+  constructor(
+    private readonly ed: EditorController,
+    private uses: readonly ColorUse[],
+  ) {
+    this.now()
+  }
+
+  now(): readonly ColorUse[] {
+    const nodes = new Map(readPainted(this.ed, this.uses).map((node) => [node.guid, node]))
+    const moves = new Map<string, readonly (number | null)[] | null>()
+    const next = this.uses.flatMap((use) => {
+      const key = `${use.guid} ${use.field} ${use.run}`
+      let to = moves.get(key)
+      if (to === undefined) {
+        const [before, after] = [this.#lists.get(key), listOf(nodes.get(use.guid), use)]
+        moves.set(key, (to = before && before !== after ? wentTo(before, after) : null))
+        this.#lists.set(key, after)
+      }
+      const index = to ? to[use.index] : use.index
+      return index === use.index ? [use] : index == null ? [] : [{ ...use, index }]
+    })
+    return (this.uses = next)
+  }
+}
 
 /** The changed fields of each layer; a paint that is gone meanwhile is passed over. */
 export function changed(
@@ -147,9 +185,7 @@ function writeLists(
   uses: readonly ColorUse[],
   listsOf: (nodes: readonly NodeRecord[]) => PaintLists,
 ): void {
-  const nodes = ed.engine.readNodes([...new Set(uses.map(({ guid }) => guid))], {
-    fields: ['fillPaints', 'strokePaints', 'textData'],
-  })
+  const nodes = readPainted(ed, uses)
   // layers that end up with the same paints are written together
   const groups = new Map<string, { refs: string[]; fields: Painted & Record<string, unknown> }>()
   for (const [guid, fields] of listsOf(nodes)) {

@@ -227,7 +227,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
           onClose={() => setMenu(null)}
         />
       )}
-      {editor && (
+      {editor && (!editing || defs.some(({ id }) => id === editing)) && (
         <PropertyEditor
           key={editing ?? 'new'}
           owner={owner}

@@ -11,7 +11,7 @@ import {
   updateSlotSettings,
 } from '../../components/properties.ts'
 import { readC } from '../../components/reads.ts'
-import { useEditor } from '../../controller/hooks.ts'
+import { BUT_PLACES, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 import { FormRow } from '../Form.tsx'
 import { NameField } from './NameField.tsx'
 import { PreferredInstances } from './PreferredInstances.tsx'
@@ -43,13 +43,16 @@ const countOf = (text: string): number | undefined => {
 export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorProps) {
   const t = useT()
   const ed = useEditor()
+  useDocumentVersion(BUT_PLACES)
   const def = target.mode === 'edit' ? target.def : null
-  const [form, setForm] = useState<SlotForm>(() =>
-    def ? formOf(def) : { name: newPropertyName((owner.componentPropDefs ?? []) as DefLike[], 'Slot') },
-  )
+  const [typed, setTyped] = useState<SlotForm>(() => ({
+    name: newPropertyName((owner.componentPropDefs ?? []) as DefLike[], 'Slot'),
+  }))
+  const read = () => readC(ed, owner.guid)?.componentPropDefs?.find(({ id }) => id === def?.id)
+  const form = def ? formOf(read() ?? def) : typed
   const change = (part: Partial<SlotForm>) => {
-    setForm({ ...form, ...part })
-    const now = def && readC(ed, owner.guid)?.componentPropDefs?.find(({ id }) => id === def.id)
+    if (!def) return setTyped({ ...typed, ...part })
+    const now = read()
     if (!now) return
     const write = (patch: Partial<PropertyDef>, label: string) =>
       updateProperty(ed, owner.guid, now, patch, label)

@@ -12,9 +12,10 @@ import {
 import { Icon, isMixed, MenuButton, type MenuEntry, PanelSection, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { useOpenItem } from '../entries.ts'
 import { sameBound, setBoundList } from '../given.ts'
 import { readLayers } from '../handlers.ts'
-import { ItemList, SettingsItem, useOpenItem } from '../ItemList.tsx'
+import { ItemList, SettingsItem } from '../ItemList.tsx'
 import { EACH_CHANGE, type Shows } from '../looks.ts'
 import { common, refsOf } from '../mixed.ts'
 import { useEscapeFromDrag } from '../paints/use-gradient-handles.ts'
@@ -63,8 +64,8 @@ export function useBlurHandles(
 interface ShaderPicking {
   anchor: Element
   onboarding: boolean
-  /** The place of the effect that becomes a shader. */
-  replace?: number
+  /** The name of the effect that becomes a shader; null for a new one. */
+  replace: number | null
 }
 
 export function EffectsSection({ nodes }: SectionProps) {
@@ -76,7 +77,7 @@ export function EffectsSection({ nodes }: SectionProps) {
   const effects = differ || !found ? NONE : found
   const style = sharedStyle(nodes, 'effect')
   const styled = style !== null && !isMixed(style)
-  const [open, setOpen] = useOpenItem(refs)
+  const [open, setOpen, names] = useOpenItem(refs, effects)
   const [shaders, setShaders] = useState<ShaderPicking | null>(null)
   const add = useRef<HTMLSpanElement>(null)
   const opened = open && effects[open.index]
@@ -146,7 +147,7 @@ export function EffectsSection({ nodes }: SectionProps) {
     const before = stored()
     if (type !== 'CUSTOM') return writeEffects(ed, refs, typed(before, type), 'Effect')
     const anchor = add.current
-    if (anchor) setShaders({ anchor, onboarding: !onboardingDone(), replace: before.length })
+    if (anchor) setShaders({ anchor, onboarding: !onboardingDone(), replace: null })
   }
 
   return (
@@ -182,11 +183,11 @@ export function EffectsSection({ nodes }: SectionProps) {
           (differ || effects.length > 0) && (
             <ItemList
               items={differ ? null : effects}
+              names={names}
               main={row}
               noun="effect"
               section="effect"
               onWrite={(next, label) => writeEffects(ed, refs, next, label)}
-              onShift={() => setOpen(null)}
             />
           )
         )}
@@ -205,12 +206,12 @@ export function EffectsSection({ nodes }: SectionProps) {
           onClose={() => setOpen(null)}
           onHandle={showHandle}
           onChooseShader={(anchor) => {
-            setShaders({ anchor: open.anchor ?? anchor, onboarding: false, replace: open.index })
+            setShaders({ anchor: open.anchor ?? anchor, onboarding: false, replace: names[open.index]! })
             setOpen(null)
           }}
         />
       )}
-      {shaders && (
+      {shaders && (shaders.replace === null || names.includes(shaders.replace)) && (
         <ShaderEffects
           anchor={shaders.anchor}
           onboarding={shaders.onboarding}
@@ -220,13 +221,8 @@ export function EffectsSection({ nodes }: SectionProps) {
           }}
           onPick={(preset, example) => {
             if (example) finishOnboarding()
-            const { replace } = shaders
-            const old = replace === undefined ? undefined : effects[replace]
-            const next =
-              old && replace !== undefined
-                ? replaced(replace, shaderEffect(preset, old))
-                : [...effects, shaderEffect(preset)]
-            writeEffects(ed, refs, next, replace === undefined ? 'Add effect' : 'Effect')
+            const at = shaders.replace === null ? effects.length : names.indexOf(shaders.replace)
+            writeEffects(ed, refs, effects.toSpliced(at, 1, shaderEffect(preset, effects[at])), 'Effect')
             setShaders(null)
           }}
           onClose={() => setShaders(null)}

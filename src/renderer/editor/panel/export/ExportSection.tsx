@@ -28,9 +28,9 @@ import {
 import { sameData } from '../../controller/canvas-facades.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { exportItems } from '../../export/run.ts'
+import { useOpenItem } from '../entries.ts'
 import { ForEditors } from '../ForEditors.tsx'
 import { exitToCanvas, readLayers } from '../handlers.ts'
-import { useOpenItem } from '../ItemList.tsx'
 import type { Shows } from '../looks.ts'
 import { common, refsOf } from '../mixed.ts'
 import type { PageSectionProps, SectionProps } from '../places.ts'
@@ -46,6 +46,7 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
+const NONE: readonly Setting[] = []
 const SIZES = ['0.5x', '0.75x', '1x', '1.5x', '2x', '3x', '4x', '512w', '512h']
 
 export const ExportSection = ({ nodes, mode }: SectionProps) => (
@@ -64,19 +65,16 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
-  const [open, setOpen] = useOpenItem(refs)
   const [busy, setBusy] = useState(false)
   const previewed = useUi((ui) => ui.exportPreview === true)
   const found = common(nodes, stillsOf, sameData)
   const differ = isMixed(found)
-  const list = differ || !found ? [] : found
+  const list = differ || !found ? NONE : found
+  const [open, setOpen, names] = useOpenItem(refs, list)
   const write = (next: readonly Setting[], label = 'Export settings') =>
     writeKeepingAnimated(ed, refs, next, label)
   const change = (index: number, setting: Setting) => write(list.with(index, setting))
-  const remove = (index: number) => {
-    setOpen(null)
-    write(list.toSpliced(index, 1), 'Remove export settings')
-  }
+  const remove = (index: number) => write(list.toSpliced(index, 1), 'Remove export settings')
   const run = async () => {
     setBusy(true)
     const items = readLayers(ed, refs).map((node) => ({
@@ -117,8 +115,7 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
             <div className="panel-list" data-export-settings="">
               {list.map((setting, index) => (
                 <Row
-                  // rows have no names of their own, and keep their places
-                  key={index}
+                  key={names[index]}
                   setting={setting}
                   open={open?.index === index}
                   onChange={(next) => change(index, next)}

@@ -4,7 +4,8 @@ import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.t
 import { sameData } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { loadNudge } from '../../controller/nudge.ts'
-import { ItemList, SettingsItem, useOpenItem } from '../ItemList.tsx'
+import { useOpenItem } from '../entries.ts'
+import { ItemList, SettingsItem } from '../ItemList.tsx'
 import type { Shows } from '../looks.ts'
 import { common, refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
@@ -22,10 +23,10 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
-  const [open, setOpen] = useOpenItem(refs)
   const found = common(nodes, (node) => node.layoutGrids ?? NONE, sameData)
   const differ = isMixed(found)
   const guides = differ || !found ? NONE : found
+  const [open, setOpen, names] = useOpenItem(refs, guides)
   const style = sharedStyle(nodes, 'grid')
   const styled = style !== null && !isMixed(style)
   const write = (layoutGrids: readonly Guide[], label: string, info = PICK) =>
@@ -65,10 +66,10 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
           (differ || guides.length > 0) && (
             <ItemList
               items={differ ? null : guides}
+              names={names}
               main={row}
               noun="layout guide"
               onWrite={write}
-              onShift={() => setOpen(null)}
             />
           )
         )}

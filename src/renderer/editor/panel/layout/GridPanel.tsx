@@ -3,6 +3,7 @@ import {
   type GridAxis,
   removeTrackAt,
   type Track,
+  tracksNamed,
   tracksOf,
 } from '../../../../shared/geometry/grid-tracks.ts'
 import { Icon, IconButton, MenuButton, PanelSection, TextInput, useT } from '../../../design/index.ts'
@@ -43,7 +44,8 @@ function Tracks({ grid, axis }: { grid: NodeRecord; axis: GridAxis }) {
   const chosen = useUi((ui) => ui.gridTracks)
   const tracks = tracksOf(grid, axis)
   const columns = axis === 'columns'
-  const selected = chosen?.frame === grid.guid && chosen.axis === ENGINE_AXIS[axis] ? chosen.tracks : []
+  const selected =
+    chosen?.frame === grid.guid && chosen.axis === axis ? tracksNamed(grid, axis, chosen.tracks) : []
   const add = () =>
     setCounts(ed, [grid.guid], columns ? 'Add column' : 'Add row', FINAL('pick'), {
       [axis]: tracks.length + 1,

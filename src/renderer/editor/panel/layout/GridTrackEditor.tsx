@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { type GridAxis, type Track, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
+import { type Track, tracksNamed, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
 import { ContextMenu, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { parseTrackLabel, pickedSizing, trackMenu, tracksLabel, writeTrackSizing } from './grid.ts'
@@ -21,13 +21,14 @@ export function GridTrackEditor() {
     })
     return () => cancelAnimationFrame(request)
   }, [box])
-  const [first] = chosen?.tracks ?? []
+  const places = chosen && frame ? tracksNamed(frame, chosen.axis, chosen.tracks) : []
+  const [first] = places
   if (!box || !chosen || first === undefined || !frame) return null
 
-  const axis: GridAxis = chosen.axis === 'COLUMNS' ? 'columns' : 'rows'
+  const { axis } = chosen
   const columns = axis === 'columns'
-  const tracks = tracksOf(frame, axis).filter((_, index) => chosen.tracks.includes(index))
-  const write = (sizing: Track['sizing']) => writeTrackSizing(ed, frame.guid, axis, chosen.tracks, sizing)
+  const tracks = tracksOf(frame, axis).filter((_, index) => places.includes(index))
+  const write = (sizing: Track['sizing']) => writeTrackSizing(ed, frame.guid, axis, places, sizing)
   const close = () => {
     ed.ui.set({ gridTrackEditor: null })
     ed.focusCanvas()

@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { chosenPageColor } from '../../../../shared/design/page-color.ts'
 import { isGradient, type PickerPaint } from '../../../../shared/design/paint.ts'
@@ -33,6 +33,7 @@ import { pageColors } from '../colors/gather.ts'
 import {
   bindSelectionColor,
   cancelSelectionColor,
+  FollowedUses,
   paintOf,
   styleSelectionColor,
   writeGradientUses,
@@ -40,10 +41,11 @@ import {
 } from '../colors/write.ts'
 import { ShaderEffects, ShaderParams } from '../effects/Shaders.tsx'
 import { shaderPaint } from '../effects/shader.ts'
+import { useEntry } from '../entries.ts'
 import { setBoundList } from '../given.ts'
 import { refsOf } from '../mixed.ts'
 import type { PickerProps, PickTarget } from '../places.ts'
-import { useSelectedWords } from '../selected-words.ts'
+import { selectedWords, useSelectedWords } from '../selected-words.ts'
 import { type PaintField, paintScope } from '../variables/bind.ts'
 import { VariableList } from '../variables/VariableList.tsx'
 import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
@@ -64,7 +66,7 @@ interface Props<Kind extends PickTarget['kind']> extends Omit<PickerProps, 'targ
 
 /** The popover in which a fill, a stroke, the page's colour or a colour of the selection is chosen. */
 export function PaintPicker({ target, ...props }: PickerProps) {
-  const key = target.kind === 'paint' ? `${target.field}${target.index}` : target.kind
+  const key = target.kind === 'paint' ? target.field : target.kind
   if (target.kind === 'page') return <PageColorPicker key={key} target={target} {...props} />
   if (target.kind === 'colors') return <UsesPicker key={key} target={target} {...props} />
   return <LayerPaintPicker key={key} target={target} {...props} />
@@ -112,17 +114,39 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
   const t = useT()
   const ed = useEditor()
   const base = usePickerBase(ed, target.anchor, onClose)
-  const { uses } = target
+  const followed = useMemo(() => new FollowedUses(ed, target.uses), [ed, target.uses])
+  const [seen, setSeen] = useState({ followed, uses: target.uses })
+  const { uses } = seen.followed === followed ? seen : target
   const [first] = uses
   const [node] = useNodes(first ? [first.guid] : [])
   const paint = first && paintOf(node, first)
+  const isGone = !paint
+  useEffect(() => {
+    if (isGone) onClose()
+  }, [isGone, onClose])
+  // thousands of them take a while to look through: not at each step of a drag
+  const isHeld = useRef(false)
+  useEffect(() => {
+    if (node && !isHeld.current) setSeen({ followed, uses: followed.now() })
+  }, [followed, node])
   if (!paint) return null
+  const meant = (info: ChangeInfo = FINAL_PICK) => {
+    const now = isHeld.current ? uses : followed.now()
+    isHeld.current = !info.final
+    return now
+  }
   const value = toPicker(paint)
   const gradient = isGradient(value)
   const onChange = (next: PickerPaint, info: ChangeInfo) => {
-    if (isGradientType(paint.type) || next.type !== 'SOLID') return writeGradientUses(ed, uses, next, info)
+    if (isGradientType(paint.type) || next.type !== 'SOLID')
+      return writeGradientUses(ed, meant(info), next, info)
     const { color, opacity } = next
-    writeSelectionColor(ed, uses, { color, ...(opacity !== (paint.opacity ?? 1) && { opacity }) }, info)
+    writeSelectionColor(
+      ed,
+      meant(info),
+      { color, ...(opacity !== (paint.opacity ?? 1) && { opacity }) },
+      info,
+    )
   }
   return (
     <ColorPicker
@@ -138,33 +162,43 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
           current={paintVariable(paint)}
           styleKind="FILL"
           label={t('Libraries')}
-          onPick={({ id }) => bindSelectionColor(ed, uses, id)}
+          onPick={({ id }) => bindSelectionColor(ed, meant(), id)}
           onPickStyle={(style) => {
-            styleSelectionColor(ed, uses, style)
+            styleSelectionColor(ed, meant(), style)
             onClose()
           }}
         />
       }
       onChange={onChange}
-      onCancel={() => cancelSelectionColor(ed)}
+      onCancel={() => {
+        isHeld.current = false
+        cancelSelectionColor(ed)
+      }}
     />
   )
 }
+
+const NONE: readonly Paint[] = []
 
 function LayerPaintPicker({ target, nodes: layers, canvasColor, onClose }: Props<'paint'>) {
   const { field, index } = target
   const { nodes } = useSelectedWords(layers)
   const [first] = nodes
-  const paints = first ? paintsOf(first, field) : []
-  const paint = paints[index]
-  return paint && first ? (
+  const paints = first ? paintsOf(first, field) : NONE
+  const entry = useEntry(target, index, paints)
+  const isGone = !entry
+  useEffect(() => {
+    if (isGone) onClose()
+  }, [isGone, onClose])
+  return entry && first ? (
     <OpenPaint
+      key={entry.name}
       target={target}
       nodes={nodes}
       canvasColor={canvasColor}
       onClose={onClose}
       paints={paints}
-      paint={paint}
+      entry={entry}
       first={first}
     />
   ) : null
@@ -173,31 +207,38 @@ function LayerPaintPicker({ target, nodes: layers, canvasColor, onClose }: Props
 interface OpenPaintProps extends Props<'paint'> {
   first: NodeRecord
   paints: readonly Paint[]
-  paint: Paint
+  entry: NonNullable<ReturnType<typeof useEntry>>
 }
 
-function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }: OpenPaintProps) {
+function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }: OpenPaintProps) {
   const t = useT()
   const ed = useEditor()
-  const { field, index } = target
+  const { field } = target
+  const { index } = entry
+  const paint = paints[index]!
   const refs = refsOf(nodes)
   const base = usePickerBase(ed, target.anchor, onClose)
   const label = field === 'fillPaints' ? 'Fill' : 'Stroke'
-  const set = (next: Paint, info: ChangeInfo = FINAL_PICK) =>
-    writePaints(
-      ed,
-      refs,
-      field,
-      paints.map((each, at) => (at === index ? next : each)),
-      label,
-      info,
-    )
-  const latest = useRef(paint)
-  latest.current = paint
+  // a picture may arrive when others have changed the list, and this is closed
+  const stored = () => {
+    const node = ed.store.readNode(first.guid)
+    const list = node ? paintsOf(selectedWords(ed, node).node, field) : NONE
+    return { list, at: entry.placeIn(list) }
+  }
+  const set = (next: Paint, info: ChangeInfo = FINAL_PICK) => {
+    const { list, at } = stored()
+    if (at >= 0) writePaints(ed, refs, field, list.with(at, next), label, info)
+  }
+  const latest = {
+    get current() {
+      const { list, at } = stored()
+      return list[at] ?? paint
+    },
+  }
   const cancel = () => ed.cancelEdit()
 
   const gradient = isGradientType(paint.type)
-  const [stop, setStop] = useGradientHandles(ed, refs, field, index, gradient)
+  const stops = useGradientHandles(ed, refs, field, index, gradient)
   const make = field === 'fillPaints' ? imageAction('make-image') : null
   const onMakeImage = make?.enabled?.(ed) === false ? null : (make?.run ?? null)
   const image = useImageInputs({
@@ -245,8 +286,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }
         {...base}
         {...image}
         value={toPicker(paint)}
-        stop={stop}
-        onStopChange={setStop}
+        {...stops}
         // the gradient's handles and the pattern's source are on the canvas
         ignore={gradient || pattern?.selecting ? ed.canvas : undefined}
         onChange={onChange}

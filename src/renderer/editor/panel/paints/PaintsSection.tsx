@@ -6,6 +6,7 @@ import { paintVariable } from '../../../../shared/variables/records.ts'
 import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { Paint } from '../../images/paints.ts'
+import { useEntryNames } from '../entries.ts'
 import { ItemList } from '../ItemList.tsx'
 import { EACH_CHANGE, type Shows } from '../looks.ts'
 import { refsOf } from '../mixed.ts'
@@ -26,6 +27,8 @@ declare module '../places.ts' {
     paint: { field: PaintField; index: number }
   }
 }
+
+const NONE: readonly Paint[] = []
 
 interface PaintsSectionProps extends Pick<SectionProps, 'onPick'> {
   /** English. */
@@ -55,7 +58,8 @@ export function PaintsSection({
   const refs = refsOf(nodes)
   const slot = field === 'fillPaints' ? 'fill' : 'stroke'
   const shared = differ ? null : sharedPaints(nodes, field)
-  const paints = shared ?? []
+  const paints = shared ?? NONE
+  const names = useEntryNames(paints, refs)
   const style = sharedStyle(nodes, slot)
   const styled = style !== null && !isMixed(style)
   const lower = title.toLowerCase()
@@ -109,10 +113,10 @@ export function PaintsSection({
               data-paints={field}
               section={slot}
               items={shared}
+              names={names}
               main={row}
               noun={lower}
               onWrite={(next, label) => write(next, undefined, label)}
-              onShift={() => onPick(null)}
             />
           )}
           {children}

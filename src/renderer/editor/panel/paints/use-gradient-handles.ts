@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import type { StopChoice } from '../../../design/color/paint-edit.ts'
 import { startGradientEdit } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modifiersOf } from '../../input/keys.ts'
@@ -20,15 +21,20 @@ export function useEscapeFromDrag(ed: EditorController, on: boolean): void {
   }, [ed, on])
 }
 
-/** Handles on the canvas for the gradient that the picker shows: a stop selected on either side is on both. */
+/**
+ * Handles on the canvas for the gradient that the picker shows: a stop selected on either side is on both. Gradients of
+ * several layers have none, and the picker selects its stops alone.
+ */
 export function useGradientHandles(
   ed: EditorController,
   refs: readonly string[],
   field: PaintField | null,
   index: number,
   gradient: boolean,
-): [stop: number, select: (stop: number) => void] {
+): StopChoice {
   const [stop, setStop] = useState(0)
+  const latest = useRef(stop)
+  latest.current = stop
   const edit = useRef<ReturnType<typeof startGradientEdit>>(null)
   const only = refs.length === 1 ? refs[0] : undefined
   useEscapeFromDrag(ed, gradient)
@@ -37,6 +43,8 @@ export function useGradientHandles(
     const started = startGradientEdit(ed.engine, only, field, index)
     edit.current = started
     if (!started) return
+    // others gave the paint another place in the list
+    if (latest.current) started.setStop(latest.current)
     const off = ed.engine.on('PAINT_EDIT', (event) => {
       if (event.active && typeof event.stop === 'number') setStop(event.stop)
     })
@@ -46,11 +54,12 @@ export function useGradientHandles(
       if (!ed.engine.destroyed) started.end()
     }
   }, [ed, only, field, index, gradient])
-  return [
+  if (!only) return {}
+  return {
     stop,
-    (next) => {
+    onStopChange(next) {
       setStop(next)
       edit.current?.setStop(next)
     },
-  ]
+  }
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import { GRADIENT_TYPES } from '../../../../shared/design/paint.ts'
 import {
   defaultEffect,
@@ -24,6 +24,7 @@ import { updateStyle } from '../../variables/styles.ts'
 import type { StyleRecord } from '../../variables/variable-index.ts'
 import { EffectSettings } from '../effects/EffectSettings.tsx'
 import { EFFECT_TYPES, typeInfo } from '../effects/model.ts'
+import { useOpenItem } from '../entries.ts'
 import { GuideSettings } from '../guides/GuideSettings.tsx'
 import { guideInfo, guideLabel } from '../guides/model.ts'
 import { editedPaint } from '../paints/edit.ts'
@@ -85,7 +86,7 @@ function PaintValues({ style }: Props) {
   const t = useT()
   const { write, cancel } = useStyleWrite({ style })
   const paints: readonly Paint[] = style.node.fillPaints ?? []
-  const [open, setOpen] = useState<{ index: number; anchor: DOMRect } | null>(null)
+  const [open, setOpen, names] = useOpenItem<DOMRect>([style.id], paints)
   const set = (index: number, paint: Paint, info: ChangeInfo) =>
     write({ fillPaints: paints.map((each, at) => (at === index ? paint : each)) }, info)
   const opened = open && paints[open.index]
@@ -93,7 +94,7 @@ function PaintValues({ style }: Props) {
     <List add={t('Add fill')} onAdd={() => write({ fillPaints: [...paints, NEW_PAINT] })}>
       {paints
         .map((paint, index) => (
-          <div key={index} className="style-value">
+          <div key={names[index]} className="style-value">
             <PaintRow
               paint={paint}
               label="Color"
@@ -220,7 +221,7 @@ function EffectValues({ style }: Props) {
   const t = useT()
   const { write, cancel } = useStyleWrite({ style })
   const effects: readonly Effect[] = style.node.effects ?? []
-  const [open, setOpen] = useState<{ index: number; anchor: Element } | null>(null)
+  const [open, setOpen, names] = useOpenItem([style.id], effects)
   const set = (index: number, effect: Effect, info?: ChangeInfo) =>
     write({ effects: effects.map((each, at) => (at === index ? effect : each)) }, info)
   const opened = open && effects[open.index]
@@ -228,7 +229,7 @@ function EffectValues({ style }: Props) {
     <List add={t('Add effect')} onAdd={() => write({ effects: [...effects, defaultEffect()] })}>
       {effects
         .map((effect, index) => (
-          <div key={index} className="style-value">
+          <div key={names[index]} className="style-value">
             <IconButton
               icon={typeInfo(effect.type).icon}
               label={t('Effect settings')}
@@ -275,13 +276,13 @@ function GridValues({ style }: Props) {
   const t = useT()
   const { write, cancel } = useStyleWrite({ style })
   const guides: readonly Guide[] = style.node.layoutGrids ?? []
-  const [open, setOpen] = useState<{ index: number; anchor: Element } | null>(null)
+  const [open, setOpen, names] = useOpenItem([style.id], guides)
   const opened = open && guides[open.index]
   return (
     <List add={t('Add layout guide')} onAdd={() => write({ layoutGrids: [...guides, defaultGuide()] })}>
       {guides
         .map((guide, index) => (
-          <div key={index} className="style-value">
+          <div key={names[index]} className="style-value">
             <IconButton
               icon={guideInfo(guide).icon}
               label={t('Layout guide settings')}

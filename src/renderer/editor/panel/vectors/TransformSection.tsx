@@ -1,6 +1,7 @@
 import { Button, Icon, MenuButton, PanelSection, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { ItemRows, useOpenItem } from '../ItemList.tsx'
+import { useOpenItem } from '../entries.ts'
+import { ItemRows } from '../ItemList.tsx'
 import { refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
 import { RepeatSettings } from './RepeatSettings.tsx'
@@ -24,7 +25,7 @@ export function TransformSection({ nodes }: SectionProps) {
   const groups = nodes.filter(isTransformGroup)
   const edited = nodes.length === 1 ? groups[0] : undefined
   const rows = edited ? repeatsOf(edited) : []
-  const [open, setOpen] = useOpenItem(refsOf(nodes))
+  const [open, setOpen, names] = useOpenItem(refsOf(nodes), edited?.transformModifiers ?? [])
   const opened = rows.find(({ index }) => index === open?.index)
   const ref = edited?.guid ?? ''
   return (
@@ -48,6 +49,7 @@ export function TransformSection({ nodes }: SectionProps) {
         {groups.length > 0 && (
           <ItemRows
             items={rows.map((row) => ({ ...row, visible: row.modifier.visible }))}
+            names={rows.map(({ index }) => names[index]!)}
             main={({ index, modifier }) => (
               <span className="panel-item-main">
                 <button
@@ -67,12 +69,8 @@ export function TransformSection({ nodes }: SectionProps) {
             )}
             removeLabel={t('Remove')}
             onToggle={({ index, visible }) => setRepeat(ed, ref, index, { visible: visible === false })}
-            onRemove={({ index }) => {
-              setOpen(null)
-              removeRepeat(ed, ref, index)
-            }}
+            onRemove={({ index }) => removeRepeat(ed, ref, index)}
             onMove={(from, to) => {
-              setOpen(null)
               const [source, target] = [rows[from], rows[to]]
               if (source && target) moveRepeat(ed, ref, source.index, target.index)
             }}

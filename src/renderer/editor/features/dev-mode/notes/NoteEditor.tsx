@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { CATEGORY_COLORS } from '../../../../../shared/dev/categories.ts'
 import { annotationProperty, type Note, propertiesFor } from '../../../../../shared/dev/notes.ts'
 import { tx } from '../../../../../shared/i18n/index.ts'
@@ -12,29 +12,36 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import type { FlushFor } from '../../../controller/controller.ts'
-import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import type { EditorUiState } from '../../../controller/ui-state.ts'
+import { useEntry } from '../../../panel/entries.ts'
 import '../dev-mode.css'
-import { readCategories, readNotes, writeCategories, writeNote } from './notes.ts'
+import { noteOf, readCategories, storedNotes, writeCategories, writeNote } from './notes.ts'
 import './notes.css'
 
 /** Where a layer's note is written. */
 export function NoteEditor() {
   const asked = useUi((ui) => ui.annotationEditor)
-  return asked ? <Editor key={`${asked.ref} ${asked.index}`} asked={asked} /> : null
+  return asked ? <Editor key={`${asked.ref} ${asked.x} ${asked.y}`} asked={asked} /> : null
 }
 
+const NONE: readonly object[] = []
 const EMPTY: Note = { markdown: '', properties: [], categoryId: null }
 const EDIT_CATEGORIES = 'edit'
 
 function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor']> }) {
   const t = useT()
   const ed = useEditor()
-  const { ref, index, x, y, width, height } = asked
-  const [stored] = useState(() => readNotes(ed, ref)[index] ?? EMPTY)
-  const [note, setNote] = useState(stored)
+  const { ref, x, y, width, height } = asked
+  const [node = null] = useNodes([ref])
+  const entry = useEntry(asked, asked.index, node?.annotations ?? NONE)
+  // others may change what isn't changed here, or take the note away: then the last that was known is the rest of it
+  const known = useRef(EMPTY)
+  if (entry) known.current = noteOf(node!.annotations![entry.index]!)
+  const [edited, setEdited] = useState<Partial<Note>>({})
+  const note = { ...known.current, ...edited }
+  const change = (fields: Partial<Note>) => setEdited((now) => ({ ...now, ...fields }))
   const [categories, setCategories] = useState(() => readCategories(ed))
-  const node = useMemo(() => ed.engine.readNode(ref), [ed, ref])
   const parent = node?.parentIndex && ed.engine.readNode(node.parentIndex.guid, { fields: ['stackMode'] })
 
   const close = () => {
@@ -42,12 +49,16 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
     ed.focusCanvas()
   }
   // whichever way it closes, what was written stays, also when the whole file does
-  const latest = useRef(note)
-  latest.current = note
+  const isEdited = Object.keys(edited).length > 0
+  const latest = useRef({ note, entry, isEdited })
+  latest.current = { note, entry, isEdited }
+  const isDone = useRef(false)
   useEffect(() => {
     const keep = () => {
-      if (latest.current !== stored && !ed.engine.destroyed) writeNote(ed, ref, index, latest.current)
-      latest.current = stored
+      const { note, entry, isEdited } = latest.current
+      if (!isEdited || isDone.current || ed.engine.destroyed) return
+      isDone.current = true
+      writeNote(ed, ref, entry?.placeIn(storedNotes(ed, ref)) ?? -1, note)
     }
     const leave = async (why: FlushFor) => {
       if (why !== 'leave') return
@@ -59,8 +70,12 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
       ed.beforeFlush.delete(leave)
       keep()
     }
-  }, [ed, ref, index, stored])
-  if (!node) return null
+  }, [ed, ref])
+  const isGone = !entry && asked.index >= 0 && !isEdited
+  useEffect(() => {
+    if (isGone) close()
+  }, [isGone])
+  if (!node || isGone) return null
 
   const category = categories.findIndex(({ id }) => id !== null && id === note.categoryId)
   const kinds = (): MenuEntry[] => [
@@ -82,13 +97,12 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
     let list = categories
     // a kind that was never stored has no id that a note could name
     if (choice && !list[Number(choice)]?.id) setCategories((list = writeCategories(ed, categories)))
-    setNote({ ...note, categoryId: (choice && list[Number(choice)]?.id) || null })
+    change({ categoryId: (choice && list[Number(choice)]?.id) || null })
   }
   const pinnable = propertiesFor({ ...node, parentStackMode: parent?.stackMode ?? null })
   const pinned = new Set(note.properties)
   const pin = (type: string) => {
-    const next = pinnable.filter((each) => pinned.has(each) !== (each === type))
-    setNote({ ...note, properties: next })
+    change({ properties: pinnable.filter((each) => pinned.has(each) !== (each === type)) })
   }
   const shown = category < 0 ? null : categories[category]!
   return (
@@ -105,14 +119,13 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
         </MenuButton>
       }
       headerActions={
-        index >= 0 && (
+        entry && (
           <IconButton
             icon="24.trash"
             label={t('Delete annotation')}
             onClick={() => {
-              latest.current = stored
-              setNote(stored)
-              writeNote(ed, ref, index, null)
+              isDone.current = true
+              writeNote(ed, ref, entry.placeIn(storedNotes(ed, ref)), null)
               close()
             }}
           />
@@ -127,7 +140,7 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
           minRows={3}
           maxRows={12}
           value={note.markdown}
-          onChange={(markdown) => setNote((now) => ({ ...now, markdown }))}
+          onChange={(markdown) => change({ markdown })}
           onExit={(reason) => (reason === 'enter' || reason === 'escape') && close()}
         />
         {note.properties.map((type) => {

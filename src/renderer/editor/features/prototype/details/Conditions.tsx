@@ -1,5 +1,6 @@
 import type { EngineConditionalActions, EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
 import { Button, IconButton, useT } from '../../../../design/index.ts'
+import { useEntryNames } from '../../../panel/entries.ts'
 import { ExpressionField } from './ExpressionField.tsx'
 import type { Write } from './TriggerRow.tsx'
 
@@ -8,21 +9,20 @@ interface Props {
   onChange: Write<EnginePrototypeAction>
 }
 
+const NONE: readonly EngineConditionalActions[] = []
+
 /** What each branch of a conditional waits for; the last one runs when none of the others does. */
 export function Conditions({ action, onChange }: Props) {
   const t = useT()
-  const branches = action.conditionalActions ?? []
-  const write = (conditionalActions: EngineConditionalActions[], label = 'Edit conditional') =>
-    onChange({ ...action, conditionalActions }, label)
+  const branches = action.conditionalActions ?? NONE
+  const write = (conditionalActions: readonly EngineConditionalActions[], label = 'Edit conditional') =>
+    onChange({ ...action, conditionalActions: [...conditionalActions] }, label)
   const asked = branches.slice(0, -1)
+  const names = useEntryNames(branches)
   return (
     <>
       {asked.map((branch, at) => (
-        <div
-          // branches have no names of their own
-          key={at}
-          className="condition-branch"
-        >
+        <div key={names[at]} className="condition-branch">
           <span className="expression-prefix">{at === 0 ? t('if') : t('else if')}</span>
           <ExpressionField
             label={t('Condition')}

@@ -1,4 +1,4 @@
-import { Fragment, useEffect, useRef, useState } from 'react'
+import { Fragment, useEffect, useMemo, useRef, useState } from 'react'
 import {
   type ActionKind,
   actionIcon,
@@ -37,6 +37,7 @@ import {
   type ActionPath,
   actionAt,
   addAction,
+  followed,
   isListed,
   removeAction,
   samePath,
@@ -71,12 +72,30 @@ function inheritedOf({ engine }: EditorController, layer: string): EnginePrototy
   )
 }
 
+/**
+ * The actions as they are edited, and the one that is: it stays chosen wherever others put it, and nothing is chosen in
+ * its place when it goes. `turn` counts up when another one is chosen here.
+ */
+function useChosenAction(stored: readonly EnginePrototypeAction[] | undefined) {
+  const actions = useMemo(() => withElses(stored), [stored])
+  const [chosen, setChosen] = useState<{ path: ActionPath | null; of: typeof actions; turn: number }>({
+    path: { top: 0 },
+    of: actions,
+    turn: 0,
+  })
+  const { of, turn } = chosen
+  const path = chosen.path && of !== actions ? followed(chosen.path, of, actions) : chosen.path
+  if (of !== actions) setChosen({ path, of: actions, turn })
+  /** `next`: the list in which the path was found, where it was just written. */
+  const setPath = (path: ActionPath, next = actions) => setChosen({ path, of: next, turn: turn + 1 })
+  return { actions, path, turn, setPath }
+}
+
 /** The floating panel of one interaction: its trigger and what it does. */
 export function InteractionDetails({ open, onClose }: Props) {
   const t = useT()
   const ed = useEditor()
   const [node] = useNodes([open.node])
-  const [path, setPath] = useState<ActionPath>({ top: 0 })
   const variablesOpen = useUi((ui) => ui.variablesOpen)
   const wereOpen = useRef(variablesOpen)
   // it would lie over their window, and lists them as they were before
@@ -86,28 +105,28 @@ export function InteractionDetails({ open, onClose }: Props) {
   }, [variablesOpen, onClose])
   const live = liveInteractions(node?.prototypeInteractions)
   const interaction = live[placeOf(live, open)]
+  const { actions, path, turn, setPath } = useChosenAction(interaction?.actions)
   if (!node || !interaction) return null
 
   const write = writer(ed, open)
-  const actions = withElses(interaction.actions)
   const listed = isListed(actions)
-  // what was chosen may be gone since, by undo or by somebody else
-  const chosen = listed && actionAt(actions, path) ? path : { top: 0 }
-  const action = actionAt(actions, chosen)
+  const chosen = listed ? path : { top: 0 }
+  const action = chosen && actionAt(actions, chosen)
   const setActions = (
     next: EnginePrototypeAction[],
     ...how: [label: string, info?: Parameters<typeof write>[2]]
   ) => write({ ...interaction, actions: next }, ...how)
-  const add = (kind: string, after = chosen) => {
+  const add = (kind: string, after = chosen ?? { top: actions.length - 1 }) => {
     if (kind === 'ANIMATION_PLAY' || kind === 'ANIMATION_PLAYHEAD') return
     const next = addAction(actions, after, kind as ActionKind)
     setActions(next.actions, 'Add action')
-    setPath(next.path)
+    setPath(next.path, next.actions)
   }
   const remove = () => {
+    if (!chosen) return
     const next = removeAction(actions, chosen)
     setActions(next.actions, 'Remove action')
-    setPath(next.path)
+    setPath(next.path, next.actions)
   }
   const changeTo = variantsFor(ed, open.node).length > 0
   return (
@@ -122,7 +141,7 @@ export function InteractionDetails({ open, onClose }: Props) {
         <MenuButton
           label={t('Add action')}
           entries={menuEntries(
-            addActionMenu({ changeTo, conditional: chosen.branch === undefined, video: false }),
+            addActionMenu({ changeTo, conditional: chosen?.branch === undefined, video: false }),
           )}
           onSelect={(kind) => add(kind)}
         >
@@ -147,16 +166,18 @@ export function InteractionDetails({ open, onClose }: Props) {
             onAdd={add}
           />
         )}
-        <ActionEditor
-          key={`${chosen.top} ${chosen.branch} ${chosen.index}`}
-          source={open.node}
-          action={action ?? {}}
-          trigger={triggerType(interaction.event)}
-          conditional={chosen.branch === undefined}
-          onChange={(next, label = 'Edit action', info) =>
-            setActions(action ? withAction(actions, chosen, next) : [next], label, info)
-          }
-        />
+        {chosen && (
+          <ActionEditor
+            key={path ? turn : 'left'}
+            source={open.node}
+            action={action ?? {}}
+            trigger={triggerType(interaction.event)}
+            conditional={chosen.branch === undefined}
+            onChange={(next, label = 'Edit action', info) =>
+              setActions(action ? withAction(actions, chosen, next) : [next], label, info)
+            }
+          />
+        )}
       </FormRows>
     </Popover>
   )
@@ -164,7 +185,7 @@ export function InteractionDetails({ open, onClose }: Props) {
 
 interface ListProps {
   actions: readonly EnginePrototypeAction[]
-  chosen: ActionPath
+  chosen: ActionPath | null
   onChoose: (path: ActionPath) => void
   onRemove: () => void
   /** The layer has variants to change to. */
@@ -177,7 +198,7 @@ function ActionList({ actions, chosen, onChoose, onRemove, changeTo, onAdd }: Li
   const t = useT()
   const variables = useExpressionVariables()
   const row = (action: EnginePrototypeAction, path: ActionPath) => {
-    const isChosen = samePath(path, chosen)
+    const isChosen = chosen !== null && samePath(path, chosen)
     const kind = actionKind(action)
     return (
       <div className="prototype-action" data-nested={path.branch === undefined ? undefined : ''}>

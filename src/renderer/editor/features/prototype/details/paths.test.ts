@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { actionKind } from '../../../../../shared/prototype/actions.ts'
 import type { EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
-import { actionAt, addAction, isListed, removeAction, withAction, withElses } from './paths.ts'
+import { actionAt, addAction, followed, isListed, removeAction, withAction, withElses } from './paths.ts'
 
 const back: EnginePrototypeAction = { connectionType: 'BACK' }
 const close: EnginePrototypeAction = { connectionType: 'CLOSE' }
@@ -54,4 +54,33 @@ test('a last branch that waits for something is no else: one is put behind it', 
   expect(edited(asked, asked)).toEqual([asked, asked, none])
   expect(edited(asked)).toEqual([asked, none])
   expect(edited()).toEqual([none, none])
+})
+
+test.each([
+  ['one before it goes', { top: 1 }, [back, link], [link], { top: 0 }],
+  ['it goes itself', { top: 0 }, [back, link], [link], null],
+  ['it changes', { top: 1 }, [back, link], [back, { ...link, connectionURL: 'a.example' }], { top: 1 }],
+  [
+    'one comes before its conditional',
+    { top: 0, branch: 1, index: 0 },
+    [either],
+    [back, either],
+    { top: 1, branch: 1, index: 0 },
+  ],
+  [
+    'a branch before its own goes',
+    { top: 0, branch: 1, index: 0 },
+    [either],
+    [{ ...either, conditionalActions: [{ actions: [link] }] }],
+    { top: 0, branch: 0, index: 0 },
+  ],
+  [
+    'one before it in its branch goes',
+    { top: 0, branch: 0, index: 1 },
+    [either],
+    [{ ...either, conditionalActions: [{ actions: [close] }, { actions: [link] }] }],
+    { top: 0, branch: 0, index: 0 },
+  ],
+])('an action stays chosen while others change the list: %s', (_, path, before, after, now) => {
+  expect(followed(path, before, after)).toEqual(now)
 })

@@ -1,3 +1,4 @@
+import { wentTo } from '../../../../../shared/document/index.ts'
 import { type ActionKind, actionKind, actionOfKind, isElse } from '../../../../../shared/prototype/actions.ts'
 import type { EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
 
@@ -21,6 +22,21 @@ export function actionAt(actions: Actions, { top, branch, index = 0 }: ActionPat
   const action = actions[top]
   if (branch === undefined) return action ?? null
   return action?.conditionalActions?.[branch]?.actions?.[index] ?? null
+}
+
+/** Where an action is by now; null once it is gone. */
+export function followed(
+  { top, branch, index }: ActionPath,
+  before: Actions,
+  after: Actions,
+): ActionPath | null {
+  const at = wentTo(before, after)[top] ?? null
+  if (at === null || branch === undefined) return at === null ? null : { top: at }
+  const [old, now] = [before[top]?.conditionalActions ?? [], after[at]?.conditionalActions ?? []]
+  const inside = wentTo(old, now)[branch] ?? null
+  if (inside === null || index === undefined) return inside === null ? null : { top: at, branch: inside }
+  const place = wentTo(old[branch]?.actions ?? [], now[inside]?.actions ?? [])[index] ?? null
+  return place === null ? null : { top: at, branch: inside, index: place }
 }
 
 function withBranch(actions: Actions, top: number, branch: number, change: (list: Actions) => Action[]) {
