@@ -1,9 +1,11 @@
 import { isSizedByContent, isText } from '../../src/shared/document/kinds.ts'
 import { LARGEST } from '../../src/shared/document/largest.ts'
+import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { fitSpans } from '../../src/shared/geometry/spans.ts'
 import type { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import { hooks } from '../hooks.ts'
-import type { NodeChange } from '../layer.ts'
+import type { NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 
 type Rec = Readonly<NodeChange>
@@ -59,6 +61,46 @@ export function fitsScaled(start: ReadonlyMap<DocNode, Rec>, factor: number): bo
 /** Whether a text style or a variable may say how large letters are. */
 const hasLentSize = (rec: Rec) =>
   isText(rec.type) && !!(rec.styleIdForText?.guid || rec.parameterConsumptionMap?.entries?.length)
+
+/**
+ * The same where one side of the group is pulled: the other three stay where they are. So layers that lie aslant keep
+ * their size and only move, and the rest makes up for them.
+ */
+export function stretchAlong(write: Write, group: DocNode, start: ReadonlyMap<DocNode, Rec>, to: Vector) {
+  const layers = group.nodes.flatMap((node) => {
+    const { size, transform: m } = start.get(node) ?? node.rec
+    if (!size || !m) return []
+    const turned = Math.min(Math.hypot(m.m00, m.m11), Math.hypot(m.m01, m.m10)) > 1e-6
+    return [{ node, size, m, turned, box: boundsOf(m, 0, 0, size.x, size.y) }]
+  })
+  if (layers.every(({ turned }) => turned)) {
+    const { size } = start.get(group) ?? group.rec
+    return stretchContent(write, group, start, to.x / (size?.x || 1), to.y / (size?.y || 1))
+  }
+  const across = fitSpans(
+    layers.map(({ turned, box }) => ({ from: box.x, to: box.x + box.width, turned })),
+    to.x,
+  )
+  const down = fitSpans(
+    layers.map(({ turned, box }) => ({ from: box.y, to: box.y + box.height, turned })),
+    to.y,
+  )
+  for (const { node, size, m, turned, box } of layers) {
+    const middle = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+    const quarter = Math.abs(m.m01) > Math.abs(m.m00)
+    const [kx, ky] = turned ? [1, 1] : quarter ? [down.by, across.by] : [across.by, down.by]
+    const next = { x: Math.max(0.01, size.x * kx), y: size.y === 0 ? 0 : Math.max(0.01, size.y * ky) }
+    write.setRecord(node, {
+      size: next,
+      transform: {
+        ...m,
+        m02: middle.x * across.by + across.shift - (m.m00 * next.x + m.m01 * next.y) / 2,
+        m12: middle.y * down.by + down.shift - (m.m10 * next.x + m.m11 * next.y) / 2,
+      },
+    })
+    if (isSizedByContent(node)) stretchAlong(write, node, start, next)
+  }
+}
 
 /** Everything in and of a layer by one factor: sizes, places, strokes, radii, type, effects, gaps. */
 export function scaleAll(write: Write, top: DocNode, start: ReadonlyMap<DocNode, Rec>, factor: number) {

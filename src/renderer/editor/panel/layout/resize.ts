@@ -17,12 +17,12 @@ import {
   sizingChanges,
   sizingOf,
 } from '../../../../shared/geometry/sizing.ts'
+import { fitSpans } from '../../../../shared/geometry/spans.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { worldTransform } from '../../controller/geometry.ts'
 import type { Fields } from '../handlers.ts'
 import { withoutGroups } from '../hooks.ts'
 import { isInstanceLayer } from '../sections.ts'
-import { fitSpans } from './spans.ts'
 
 /** How the panel gives layers a size. */
 

@@ -24,19 +24,20 @@ const ends = (spans: readonly Span[], by: number) => {
 /** Makes all spans together `wanted` long and keeps where they begin; turned layers may be too long for that. */
 export function fitSpans(spans: readonly Span[], wanted: number): Fit {
   const now = ends(spans, 1)
-  const plain = { by: wanted / (now.to - now.from), shift: 0 }
+  const length = now.to - now.from
+  const plain = { by: length > 0 ? wanted / length : 1, shift: 0 }
   if (!spans.some(({ turned }) => turned)) return plain
-  const length = (by: number) => {
+  const lengthAt = (by: number) => {
     const { from, to } = ends(spans, by)
     return to - from
   }
   // the further apart their places, the longer they are together
   let [low, high] = [0, 1]
-  while (length(high) < wanted && high < 1e6) high *= 2
-  if (length(low) > wanted || length(high) < wanted) return plain
+  while (lengthAt(high) < wanted && high < 1e6) high *= 2
+  if (lengthAt(low) > wanted || lengthAt(high) < wanted) return plain
   for (let i = 0; i < 50; i++) {
     const middle = (low + high) / 2
-    if (length(middle) < wanted) low = middle
+    if (lengthAt(middle) < wanted) low = middle
     else high = middle
   }
   return { by: high, shift: now.from - ends(spans, high).from }
