@@ -203,36 +203,37 @@ test('links to layers lead there, or nowhere, and to the layers again once they 
     },
   })
   const layers = [
-    layer('1:1', '0:1', '!', { type: 'FRAME', name: 'Screen' }),
-    layer('1:2', '1:1', '!', { name: 'Out', ...to('1:9') }),
-    layer('1:3', '1:1', '"', { name: 'In', ...to('1:1') }),
-    layer('1:4', '1:1', '#', { name: 'Word', ...word('1:9') }),
-    layer('1:8', '0:1', '"', { type: 'SYMBOL', name: 'Button', ...to('1:9') }),
-    layer('1:9', '0:1', '#', { type: 'FRAME', name: 'Detail' }),
+    layer('7:9', '0:1', '!', { type: 'FRAME', name: 'Screen' }),
+    layer('7:2', '7:9', '!', { name: 'Out', ...to('7:1') }),
+    layer('7:3', '7:9', '"', { name: 'In', ...to('7:9') }),
+    layer('7:4', '7:9', '#', { name: 'Word', ...word('7:1') }),
+    layer('7:8', '0:1', '"', { type: 'SYMBOL', name: 'Button', ...to('7:1') }),
+    layer('7:1', '0:1', '#', { type: 'FRAME', name: 'Detail' }),
   ]
   const leadsTo = (engine: TestEngine, ref: string) =>
     engine.readNode(ref)!.prototypeInteractions![0]!.actions![0]!.transitionNodeID
   const a = fileOf('A', ...layers)
-  const b = fileOf('B', ...layers)
-  const [there] = carry(a, ['1:1'], b)
+  // what is pasted there gets the ids that stayed behind
+  const b = fileOf('B')
+  const [there] = carry(a, ['7:9'], b)
   const links = (engine: TestEngine, screen: string) => [
     ...['Out', 'In'].map((name) => leadsTo(engine, find(engine, screen, name).guid)),
     find(engine, screen, 'Word').textData!.styleOverrideTable![0]!.hyperlink,
   ]
-  expect(links(b, there!)).toEqual([undefined, there, { url: 'quorix://file/A?node-id=1-9' }])
+  expect(links(b, there!)).toEqual([undefined, there, { url: 'quorix://file/A?node-id=7-1' }])
   const [back] = carry(b, [there!], a)
-  expect(links(a, back!)).toEqual(['1:9', back, { guid: '1:9' }])
+  expect(links(a, back!)).toEqual(['7:1', back, { guid: '7:1' }])
 
-  const { key } = a.ensureAssetKeys(['1:8'])[0]!
+  const { key } = a.ensureAssetKeys(['7:8'])[0]!
   const [copy] = b.importAssets(a.encodeAssetsKiwi([key]).assets, { libraryKey: 'A' }).assets
   expect(leadsTo(b, copy!.id as string)).toBeUndefined()
 
   // a layer that only the branch has: its main file links to the branch
   const branch = fileOf('A', ...layers, layer('9:9', '0:1', '$', { type: 'FRAME' }))
   branch.setFileKey('A', { address: 'branch' })
-  branch.setProps(['1:4'], word('9:9') as never)
-  branch.setProps(['1:2'], to('9:9') as never)
-  const [merged] = carry(branch, ['1:1'], a)
+  branch.setProps(['7:4'], word('9:9') as never)
+  branch.setProps(['7:2'], to('9:9') as never)
+  const [merged] = carry(branch, ['7:9'], a)
   expect(links(a, merged!)).toEqual([undefined, merged, { url: 'quorix://file/branch?node-id=9-9' }])
   const [again] = carry(a, [merged!], branch)
   expect(links(branch, again!)).toEqual(['9:9', again, { guid: '9:9' }])

@@ -9,11 +9,11 @@ import {
   MODEL,
   type NodeChange,
   type PrototypeAction,
-  parseGuid,
 } from '../../src/shared/schema/index.ts'
 import { assetKey, isOurFile } from '../assets/keys.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type FileNames, isCalled } from '../doc/names.ts'
+import { idHere } from '../doc/walk.ts'
 
 /** What names a layer, an asset or a category of its own file. */
 const LINKS: ReadonlySet<string> = new Set([
@@ -67,7 +67,7 @@ export function linksHere(
     // a layer that was deleted here may come back
     const isHere =
       fileKey && isCalled(doc.file, fileKey) && (doc.node(nodeId) || fileKey === doc.file.address)
-    return isHere ? { guid: parseGuid(nodeId!) } : { url: address }
+    return isHere ? { guid: idHere(nodeId!) } : { url: address }
   }
   const translate = (def: string, value: object): unknown => {
     if (LEADING.has(def)) return withLead(def, value, change)

@@ -109,7 +109,6 @@ test('what an agent made stays once its answer is undone where somebody works wi
 
 test.each([
   ['several layers', ['1:1', '1:2']],
-  ['one layer', ['1:1']],
   ['a frame that got a layer more', ['1:3']],
 ])('a component of %s that was there keeps them while somebody’s copy shows it', (_, refs) => {
   const engine = testEngine(

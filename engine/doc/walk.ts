@@ -22,6 +22,15 @@ const PARTS = new Set([
 
 type Guids = ReadonlyMap<string, GUID>
 
+const meant = new WeakSet<GUID>()
+
+/** An id that means a node here already, in a record whose other ids are still another file's. */
+export function idHere(id: string): GUID {
+  const guid = parseGuid(id)
+  meant.add(guid)
+  return guid
+}
+
 /**
  * The record with every GUID of a node that `nodes` knows replaced by its new one. The keys of layers in components,
  * properties and modes have maps of their own: a library gave those out, so they may equal any node's id here.
@@ -32,6 +41,7 @@ export function mapGuids(
   { keys, parts }: { keys?: Guids; parts?: Guids } = {},
 ): NodeChange {
   return mapValue(MODEL, 'NodeChange', rec, GUIDS, (_def, value, { parent, field }) => {
+    if (meant.has(value as unknown as GUID)) return value
     const isKey = parent === 'GUIDPath' || field === 'layerKey'
     const map = isKey ? keys : PARTS.has(`${parent}.${field}`) ? parts : nodes
     return map?.get(`${value.sessionID}:${value.localID}`) ?? value
