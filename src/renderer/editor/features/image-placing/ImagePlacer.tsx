@@ -3,6 +3,7 @@ import { useT } from '../../../design/index.ts'
 import { useEditor, useImageUrl, useUi } from '../../controller/hooks.ts'
 import { frameAt, placeImages } from '../../controller/placing.ts'
 import type { ImportedImage } from '../../images/import.ts'
+import { fillPictureAt } from '../../social/templates/fill.ts'
 import { DRAG_THRESHOLD, type PlacingBox, placingBox } from './box.ts'
 import './image-placing.css'
 
@@ -83,7 +84,7 @@ function Placing({ image, queue }: { image: ImportedImage; queue: readonly Impor
         },
         frameAt(ed, start.x, start.y) ? start : middle,
       )
-    } else placeImages(ed, [image], at)
+    } else if (!fillPictureAt(ed, at, image)) placeImages(ed, [image], at)
     setBox(null)
     const rest = queue.slice(1)
     ed.ui.set({ placingImages: rest.length > 0 ? rest : null })

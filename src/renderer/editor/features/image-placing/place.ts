@@ -10,6 +10,7 @@ import { pickImagesAndDrawings } from '../../images/pick-files.ts'
 import type { ImportResult } from '../../images/service.ts'
 import { isCanvasCovered } from '../../places.ts'
 import type { Detach } from '../../registry.ts'
+import { fillPicture } from '../../social/templates/fill.ts'
 
 /** How the video of a layer plays until somebody says otherwise. */
 const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
@@ -61,6 +62,8 @@ async function takeFiles(ed: EditorController, files: readonly File[], chosen: r
     ed.batch('Place image', () => {
       for (const [i, { guid }] of filled.entries()) {
         const image = images[i] as ImportedImage
+        // a fill of the post itself would lie behind all that it shows
+        if (fillPicture(ed, guid, image)) continue
         ed.engine.setProps([guid], {
           fillPaints: [mediaPaint(image)],
           ...(image.video && { videoPlayback: { ...DEFAULT_VIDEO_PLAYBACK } }),
@@ -104,6 +107,7 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
 
 async function dropFiles(ed: EditorController, files: readonly File[], at: { x: number; y: number }) {
   const spot = spotAt(ed, at)
+  const [under] = ed.engine.hitTest(at.x, at.y)
   const before = ed.selection
   ed.focusCanvas()
   const known = await Promise.all(files.map((file) => isSvgFile(file) || isMediaFile(file)))
@@ -113,8 +117,11 @@ async function dropFiles(ed: EditorController, files: readonly File[], at: { x: 
   const { drawings, result } = await readFiles(ed, files, media)
   if ((!result && drawings.length === 0) || !(await ed.whenFree())) return
   if (result) tellFailed(result, drawings.length > 0)
+  const images = result?.images ?? []
+  const [photo] = images
+  if (photo && images.length + drawings.length === 1 && under && fillPicture(ed, under, photo)) return
   const now = ed.selection
-  placeFiles(ed, drawings, result?.images ?? [], spot)
+  placeFiles(ed, drawings, images, spot)
   // the next key is meant for what somebody chose meanwhile
   if (now.join() !== before.join()) ed.engine.setSelection(now)
 }

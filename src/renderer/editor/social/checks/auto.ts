@@ -1,4 +1,5 @@
-import type { DocumentChange } from '../../../../../engine/index.ts'
+import type { DocumentChange, NodeRecord } from '../../../../../engine/index.ts'
+import { isComponent } from '../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { endAll } from '../../ends.ts'
 import { whenIdle } from '../../session/idle.ts'
@@ -35,7 +36,8 @@ export function attachAutoCheck(ed: EditorController): () => void {
       return
     }
     const { posts } = socialOf(ed).get()
-    const hit = new Set([...due, ...postsOf(ed, touched, new Set(posts.map(({ id }) => id)))])
+    const all = new Set(posts.map(({ id }) => id))
+    const hit = new Set([...due, ...(postsOf(ed, touched, all) ?? all)])
     touched.clear()
     due = inViewFirst(
       ed,
@@ -87,20 +89,32 @@ export function attachAutoCheck(ed: EditorController): () => void {
   return () => endAll(offs)
 }
 
-function postsOf(ed: EditorController, touched: Iterable<string>, posts: ReadonlySet<string>): Set<string> {
+/** Null for all of them: what posts are made of shows in any. */
+function postsOf(
+  ed: EditorController,
+  touched: Iterable<string>,
+  posts: ReadonlySet<string>,
+): Set<string> | null {
   const found = new Set<string>()
   const parents = new Map<string, string | undefined>()
   for (const id of touched) {
     let at: string | undefined = id
     for (let level = 0; at && level < DEEPEST && !posts.has(at); level++) {
-      if (!parents.has(at))
-        parents.set(at, ed.engine.readNode(at, { fields: ['parentIndex'] })?.parentIndex?.guid)
+      if (!parents.has(at)) {
+        const node = ed.engine.readNode(at, { fields: ['parentIndex', 'styleType'] })
+        if (node && isShared(node)) return null
+        parents.set(at, node?.parentIndex?.guid)
+      }
       at = parents.get(at)
     }
     if (at && posts.has(at)) found.add(at)
   }
   return found
 }
+
+/** A template or another component, a style or a variable, such as a brand's colours. */
+const isShared = (node: NodeRecord) =>
+  isComponent(node) || !!node.styleType || /^VARIABLE/.test(node.type ?? '')
 
 function inViewFirst({ engine }: EditorController, posts: readonly BoardPost[]): string[] {
   const { x, y } = engine.viewCenter()

@@ -1,9 +1,13 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
+import { type Rgba, rgbToHex } from '../../../../shared/design/color.ts'
 import { IDENTITY, moved } from '../../../../shared/geometry/matrix.ts'
 import { solid } from '../../../../shared/look/new-layers.ts'
 import { formatById, problemAbout, safeAreaOf } from '../../../../shared/social/index.ts'
 import { knownBrand } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { assets } from '../../variables/variable-index.ts'
+import { BRAND_COLLECTION } from '../brand-library/modes.ts'
+import { mustRun } from '../brand-library/run.ts'
 import { setPost } from '../posts.ts'
 import { editorWriter, readPost, type Writer, withinWrite } from '../records.ts'
 import { checkPost, writeFindings } from './check.ts'
@@ -95,13 +99,31 @@ function colorFix(
   const color = { r, g, b, a: 1 }
   const paints = layer.node.fillPaints ?? []
   const at = paints.findIndex(({ type = 'SOLID', visible }) => type === 'SOLID' && visible !== false)
-  const fillPaints =
-    at < 0 ? [{ ...solid(0), color }] : paints.with(at, { ...paints[at]!, color, opacity: 1 })
+  const plain = { color, opacity: 1, colorVar: undefined, opacityVar: undefined }
+  const fillPaints = at < 0 ? [{ ...solid(0), color }] : paints.with(at, { ...paints[at]!, ...plain })
+  const variable = brandVariable(ed, about, color)
   return () => {
     ed.engine.setProps([about], { fillPaints })
+    const target = `fillPaints[${Math.max(0, at)}].color`
+    if (variable) mustRun(ed, 'BIND_VARIABLE', { refs: [about], target, variable })
     return id
   }
 }
+
+/** The brand's variable that shows a colour on a layer: given to another brand, the post shows that one's. */
+function brandVariable(ed: EditorController, layer: string, color: Rgba): string | null {
+  const { variables, library, lookup } = assets(ed)
+  const own = [...variables, ...library.variables].find(
+    ({ id, type, collection }) =>
+      type === 'COLOR' &&
+      lookup.collection(collection)?.name === BRAND_COLLECTION &&
+      isSameColor(ed.engine.resolveVariable(id, layer), color),
+  )
+  return own?.id ?? null
+}
+
+const isSameColor = (value: unknown, color: Rgba): boolean =>
+  !!value && typeof value === 'object' && rgbToHex(value as Rgba) === rgbToHex(color)
 
 function logoFix(ed: EditorController, id: string, about: string): Fix | null {
   const show = (refs: readonly string[], visible: boolean) => () => {

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { modeName } from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
-import { IDENTITY, multiply, translation } from '../../../../shared/geometry/matrix.ts'
+import { IDENTITY, multiply, type Point, translation } from '../../../../shared/geometry/matrix.ts'
 import { isTextRole, type SlotRole, type TextRole } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { ImportedImage } from '../../images/import.ts'
@@ -133,15 +133,23 @@ export function fillSlotsNow(
   return report
 }
 
-/** A template's post takes no layers: a photo for it, or for its picture, becomes that picture. False for other layers. */
+/**
+ * A template's post takes no layers: a photo that is meant for it, or for anything in it, becomes its picture. False for
+ * other layers.
+ */
 export function fillPicture(ed: EditorController, layer: string, picture: ImportedImage): boolean {
   const post = postOf(ed, layer)?.id
   if (!post || picture.video || ed.engine.readNode(post, { fields: [] })?.type !== 'INSTANCE') return false
   const pictures = slotsOf(ed, post).filter(({ data }) => data.role === 'picture')
   if (!pictures.length || pictures.some(({ data }) => data.locked)) return false
-  if (layer !== post && !pictures.some(({ nodeId }) => nodeId === layer)) return false
-  editorWriter(ed)('Paste', () => fillSlotsNow(ed, post, {}, picture))
+  editorWriter(ed)('Place image', () => fillSlotsNow(ed, post, {}, picture))
   return true
+}
+
+/** The same for a photo that is put down at a point of the canvas. */
+export function fillPictureAt(ed: EditorController, at: Point, picture: ImportedImage): boolean {
+  const [front] = ed.engine.hitTest(at.x, at.y)
+  return front !== undefined && fillPicture(ed, front, picture)
 }
 
 /** Null for none. Its photo comes into every picture that isn't locked. */

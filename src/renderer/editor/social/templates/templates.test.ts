@@ -1,9 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Brand, defaultFormats, type Product } from '../../../../shared/brands/records.ts'
+import { solid } from '../../../../shared/look/new-layers.ts'
 import { currentToast } from '../../../design/index.ts'
 import { placeTemplate } from '../../features/social-templates/place.ts'
+import { assets } from '../../variables/variable-index.ts'
 import { postsInOrder, socialOf } from '../board.ts'
 import { updateBrandLibrary } from '../brand-library/write.ts'
+import { attachAutoCheck } from '../checks/auto.ts'
+import { applyChecks, checkPost } from '../checks/check.ts'
+import { fixProblem } from '../checks/fix.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
 import { newPost, resizePost, setPost } from '../posts.ts'
 import { editorWriter, readPost } from '../records.ts'
@@ -24,6 +29,7 @@ afterEach(() => closeBoard(ed))
 vi.mock('../../../brands/repo.ts', async (original) => ({
   ...(await original<typeof import('../../../brands/repo.ts')>()),
   brandOf: async (id: string) => brands.find((each) => each.id === id) ?? null,
+  knownBrand: (id: string) => brands.find((each) => each.id === id) ?? null,
 }))
 
 const write: typeof editorWriter extends (...a: never[]) => infer W ? W : never = (label, change) =>
@@ -247,10 +253,36 @@ test('a plain frame becomes a template of posts, whose names follow their headli
   pasteCells(ed, editorWriter(ed), [{ id, column: 'headline', value: 'Newer' }])
   expect(ed.engine.readNode(id)!.name).toBe('Mine')
 
-  const photo = { hash: 'ab'.repeat(20), width: 9, height: 9, name: 'beach' } as never
-  expect(fillPicture(ed, id, photo)).toBe(true)
+  const photo = { hash: 'ab'.repeat(20), width: 9, height: 9, name: 'beach' }
+  expect(fillPicture(ed, id, photo as never)).toBe(true)
   const { nodeId } = slotsOf(ed, id).find(({ data }) => data.role === 'picture')!
-  expect(ed.engine.readNode(nodeId)!.fillPaints![0]!.image!.name).toBe('beach')
+  const shown = () => ed.engine.readNode(nodeId)!.fillPaints![0]!.image!.name
+  expect(shown()).toBe('beach')
+  // a template's post takes no layers: it is meant whichever of its own was chosen
+  const headline = slotsOf(ed, id).find(({ data }) => data.role === 'headline')!
+  expect(fillPicture(ed, headline.nodeId, { ...photo, name: 'dunes' } as never)).toBe(true)
+  expect(shown()).toBe('dunes')
+})
+
+test('a mended colour goes on with the brand, and posts are checked when a brand’s colour changes', async () => {
+  await updateBrandLibrary(ed, write, brands)
+  const post = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
+  put(ed, post, [0, 0, 1080, 1350], { type: 'ROUNDED_RECTANGLE', name: 'Ground', fillPaints: [solid(0)] })
+  const title = put(ed, post, [80, 300, 900, 120], words('Big news', 96, { fillPaints: [solid(0.1)] }))
+  write('Brand', () => applyBrandNow(ed, [post], brands[0]))
+  const found = checkPost(ed, post).filter(({ kind }) => kind === 'contrast')
+  applyChecks(ed, write, post, found)
+  expect(fixProblem(ed, post, found[0]!.id)).toBe(true)
+  expect(fill(title)).toMatchObject({ r: 1, g: 0, b: 0 })
+  write('Brand', () => applyBrandNow(ed, [post], brands[1]))
+  expect(fill(title)).toMatchObject({ r: 0, g: 1, b: 0 })
+
+  const stop = attachAutoCheck(ed)
+  const primary = assets(ed).variables.find(({ name }) => name === 'Color/Primary')!
+  for (const mode of primary.values.keys())
+    run('SET_VARIABLE_VALUE', { variable: primary.id, mode, value: { r: 0.1, g: 0.1, b: 0.1, a: 1 } })
+  await expect.poll(() => readPost(ed, post)?.problems.map(({ kind }) => kind)).toContain('contrast')
+  stop()
 })
 
 test('the logo of another brand stays within the room of the one before', async () => {
