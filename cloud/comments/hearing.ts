@@ -7,13 +7,14 @@ import { forgetFile } from './notifications.ts'
 
 /**
  * What somebody may hear of a file: all, its name alone from an invitation to play its prototype, or nothing until they
- * have what its link or its organisation asks for. "lost" is no longer theirs.
+ * have what its link or its organisation asks for. "lost" is no longer theirs. Of a "gone" one nobody can tell any more
+ * whose it was.
  */
-export type Hearing = 'all' | 'name' | 'nothing' | 'lost'
+export type Hearing = 'all' | 'name' | 'nothing' | 'lost' | 'gone'
 
 const LOST: ReadonlySet<RefusalCode> = new Set(['not_found', 'link_expired', 'guest_expired'])
 
-/** Where `ip` isn't known, they read it where their organisation lets them. */
+/** Where `ip` isn't known, they hear it where their organisation lets them: see `ANYWHERE`. */
 export async function hearingOf(
   service: Service,
   { id, ip }: { id: string; ip?: string },
@@ -26,7 +27,8 @@ export async function hearingOf(
   } catch (error) {
     if (!(error instanceof Refusal)) throw error
     if (LOST.has(error.code)) return 'lost'
-    // one that was deleted, or is closed to everybody for a while, keeps its name
+    if (error.code === 'gone') return 'gone'
+    // one that is closed to everybody for a while keeps its name
     return error.detail.gate ? 'nothing' : 'all'
   }
 }

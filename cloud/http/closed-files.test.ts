@@ -48,7 +48,7 @@ interface Shut {
   listed?: true
   /** What their bell has of it: each entry's kind, and the file's name where it says that. */
   bell?: string[]
-  /** Letters go to where they read them, and not to the network that they sit in. */
+  /** A letter says who wrote, and never what: it is read anywhere. */
   written?: true
 }
 
@@ -65,6 +65,7 @@ const people: Record<string, Shut> = {
     stillOpen: PLAYED,
     listed: true,
     bell: ['mention', 'invite Plan'],
+    written: true,
     async shut() {
       const key = await cloud.addFile()
       const body = { email: 'stranger@example.com' }
@@ -77,6 +78,7 @@ const people: Record<string, Shut> = {
     hears: 'This file is password protected',
     stillOpen: ['GET /files/:key', 'POST /files/:key/unlock'],
     bell: ['mention'],
+    written: true,
     async shut() {
       const key = await cloud.addFile({ link_access: 'editor' })
       const body = { linkPassword: 'right' }
@@ -188,7 +190,8 @@ it.each(Object.entries(people))('keeps a file from who %s, by every door', async
   await cloud.call('owner', 'POST /files/:key/comments', { params: { key }, body })
   letters.length = 0
   await writeLetters(cloud.service)
-  expect(letters.some(({ text }) => text.includes('Secret'))).toBe(written)
+  expect(letters.some(({ text }) => text.includes('Secret'))).toBe(false)
+  expect(letters.some(({ to, text }) => to === person.email && text.includes(key))).toBe(written)
   const { items } = (await cloud.call(who, 'GET /notifications')).json as NotificationPage
   const told = items.filter(({ fileKey }) => fileKey === key)
   expect(told.map(({ kind, fileName }) => [kind, fileName].filter(Boolean).join(' '))).toEqual(bell)

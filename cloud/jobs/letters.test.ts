@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { DEFAULT_NOTIFICATION_PREFS as USUAL } from '../../src/shared/notifications/records.ts'
+import { type NotificationPage, DEFAULT_NOTIFICATION_PREFS as USUAL } from '../../src/shared/notifications/records.ts'
 import type { Letter } from '../engines/mail.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 import { writeLetters } from './letters.ts'
@@ -69,4 +69,14 @@ it('writes at once to whoever has to answer, as they want it, and again when the
   expect(await after(11)).toEqual(['owner'])
   expect(letters[0]!.subject).toBe('2 new notifications')
   expect(await after(24 * 60)).toEqual(['viewer'])
+})
+
+it('tells nothing of a file that was deleted: its reader may have been removed before', async () => {
+  const key = await cloud.addFile({ name: 'Plan' })
+  await say(key, 'c_third1', 'Hidden')
+  await cloud.service.db.all('DELETE FROM members WHERE file_key = $1', [key])
+  await cloud.deleteFile('owner', key)
+  expect(await after(11)).toEqual([])
+  const { items } = (await cloud.call('viewer', 'GET /notifications')).json as NotificationPage
+  expect(JSON.stringify(items.filter(({ fileKey }) => fileKey === key))).not.toMatch(/Plan|Hidden/)
 })

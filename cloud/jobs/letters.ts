@@ -5,6 +5,7 @@ import { asHeard, hearings } from '../comments/hearing.ts'
 import { itemOf, NOTICE, type NoticeRow, REQUESTS } from '../comments/notifications.ts'
 import { type Db, one } from '../engines/db.ts'
 import { type LetterLink, type LetterText, sendLetter } from '../http/letters.ts'
+import { ANYWHERE } from '../orgs/gates.ts'
 import type { Service } from '../service.ts'
 
 const EVERY = 30_000
@@ -47,7 +48,7 @@ export async function writeLetters(service: Service): Promise<void> {
   for (const userId of new Set(rows.map((row) => row.user_id))) {
     const own = rows.filter((row) => row.user_id === userId)
     const files = own.map((row) => row.file_key)
-    const heard = await hearings(service, { id: userId }, files)
+    const heard = await hearings(service, { id: userId, ip: ANYWHERE }, files)
     const hearingOf = (row: NoticeRow) => heard.get(row.file_key ?? '')
     const due = own.filter((row) => hearingOf(row) !== 'lost')
     if (due.length === 0) continue
@@ -60,14 +61,16 @@ export async function writeLetters(service: Service): Promise<void> {
       ),
     )
     if (!reader) continue
+    const told = due.filter((row) => hearingOf(row) !== 'gone')
+    if (told.length === 0) continue
     const news = await Promise.all(
-      due.map(async (row) => {
+      told.map(async (row) => {
         const hearing = hearingOf(row) ?? 'all'
         return { ...asHeard(itemOf(row), hearing), said: hearing === 'all' ? await saidIn(db, row) : '' }
       }),
     )
     const isSent = await sendLetter(service, reader.email, reader.language, () => letterOf(service, news))
-    const young = due.filter((row) => now - row.created_at < GIVEN_UP)
+    const young = told.filter((row) => now - row.created_at < GIVEN_UP)
     if (!isSent) await setDue(db, young, now + AGAIN)
   }
 }

@@ -69,6 +69,9 @@ export async function gateBefore(
   }
 }
 
+/** The `ip` of what is read wherever its reader happens to be, such as a letter: no approved network. */
+export const ANYWHERE = 'anywhere'
+
 /** Refuses whoever hasn't met an organisation's rules. Where `ip` isn't known, the person was let in from it before. */
 export async function passGates(
   service: Service,

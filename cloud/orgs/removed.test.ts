@@ -53,6 +53,14 @@ it('keeps out whom an admin removed, whoever shares something with them', async 
   const again = { email: 'viewer+2@example.com', name: '', provider: 'dev', confirmed: true } as const
   await createUser(service, service.db, again)
   expect((await people()).filter(({ email }) => email.startsWith('viewer'))).toEqual([])
+  // somebody's second account may go without them
+  const trial = { ...again, email: 'carol+trial@example.com' } as const
+  await remove((await createUser(service, service.db, trial)).id)
+  for (const email of ['carol@example.com', 'carol+trial@example.com'])
+    await createUser(service, service.db, { ...again, email }).catch(() => {})
+  expect((await people()).flatMap(({ email }) => (email.startsWith('carol') ? email : []))).toEqual([
+    'carol@example.com',
+  ])
 
   // an admin's word brings them back, as no more than it says
   await cloud.call('owner', 'POST /orgs/:org/admin/people', {

@@ -168,6 +168,15 @@ it('leaves whom an admin removed outside until the provider makes them active ag
   expect([await save({ title: 'Chief' }), await signIn()]).toEqual([false, 1])
   expect([await save({ active: false }), await save({ active: true })]).toEqual([false, true])
 
+  // a colleague's second account was removed: the directory goes on telling of the first
+  const second = await createUser(service, service.db, { ...account, email: 'ada+trial@left.test' })
+  await cloud.call('owner', 'POST /orgs/:org/admin/people', {
+    params,
+    body: { emails: [second.email], role: 'member' },
+  })
+  await remove(second.id)
+  expect(await save({ title: 'Chief of all' })).toBe(true)
+
   // who leaves after that comes back as anybody at the domain does
   await scim('DELETE', `/Users/${id}`)
   expect([(await people()).length, await signIn()]).toEqual([1, 2])

@@ -131,7 +131,10 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
   // of somebody whom an admin removed the provider tells on: only when it makes them active is that its word
   const identity = await partOf(t, org.id, 'identity')
   const staysOut =
-    before !== null && flagOf(before.record.active, true) && removedFrom(identity)(before.target)
+    before !== null &&
+    flagOf(before.record.active, true) &&
+    removedFrom(identity)(before.target) &&
+    (await membersIn(t, org.id, email)).length === 0
   if (staysOut && before.target !== email) {
     const removed = [...(identity.removed ?? []), email]
     await storePart(t, org.id, 'identity', { ...identity, removed })

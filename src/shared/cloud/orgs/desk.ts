@@ -142,17 +142,20 @@ export function refOf(desk: Desk, id: string): PersonRef {
 /** What follows a "+" leads to the same person. */
 const mailbox = (email: string) => email.toLowerCase().replace(/\+[^@]*/, '')
 
-/** Says whom admins removed: only an admin or an identity provider lets them back in. */
+/**
+ * Says whom admins removed: only an admin or an identity provider lets them back in. An address keeps out its own further
+ * ones, not the reverse: somebody's second account may go without them.
+ */
 export function removedFrom({ removed = [] }: Pick<IdentityState, 'removed'>): (email: string) => boolean {
-  const out = new Set(removed.map(mailbox))
-  return (email) => out.has(mailbox(email))
+  const out = new Set(removed.map((email) => email.toLowerCase()))
+  return (email) => out.has(email.toLowerCase()) || out.has(mailbox(email))
 }
 
 /** Nothing that an admin did before keeps these addresses out any more. */
 export function letBack({ org }: Desk, emails: ReadonlySet<string>): void {
   const { identity } = org
-  const back = removedFrom({ removed: [...emails] })
-  if (identity.removed) identity.removed = identity.removed.filter((email) => !back(email))
+  const back = new Set([...emails].map(mailbox))
+  if (identity.removed) identity.removed = identity.removed.filter((email) => !back.has(mailbox(email)))
 }
 
 /** Whoever left, or is a guest by now, manages no workspace and no billing group. Says whether somebody did. */
