@@ -6,7 +6,10 @@ export interface RoomNotice {
   key: string
   /** One person's id, everybody who may edit, or everybody. */
   to: string | 'editors' | 'all'
-  notice: Extract<FromRoom, { t: 'notice' | 'image' | 'comments' | 'dev-resources' | 'code-connect' }>
+  notice: Extract<
+    FromRoom,
+    { t: 'notice' | 'requests' | 'image' | 'comments' | 'dev-resources' | 'code-connect' }
+  >
 }
 
 /** After the commit. */
@@ -16,6 +19,10 @@ export const tellRoom = (
   to: RoomNotice['to'],
   notice: Omit<Extract<FromRoom, { t: 'notice' }>, 't'>,
 ) => tell(service, { key, to, notice: { t: 'notice', ...notice } })
+
+/** A request to edit waits no longer: whoever counts them counts anew. */
+export const tellAnswered = (service: Service, key: string) =>
+  tell(service, { key, to: 'editors', notice: { t: 'requests' } })
 
 export const tellImage = (service: Service, key: string, sha1: string) =>
   tell(service, { key, to: 'all', notice: { t: 'image', sha1 } })

@@ -138,6 +138,17 @@ it('people ask to edit, are let in, and take a file over', async () => {
   await ada.multiplayer.setLinkAccess(fileKey, 'viewer')
   const { fileKey: copy } = await bob.multiplayer.openShared(key, undefined, undefined, {})
   expect(bob.links.record(copy)?.role).toBe('viewer')
+  // answered elsewhere, it counts here no longer
+  await bob.multiplayer.requestEdit(copy)
+  const counted = async () => (await ada.multiplayer.fileState(fileKey)).requests
+  await expect.poll(counted).toBe(1)
+  const user = (await ada.multiplayer.requests(fileKey))[0]!.userId
+  await ada.links.client.call('POST /files/:key/requests/:user', {
+    params: { key, user },
+    body: { approve: false },
+  })
+  await expect.poll(counted).toBe(0)
+
   await bob.multiplayer.requestEdit(copy)
   const [request] = await ada.multiplayer.requests(fileKey)
   expect([request!.email, (await ada.multiplayer.fileState(fileKey)).requests]).toEqual([bob.email, 1])

@@ -1,18 +1,22 @@
 import type { FastifyInstance } from 'fastify'
-import { SIZES } from '../../src/shared/cloud/limits.ts'
+import { COUNTS, SIZES } from '../../src/shared/cloud/limits.ts'
 import { Refusal } from '../refusal.ts'
 
-/** More than the largest library's list of assets has. Reading so many takes a moment, and nobody else is answered then. */
-const MOST_VALUES = 2_000_000
+declare module 'fastify' {
+  interface FastifyContextConfig {
+    /** The values that its JSON may hold. */
+    values?: number
+  }
+}
 
 const [COMMA, LIST, OBJECT] = [...',[{'].map((sign) => sign.charCodeAt(0))
 
 /** Each value but the first follows one of these signs. Texts hold some too, but few for their length. */
-function hasTooManyValues(text: string): boolean {
+function hasMoreValues(text: string, most: number): boolean {
   let signs = 0
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at)
-    if ((code === COMMA || code === LIST || code === OBJECT) && ++signs > MOST_VALUES) return true
+    if ((code === COMMA || code === LIST || code === OBJECT) && ++signs > most) return true
   }
   return false
 }
@@ -21,7 +25,8 @@ function hasTooManyValues(text: string): boolean {
 export function readJson(app: FastifyInstance): void {
   const read = app.getDefaultJsonParser('error', 'error')
   app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, text, done) => {
-    if (text.length > SIZES.json && hasTooManyValues(String(text)))
+    const most = request.routeOptions.config.values ?? COUNTS.values
+    if (text.length > SIZES.json && hasMoreValues(String(text), most))
       return done(new Refusal('too_large', 'That is too large'))
     return read(request, String(text), done)
   })

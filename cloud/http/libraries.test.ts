@@ -317,11 +317,18 @@ it('answers strangers before their large bodies are read', async () => {
   }
 })
 
-it('reads no body of millions of empty lists, which would keep everybody else waiting', async () => {
-  const body = { have: Array(2_100_000).fill([]) }
-  const diff = await cloud.call('viewer', 'POST /libraries/:library/diff', {
-    params: { library: files[0] },
-    body: body as never,
-  })
-  expect(diff.json.code).toBe('too_large')
+it('reads no body of hundreds of thousands of empty lists, which would keep everybody else waiting', async () => {
+  const [library] = files
+  const diff = async (have: unknown[]) => {
+    const { json } = await cloud.call('viewer', 'POST /libraries/:library/diff', {
+      params: { library },
+      body: { have } as never,
+    })
+    return [json.code, json.field]
+  }
+  expect(await diff(Array(600_000).fill([]))).toEqual(['too_large', undefined])
+  // a large library's are read
+  const pair = { key: hash('a'), versionHash: hash('b') }
+  expect(await diff(Array(50_000).fill(pair))).toEqual([undefined, undefined])
+  expect(await diff([pair, []])).toEqual(['invalid', 'have'])
 })

@@ -1,7 +1,7 @@
 import { t as text } from '../../src/shared/i18n/index.ts'
 import { type Access, type FileRow, requireInvited } from '../access/access.ts'
 import { membersOf, requestsOf, setMember } from '../access/members.ts'
-import { tellRoom } from '../access/notices.ts'
+import { tellAnswered, tellRoom } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { asSeenBy, colleaguesIn, everybodyIn, teamPeople } from '../access/team-people.ts'
 import { countToday, requireRoom } from '../accounts/quotas.ts'
@@ -68,8 +68,10 @@ export const registerPeople: Group = (serve, service) => {
       await raiseRights(t, `file:${key}`)
       return userId
     })
-    if (userId && body.role === 'editor')
+    if (userId && body.role === 'editor') {
       tellRoom(service, key, userId, { kind: 'access-granted', name: caller.user.name })
+      tellAnswered(service, key)
+    }
     tellRights(service, `file:${key}`)
     if (userId)
       await ring(service, [
@@ -261,6 +263,7 @@ export async function answerRequest(
     await raiseRights(t, `file:${key}`)
     return { email, entered }
   })
+  tellAnswered(service, key)
   // they hear of it when an admin has let them in
   if (given?.entered && (await tellEntered(service, by, given.entered, given.email))) return
   // before the rights: those end the connection that hears it

@@ -12,6 +12,7 @@ import {
   ROUTES,
   type RouteName,
 } from '../../src/shared/cloud/routes.ts'
+import { isObject } from '../../src/shared/json.ts'
 import { type Access, accessOf, peopleKeyOf } from '../access/access.ts'
 import { type Caller, callerOf } from '../accounts/sessions.ts'
 import { callerOfToken } from '../accounts/tokens.ts'
@@ -168,6 +169,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       handler,
       onRequest: [...(route.inRoom || route.atRoom ? [toRoom] : []), ...(mostHeld ? [beforeHeld] : [])],
       ...(route.json && { bodyLimit: route.json }),
+      config: { values: route.values },
     })
   }
 }
@@ -238,11 +240,24 @@ function checker(shape: TSchema) {
   const compiled = Compile(shape)
   return (value: unknown) => {
     if (compiled.Check(value) && !(value instanceof Readable)) return compiled.Clean(value)
-    const error = compiled.Errors(value)[0]
-    const missing = (error?.params as { requiredProperties?: string[] } | undefined)?.requiredProperties?.[0]
-    const field = missing ?? error?.instancePath.split('/')[1]
+    const field = isObject(value) ? faultIn(shape, value) : undefined
     throw new Refusal('invalid', field ? `“${field}” isn't right` : 'That call isn’t right', { field })
   }
+}
+
+/**
+ * The first field that is missing or wrong. Each is looked at until its first error: a list of all that is wrong in a
+ * million values takes seconds, in which nobody else is answered.
+ */
+function faultIn(shape: TSchema, value: Record<string, unknown>): string | undefined {
+  const { properties = {}, required = [] } = shape as {
+    properties?: Record<string, TSchema>
+    required?: string[]
+  }
+  return (
+    required.find((name) => !(name in value)) ??
+    Object.keys(properties).find((name) => name in value && !Compile(properties[name]).Check(value[name]))
+  )
 }
 
 /** Their routes look them up as they are. */

@@ -1,5 +1,8 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { type NotificationPage, DEFAULT_NOTIFICATION_PREFS as USUAL } from '../../src/shared/notifications/records.ts'
+import {
+  type NotificationPage,
+  DEFAULT_NOTIFICATION_PREFS as USUAL,
+} from '../../src/shared/notifications/records.ts'
 import type { Letter } from '../engines/mail.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 import { writeLetters } from './letters.ts'

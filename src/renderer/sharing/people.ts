@@ -45,7 +45,8 @@ export class SharedPeople {
       const { state, message } = event
       if (event.fileKey !== this.fileKey) return
       this.#set({ state })
-      if (message?.t === 'notice' && message.kind === 'access-request') void this.#readRequests()
+      const isAsked = message?.t === 'notice' && message.kind === 'access-request'
+      if (isAsked || message?.t === 'requests') void this.#readRequests()
     })
     void this.refresh().catch(() => {})
   }

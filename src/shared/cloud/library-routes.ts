@@ -143,6 +143,7 @@ export const libraryRoutes = {
   'POST /libraries/:key/versions': {
     ...publisher,
     ...large,
+    values: COUNTS.manifestValues,
     body: LibraryCommit,
     answer: Type.Object({ version: Version, library: Library }),
   },

@@ -54,6 +54,10 @@ export const COUNTS = {
   /** Layers that one call may ask pictures of. */
   renders: 100,
   libraryAssets: 50_000,
+  /** In one call's JSON: each of a library's assets with its state, and its pictures. */
+  values: 300_000,
+  /** In the list of a library's assets. Reading so many takes a moment, and nobody else is answered then. */
+  manifestValues: 2_000_000,
   /** Of a file that was shared just now, in one call. */
   carriedComments: 100,
 } as const

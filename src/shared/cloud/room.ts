@@ -147,6 +147,8 @@ export type FromRoom =
   | { t: 'presence'; sessionID: number; data: unknown }
   | { t: 'signal'; from: number; data: unknown }
   | { t: 'notice'; kind: 'access-request' | 'access-granted' | 'access-denied'; name: string }
+  /** A request to edit was answered, for those who could answer it, too. */
+  | { t: 'requests' }
   /** A picture came: changes that show it may have come before it. Services of earlier builds never say it. */
   | { t: 'image'; sha1: string }
   /** Somebody wrote, changed or read comments. */

@@ -39,6 +39,8 @@ export interface Route {
   atRoom?: true
   /** Takes JSON of up to so many bytes, more than others. */
   json?: number
+  /** In JSON that is larger than others', so many values instead of `COUNTS.values`. */
+  values?: number
   /** Its bytes wait in memory until all are there. */
   held?: true
   /** Counted by another limit than the API's. */

@@ -178,6 +178,7 @@ export class FileCalls {
   /** The room tells what makes earlier answers old. */
   heard(fileKey: string, message: FromRoom): void {
     const isReady = message.t === 'welcome' && message.role !== 'viewer'
+    if (message.t === 'requests') this.requests(fileKey, true).catch(() => {})
     if (message.t !== 'notice' && !isReady) return
     this.#reads.delete(`members:${fileKey}`)
     if (isReady || (message.t === 'notice' && message.kind === 'access-request'))
