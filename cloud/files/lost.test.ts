@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { computer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
-import { organisation, type Place } from '../testing/organisation.ts'
+import { organisation, type Place, sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 // What becomes of the copies on a computer when access to their files ends, or another person sits there.
@@ -105,7 +105,6 @@ it('keeps refused work with its author, whoever logs in while the fresh copy com
   const { here, there, bob, own, fileKey, draw } = await edited('hers')
   const carol = await newcomer(cloud)
   there.links.part(fileKey)
-  await draw('Not sent')
   await here.api.multiplayer.invite(own, bob.email, 'viewer')
   const ask = there.links.link.bind(there.links)
   vi.spyOn(there.links, 'link').mockImplementationOnce(async (...given) => {
@@ -113,7 +112,9 @@ it('keeps refused work with its author, whoever logs in while the fresh copy com
     // at the very moment at which the room has another copy
     await there.signIn(await carol.login())
   })
-  await there.copies.replace(fileKey, 'read-only')
+  // its room hears of it when it is too late
+  await draw('Not sent')
+  await soon(() => expect(there.drafts.status.uid).toBe(carol.id))
   await there.drafts.sync()
   expect(there.store.ws.getMeta(fileKey)).toMatchObject({ name: 'Plan (your copy)', cloud: { uid: bob.id } })
   expect(await found(there)).toEqual([])
@@ -171,4 +172,77 @@ it('makes a file for who is logged in, however slow the service is', async () =>
   await live(here, fileKey)
   const { drafts } = await here.links.client.call('GET /me/drafts', {})
   expect(drafts.map(({ name }) => name)).toEqual(['Eve’s'])
+})
+
+it('takes what a person lost while their computer was off out of its lists, too', async () => {
+  const { email, id, login } = await newcomer(cloud)
+  const team = { team: place.team, principal: `u:${id}`, email }
+  await cloud.call('owner', 'POST /orgs/:org/admin/people', {
+    params: { org: place.org },
+    body: { emails: [email], role: 'member' },
+  })
+  await sayYes(cloud, place.org)
+  await cloud.call('owner', 'PUT /teams/:team/members', { params: team, body: { email, role: 'editor' } })
+  const owner = await at({ login: async () => cloud.people.owner.token })
+  const there = await at({ login })
+  // more than a computer keeps in step
+  for (let n = 0; n < 10; n++) {
+    const { file } = await owner.api.projects.createFile(place.project, { name: `Page ${n}` })
+    const { fileKey } = await there.api.multiplayer.openShared(file.key)
+    await there.api.workspace.recordViewed(fileKey)
+  }
+  expect(await found(there)).toHaveLength(10)
+  const folder = await there.quit()
+  await cloud.call('owner', 'DELETE /teams/:team/members/:principal', { params: team })
+  const again = await at({ login }, folder)
+  await soon(async () => expect(await found(again)).toEqual([]))
+})
+
+it('gives people what they drew in copies that earlier builds left in no list, and closes the others', async () => {
+  const ada = await newcomer(cloud)
+  const here = await computer(cloud.service.origin, { live: true })
+  ends.push(here.end)
+  const { ws } = here.store
+  const leave = async (name: string) => {
+    const { fileKey } = await here.api.workspace.createFile({ name })
+    const space = { orgId: place.org, key: 'left-behind', teamId: place.team, projectId: place.project }
+    await ws.patchFile(fileKey, { space, cloud: { uid: ada.id, key: null, onlyHere: true } })
+    await here.api.workspace.recordViewed(fileKey)
+    return fileKey
+  }
+  const [drawn, other] = [await leave('Drawn (your copy)'), await leave('Other (your copy)')]
+  await ws.patchFile(drawn, { updatedAt: Date.now() + 1 })
+  await here.signIn(await ada.login())
+  expect(await found(here)).toEqual(['Drawn (your copy)'])
+  await live(here, drawn)
+  await expect(here.api.files.open(other, { mode: 'edit' })).rejects.toMatchObject({ code: 'forbidden' })
+})
+
+it('makes a draft of a guest’s unsent work when their time is over, and of an upload that is cancelled', async () => {
+  const { here, there, bob, fileKey, draw } = await edited('team')
+  there.links.part(fileKey)
+  await draw('Not sent')
+  // the service says it to whoever comes back
+  there.net.pass = async (url, answer) =>
+    /\/files\/[^/]+$/.test(url)
+      ? Response.json({ code: 'guest_expired', error: 'Your guest access has ended' }, { status: 403 })
+      : answer
+  await there.access.check(fileKey)
+  there.net.pass = async (_, answer) => answer
+  expect(await found(there)).toEqual(['Plan (your copy)'])
+  expect(there.store.ws.getMeta(fileKey)).toMatchObject({ space: null, cloud: { uid: bob.id } })
+
+  here.net.refuse = /\/snapshot/
+  await here.api.projects.createFile(place.project, { name: 'Poster' }).catch(() => {})
+  const made = here.file('Poster')!
+  expect(here.links.record(made.fileKey)?.pendingUpload).toBe(true)
+  await here.uploads.cancel(made.fileKey)
+  const { owner } = cloud.people
+  await soon(() =>
+    expect(here.store.ws.getMeta(made.fileKey)).toMatchObject({ space: null, cloud: { uid: owner.id } }),
+  )
+  here.net.refuse = /^$/
+  expect(await found(here)).toContain('Poster')
+  await here.signIn(await (await newcomer(cloud)).login())
+  expect(await found(here)).toEqual([])
 })

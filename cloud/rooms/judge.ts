@@ -70,6 +70,7 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
       trashedAt: file.trashed_at,
       ...(mainTrashedAt !== undefined && { mainTrashedAt }),
       viewersCanCopy: file.viewers_can_copy === 1,
+      invited: !rights.via.includes('link'),
     },
     revs,
   }

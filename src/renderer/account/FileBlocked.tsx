@@ -9,7 +9,7 @@ import { accountBridge } from './api.ts'
 import { GuestEnded, IpBlocked, NetworkRestricted, TwoFactorRequired } from './gates.tsx'
 import { PolicyGate } from './PolicyGate.tsx'
 import { readGate } from './read-gate.ts'
-import { LOCKED } from './use-closed.ts'
+import { LOCKED, UNINVITED } from './use-closed.ts'
 
 type Props = Block & { fileKey: string }
 
@@ -66,6 +66,12 @@ function Reason({ fileKey, code, gate: given }: Props) {
       label: t('Enter password'),
       onClick: () => void askNewPassword(fileKey),
     })
+  if (code === UNINVITED)
+    return lock(
+      t('You don’t have access to this file any more.'),
+      t('Whoever has the password of its link can still open it.'),
+      { label: t('Enter password'), onClick: () => void askNewPassword(fileKey, false) },
+    )
   if (code === 'key_unavailable')
     return lock(
       t('This file is locked: your organization’s key can’t be reached.'),

@@ -5,6 +5,8 @@ import { useSettingsState } from '../settings/state.ts'
 
 /** The code of a file whose link has another password by now. */
 export const LOCKED = 'locked'
+/** And of one whose person was taken out: its link is all that is left to them. */
+export const UNINVITED = 'uninvited'
 
 /**
  * What keeps a file closed to this person, by the service's last word, now and whenever that changes. Undefined until
@@ -24,7 +26,8 @@ export function useClosed(fileKey: string | null): Block | null | undefined {
       const next = { fileKey, closed }
       setKnown((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next))
     }
-    const take = ({ blocked, locked }: Together) => say(blocked ?? (locked ? { code: LOCKED } : null))
+    const take = ({ blocked, locked, uninvited }: Together) =>
+      say(blocked ?? (locked ? { code: uninvited ? UNINVITED : LOCKED } : null))
     const { multiplayer } = getStoreClient()
     const stop = multiplayer.watch(({ fileKey: key, state }) => {
       if (key === fileKey) take(state)

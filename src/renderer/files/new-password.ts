@@ -3,14 +3,14 @@ import { getStoreClient } from '../../store/page/index.ts'
 import { showToast } from '../design/index.ts'
 import { withLinkPassword } from './link-password.tsx'
 
-/** Asks for the new password of the link by which somebody has a file open. */
-export async function askNewPassword(fileKey: string): Promise<void> {
+/** Asks for the password of the link by which somebody has a file open. `isNew`: they knew the one before. */
+export async function askNewPassword(fileKey: string, isNew = true): Promise<void> {
   const { multiplayer } = getStoreClient()
   try {
     const opened = await withLinkPassword((password) => multiplayer.unlockFile(fileKey, password), {
       ask: true,
     })
-    if (opened) return
+    if (opened || !isNew) return
     const message = t(
       'This file’s password changed. Your copy stays here but won’t get new changes until you enter it.',
     )

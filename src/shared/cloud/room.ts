@@ -72,8 +72,10 @@ export interface FileLabel {
   trashedAt: number | null
   /** Of a branch whose main file lies there. */
   mainTrashedAt?: number
-  /** Only rooms say it, and no services of earlier builds. */
+  /** Only rooms say the rest, and no services of earlier builds. */
   viewersCanCopy?: boolean
+  /** Whether this person is here by more than the file's link. */
+  invited?: boolean
 }
 
 /** What an outside program asks of a file. Editors that say `render` in their hello compute it. */

@@ -46,6 +46,8 @@ export interface Together {
   requests: number
   /** Waits for the link's new password. */
   locked: boolean
+  /** Not because the password changed: they were taken out, and only the link is left to them. */
+  uninvited?: true
   unacked: { since: number | null; lastAckAt: number } | null
 }
 

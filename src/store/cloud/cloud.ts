@@ -21,7 +21,7 @@ import { LayerNumbers } from './copies/numbers.ts'
 import { standingOf } from './copies/standing.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
-import { placeOf } from './drafts/place.ts'
+import { isLeftBehind, placeOf } from './drafts/place.ts'
 import { FileLabels } from './labels.ts'
 import { librariesFor } from './libraries.ts'
 import type { Kept, LinkHost, Time } from './link-host.ts'
@@ -53,6 +53,8 @@ const IMAGES_PATIENCE = 1000
 const NUMBERS_PATIENCE = 3000
 /** ms that somebody's file waits to hear who is here. */
 const SEAT_PATIENCE = 3000
+/** ms until copies that aren't in their rooms are asked about. */
+const CHECK_DELAY = 1000
 
 export type Cloud = ReturnType<typeof cloudFor>
 
@@ -436,7 +438,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
   blobs.whenMissing = async (id) => (await libraries.comes(id)) || images.comes(id)
   place.newFiles(drafts)
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
-  ws.isLost = (fileKey) => links.isLost(fileKey)
+  ws.isLost = (fileKey) =>
+    links.isLost(fileKey) || isLeftBehind(ws.files.get(fileKey) ?? {}, links.record(fileKey) !== null)
   ws.isClosed = (fileKey) => links.isClosed(fileKey)
   ws.isViewOnly = (fileKey) => links.record(fileKey)?.role === 'viewer'
 
@@ -446,6 +449,22 @@ export function cloudFor(place: Workplace, outside: Outside) {
       if (pendingUpload) await alone(fileKey, () => uploads.finish(fileKey)).catch(() => {})
       else if (images && !(await sharing?.isTaken(fileKey))) void owed.follow(fileKey)
   }
+
+  let isChecking = false
+  /** Soon, and once for a burst of news. Of people's own drafts the service's list says it. */
+  const checkCopies = () => {
+    if (isChecking) return
+    isChecking = true
+    time.after(CHECK_DELAY, () => {
+      isChecking = false
+      access
+        .checkOthers((fileKey) => ws.files.get(fileKey)?.cloud == null)
+        .catch((error) => log('warn', 'which copies may stay is unknown', error))
+    })
+  }
+  const offOrgNews = notifications.onOrg(({ what }) => {
+    if (/^(orgs?|teams?|projects)\b/.test(String(what))) checkCopies()
+  }, checkCopies)
 
   /** Others move files, and perhaps no list told of it yet. */
   const placed = (fileKey: string, info: FileInfo) =>
@@ -557,6 +576,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       return status
     },
     async close() {
+      offOrgNews()
       notifications.close()
       await Promise.all([analytics.close(), aiReports?.close()])
       await orgs.close()

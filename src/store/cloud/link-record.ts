@@ -23,6 +23,8 @@ export interface LinkRecord {
   canExport?: boolean
   /** Whether those may copy the file who only look at it: who edited it closes it with them. */
   viewersCanCopy?: boolean
+  /** They had it by more than its link: where only that with its password is left, their access ended. */
+  invited?: boolean
   /** Rules keep the file closed. */
   closed?: Block
   /** The link has another password. */
@@ -73,6 +75,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   if (typeof saved.prototypeOnly === 'boolean') record.prototypeOnly = saved.prototypeOnly
   if (typeof saved.canExport === 'boolean') record.canExport = saved.canExport
   if (typeof saved.viewersCanCopy === 'boolean') record.viewersCanCopy = saved.viewersCanCopy
+  if (typeof saved.invited === 'boolean') record.invited = saved.invited
   const { code, gate } = (saved.closed ?? {}) as Record<string, unknown>
   if (typeof code === 'string') record.closed = { code, gate }
   if (saved.locked === true) record.locked = true

@@ -366,9 +366,10 @@ export class CloudLinks {
 
   /**
    * The file is gone, or closed to its person for good. Work of theirs that never arrived goes on as a draft of theirs, and
-   * so does what they could have copied; everything else closes. Who has it open makes no difference.
+   * so does what they could have copied; everything else closes. Who has it open makes no difference. `closed` is null where
+   * the link's password opens it again.
    */
-  async lose(fileKey: string, closed: Block = { code: 'unshared' }): Promise<void> {
+  async lose(fileKey: string, closed: Block | null = { code: 'unshared' }): Promise<void> {
     const record = this.record(fileKey)
     if (!record) return
     const before = this.#losing.get(fileKey)
@@ -385,7 +386,7 @@ export class CloudLinks {
     }
   }
 
-  async #lose(fileKey: string, closed: Block): Promise<void> {
+  async #lose(fileKey: string, closed: Block | null): Promise<void> {
     const record = this.record(fileKey)!
     const holdsWork = () => this.holdsWork(fileKey).catch(() => true)
     const closes =
@@ -393,7 +394,8 @@ export class CloudLinks {
       isKept(this.state(fileKey)) ||
       this.host.closesWithAccess?.(fileKey) === true
     if (closes && !(await holdsWork())) {
-      this.block(fileKey, closed)
+      if (closed) this.block(fileKey, closed)
+      else this.lock(fileKey)
       // its page goes on until it hears of that
       if (!(await holdsWork())) return
     }
@@ -403,7 +405,9 @@ export class CloudLinks {
 
   /** Whether its person's access to a copy ended for good. */
   isLost(fileKey: string): boolean {
-    return IS_OVER.has((this.#closed.get(fileKey) ?? this.record(fileKey)?.closed)?.code)
+    const record = this.record(fileKey)
+    if (record?.locked && record.invited) return true
+    return IS_OVER.has((this.#closed.get(fileKey) ?? record?.closed)?.code)
   }
 
   #leaveRoom(fileKey: string): void {
@@ -528,11 +532,12 @@ export class CloudLinks {
   }
 
   #hear(fileKey: string, message: FromRoom): void {
-    const { viewersCanCopy } = ('label' in message && message.label) || {}
     const record = this.record(fileKey)
-    if (record && viewersCanCopy !== undefined && viewersCanCopy !== record.viewersCanCopy) {
-      record.viewersCanCopy = viewersCanCopy
-      this.#saveSoon()
+    if (record && 'label' in message && message.label) {
+      const { viewersCanCopy, invited } = message.label
+      const isSame = viewersCanCopy === record.viewersCanCopy && invited === record.invited
+      Object.assign(record, { viewersCanCopy, invited })
+      if (!isSame) this.#saveSoon()
     }
     if (message.t === 'welcome') this.#ice.set(fileKey, message.ice ?? [])
     if (message.t === 'welcome' || message.t === 'policy') {
@@ -612,6 +617,7 @@ export class CloudLinks {
       blocked: this.#closed.get(fileKey) ?? record?.closed ?? null,
       requests: this.#requests.get(fileKey) ?? 0,
       locked: record?.locked === true,
+      ...(record?.locked && record.invited && { uninvited: true }),
       unacked: link && { since: link.unackedSince, lastAckAt: link.lastAckAt },
     }
   }

@@ -37,6 +37,9 @@ export function servedWithCloud(
         'forbidden',
         t('It belongs to another account on this computer. Log in with that account to open it.'),
       )
+    // with a link its page says why
+    if (ws.isLost(fileKey) && !cloud.links.record(fileKey))
+      throw new StoreError('forbidden', t('You don’t have access to this file any more.'))
   }
   /** A branch is compared with its main file, which may have left this computer since. */
   const withMain = async (branchFileKey: string) => {

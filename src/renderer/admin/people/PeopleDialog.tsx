@@ -73,7 +73,7 @@ export function PeopleDialog({ kind, people, workspaces, billing, onClose }: Peo
         <ConfirmDialog
           title={t('Remove {who}?', { who })}
           body={t(
-            'They lose access to the organization right away. What they have open stays with them as drafts of their own, except files that viewers may not copy. Drafts that members leave behind wait in Unassigned drafts.',
+            'They lose access to the organization right away, and its files close on all of their computers. Work that hasn’t reached it yet stays with them as drafts of their own. Drafts that members leave behind wait in Unassigned drafts.',
           )}
           confirm={t('Remove')}
           destructive

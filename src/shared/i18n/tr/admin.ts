@@ -130,8 +130,8 @@ export const admin: Catalogue = {
   'Billing group changed': 'Fatura grubu değişti',
   'Remove {who}?': '{who} çıkarılsın mı?',
   'Removed {who}': '{who} çıkarıldı',
-  'They lose access to the organization right away. What they have open stays with them as drafts of their own, except files that viewers may not copy. Drafts that members leave behind wait in Unassigned drafts.':
-    'Kuruluşa erişimleri hemen biter. Açık tuttukları dosyalar kendi taslakları olarak onlarda kalır; görüntüleyenlerin kopyalayamadığı dosyalar ise kalmaz. Üyelerin geride bıraktığı taslaklar Sahipsiz taslaklar’da bekler.',
+  'They lose access to the organization right away, and its files close on all of their computers. Work that hasn’t reached it yet stays with them as drafts of their own. Drafts that members leave behind wait in Unassigned drafts.':
+    'Kuruluşa erişimleri hemen biter ve kuruluşun dosyaları tüm bilgisayarlarında kapanır. Henüz kuruluşa ulaşmamış çalışmaları kendi taslakları olarak onlarda kalır. Üyelerin geride bıraktığı taslaklar Sahipsiz taslaklar’da bekler.',
   'Guest access expiration date': 'Konuk erişiminin bitiş tarihi',
   'Set guest expiration date': 'Konuklar için bitiş tarihi belirle',
   'Expiration date': 'Bitiş tarihi',

@@ -223,6 +223,8 @@ export const organizations: Catalogue = {
     'Yazı tiplerini kullanmak için gereken hak ve lisanslara sahibim',
   'This file’s team or folder was deleted.': 'Bu dosyanın ekibi veya klasörü silindi.',
   'Ask the owner for access to open it again.': 'Yeniden açmak için sahibinden erişim iste.',
+  'Whoever has the password of its link can still open it.':
+    'Bağlantısının parolasını bilenler dosyayı hâlâ açabilir.',
   'It opens again once that is restored. Your copy stays on this computer.':
     'Geri yüklenince yeniden açılır. Kopyan bu bilgisayarda kalır.',
   'The file opens once it is on.': 'Açıldığında dosya da açılır.',

@@ -1,6 +1,8 @@
 import type { FileInfo } from '../../../shared/cloud/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../../shared/store/index.ts'
+import { eachOf } from '../../each-of.ts'
+import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { closesFile, refusalCode } from '../refusals.ts'
 
@@ -8,6 +10,9 @@ export interface AccessHost {
   /** The file is gone from the cloud: its link goes too. */
   gone(fileKey: string): Promise<void>
 }
+
+/** Copies that are asked about at once while people wait for other things. */
+const AT_ONCE = 4
 
 /** Passwords of links: who may come in, and what a changed one closes. */
 export class Access {
@@ -86,19 +91,46 @@ export class Access {
     try {
       if (!(await this.#info(record.key)).needsPassword) return false
       links.client.passes.delete(record.key)
-      links.lock(fileKey)
+      if (record.invited) await links.lose(fileKey, null)
+      else links.lock(fileKey)
       return true
     } catch (error) {
-      const code = refusalCode(error)
-      if (code === 'gone') {
-        links.part(fileKey)
-        await this.host.gone(fileKey)
-        return true
-      }
-      if (!closesFile(code)) return false
-      const { gate } = (error as StoreError).detail as { gate?: unknown }
-      await links.refuse(fileKey, { code: code!, gate })
+      return this.#heed(fileKey, error)
+    }
+  }
+
+  async #heed(fileKey: string, error: unknown): Promise<boolean> {
+    const { links } = this
+    const code = refusalCode(error)
+    if (code === 'gone') {
+      links.part(fileKey)
+      await this.host.gone(fileKey)
       return true
     }
+    if (!closesFile(code)) return false
+    const { gate } = (error as StoreError).detail as { gate?: unknown }
+    await links.refuse(fileKey, { code: code!, gate })
+    return true
+  }
+
+  /** Nobody says of copies that aren't in their rooms that access to them ended meanwhile. */
+  async checkOthers(isWanted: (fileKey: string) => boolean): Promise<void> {
+    const { links } = this
+    const { session } = links.client
+    const isUnheard = ([fileKey, record]: [string, LinkRecord]) =>
+      links.isOwn(record) && !record.pendingUpload && !links.live(fileKey) && !links.isClosed(fileKey)
+    const copies = (await links.records()).filter((copy) => isUnheard(copy) && isWanted(copy[0]))
+    await eachOf(copies, AT_ONCE, async ([fileKey, record]) => {
+      if (links.client.session !== session || !isUnheard([fileKey, record])) return
+      try {
+        const { needsPassword } = await this.#info(record.key)
+        // whoever knows the password is asked for it when they open the file
+        if (needsPassword && record.invited) await links.lose(fileKey, null)
+      } catch (error) {
+        if (links.client.session !== session) return
+        if (refusalCode(error) === 'not_found') await links.lose(fileKey)
+        else await this.#heed(fileKey, error)
+      }
+    })
   }
 }

@@ -25,7 +25,7 @@ interface Kept extends Standing {
 /** What a link takes over from an older one of the same file. */
 type Linked = Pick<
   LinkRecord,
-  'role' | 'isBranch' | 'prototypeOnly' | 'canExport' | 'viewersCanCopy' | 'renamed'
+  'role' | 'isBranch' | 'prototypeOnly' | 'canExport' | 'viewersCanCopy' | 'invited' | 'renamed'
 >
 
 /** A room's document, and whose copy it becomes. */
@@ -68,6 +68,9 @@ const REPLACE_RETRY = 60_000
 /** The copies of shared files on this computer: how they come, and what follows when one can't go on. */
 export class Copies {
   readonly #underWay = new Map<string, { fileKey: string; copy: Promise<void> }>()
+  /** Files that are here already, and nobody's until their link is. */
+  readonly #unlinked = new Set<string>()
+  readonly #replacing = new Set<string>()
 
   constructor(
     private readonly links: CloudLinks,
@@ -131,19 +134,29 @@ export class Copies {
 
   async #make(fileKey: string, key: string, kept: Kept, link: Linked, replaces?: string): Promise<void> {
     const read = await this.#read(key, fileKey)
-    await this.host.create({ ...kept, fileKey, snapshot: read.message, message: read.document })
-    await this.#link(fileKey, key, link, read, replaces)
+    this.#unlinked.add(fileKey)
+    try {
+      await this.host.create({ ...kept, fileKey, snapshot: read.message, message: read.document })
+      await this.#link(fileKey, key, link, read, replaces)
+    } finally {
+      this.#unlinked.delete(fileKey)
+    }
+  }
+
+  /** Whether a file that has no link yet is about to get one: it is no file of whoever is signed in. */
+  isComing(fileKey: string): boolean {
+    return this.#unlinked.has(fileKey)
   }
 
   async #link(
     fileKey: string,
     key: string,
-    { role, isBranch, prototypeOnly, canExport, viewersCanCopy, renamed }: Linked,
+    { role, isBranch, prototypeOnly, canExport, viewersCanCopy, invited, renamed }: Linked,
     { seq: since, document, uid }: Read,
     replaces?: string,
   ): Promise<void> {
     const acked = await this.host.headSeq(fileKey)
-    const rights = { role, isBranch, prototypeOnly, canExport, viewersCanCopy }
+    const rights = { role, isBranch, prototypeOnly, canExport, viewersCanCopy, invited }
     const link = () => this.links.link(fileKey, { key, since, acked, uid, renamed, ...rights }, replaces)
     await (replaces === undefined ? link() : this.host.giveWay(replaces, fileKey, link))
     // whoever copies the file next has to know what is still coming
@@ -201,8 +214,9 @@ export class Copies {
     const { links, host } = this
     const record = links.record(fileKey)
     // by another account its room would give another copy, or none
-    if (!record || !links.isOwn(record)) return
+    if (!record || !links.isOwn(record) || this.#replacing.has(fileKey)) return
     const fresh = host.newFileKey()
+    this.#replacing.add(fileKey)
     try {
       // whoever was away for weeks would find a second copy of every file, and who may not copy it would get one
       const isBehind = why === 'too-old' && !(await host.hasOwn(fileKey, record.acked))
@@ -213,6 +227,8 @@ export class Copies {
       // the room says the same again, and so it comes back here
       host.time.after(REPLACE_RETRY, () => links.join(fileKey))
       return
+    } finally {
+      this.#replacing.delete(fileKey)
     }
     await host.replaced(fileKey, fresh, why)
   }

@@ -8,6 +8,7 @@ import {
   StoreError,
 } from '../../../shared/store/index.ts'
 import { isCanceled } from '../../../shared/store/transfers.ts'
+import { parseHlc } from '../../clock.ts'
 import { eachOf } from '../../each-of.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
 import { SerialQueue } from '../../queue.ts'
@@ -19,7 +20,7 @@ import { refusalCode } from '../refusals.ts'
 import type { Content, Uploads } from '../transfers/uploads.ts'
 import type { Workplace } from '../workplace.ts'
 import { DraftCache } from './cache.ts'
-import { type DraftPlace, isRegistered, placeOf } from './place.ts'
+import { type DraftPlace, isLeftBehind, isRegistered, placeOf } from './place.ts'
 import { DraftRefresh, registeredAnew } from './refresh.ts'
 
 /** ms until what the service didn't take is tried again, and until a new document may push others out. */
@@ -144,15 +145,25 @@ export class PersonalDrafts {
     })
   }
 
+  /** What was drawn in a copy since it was left behind is its person's own. */
+  async #takeLeftBehind({ fileKey, updatedAt, cloud, _clk }: FileMeta): Promise<void> {
+    const leftAt = parseHlc(_clk.cloud ?? '')?.ms ?? 0
+    if (updatedAt <= leftAt) return
+    const { uid } = cloud!
+    await this.parts.host.patchMeta(fileKey, { space: null, cloud: { uid, key: null, pendingCreate: true } })
+  }
+
   /** The files of this computer become the account's drafts when it first signs in here. */
   async #migrate(): Promise<void> {
-    const { host, links } = this.parts
+    const { host, links, copies } = this.parts
     const uid = this.#status.uid!
     const isCurrent = this.#watch()
     for (const meta of host.metas()) {
       const { fileKey } = meta
-      if (meta.cloud || meta.space || meta.branch) continue
       if (!isCurrent()) return
+      if (placeOf(meta)?.uid === uid && isLeftBehind(meta, links.record(fileKey) !== null))
+        await this.#takeLeftBehind(meta)
+      if (meta.cloud || meta.space || meta.branch || copies.isComing(fileKey)) continue
       const link = links.record(fileKey)
       const isOthers = link && (link.role !== 'owner' || (link.uid !== undefined && link.uid !== uid))
       if (isOthers || link?.isBranch) continue
@@ -273,10 +284,10 @@ export class PersonalDrafts {
             body: { key, name, ...(editorType && { editorType }) },
           })
           isRegistered = true
-          // its room will say where it lies
-          if (meta!.trashedAt !== null)
-            await links.client.call('POST /files/:key/trash', { params: { key } }).catch(() => {})
           await host.patchMeta(fileKey, { cloud: { uid, key } })
+          // its room will say where it lies, and it may have been thrown away meanwhile
+          if (host.getMeta(fileKey)?.trashedAt)
+            await links.client.call('POST /files/:key/trash', { params: { key } }).catch(() => {})
         },
         key,
       )

@@ -29,6 +29,12 @@ export function placeOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftPlace | null {
   }
 }
 
+/** A copy of an organisation's file that its person lost, as earlier builds left it: without a link, and in no list. */
+export const isLeftBehind = (
+  { space, cloud }: Pick<FileMeta, 'space' | 'cloud'>,
+  isLinked: boolean,
+): boolean => Boolean(space) && cloud?.onlyHere === true && !isLinked
+
 /** Whether the service knows the draft. */
 export const isRegistered = (place: DraftPlace | null): place is DraftPlace & { key: string } =>
   place !== null && place.key !== null && !place.pendingCreate
