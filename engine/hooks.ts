@@ -108,8 +108,12 @@ export interface Hooks {
 
   // ---------------------------------------------------------------- layout
 
+  /** A plain write on an instance as its record keeps it: most of what it shows itself is in its list of changes. */
+  ownFields(instance: Readonly<NodeChange>, fields: Partial<NodeChange>): Partial<NodeChange>
   /** Before fields of a node, or its list of children, are written: fold laid boxes into records. */
   beforeWrite(write: Write, node: DocNode, fields: Partial<NodeChange> | null, keepChildren: boolean): void
+  /** Before layout: instances that the open write took out of what sized them keep the size that they had. */
+  keepSizes(doc: Doc): void
   /**
    * Lays out everything the marked nodes reach, by `doc.place`. A node is marked when one of its fields, its
    * children or its view changed; the number holds the changed field groups. A page is marked with all groups
@@ -296,7 +300,9 @@ export const hooks: Hooks = {
   release: () => false,
   bodies: () => ({ bodies: 0, bodiesBuilt: 0 }),
 
+  ownFields: (_instance, fields) => fields,
   beforeWrite() {},
+  keepSizes() {},
   layout() {},
   stored: () => [],
   dropSlot: () => null,

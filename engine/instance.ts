@@ -368,6 +368,7 @@ export class EngineInstance implements StepsHost {
 
   settle() {
     const { doc } = this
+    if (doc.trace) hooks.keepSizes(doc)
     const view = this.#gestureView()
     const changed = doc.recent.size > 0
     // a part may touch further layers while it hears of the changes

@@ -41,6 +41,7 @@ import { freeView, keepInView } from '../input/camera.ts'
 import { standInFlow } from '../input/pick.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
+import { dropIdleSize, withShownSize } from '../layout/kept-size.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { Write } from '../steps/write.ts'
@@ -114,7 +115,8 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   // components come along hidden, wherever they lie here
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]
-    const change: NodeChange = { ...each, ...(node && regions.has(node.parent!) && hooks.alone(node)) }
+    const top = node && regions.has(node.parent!) ? node : null
+    const change: NodeChange = { ...(top ? withShownSize(top, each) : each), ...(top && hooks.alone(top)) }
     // pages keep them, which aren't copied
     if (!i && measured.length) change.annotationMeasurements = measured
     if (!file.isLibrary) change.publishedVersion = undefined
@@ -289,6 +291,7 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
     // in the middle of the view nothing may cover them, wherever the selection lies
     else if ((by.x || by.y) && parent.type === 'CANVAS')
       write.moveAll(nodes, parent, Number.POSITIVE_INFINITY, { keepLocal: true })
+    for (const node of nodes) dropIdleSize(write, node)
     // words from another program have no colour of their own, and black ones would be lost on a dark page
     if (message.pasteID == null)
       for (const node of nodes)

@@ -16,14 +16,7 @@ import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.t
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/grid-tracks.ts'
-import {
-  fillInstead,
-  fillingOf,
-  forgetPlace,
-  isPlacedByFlow,
-  standingOf,
-  standingsWithout,
-} from '../layout/standing.ts'
+import { fillInstead, fillingOf, forgetPlace, standingOf, standingsWithout } from '../layout/standing.ts'
 import { inOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
@@ -78,8 +71,6 @@ export function wrap(
     parent.nodes.indexOf(front) + 1,
   )
   const left = new Set(nodes.map((node) => node.parent!))
-  // a flow may have made them larger than they were recorded, since a variable has another value
-  for (const node of nodes) if (isPlacedByFlow(node)) write.set(node, { size: node.laid.size }, true)
   write.moveAll(nodes, container, 0)
   for (const node of nodes) forgetPlace(write, node)
   removeEmptied(write, left)

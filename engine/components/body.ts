@@ -120,6 +120,8 @@ export class Sub implements DerivedLayer {
   }
   get space(): Vector {
     if (this.posed?.space) return this.posed.space
+    const { filling } = this
+    if (filling) return spaceOf(filling.doc, filling)
     const { doc, scale } = this.lent?.content ?? this.content
     const { x, y } = spaceOf(doc, this.lent?.node ?? this.source)
     return scale === 1 ? { x, y } : { x: x * scale, y: y * scale }
@@ -160,7 +162,9 @@ export class Sub implements DerivedLayer {
       else {
         const { content: inner, own } = this.expansion
         const { rec: scaled } = scaledRecord(this.merged, content.scale)
-        const size = inner && heldSize(scaled, this.parent, inner)
+        // a size that an instance around gave it is its own already
+        const isRecorded = this.merged.rec.size === this.source.rec.size
+        const size = inner && isRecorded && heldSize(scaled, this.parent, inner)
         const shown = inner ? withRest(inner.shown, scaled) : scaled
         this.#over = { ...shown, ...own, ...(size && { size }), type: 'INSTANCE' }
       }

@@ -37,7 +37,7 @@ import { ownInSlots, placeFillings, slotTarget } from './slots.ts'
 import { changed, remeasure } from './spread.ts'
 import { looseLayers } from './standalone.ts'
 import { widenSets } from './widen.ts'
-import { writeShown } from './write.ts'
+import { ownFields, writeShown } from './write.ts'
 
 /** Puts variables, styles and components into the kernel's hooks. */
 export function installComponents(hooks: Hooks) {
@@ -55,6 +55,7 @@ export function installComponents(hooks: Hooks) {
   hooks.release = (doc, what) => keptOf(doc).release(what)
   hooks.bodies = (doc) => ({ bodies: keptOf(doc).bodies.size, bodiesBuilt: keptOf(doc).built })
   hooks.writeShown = writeShown
+  hooks.ownFields = ownFields
   hooks.preview = preview
   hooks.slotContent = (it, layer) => slotTarget(it, layer)
   hooks.ownInSlots = ownInSlots

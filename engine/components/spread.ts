@@ -223,6 +223,7 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
   const shelf = shelfOf(doc)
   const told = doc.changes
   changes.forEach((notes, node) => {
+    if ('stackMode' in notes.before || 'type' in notes.before) resizeHeld(node)
     if (staysAlone(node, notes)) return
     const { created, removed, before } = notes
     shelf.follow(node, created || removed ? null : before, !!removed)
@@ -278,6 +279,11 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
       spread.modes(node, new Set([...chosen(before), ...chosen(node.rec)]))
   })
   if (rearranged) for (const main of mainsWithStaleMatches(doc)) spread.main(main, ALL)
+}
+
+/** Instances tied to the edges of a frame have a size of their own there, unless it is a flow. */
+function resizeHeld({ doc, nodes }: DocNode) {
+  for (const child of nodes) if (child.type === 'INSTANCE') doc.touch(child, FieldGroup.GEOMETRY)
 }
 
 /** A new place, size or gap of a layer in no component concerns nobody else. */

@@ -22,6 +22,7 @@ import { scaledFields } from '../doc/scaled.ts'
 import { checkedFields } from '../doc/walk.ts'
 import { E_INVALID, OK, type Status } from '../engine.ts'
 import type { Layer } from '../layer.ts'
+import { noteSizes, sizeLeft } from '../layout/kept-size.ts'
 import type { Write } from '../steps/write.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { isPlain } from '../variables/shown.ts'
@@ -76,7 +77,7 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
         return given ? { ...def, initialValue: given.value, varValue: undefined } : def
       }),
     })
-  write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node, changes) : changes, keepChildren)
+  write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node.rec, changes) : changes, keepChildren)
   return OK
 }
 
@@ -186,7 +187,7 @@ export function writeStored(write: Write, layer: Layer, fields: Fields) {
   const slot = slotOfFilling(node)
   const { look, own } = slot ? partedAtSlot(fields) : { look: {}, own: fields }
   if (slot && Object.keys(look).length) writeEntry(write, slot, look)
-  write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node, own) : own)
+  write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node.rec, own) : own)
 }
 
 /** The record that a write lands in: for a layer inside an instance, its entry in the outermost one. */
@@ -203,7 +204,7 @@ export function storedOf(layer: Layer): Readonly<NodeChange> {
 }
 
 /** An instance's own fields go into its record alone, those of its component also into the entry for itself. */
-export function withRoot({ rec }: DocNode, fields: Fields): Fields {
+function withRoot(rec: Readonly<NodeChange>, fields: Fields): Fields {
   const data = fields.symbolData ?? rec.symbolData ?? {}
   const root: Record<string, unknown> = {}
   const unscaled = atScaleOne(fields, data.uniformScaleFactor)
@@ -214,6 +215,17 @@ export function withRoot({ rec }: DocNode, fields: Fields): Fields {
   }
   for (const _ in root) return { ...fields, symbolData: withOverride(data, [], root) }
   return fields
+}
+
+/**
+ * A plain write on an instance as its record keeps it. Whoever gives its list of changes has seen to that already, and the
+ * record may still hold bindings that were reset.
+ */
+export function ownFields(rec: Readonly<NodeChange>, fields: Fields): Fields {
+  if ('symbolData' in fields || 'type' in fields) return fields
+  if (!('parameterConsumptionMap' in fields)) return withRoot(rec, fields)
+  const { parameterConsumptionMap, ...rest } = fields
+  return { ...withRoot(rec, rest), parameterConsumptionMap }
 }
 
 /** Changes are kept as the component would have them; the instance scales them with the rest. */
@@ -228,15 +240,21 @@ function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
   const entries = Object.entries(given)
   const open = entries.filter(([field]) => !CLOSED.has(field) && (field !== 'size' || sized))
   if (open.length === 0 && entries.length > 0) return E_INVALID
-  const fields = open.length < entries.length ? (Object.fromEntries(open) as Fields) : given
-  const scale = layer.sub.content.scale
+  const size = sized ? sizeLeft(layer, given) : null
+  const fields = {
+    ...(open.length < entries.length ? (Object.fromEntries(open) as Fields) : given),
+    ...(size && { size }),
+  }
   const known = contentOf(layer.holder)?.main.defs.values()
-  const { props, rest } = propertyFields(layer.sub.merged.rec, atScaleOne(fields, scale), [...(known ?? [])])
+  const unscaled = atScaleOne(fields, (contentOf(layer) ?? layer.sub.content).scale)
+  const { props, rest } = propertyFields(layer.sub.merged.rec, unscaled, [...(known ?? [])])
   const text = given.textData && layer.get('textData')
   for (const { id, value } of props) {
     const seen = text && value.textValue && { textValue: { characters: text.characters ?? '' } }
     assign(write, layer.holder, id, { value }, seen)
   }
+  const { filling } = layer.sub
+  if (filling) noteSizes(write.doc, filling, fields)
   for (const _ in rest) {
     const { symbolData = {} } = layer.top.rec
     writeEntry(write, layer, rest)

@@ -78,12 +78,8 @@ function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: 
   return [frame.key]
 }
 
-/** Children stay where the layout put them. */
-function removeFrom(write: Write, frame: DocNode) {
-  for (const child of frame.nodes)
-    write.set(child, { size: child.laid.size, transform: child.laid.transform }, true)
+const removeFrom = (write: Write, frame: DocNode) =>
   write.set(frame, { stackMode: undefined, size: frame.laid.size }, true)
-}
 
 /** Rows and columns inside a frame get frames and layouts of their own, from the inside out. */
 function suggest(it: EngineInstance, write: Write, frame: DocNode, name: () => string) {

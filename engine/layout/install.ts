@@ -3,6 +3,7 @@ import { layoutCalls } from './calls.ts'
 import { layoutCommands } from './commands.ts'
 import { payDebts } from './debts.ts'
 import { trackPills } from './grid-tracks.ts'
+import { keepSizes } from './kept-size.ts'
 import { layOutMarked } from './run.ts'
 import { dropSlot, resized } from './slots.ts'
 import { spacingHandles } from './spacing-handles.ts'
@@ -13,6 +14,7 @@ import { remeasureInstances } from './texts.ts'
 export function installLayout(hooks: Hooks) {
   hooks.layout = layOutMarked
   hooks.beforeWrite = beforeWrite
+  hooks.keepSizes = keepSizes
   hooks.stored = stored
   hooks.dropSlot = dropSlot
   hooks.resized = resized

@@ -1,4 +1,4 @@
-import { isLayer } from '../../src/shared/document/kinds.ts'
+import { isFlow, isFrame, isLayer, type Kind } from '../../src/shared/document/kinds.ts'
 import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
 import { borrowMarks, returnMarks } from '../doc/marks.ts'
@@ -11,8 +11,10 @@ import { kindOf } from './cell.ts'
 import { noteDebts } from './debts.ts'
 import { storeRows, storeUsedRows } from './grid-tracks.ts'
 import { inputsOf } from './inputs.ts'
+import { noteSizes, saysSize } from './kept-size.ts'
 import { type DerivedLayer, layOutMarked } from './run.ts'
 import { anchorsAt, laidGrid } from './slots.ts'
+import { isPlacedByFlow } from './standing.ts'
 import { noteRetyped } from './texts.ts'
 
 /**
@@ -33,9 +35,13 @@ export function spaceOf(doc: Doc, container: Layer): Vector {
     (container as Partial<DocNode>).posed?.space ??
     openSpaces(doc)?.get(container as DocNode) ??
     (container as Partial<DerivedLayer>).space ??
-    container.get('size')
+    recordedSize(container)
   )
 }
+
+/** What fills a slot shows the slot's size, which isn't the one in which the layers in it were recorded. */
+const recordedSize = (layer: Layer): Vector =>
+  (!layer.holder && layer.node.rec.isSlotContent && layer.node.rec.size) || layer.get('size')
 
 const TYPED = [...TEXT_LAYOUT_FIELDS, 'textAutoResize', 'styleIdForText', 'size'] as const
 
@@ -54,6 +60,9 @@ export function beforeWrite(
     fold(doc, node)
     return
   }
+  noteSizes(doc, node, fields)
+  if (endsFlow(node, fields)) for (const child of node.nodes) storeStanding(doc, child)
+  else if (saysSize(fields) && isPlacedByFlow(node)) storeStanding(doc, node)
   if (node.type === 'TEXT' && TYPED.some((field) => field in fields)) noteRetyped(node)
   if ('gridReflowEnabled' in fields && !fields.gridReflowEnabled) keepCells(doc, node)
   const { parent } = node
@@ -68,7 +77,7 @@ export function beforeWrite(
   else {
     let open = spaces.get(doc.trace)
     if (!open) spaces.set(doc.trace, (open = new Map()))
-    if (!open.has(node)) open.set(node, node.get('size'))
+    if (!open.has(node)) open.set(node, recordedSize(node))
   }
 }
 
@@ -88,28 +97,49 @@ const isConstraint = (fields: Partial<NodeChange>) =>
 /** Writes where the children of a resized container stand into their records, and its size into its own. */
 function fold(doc: Doc, container: DocNode) {
   const open = spaces.get(doc.trace as object)
-  const size = container.get('size')
+  const size = recordedSize(container)
   const isOpen = open?.has(container)
   if (!isOpen && size.x === container.laid.size.x && size.y === container.laid.size.y) return
   if (!followsEdges(container)) return
   if (doc.marked.size) layOutMarked(doc, doc.marked.list())
   const laid = container.laid
-  for (const child of followers(container)) {
-    const { size: now, transform } = child.laid
-    const was = child.get('size')
-    if (was.x === now.x && was.y === now.y && sameMatrix(child.get('transform'), transform)) continue
-    // Its own children were recorded in its old size
-    if (child.nodes.length && kindOf(child) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
-      const map = open ?? new Map<DocNode, Vector>()
-      if (!open) spaces.set(doc.trace as object, map)
-      if (!map.has(child)) map.set(child, was)
-    }
-    doc.fits.delete(child as never)
-    doc.assign(child as never, { size: round(now), transform })
-  }
+  for (const child of followers(container)) storeBox(doc, child)
   spaces.get(doc.trace as object)?.delete(container)
   if (size.x !== laid.size.x || size.y !== laid.size.y)
     doc.assign(container as never, { size: round(laid.size) })
+}
+
+function storeBox(doc: Doc, node: DocNode) {
+  const { size: now, transform } = node.laid
+  const was = node.get('size')
+  if (was.x === now.x && was.y === now.y && sameMatrix(node.get('transform'), transform)) return
+  // Its own children were recorded in its old size
+  if (node.nodes.length && kindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
+    const open = spaces.get(doc.trace!) ?? new Map<DocNode, Vector>()
+    spaces.set(doc.trace!, open)
+    if (!open.has(node)) open.set(node, was)
+  }
+  doc.fits.delete(node)
+  doc.assign(node, { size: round(now), transform })
+}
+
+/** Whether a write takes the layers in a container out of the row, column or grid that places them. */
+function endsFlow(node: DocNode, fields: Partial<NodeChange>): boolean {
+  if (!('stackMode' in fields || 'type' in fields || 'resizeToFit' in fields)) return false
+  const { type, resizeToFit, isStateGroup } = node
+  const flows = (kind: Kind, mode: NodeChange['stackMode']) => isFrame(kind) && isFlow(mode)
+  const now = node.get('stackMode')
+  const next = 'stackMode' in fields ? fields.stackMode : now
+  return flows(node, now) && !flows({ type, resizeToFit, isStateGroup, ...fields }, next)
+}
+
+/**
+ * What a flow placed goes on standing there once that doesn't any longer: the record may have an older place, where the
+ * flow moved it without a write of its own, as a variable had another value.
+ */
+function storeStanding(doc: Doc, node: DocNode) {
+  const { before = {} } = doc.trace!.get(node) ?? {}
+  if (isPlacedByFlow(node) && !('size' in before || 'transform' in before)) storeBox(doc, node)
 }
 
 /** Its children, and all that lies in groups among them. */
@@ -174,7 +204,7 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
 function differs(node: DocNode): boolean {
   const { size, transform } = node
   const inputs = inputsOf(node)
-  const recorded = inputs.size ?? node.get('size')
+  const recorded = (!node.rec.isSlotContent && inputs.size) || recordedSize(node)
   const own = inputs.transform ?? node.get('transform')
   return (
     (size !== recorded && (far(size.x, recorded.x) || far(size.y, recorded.y))) ||

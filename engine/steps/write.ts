@@ -9,6 +9,8 @@ import { hooks } from '../hooks.ts'
 import type { GUID, Layer, NodeChange } from '../layer.ts'
 import { freeKeys, placeKeys } from './keys.ts'
 
+const ELSEWHERE: Partial<NodeChange> = { parentIndex: undefined }
+
 /** Changes records on behalf of an open step. The notes that undo needs are the document's. */
 export class Write {
   constructor(
@@ -45,7 +47,8 @@ export class Write {
   /** For places that go by the record, as those of a whole group that is stretched from what it was. */
   setRecord(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
-    this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
+    const own = node.type === 'INSTANCE' ? hooks.ownFields(node.rec, fields) : fields
+    this.doc.assign(node, checkedFields(own as Record<string, unknown>) as Partial<NodeChange>)
   }
 
   /** Says what text showed where the record had none: letters that others typed there meanwhile are merged from it. */
@@ -93,7 +96,9 @@ export class Write {
       // a circle of parents would take both out of the document
       if (around.includes(node)) throw new Error(`${node.key} can't go into itself`)
       this.doc.layOutOwed(node)
-      if (node.parent && node.parent !== parent) hooks.beforeWrite(this, node.parent, null, false)
+      if (!node.parent || node.parent === parent) continue
+      hooks.beforeWrite(this, node.parent, null, false)
+      hooks.beforeWrite(this, node, ELSEWHERE, false)
     }
     const at = Math.max(0, Math.min(index, parent.nodes.length - moving.size))
     let next = at

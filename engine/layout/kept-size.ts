@@ -1,0 +1,157 @@
+import { overrideAt } from '../../src/shared/components/overrides.ts'
+import { holdsDesigns } from '../../src/shared/document/kinds.ts'
+import { type Axis, isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import { FieldGroup } from '../engine.ts'
+import { hooks } from '../hooks.ts'
+import type { Layer, NodeChange, Vector } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
+import { sizingNode } from './slots.ts'
+
+/**
+ * A plain layer's record has the size that layout gave it last. An instance's may be old: it is as large as its component,
+ * or as it was made by hand, unless something sizes it. So whatever takes that away has to leave the size that shows.
+ */
+
+const AXES = ['x', 'y'] as const
+const TIES = { x: 'horizontalConstraint', y: 'verticalConstraint' } as const
+
+/** Fields of a layer that may say how large it is. */
+const SIZING: ReadonlySet<string> = new Set<keyof NodeChange>([
+  'parentIndex',
+  'stackChildPrimaryGrow',
+  'stackChildAlignSelf',
+  'stackPositioning',
+  'stackPrimarySizing',
+  'stackCounterSizing',
+  'stackMode',
+  'horizontalConstraint',
+  'verticalConstraint',
+])
+/** The same for the layers in it. */
+const SIZING_CHILDREN: ReadonlySet<string> = new Set<keyof NodeChange>(['stackMode', 'type', 'resizeToFit'])
+
+export const saysSize = (fields: Partial<NodeChange>) => hasOneOf(fields, SIZING)
+
+function hasOneOf(fields: object, names: ReadonlySet<string>): boolean {
+  for (const field in fields) if (names.has(field)) return true
+  return false
+}
+
+/** What gives a side its length: the layer's own size, what lies in it, the flow or the edges around it. */
+type Ruler = 'SIZE' | 'CONTENT' | 'FLOW' | 'EDGES'
+
+function rulerOf(layer: Layer, axis: Axis, fields: Partial<NodeChange> = {}): Ruler {
+  const node = { ...sizingNode(layer), ...fields } as SizingNode
+  const parent = layer.parent && sizingNode(layer.parent)
+  const sizing = sizingOf(node, parent, axis)
+  if (sizing !== 'FIXED') return sizing === 'FILL' ? 'FLOW' : 'CONTENT'
+  if (!layer.parent || isInFlow(node, parent) || holdsDesigns(layer.parent.get('type'))) return 'SIZE'
+  const tie = fields[TIES[axis]] ?? layer.get(TIES[axis])
+  return tie === 'STRETCH' || tie === 'SCALE' ? 'EDGES' : 'SIZE'
+}
+
+/** The size that a layer inside an instance has to be given with these fields, as nothing else would size it then. */
+export function sizeLeft(layer: Layer, fields: Partial<NodeChange>): Vector | null {
+  if ('size' in fields || !saysSize(fields)) return null
+  const isLeft = (axis: Axis) => {
+    const [before, after] = [rulerOf(layer, axis), rulerOf(layer, axis, fields)]
+    return before !== 'SIZE' && before !== after && (after === 'SIZE' || after === 'EDGES')
+  }
+  return AXES.some(isLeft) ? layer.laid.size : null
+}
+
+interface Shown {
+  size: Vector
+  by: Record<Axis, Ruler>
+  /** It got that size for its own, and had none before. */
+  isGiven?: boolean
+}
+
+/** Instances that an open write may size otherwise, with what they showed before. */
+const shownIn = new WeakMap<object, { all: Map<DocNode, Shown | null>; fresh: Set<DocNode> }>()
+
+/** Before a write that may change what sizes instances. */
+export function noteSizes(doc: Doc, node: DocNode, fields: Partial<NodeChange>) {
+  if (node.type === 'INSTANCE') {
+    if ('size' in fields) forgetSize(doc, node)
+    else if (saysSize(fields)) noteSize(doc, node)
+  } else if (hasOneOf(fields, SIZING_CHILDREN)) for (const child of node.nodes) noteSize(doc, child)
+}
+
+function noteSize(doc: Doc, node: DocNode) {
+  if (node.type !== 'INSTANCE' || !doc.trace || !node.page) return
+  let shown = shownIn.get(doc.trace)
+  if (!shown) shownIn.set(doc.trace, (shown = { all: new Map(), fresh: new Set() }))
+  shown.fresh.add(node)
+  if (shown.all.has(node)) return
+  const by = { x: rulerOf(node, 'x'), y: rulerOf(node, 'y') }
+  const isOwn = by.x === 'SIZE' && by.y === 'SIZE'
+  shown.all.set(node, { size: isOwn ? node.get('size') : node.laid.size, by })
+}
+
+/** It got a size by itself: that one counts. */
+function forgetSize({ trace }: Doc, node: DocNode) {
+  if (!trace) return
+  const shown = shownIn.get(trace)
+  if (shown) shown.all.set(node, null)
+  else shownIn.set(trace, { all: new Map([[node, null]]), fresh: new Set() })
+}
+
+/** Lets instances that nothing sizes any more keep the size that they had. */
+export function keepSizes(doc: Doc) {
+  const shown = doc.trace && shownIn.get(doc.trace)
+  if (!shown?.fresh.size) return
+  for (const node of shown.fresh) {
+    const before = shown.all.get(node)
+    if (before && node.page) keepSize(doc, node, before)
+  }
+  shown.fresh.clear()
+}
+
+function keepSize(doc: Doc, node: DocNode, shown: Shown) {
+  const { size, by } = shown
+  // what lies around it may have changed alone
+  if (node.parent?.rec.isSlotContent) doc.touch(node.parent, FieldGroup.LAYOUT)
+  doc.touch(node, FieldGroup.GEOMETRY)
+  const now = { x: rulerOf(node, 'x'), y: rulerOf(node, 'y') }
+  const tied = AXES.filter((axis) => now[axis] === 'EDGES' && by[axis] !== 'EDGES')
+  // it follows the edges from the size that its record has
+  if (tied.length) {
+    const recorded = { ...(node.rec.size ?? size) }
+    for (const axis of tied) recorded[axis] = size[axis]
+    doc.assign(node, { size: recorded })
+  }
+  const isLeft = AXES.some((axis) => now[axis] === 'SIZE' && by[axis] !== 'SIZE')
+  if (isLeft) {
+    const own = node.get('size')
+    if (AXES.every((axis) => now[axis] !== 'SIZE' || Math.abs(own[axis] - size[axis]) < 0.001)) return
+    shown.isGiven = !overrideAt(node.rec.symbolData, [])?.size
+    doc.assign(node, hooks.ownFields(node.rec, { size }))
+  } else if (shown.isGiven) {
+    // a hand that carried it about has brought it back
+    shown.isGiven = false
+    doc.assign(node, { ...hooks.ownFields(node.rec, { size: undefined }), size: node.rec.size })
+  }
+}
+
+const isRuledAround = (node: DocNode, axis: Axis) => ['FLOW', 'EDGES'].includes(rulerOf(node, axis))
+
+/** An instance's record for a copy that comes to lie elsewhere: as large as it shows here. */
+export function withShownSize(node: DocNode, copied: NodeChange): NodeChange {
+  if (node.type !== 'INSTANCE' || !AXES.some((axis) => isRuledAround(node, axis))) return copied
+  return { ...copied, ...hooks.ownFields(copied, { size: node.laid.size }) }
+}
+
+/** Lets an instance that came from elsewhere have its component's size again, where that shows no difference. */
+export function dropIdleSize(write: Write, node: DocNode) {
+  if (node.type !== 'INSTANCE' || !AXES.some((axis) => isRuledAround(node, axis))) return
+  const { symbolData } = node.rec
+  const size = node.get('size')
+  write.set(node, { size: undefined })
+  const own = node.get('size')
+  if (AXES.some((axis) => !isRuledAround(node, axis) && own[axis] !== size[axis]))
+    write.set(node, { symbolData })
+  write.doc.assign(node, { size })
+}
