@@ -187,7 +187,19 @@ test('a component gets its code, is tried out, and the file stays as it is', asy
   await press('Edit connections')
   await ed.page.locator('.dev-connection', { hasText: 'React' }).waitFor()
   // an empty form would write over that one
-  expect(await ed.page.getByRole('textbox', { name: 'Component name in code' }).count()).toBe(0)
+  const inCode = ed.page.getByRole('textbox', { name: 'Component name in code' })
+  expect(await inCode.count()).toBe(0)
+  // somebody else says more of it: what is typed here leaves that alone
+  await ed.page.evaluate(async () => {
+    const { devMode, fileKey } = window.__quorixEditor!.source
+    const { nodeId, label } = (await devMode!.mappings(fileKey!))[0]!
+    await devMode!.setMapping({ nodeId, label, component: 'Knob', source: './knob', instructions: '' })
+  })
+  await press('Add a connection')
+  await expect.poll(() => inCode.inputValue()).toBe('Knob')
+  await ed.page.getByRole('textbox', { name: 'Instructions for developers and agents' }).fill('Once a screen')
+  await press('Save')
+  await ed.page.locator('.dev-connection', { hasText: 'Knob · ./knob' }).waitFor()
   await keys('Escape')
 
   await ed.saved()

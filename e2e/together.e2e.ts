@@ -189,6 +189,37 @@ test('what one of them works on in a list stays what it is while the other chang
   await ada.window.keyboard.press('Escape')
 })
 
+test('a form that is opened again keeps what was typed, and brings nothing back that the other changed', async () => {
+  const versionOf = ({ page }: EditorHands) =>
+    page.evaluate(async () => (await window.__quorixEditor!.source.listVersions!())[0]!)
+  await first.page.evaluate(() => window.__quorixEditor!.source.saveVersion!({ title: 'Draft' }))
+  const { id } = await versionOf(first)
+  const open = () =>
+    first.page.evaluate(async (id) => {
+      const { source, ui } = window.__quorixEditor!
+      const version = (await source.listVersions!()).find((each) => each.id === id)!
+      ui.set({ savepoint: { version } })
+    }, id)
+  const dialog = first.page.getByRole('dialog', { name: 'Edit version information' })
+  const about = dialog.getByRole('textbox', { name: 'Describe what changed' })
+  await open()
+  await about.fill('All screens')
+  await ada.window.keyboard.press('Escape')
+  await ada.window.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+  await second.page.evaluate(
+    (id) => window.__quorixEditor!.source.updateVersion!(id, { title: 'For Monday' }),
+    id,
+  )
+  await open()
+  await expect.poll(() => dialog.getByRole('textbox', { name: 'Title' }).inputValue()).toBe('For Monday')
+  expect(await about.inputValue()).toBe('All screens')
+  await shot('version')
+  await button(first, 'Save').click()
+  await dialog.waitFor({ state: 'detached' })
+  expect(await versionOf(second)).toMatchObject({ title: 'For Monday', description: 'All screens' })
+})
+
 test('people see each other, present and follow', async () => {
   await first.moveTo(500, 600)
   await second.moveTo(600, 400)

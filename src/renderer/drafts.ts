@@ -1,4 +1,5 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
+import { type FormChanges, formChanges, withChanges } from '../shared/form-changes.ts'
 import { keep, kept } from './kept.ts'
 
 function draftAt<Of>(key: string): Of | undefined {
@@ -22,4 +23,38 @@ export function useDraft<Of>(about: string, initial: Of): [Of, (draft: Of) => vo
     setDraft(next)
   }
   return [draft ?? initial, change, () => void keep(key, null)]
+}
+
+export interface FormDraft<Fields> {
+  /** What the form shows: all as it is now, but for what was changed in it. */
+  fields: Fields
+  edit: (patch: Partial<Fields>) => void
+  /** The same over what was read just now, before it is saved. */
+  over: (now: Fields) => Fields
+  forget: () => void
+}
+
+const NOTHING: FormChanges<object> = { was: {}, is: {} }
+
+/** The same for a form of several fields. Of what others change meanwhile nothing comes back as it was. */
+export function useFormDraft<Fields extends object>(about: string, now: Fields): FormDraft<Fields> {
+  const key = `quorix.form.${about}`
+  const [changes, setChanges] = useState(
+    () => draftAt<FormChanges<Fields>>(key) ?? (NOTHING as FormChanges<Fields>),
+  )
+  const fields = withChanges(now, changes)
+  // two fields may change at once
+  const latest = useRef(fields)
+  latest.current = fields
+  return {
+    fields,
+    edit(patch) {
+      latest.current = { ...latest.current, ...patch }
+      const next = formChanges(now, latest.current)
+      keep(key, Object.keys(next.is).length > 0 ? JSON.stringify(next) : null)
+      setChanges(next)
+    },
+    over: (stored) => withChanges(stored, changes),
+    forget: () => void keep(key, null),
+  }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changedFields, changedList } from './form-changes.ts'
+import { changedFields, changedList, formChanges, withChanges } from './form-changes.ts'
 
 test('a form saves what was changed in it', () => {
   interface Rules {
@@ -35,4 +35,15 @@ test('items with a name are changed where they stand', () => {
   expect(changedList(items('a', 'b*', 'd'), items('a', 'b', 'c'), after, ({ id }) => id)).toEqual(
     items('a+', 'b*', 'c+', '?', '?', 'd'),
   )
+})
+
+test.each([
+  ['what others wrote meanwhile', { title: 'Theirs' }, {}, { title: 'Theirs' }],
+  ['what was typed here', { title: 'Theirs' }, { title: 'Mine' }, { title: 'Mine' }],
+  ['both in fields of their own', { title: 'Theirs' }, { text: 'Mine' }, { title: 'Theirs', text: 'Mine' }],
+  ['both in one list', { people: ['a', 'c'] }, { people: ['a', 'b', 'd'] }, { people: ['a', 'c', 'd'] }],
+])('a form that is opened again shows %s', (_, theirs, mine, shown) => {
+  const opened = { title: 'Old', text: 'Old', people: ['a', 'b'] }
+  const kept = JSON.parse(JSON.stringify(formChanges(opened, { ...opened, ...mine })))
+  expect(withChanges({ ...opened, ...theirs }, kept)).toEqual({ ...opened, ...shown })
 })

@@ -41,3 +41,29 @@ export function changedList<Item>(
   })
   return list
 }
+
+/** What was changed in a form, and what stood there before. */
+export interface FormChanges<Fields> {
+  was: Partial<Fields>
+  is: Partial<Fields>
+}
+
+const idOf = (item: unknown): string | null =>
+  typeof item === 'object' && item !== null && 'id' in item && item.id ? String(item.id) : null
+
+/** The fields as they are now, with what was changed in them. Lists keep what others did to them, too. */
+export function withChanges<Fields extends object>(now: Fields, { was, is }: FormChanges<Fields>): Fields {
+  const own = Object.entries(is).map(([name, value]) => {
+    const [stored, before] = [now, was].map((fields) => fields[name as keyof Fields])
+    const isList = Array.isArray(value) && Array.isArray(stored) && Array.isArray(before)
+    return [name, isList ? changedList<unknown>(stored, before, value, idOf) : value]
+  })
+  return { ...now, ...Object.fromEntries(own) }
+}
+
+/** What is left to save of a form that shows `after`, where the same is stored `now`. */
+export function formChanges<Fields extends object>(now: Fields, after: NoInfer<Fields>): FormChanges<Fields> {
+  const is = changedFields<Fields>(now, after)
+  const was = Object.fromEntries(Object.keys(is).map((name) => [name, now[name as keyof Fields]]))
+  return { was: was as Partial<Fields>, is }
+}

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import type { Brand } from '../../shared/brands/records.ts'
 import { NumericInput, TextArea, TextInput, useT } from '../design/index.ts'
+import { useFormDraft } from '../drafts.ts'
 import { Field, HexField, Rows } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
 import { type BrandFields, brandFields, brandInput, storedColors } from './inputs.ts'
@@ -14,27 +15,30 @@ interface FormProps {
   brand: Brand | null
   /** What an agent proposes. */
   prefill?: unknown
-  inCard?: boolean
+  /** What names the card that it stands in, instead of a window. */
+  card?: string
   onClose: () => void
   onDone: (brandId: string) => void
 }
 
-const keyed = <Row extends object>(rows: readonly Row[]) => rows.map((row, key) => ({ ...row, key }))
+const FIRST_COLORS = ['Primary', 'Secondary', 'Accent'].map((name) => ({ name, hex: '#' }))
 
-/** What is typed stays, whatever others do to the brand meanwhile. */
-export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: FormProps) {
+/** What is typed stays, whatever others do to the brand meanwhile, and when the form is left. */
+export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) {
   const t = useT()
-  const [start] = useState(() => ({ ...brand, ...brandStart(prefill) }))
+  const [opened] = useState(() => {
+    const start = { ...brand, ...brandStart(prefill) }
+    const { name = '', description = '', tone = '', fonts = [], colors = FIRST_COLORS, formats = [] } = start
+    return { name, description, tone, fonts: fonts.join(', '), colors, formats }
+  })
+  const { fields, edit, forget } = useFormDraft(card ?? `brand:${brand?.id}`, opened)
+  const { name, description, tone, fonts, colors, formats } = fields
+  const cancel = () => {
+    forget()
+    onClose()
+  }
   const { savedId, problem, setProblem, busy, edits, save } = useSaving(brand?.id ?? null, onDone)
   const before = useRef(brandFields(brand))
-  const [name, setName] = useState(start.name ?? '')
-  const [description, setDescription] = useState(start.description ?? '')
-  const [fonts, setFonts] = useState(start.fonts?.join(', ') ?? '')
-  const [tone, setTone] = useState(start.tone ?? '')
-  const [colors, setColors] = useState(() =>
-    keyed(start.colors ?? ['Primary', 'Secondary', 'Accent'].map((slot) => ({ name: slot, hex: '#' }))),
-  )
-  const [formats, setFormats] = useState(() => (brand ? keyed(brand.formats) : null))
   const stored = useBrands().brands?.find(({ id }) => id === savedId)?.logos ?? brand?.logos ?? []
 
   const store: Parameters<typeof save>[0] = async (repository, known) => {
@@ -47,23 +51,23 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
         .split(',')
         .map((font) => font.trim())
         .filter(Boolean),
-      formats: (formats ?? [])
-        .filter(({ width, height }) => width > 0 && height > 0)
-        .map(({ key: _, ...format }) => format),
+      formats: formats.filter(({ width, height }) => width > 0 && height > 0),
     }
     const stored = known.id ? await repository.get(known.id) : null
     const saved = await repository.saveBrand({ ...known, ...brandInput(stored, before.current, form) })
     // a picture may still be refused, and the form stay
     before.current = form
+    forget()
     return { id: saved.id, brandId: saved.id, pictures: saved.logos }
   }
   const pictures = { stored, edits, brandId: savedId, onProblem: setProblem }
   return (
     <FormFrame
       title={brand ? t('Edit brand') : t('New brand')}
-      inCard={inCard}
+      inCard={card !== undefined}
       busy={busy}
       problem={problem}
+      onCancel={cancel}
       onClose={onClose}
       onSave={() => void save(store)}
     >
@@ -73,8 +77,8 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
           size="large"
           value={name}
           maxLength={120}
-          autoFocus={!inCard}
-          onChange={setName}
+          autoFocus={!card}
+          onChange={(next) => edit({ name: next })}
         />
       </Field>
       <Pictures role="logo" label={t('Logo')} {...pictures} />
@@ -84,7 +88,7 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
         most={32}
         rows={colors}
         blank={() => ({ name: '', hex: '#' })}
-        onChange={setColors}
+        onChange={(next) => edit({ colors: next })}
       >
         {(row, set) => (
           <>
@@ -105,7 +109,7 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
           size="large"
           placeholder={t('Headings first, then texts: Lora, Inter')}
           value={fonts}
-          onChange={setFonts}
+          onChange={(next) => edit({ fonts: next })}
         />
       </Field>
       <Field label={t('Description')}>
@@ -114,7 +118,7 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
           minRows={2}
           maxLength={150}
           value={description}
-          onChange={setDescription}
+          onChange={(next) => edit({ description: next })}
         />
       </Field>
       <Field label={t('Tone and look')}>
@@ -124,18 +128,18 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
           maxLength={2000}
           placeholder={t('How the brand speaks, and what its pictures look like')}
           value={tone}
-          onChange={setTone}
+          onChange={(next) => edit({ tone: next })}
         />
       </Field>
       <Pictures role="style" label={t('Style pictures')} {...pictures} />
-      {formats && (
+      {brand && (
         <Rows
           label={t('Formats')}
           add={t('Add format')}
           most={16}
           rows={formats}
           blank={() => ({ id: '', name: '', width: 1080, height: 1080 })}
-          onChange={setFormats}
+          onChange={(next) => edit({ formats: next })}
         >
           {(row, set) => (
             <>

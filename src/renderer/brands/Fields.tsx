@@ -1,5 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { hexToRgba, normalizeHex, rgbToHex } from '../../shared/design/color.ts'
+import { EntryNames } from '../../shared/document/went-to.ts'
 import { Button, ColorPicker, IconButton, Swatch, TextInput, useT } from '../design/index.ts'
 import { alphaDigits } from './inputs.ts'
 
@@ -11,7 +12,7 @@ export const Field = ({ label, children }: { label: string; children: ReactNode 
 )
 
 /** Rows of a form that are added and taken away. */
-export function Rows<Row extends { key: number }>({
+export function Rows<Row extends object>({
   label,
   rows,
   add,
@@ -24,16 +25,18 @@ export function Rows<Row extends { key: number }>({
   rows: readonly Row[]
   add: string
   most: number
-  blank: () => Omit<Row, 'key'>
+  blank: () => Row
   onChange: (rows: Row[]) => void
   children: (row: Row, set: (patch: Partial<Row>) => void) => ReactNode
 }) {
   const t = useT()
+  const [names] = useState(() => new EntryNames())
+  const keys = names.of(rows)
   const added = useRef<number | null>(null)
   const addRow = () => {
-    const key = Math.max(0, ...rows.map((row) => row.key)) + 1
-    added.current = key
-    onChange([...rows, { ...blank(), key } as Row])
+    const next = [...rows, blank()]
+    added.current = names.of(next).at(-1)!
+    onChange(next)
   }
   /** Whoever adds a row writes into it next. */
   const focusAdded = (key: number, element: HTMLElement | null) => {
@@ -44,15 +47,13 @@ export function Rows<Row extends { key: number }>({
   return (
     <Field label={label}>
       <div className="brands-rows">
-        {rows.map((row) => (
-          <div key={row.key} ref={(element) => focusAdded(row.key, element)} className="brands-row">
-            {children(row, (patch) =>
-              onChange(rows.map((each) => (each.key === row.key ? { ...each, ...patch } : each))),
-            )}
+        {rows.map((row, at) => (
+          <div key={keys[at]} ref={(element) => focusAdded(keys[at]!, element)} className="brands-row">
+            {children(row, (patch) => onChange(rows.with(at, { ...row, ...patch })))}
             <IconButton
               icon="24.minus.small"
               label={t('Remove')}
-              onClick={() => onChange(rows.filter((each) => each.key !== row.key))}
+              onClick={() => onChange(rows.toSpliced(at, 1))}
             />
           </div>
         ))}

@@ -9,12 +9,23 @@ interface FormFrameProps {
   busy: boolean
   problem: string | null
   onSave: () => void
+  /** Nothing that was typed is wanted any more. */
+  onCancel: () => void
   onClose: () => void
   children: ReactNode
 }
 
 /** What is around a brand's or a product's fields: a dialog, or nothing but the buttons. */
-export function FormFrame({ title, inCard, busy, problem, onSave, onClose, children }: FormFrameProps) {
+export function FormFrame({
+  title,
+  inCard,
+  busy,
+  problem,
+  onSave,
+  onCancel,
+  onClose,
+  children,
+}: FormFrameProps) {
   const t = useT()
   const alert = useRef<HTMLDivElement>(null)
   // whoever pressed the last button of a long form doesn't see its beginning
@@ -33,7 +44,7 @@ export function FormFrame({ title, inCard, busy, problem, onSave, onClose, child
   )
   const buttons = (
     <>
-      <Button onClick={onClose}>{t('Cancel')}</Button>
+      <Button onClick={onCancel}>{t('Cancel')}</Button>
       <Button variant="primary" loading={busy} onClick={onSave}>
         {t('Save')}
       </Button>

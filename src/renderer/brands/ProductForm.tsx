@@ -2,6 +2,7 @@ import { useId, useRef, useState } from 'react'
 import type { Brand, Product } from '../../shared/brands/records.ts'
 import { seriesCounts } from '../../shared/brands/search.ts'
 import { Checkbox, Select, TextArea, TextInput, useT } from '../design/index.ts'
+import { useFormDraft } from '../drafts.ts'
 import { Field, Rows } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
 import { type ProductFields, productFields, productInput } from './inputs.ts'
@@ -22,27 +23,31 @@ interface FormProps {
   product: Product | null
   /** What an agent proposes. */
   prefill?: unknown
-  inCard?: boolean
+  /** What names the card that it stands in, instead of a window. */
+  card?: string
   onClose: () => void
   onDone: (productId: string) => void
 }
 
-export function ProductForm({ brand, product, prefill, inCard = false, onClose, onDone }: FormProps) {
+export function ProductForm({ brand, product, prefill, card, onClose, onDone }: FormProps) {
   const t = useT()
-  const [start] = useState(() => ({ ...product, ...productStart(prefill) }))
+  const [opened] = useState(() => {
+    const start = { ...product, ...productStart(prefill) }
+    const { name = '', series, shape = '', notes = '' } = start
+    const labels: ProductFields['labels'] = start.labels ?? []
+    // proposed texts are nobody's yet
+    const confirmed = product !== null && labels === product.labels && product.labelsConfirmed
+    return { name, series: series ?? '', shape, notes, labels, confirmed }
+  })
+  const about = card ?? `product:${brand.id}:${product?.id}`
+  const { fields, edit, forget } = useFormDraft(about, opened)
+  const { name, series, shape, notes, labels, confirmed } = fields
+  const cancel = () => {
+    forget()
+    onClose()
+  }
   const { savedId, problem, setProblem, busy, edits, save } = useSaving(product?.id ?? null, onDone)
   const before = useRef(productFields(product))
-  const [name, setName] = useState(start.name ?? '')
-  const [series, setSeries] = useState(start.series ?? '')
-  const [shape, setShape] = useState(start.shape ?? '')
-  const [notes, setNotes] = useState(start.notes ?? '')
-  const [labels, setLabels] = useState(() =>
-    (start.labels ?? []).map((label, key) => ({ id: undefined as string | undefined, ...label, key })),
-  )
-  const [confirmed, setConfirmed] = useState(
-    // proposed texts are nobody's yet
-    product !== null && start.labels === product.labels && product.labelsConfirmed,
-  )
   const known = useBrands().brands?.find(({ id }) => id === brand.id)
   const stored = known?.products.find(({ id }) => id === savedId)?.images ?? product?.images ?? []
   const seriesList = useId()
@@ -63,16 +68,18 @@ export function ProductForm({ brand, product, prefill, inCard = false, onClose, 
     const saved = await repository.saveProduct({ ...known, brandId: brand.id, ...input })
     // a picture may still be refused, and the form stay: its texts have ids by now
     before.current = { ...form, labels: saved.labels }
-    setLabels(saved.labels.map((label, key) => ({ ...label, key })))
+    edit({ labels: saved.labels })
+    forget()
     return { id: saved.id, brandId: brand.id, productId: saved.id, pictures: saved.images }
   }
   const pictures = { stored, edits, brandId: savedId && brand.id, onProblem: setProblem }
   return (
     <FormFrame
       title={product ? t('Edit product') : t('New product')}
-      inCard={inCard}
+      inCard={card !== undefined}
       busy={busy}
       problem={problem}
+      onCancel={cancel}
       onClose={onClose}
       onSave={() => void save(store)}
     >
@@ -83,8 +90,8 @@ export function ProductForm({ brand, product, prefill, inCard = false, onClose, 
             size="large"
             value={name}
             maxLength={120}
-            autoFocus={!inCard}
-            onChange={setName}
+            autoFocus={!card}
+            onChange={(next) => edit({ name: next })}
           />
         </Field>
         <Field label={t('Series')}>
@@ -95,7 +102,7 @@ export function ProductForm({ brand, product, prefill, inCard = false, onClose, 
             list={seriesList}
             maxLength={80}
             value={series}
-            onChange={(event) => setSeries(event.target.value)}
+            onChange={(event) => edit({ series: event.target.value })}
           />
           <datalist id={seriesList}>
             {seriesCounts(brand.products).series.map((each) => (
@@ -111,8 +118,8 @@ export function ProductForm({ brand, product, prefill, inCard = false, onClose, 
         add={t('Add text')}
         most={100}
         rows={labels}
-        blank={() => ({ id: undefined, text: '', tier: 'sharp' as Tier })}
-        onChange={setLabels}
+        blank={() => ({ text: '', tier: 'sharp' as Tier })}
+        onChange={(next) => edit({ labels: next })}
       >
         {(row, set) => (
           <>
@@ -136,7 +143,7 @@ export function ProductForm({ brand, product, prefill, inCard = false, onClose, 
         label={t('These texts are checked')}
         checked={confirmed && labels.length > 0}
         disabled={!labels.length}
-        onChange={setConfirmed}
+        onChange={(on) => edit({ confirmed: on })}
       />
       <Field label={t('Shape')}>
         <TextArea
@@ -145,11 +152,17 @@ export function ProductForm({ brand, product, prefill, inCard = false, onClose, 
           maxLength={2000}
           placeholder={t('What it looks like: a tall glass jar with a black lid')}
           value={shape}
-          onChange={setShape}
+          onChange={(next) => edit({ shape: next })}
         />
       </Field>
       <Field label={t('Notes')}>
-        <TextArea label={t('Notes')} minRows={2} maxLength={4000} value={notes} onChange={setNotes} />
+        <TextArea
+          label={t('Notes')}
+          minRows={2}
+          maxLength={4000}
+          value={notes}
+          onChange={(next) => edit({ notes: next })}
+        />
       </Field>
     </FormFrame>
   )

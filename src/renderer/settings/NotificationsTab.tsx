@@ -20,6 +20,17 @@ export function NotificationsTab() {
   )
 }
 
+interface PrefsPatch extends Partial<Omit<NotificationPrefs, 'desktop' | 'email'>> {
+  desktop?: Partial<NotificationPrefs['desktop']>
+  email?: Partial<NotificationPrefs['email']>
+}
+const withPrefs = (now: NotificationPrefs, patch: PrefsPatch): NotificationPrefs => ({
+  ...now,
+  ...patch,
+  desktop: { ...now.desktop, ...patch.desktop },
+  email: { ...now.email, ...patch.email },
+})
+
 /** The bell lists everything; this is what also comes by the system and by email. */
 function Preferences({ email }: { email: string }) {
   const t = useT()
@@ -37,19 +48,22 @@ function Preferences({ email }: { email: string }) {
       </SettingsSection>
     )
 
-  const save = (next: NotificationPrefs) => {
-    setData(next)
+  const save = (patch: PrefsPatch) => {
+    setData(withPrefs(data, patch))
     const send = async () => {
-      const done = await attempt(() => notifications.setPrefs(next))
+      // whole records: what was chosen elsewhere since isn't to come back as this page read it
+      const done = await attempt(async () =>
+        notifications.setPrefs(withPrefs(await notifications.prefs(), patch)),
+      )
       if (done) saved.current = done.value
-      else setData(saved.current)
+      setData(saved.current)
     }
-    // whole records: the last one made must also arrive last
+    // the last one made must also arrive last
     saving.current = saving.current.then(send)
   }
   const { desktop, email: letters } = data
-  const desktopWith = (more: Partial<typeof desktop>) => save({ ...data, desktop: { ...desktop, ...more } })
-  const lettersWith = (more: Partial<typeof letters>) => save({ ...data, email: { ...letters, ...more } })
+  const desktopWith = (more: Partial<typeof desktop>) => save({ desktop: more })
+  const lettersWith = (more: Partial<typeof letters>) => save({ email: more })
   const comments = [
     { value: 'all', label: t('All comments') },
     { value: 'mentions', label: t('Replies and mentions') },
@@ -128,7 +142,7 @@ function Preferences({ email }: { email: string }) {
           <Switch
             label={t('Design status')}
             checked={data.devMode === 'status'}
-            onChange={(on) => save({ ...data, devMode: on ? 'status' : 'none' })}
+            onChange={(on) => save({ devMode: on ? 'status' : 'none' })}
           />
         </SettingsRow>
       </SettingsSection>

@@ -29,6 +29,12 @@ export function saveMember({ members, removed }: Team, { origin: _, ...member }:
   }
 }
 
+/** Some fields of a member; the others stay as they are by now. */
+export function changeMember(team: Team, member: ShownMember, fields: Partial<TeamMember>): Team {
+  const now = teamOf(team).find(({ id }) => id === member.id) ?? member
+  return saveMember(team, { ...now, ...fields })
+}
+
 /** As it was built in. */
 export const resetMember = ({ members, removed }: Team, id: string): Team => ({
   members: without(members, id),

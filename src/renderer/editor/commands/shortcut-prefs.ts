@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import type { EditorBridge, ShortcutSettings } from '../../../shared/bridge.ts'
 import { detectLayout, IDENTITY_LAYOUTS, layoutMap } from '../../../shared/shortcuts/layouts.ts'
 import { sanitizeShortcutSettings } from '../../../shared/shortcuts/settings.ts'
-import { keepRecord, kept, keptRecord } from '../../kept.ts'
+import { followKept, keepRecord, kept, keptRecord } from '../../kept.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
 import { pref } from '../controller/preferences.ts'
@@ -66,7 +66,10 @@ export class ShortcutPrefs {
     this.#apply()
     detect()
     if (shell) this.#followShell(shell)
-    else this.#readStored()
+    else {
+      this.#readStored()
+      this.#started.push(followKept(SHORTCUTS_STORAGE_KEY, () => this.#readStored()))
+    }
   }
 
   #followShell(shell: ShortcutBridge) {
@@ -156,7 +159,10 @@ export class ShortcutPrefs {
       shell.set(patch).catch(() => {})
       return
     }
-    keepRecord(SHORTCUTS_STORAGE_KEY, this.#kept)
+    // another tab may have written, and this one not have heard yet
+    const stored = sanitizeShortcutSettings(keptRecord(SHORTCUTS_STORAGE_KEY))
+    const used = [...new Set([...stored.used, ...this.#kept.used])]
+    keepRecord(SHORTCUTS_STORAGE_KEY, { ...stored, ...patch, used })
   }
 }
 

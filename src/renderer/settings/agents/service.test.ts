@@ -36,7 +36,7 @@ test('what is asked of the main process shows, also when half of it fails', asyn
   fails = true
   await expect(service.refreshProviders()).rejects.toThrow('no')
   expect(service.get()).toMatchObject({ providersLoading: false, providers: [{ id: 'ollama' }] })
-  await service.setTeam({ members: [], removed: service.team().map(({ id }) => id) })
+  await service.changeTeam(() => ({ members: [], removed: service.team().map(({ id }) => id) }))
   expect(sent).toHaveLength(2)
 })
 
@@ -63,6 +63,33 @@ test('an agent that takes long to answer keeps nobody from seeing the others', a
   expect(shown()).toEqual(['ollama'])
   answer()
   await expect.poll(shown).toEqual(['codex', 'ollama'])
+})
+
+test('a team keeps what was done to it elsewhere while slow agents are asked, and since', async () => {
+  const team = (...removed: string[]) => ({ ...settings, team: { members: [], removed } })
+  let stored = team('a')
+  let tell = (_: unknown) => {}
+  let answer = () => {}
+  const service = new AgentSetupService({
+    settings: async () => stored,
+    setSettings: async (patch: object) => (stored = { ...stored, ...patch }),
+    onMcpState: () => () => {},
+    onProviders: () => () => {},
+    onSettings: (listener: typeof tell) => {
+      tell = listener
+      return () => {}
+    },
+    providers: () => new Promise((done) => (answer = () => done([]))),
+  } as unknown as SetupApi)
+  service.start()
+  await expect.poll(() => service.get().settings).toEqual(team('a'))
+  tell((stored = team('a', 'b')))
+  answer()
+  await expect.poll(() => service.get().providersLoading).toBe(false)
+  expect(service.get().settings).toEqual(team('a', 'b'))
+  stored = team('a', 'b', 'c')
+  await service.changeTeam(({ members, removed }) => ({ members, removed: [...removed, 'd'] }))
+  expect(service.get().settings).toEqual(team('a', 'b', 'c', 'd'))
 })
 
 test('without the application nothing is asked, and changes only show', async () => {

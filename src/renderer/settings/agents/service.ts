@@ -37,8 +37,8 @@ export interface AgentSettingsService {
   managerSettings(): ManagerSettings
   setManager(patch: Partial<ManagerSettings>): Promise<void>
   team(): ShownMember[]
-  teamSettings(): Team
-  setTeam(team: Team): Promise<void>
+  /** The whole team is written at once: `change` gets it as it is then, and not as it was shown. */
+  changeTeam(change: (team: Team) => Team): Promise<void>
   /** Leads out of the settings, where there is a way. */
   leave?(): void
 }
@@ -123,8 +123,10 @@ export class AgentSetupService implements AgentSettingsService {
     if (!api) return
     this.#set({ providersLoading: true })
     try {
-      const [providers, settings] = await Promise.all([api.providers({ fresh: true }), api.settings()])
-      this.#set({ providers, settings })
+      // those who answer take long: what is chosen meanwhile isn't to come back as it was
+      const settings = api.settings().then((now) => this.#set({ settings: now }))
+      const [providers] = await Promise.all([api.providers({ fresh: true }), settings])
+      this.#set({ providers })
     } finally {
       this.#set({ providersLoading: false })
     }
@@ -152,14 +154,15 @@ export class AgentSetupService implements AgentSettingsService {
   async setManager(patch: Partial<ManagerSettings>): Promise<void> {
     const manager = { ...this.managerSettings(), ...patch }
     this.#set({ settings: { ...this.#state.settings, manager } })
-    await this.#save({ manager })
+    await this.#save({ manager: patch })
   }
 
   team = (): ShownMember[] => teamOf(this.#state.settings.team)
-  teamSettings = (): Team => this.#state.settings.team ?? EMPTY_TEAM
 
-  async setTeam(team: Team): Promise<void> {
-    this.#set({ settings: { ...this.#state.settings, team } })
+  async changeTeam(change: (team: Team) => Team): Promise<void> {
+    const settings = (await this.api?.settings()) ?? this.#state.settings
+    const team = change(settings.team ?? EMPTY_TEAM)
+    this.#set({ settings: { ...settings, team } })
     await this.#save({ team })
   }
 

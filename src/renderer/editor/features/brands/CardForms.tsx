@@ -36,7 +36,7 @@ export const BrandsCardForm: CardForm = ({ card, onAnswer }) => {
   const brand = brands.find(({ id }) => id === card.brandId) ?? null
   if (card.brandId && !brand) return unusable(t("This brand isn't in the library any more"))
   const { prefill } = card
-  const shared = { prefill, inCard: true, onClose: cancel }
+  const shared = { prefill, card: `card:${card.id}`, onClose: cancel }
   return (
     <Suspense fallback={<Spinner />}>
       <Form>

@@ -2,10 +2,10 @@ import { useState } from 'react'
 import { changedFields } from '../../../../shared/form-changes.ts'
 import { t as say } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, showToast, TextArea, TextInput, useT } from '../../../design/index.ts'
-import { useDraft } from '../../../drafts.ts'
+import { useFormDraft } from '../../../drafts.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import type { VersionInfo } from '../../source/contract.ts'
-import { versionsChanged } from './history.ts'
+import { useVersions, versionsChanged } from './history.ts'
 
 /** Adds a version to the history, or names the one given. */
 export function Savepoint({ version }: { version: VersionInfo | null }) {
@@ -13,9 +13,11 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
   const ed = useEditor()
   const { source } = ed
   const inHistory = useUi((ui) => ui.versionDialog === 'history')
-  const [opened] = useState({ title: version?.title ?? '', description: version?.description ?? '' })
-  const [draft, setDraft, forget] = useDraft(`version:${source.fileKey}:${version?.id}`, opened)
-  const { title, description } = draft
+  // the list that it was chosen from may be old
+  const stored = useVersions(ed)?.find(({ id }) => id === version?.id) ?? version
+  const now = { title: stored?.title ?? '', description: stored?.description ?? '' }
+  const { fields, edit, forget } = useFormDraft(`version:${source.fileKey}:${version?.id}`, now)
+  const { title, description } = fields
   const [busy, setBusy] = useState(false)
   const close = () => {
     ed.ui.set({ savepoint: null })
@@ -30,7 +32,7 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
     if (!input.title || busy) return
     setBusy(true)
     try {
-      if (version) await source.updateVersion?.(version.id, changedFields(opened, input))
+      if (version) await source.updateVersion?.(version.id, changedFields(now, input))
       else {
         if (!source.saveVersion) return
         await ed.flush()
@@ -76,13 +78,13 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
           label={t('Title')}
           placeholder={t('Title')}
           value={title}
-          onChange={(next) => setDraft({ ...draft, title: next })}
+          onChange={(next) => edit({ title: next })}
         />
         <TextArea
           label={t('Describe what changed')}
           placeholder={t('Describe what changed')}
           value={description}
-          onChange={(next) => setDraft({ ...draft, description: next })}
+          onChange={(next) => edit({ description: next })}
         />
       </div>
     </Dialog>

@@ -3,7 +3,7 @@ import { REACH_SKILLS } from '../../../../shared/agents/reach/skills.ts'
 import { type SkillDraft, type SkillRecord, skillProblem } from '../../../../shared/ai/skills.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Spinner, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
-import { useDraft } from '../../../drafts.ts'
+import { useFormDraft } from '../../../drafts.ts'
 import { attempt } from '../../../reads.ts'
 import { Field } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
@@ -28,14 +28,22 @@ const EMPTY: SkillDraft = { name: '', description: '', instructions: '' }
 
 function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?: SkillRecord }) {
   const t = useT()
-  const [draft, setDraft, forget] = useDraft<SkillDraft>(`skill:${skill?.id}`, skill ?? EMPTY)
+  const now = skill ?? EMPTY
+  const {
+    fields: { name, description, instructions },
+    edit: change,
+    forget,
+  } = useFormDraft<SkillDraft>(`skill:${skill?.id}`, {
+    name: now.name,
+    description: now.description,
+    instructions: now.instructions,
+  })
   const [problem, setProblem] = useState<string | null>(null)
   const { ai } = getStoreClient()
   const isBuiltIn = skill?.origin === 'default'
   const own = skill && !isBuiltIn ? { id: skill.id } : {}
-  const { name, description, instructions } = draft
   const edit = (patch: Partial<SkillDraft>) => {
-    setDraft({ ...draft, ...patch })
+    change(patch)
     setProblem(null)
   }
   const run = async (step: () => Promise<unknown>, leaves = true) => {

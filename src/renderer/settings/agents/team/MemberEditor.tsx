@@ -4,12 +4,13 @@ import {
   resetMember,
   type ShownMember,
   saveMember,
+  teamOf,
   withoutMember,
 } from '../../../../shared/agents/team-changes.ts'
 import { TOOL_GROUP_IDS, TOOL_GROUPS } from '../../../../shared/agents/tool-groups.ts'
 import { skillNameOf } from '../../../../shared/ai/skills.ts'
 import { Button, Checkbox, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
-import { useDraft } from '../../../drafts.ts'
+import { useFormDraft } from '../../../drafts.ts'
 import { attempt } from '../../../reads.ts'
 import { Field, Part } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
@@ -30,6 +31,14 @@ const NEW: TeamMember = {
   enabled: true,
 }
 
+/** What the form is about: a member's switch stands elsewhere. */
+type MemberFields = Omit<TeamMember, 'id' | 'enabled'>
+const fieldsOf = ({ id: _, enabled: __, ...member }: TeamMember): MemberFields => ({
+  ...member,
+  name: memberName(member),
+  role: memberRole(member),
+})
+
 /** A name as messages address it, unlike any other member's. */
 function freeId(name: string, team: readonly TeamMember[]): string {
   const own = skillNameOf(name).slice(0, TEAM_LIMITS.name).replace(/-$/, '') || 'member'
@@ -44,11 +53,12 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
   const t = useT()
   useSetup(service)
   const skills = useSkills().list
-  const [draft, setDraft, forget] = useDraft<ShownMember>(
-    `member:${member?.id}`,
-    member ? { ...member, name: memberName(member), role: memberRole(member) } : NEW,
-  )
-  const edit = (patch: Partial<TeamMember>) => setDraft({ ...draft, ...patch })
+  const {
+    fields: draft,
+    edit,
+    over,
+    forget,
+  } = useFormDraft<MemberFields>(`member:${member?.id}`, fieldsOf(member ?? NEW))
   const { name, role, instructions, route, tools } = draft
   const team = service.team()
   const isFull = !member && team.length >= TEAM_LIMITS.members
@@ -59,18 +69,12 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
   }
   const save = () =>
     void run(() =>
-      service.setTeam(
-        saveMember(
-          service.teamSettings(),
-          withOwnWords({
-            ...draft,
-            name: name.trim(),
-            id: draft.id || freeId(name, team),
-            // its switch stands elsewhere
-            enabled: member?.enabled ?? draft.enabled,
-          }),
-        ),
-      ),
+      service.changeTeam((team) => {
+        const now = teamOf(team)
+        const stored = now.find(({ id }) => id === member?.id) ?? member ?? { ...NEW, id: freeId(name, now) }
+        const fields = over(fieldsOf(stored))
+        return saveMember(team, withOwnWords({ ...stored, ...fields, name: fields.name.trim() }))
+      }),
     )
   const toggle = <Of extends string>(list: readonly Of[], one: Of, on: boolean): Of[] =>
     on ? [...list, one] : list.filter((each) => each !== one)
@@ -162,15 +166,13 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
           {t('Save')}
         </Button>
         {member?.origin === 'override' && (
-          <Button
-            onClick={() => void run(() => service.setTeam(resetMember(service.teamSettings(), member.id)))}
-          >
+          <Button onClick={() => void run(() => service.changeTeam((team) => resetMember(team, member.id)))}>
             {t('Reset to default')}
           </Button>
         )}
         {member && (
           <Button
-            onClick={() => void run(() => service.setTeam(withoutMember(service.teamSettings(), member.id)))}
+            onClick={() => void run(() => service.changeTeam((team) => withoutMember(team, member.id)))}
           >
             {t('Remove')}
           </Button>

@@ -1,8 +1,8 @@
 import { memberName, memberRole } from '../../../../shared/agents/member-words.ts'
 import {
+  changeMember,
   resetMember,
   type ShownMember,
-  saveMember,
   withoutMember,
 } from '../../../../shared/agents/team-changes.ts'
 import { Badge, cx, Icon, MenuButton, Switch, useT } from '../../../design/index.ts'
@@ -61,8 +61,7 @@ function MemberRow({ service, member }: ServiceProps & { member: ShownMember }) 
   const t = useT()
   const { id, enabled, origin } = member
   const name = memberName(member)
-  const change = (to: typeof withoutMember) =>
-    void attempt(() => service.setTeam(to(service.teamSettings(), id)))
+  const change = (to: typeof withoutMember) => void attempt(() => service.changeTeam((team) => to(team, id)))
   const actions: Record<string, () => void> = {
     edit: () => service.openSetting(`member:${id}`),
     reset: () => change(resetMember),
@@ -91,7 +90,7 @@ function MemberRow({ service, member }: ServiceProps & { member: ShownMember }) 
         label={name}
         checked={enabled}
         onChange={(on) =>
-          void attempt(() => service.setTeam(saveMember(service.teamSettings(), { ...member, enabled: on })))
+          void attempt(() => service.changeTeam((team) => changeMember(team, member, { enabled: on })))
         }
       />
     </div>

@@ -37,13 +37,13 @@ export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsServ
     choose: async (providerId, model) => void agents.beginWith(providerId, model),
     keepModel: (providerId, model) => change({}, { models: { [providerId]: model } }),
     managerSettings: agents.managerSettings,
-    setManager(patch) {
-      const manager = { ...agents.managerSettings(), ...patch }
-      return change({ manager }, { manager })
-    },
+    setManager: (patch) => change({ manager: { ...agents.managerSettings(), ...patch } }, { manager: patch }),
     team: () => teamOf(state.get().settings.team),
-    teamSettings: () => state.get().settings.team ?? EMPTY_TEAM,
-    setTeam: (team) => change({ team }, { team }),
+    async changeTeam(to) {
+      const stored = (await api?.settings()) ?? state.get().settings
+      const team = to(stored.team ?? EMPTY_TEAM)
+      await change({ team }, { team })
+    },
     leave: agents.closeSettings,
   }
 })

@@ -13,7 +13,7 @@ import {
   TextArea,
   useT,
 } from '../../../../design/index.ts'
-import { useDraft } from '../../../../drafts.ts'
+import { useFormDraft } from '../../../../drafts.ts'
 import type { Branching } from '../state.ts'
 import { type ReviewerCandidate, reviewerCandidates } from './people.ts'
 
@@ -25,28 +25,43 @@ interface RequestReviewProps {
   onSent: (record: BranchRecord) => void
 }
 
+const requestOf = ({ review }: BranchRecord) => ({
+  chosen: review?.reviewers.map(({ userId }) => userId) ?? [],
+  description: review?.description ?? '',
+})
+
 export function RequestReview({ branching, record, step, onNext, onSent }: RequestReviewProps) {
   const t = useT()
   const me = useAccount().state?.user?.id
   const [people, setPeople] = useState<readonly ReviewerCandidate[] | null>(null)
   const [search, setSearch] = useState('')
-  const [chosen, choose] = useState(() => record.review?.reviewers.map(({ userId }) => userId) ?? [])
-  const about = `review-request:${record.branchFileKey}`
-  const [description, setDescription, forget] = useDraft(about, record.review?.description ?? '')
+  const [now, setNow] = useState(record)
+  const {
+    fields: { chosen, description },
+    edit,
+    over,
+    forget,
+  } = useFormDraft(`review-request:${record.branchFileKey}`, requestOf(now))
   const [busy, setBusy] = useState(false)
   useEffect(() => {
     let open = true
+    // others may have asked for a review meanwhile; without an answer it shows what was known
+    branching.branches.get(record.branchFileKey).then(
+      (found) => open && setNow(found),
+      () => {},
+    )
     void reviewerCandidates(record.mainFileKey, me).then((found) => open && setPeople(found))
     return () => {
       open = false
     }
-  }, [record.mainFileKey, me])
+  }, [branching, record.branchFileKey, record.mainFileKey, me])
 
   const send = async () => {
     const { branches } = branching
     setBusy(true)
     try {
-      const input = { reviewerIds: chosen, description: description.trim() }
+      const asked = over(requestOf(await branches.get(record.branchFileKey)))
+      const input = { reviewerIds: asked.chosen, description: asked.description.trim() }
       await branches.requestReview(record.branchFileKey, input)
       forget()
       onSent(await branches.get(record.branchFileKey))
@@ -66,7 +81,7 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
           placeholder={t('Add a description of your changes')}
           minRows={4}
           value={description}
-          onChange={setDescription}
+          onChange={(text) => edit({ description: text })}
         />
         <Button variant="primary" disabled={chosen.length === 0} loading={busy} onClick={() => void send()}>
           {tp(chosen.length, 'Send to {n} reviewer', 'Send to {n} reviewers')}
@@ -99,7 +114,9 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
                 <Button
                   variant={isChosen ? 'secondary' : 'tinted'}
                   onClick={() =>
-                    choose(isChosen ? chosen.filter((each) => each !== userId) : [...chosen, userId])
+                    edit({
+                      chosen: isChosen ? chosen.filter((each) => each !== userId) : [...chosen, userId],
+                    })
                   }
                 >
                   {isChosen ? t('Remove') : t('Add')}

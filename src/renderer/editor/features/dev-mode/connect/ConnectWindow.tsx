@@ -47,17 +47,24 @@ interface Draft {
   label: string
   /** Typed, where the label is none of the list. */
   custom: string
-  source: string
-  component: string
-  instructions: string
+  /** The connection that it began with. */
+  from: string | null
+  /** What was typed. */
+  own: Partial<Connection>
 }
-const emptyDraft = (component: string): Draft => ({
-  label: 'React',
-  custom: '',
-  source: '',
-  component,
-  instructions: '',
-})
+type Connection = Record<'source' | 'component' | 'instructions', string>
+const NEW: Draft = { label: 'React', custom: '', from: null, own: {} }
+
+const labelOf = ({ label, custom }: Draft) => (label === OTHER ? custom : label).trim()
+
+/** What the form says: a component has one connection for a label, so of that what is there already. */
+function connectionOf(draft: Draft, mappings: readonly CodeConnectMapping[], name: string): Connection {
+  const stored =
+    mappings.find(({ label }) => label === labelOf(draft)) ??
+    mappings.find(({ label }) => label === draft.from)
+  const { source, component, instructions = '' } = stored ?? { source: null, component: pascal(name) }
+  return { source: source ?? '', component: component ?? '', instructions, ...draft.own }
+}
 
 const tell = (error: unknown) =>
   showToast({ kind: 'error', message: failureText(error as Error) ?? String(error) })
@@ -70,7 +77,10 @@ function Window({ focus, access }: { focus: readonly string[]; access: DevModeAc
   const [chosen, choose] = useState(focus[0] ?? null)
   const [mappings, setMappings] = useState<readonly CodeConnectMapping[] | null>(null)
   const read = useCallback(() => access.mappings(fileKey).then(setMappings, tell), [access, fileKey])
-  useEffect(() => void read(), [read])
+  useEffect(() => {
+    void read()
+    return access.onChange((what) => what === 'codeConnect' && void read())
+  }, [access, read])
   const wanted = searchKey(query.trim())
   const components = componentsOf(ed)
     .assets()
@@ -124,9 +134,10 @@ interface ConnectionsProps {
 
 function Connections({ component, mappings, access, onChanged }: ConnectionsProps) {
   const t = useT()
+  const fileKey = useEditor().source.fileKey!
   const [draft, setDraft, forget] = useDraft<Draft | null>(
-    `connect:${useEditor().source.fileKey}:${component.id}`,
-    mappings.length ? null : emptyDraft(pascal(component.name)),
+    `connection:${fileKey}:${component.id}`,
+    mappings.length ? null : NEW,
   )
   const leave = () => {
     setDraft(null)
@@ -134,7 +145,7 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
   }
   const save = async () => {
     if (!draft) return
-    const label = (draft.label === OTHER ? draft.custom : draft.label).trim()
+    const label = labelOf(draft)
     if (!label) return void showToast({ kind: 'error', message: t('Choose a label') })
     if (mappings.some((each) => each.label === label && each.origin === 'cli'))
       return void showToast({
@@ -142,15 +153,19 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
         message: t('This component has a mapping for that label from the CLI. Edit it in code.'),
       })
     try {
+      // others may have written it since the window opened
+      const now = (await access.mappings(fileKey)).filter(({ nodeId }) => nodeId === component.id)
+      const { source, component: name, instructions } = connectionOf(draft, now, component.name)
+      const { imports = [], nestable = true } = now.find((each) => each.label === label) ?? {}
       await access.setMapping({
         nodeId: component.id,
         label,
         language: languageOfLabel(label),
-        source: draft.source.trim() || null,
-        component: draft.component.trim() || null,
-        imports: [],
-        nestable: true,
-        instructions: draft.instructions,
+        source: source.trim() || null,
+        component: name.trim() || null,
+        imports,
+        nestable,
+        instructions,
       })
       await onChanged()
       leave()
@@ -158,17 +173,13 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
       tell(error)
     }
   }
-  const edit = ({ label, source, component: name, instructions }: CodeConnectMapping) => {
+  const edit = ({ label }: CodeConnectMapping) => {
     const listed = (LABELS as readonly string[]).includes(label)
-    setDraft({
-      label: listed ? label : OTHER,
-      custom: listed ? '' : label,
-      source: source ?? '',
-      component: name ?? '',
-      instructions,
-    })
+    setDraft({ label: listed ? label : OTHER, custom: listed ? '' : label, from: label, own: {} })
   }
   const change = (fields: Partial<Draft>) => draft && setDraft({ ...draft, ...fields })
+  const type = (fields: Partial<Connection>) => draft && change({ own: { ...draft.own, ...fields } })
+  const shown = draft && connectionOf(draft, mappings, component.name)
   return (
     <ScrollArea className="dev-connections">
       <h3>{component.name}</h3>
@@ -192,7 +203,7 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
           )}
         </div>
       ))}
-      {draft ? (
+      {draft && shown ? (
         <form
           onSubmit={(event) => {
             event.preventDefault()
@@ -221,8 +232,8 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
             {t('Component name in code')}
             <TextInput
               label={t('Component name in code')}
-              value={draft.component}
-              onChange={(component) => change({ component })}
+              value={shown.component}
+              onChange={(component) => type({ component })}
             />
           </label>
           <label>
@@ -230,8 +241,8 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
             <TextInput
               label={t('Import path or link')}
               placeholder="./Button"
-              value={draft.source}
-              onChange={(source) => change({ source })}
+              value={shown.source}
+              onChange={(source) => type({ source })}
             />
           </label>
           <label>
@@ -239,8 +250,8 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
             <TextArea
               label={t('Instructions for developers and agents')}
               minRows={3}
-              value={draft.instructions}
-              onChange={(instructions) => change({ instructions })}
+              value={shown.instructions}
+              onChange={(instructions) => type({ instructions })}
             />
           </label>
           <div className="dev-actions">
@@ -251,7 +262,7 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
           </div>
         </form>
       ) : (
-        <Button icon="24.plus.small" onClick={() => setDraft(emptyDraft(pascal(component.name)))}>
+        <Button icon="24.plus.small" onClick={() => setDraft(NEW)}>
           {t('Add a connection')}
         </Button>
       )}

@@ -1,12 +1,12 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { EmptyState, Icon, IconButton, MenuButton, tooltipProps, useT } from '../../../../design/index.ts'
-import { keep } from '../../../../kept.ts'
+import { followKept } from '../../../../kept.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { PluginEntry } from '../../../plugins/service.ts'
 import type { PluginUiStore } from '../../../plugins/windows/ui-store.ts'
 import { PluginFrame } from '../../plugins/PluginFrame.tsx'
 import { editorPluginsOf } from '../../plugins/plugins.ts'
-import { can, devPlugins, PINNED_KEY, pinnedPlugins } from './list.ts'
+import { can, devPlugins, PINNED_KEY, pinnedPlugins, togglePinned } from './list.ts'
 import './plugins.css'
 
 /** Plugins made for Dev Mode, and the windows of those that follow the selection. */
@@ -16,12 +16,8 @@ export function PluginsTab() {
   const { development, organization } = useSyncExternalStore(service.subscribe, service.get)
   const [pinned, setPinned] = useState(pinnedPlugins)
   const listed = devPlugins([...development, ...organization], pinned, service.manifestOf)
-  const pin = (id: string) => {
-    const others = pinned.filter((each) => each !== id)
-    const next = others.length < pinned.length ? others : [id, ...pinned]
-    setPinned(next)
-    keep(PINNED_KEY, JSON.stringify(next))
-  }
+  const pin = (id: string) => setPinned(togglePinned(id))
+  useEffect(() => followKept(PINNED_KEY, () => setPinned(pinnedPlugins())), [])
   const row = (entry: PluginEntry) => {
     const { ref, disabled } = entry
     const manifest = service.manifestOf(ref.id)

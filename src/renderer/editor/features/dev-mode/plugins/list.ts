@@ -1,6 +1,6 @@
 import type { PluginLanguage } from '../../../../../shared/dev/panel/code.ts'
 import { type PluginManifest, runnableIn } from '../../../../../shared/plugins/manifest.ts'
-import { kept } from '../../../../kept.ts'
+import { keep, kept } from '../../../../kept.ts'
 import type { PluginEntry } from '../../../plugins/service.ts'
 
 type ManifestOf = (id: string) => PluginManifest | null
@@ -15,6 +15,15 @@ export function pinnedPlugins(): string[] {
   } catch {
     return []
   }
+}
+
+/** Pins a plugin, or takes it down; others may have been pinned in another tab. */
+export function togglePinned(id: string): string[] {
+  const now = pinnedPlugins()
+  const others = now.filter((each) => each !== id)
+  const next = others.length < now.length ? others : [id, ...now]
+  keep(PINNED_KEY, JSON.stringify(next))
+  return next
 }
 
 export const can = (manifest: PluginManifest | null, capability: 'inspect' | 'codegen'): boolean =>
