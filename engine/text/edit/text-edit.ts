@@ -1,7 +1,7 @@
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
 import { directionIn } from '../../../src/shared/text/direction.ts'
-import { placeIn } from '../../../src/shared/text/merge-text.ts'
+import { placesIn } from '../../../src/shared/text/merge-text.ts'
 import {
   countParagraphs,
   difference,
@@ -150,8 +150,7 @@ export class TextEdit implements InputMode {
   private catchUp() {
     const { seen, text } = this
     const { from, to, end } = difference(seen, text)
-    const follow = (index: number) =>
-      index <= from ? index : index >= to ? index + end - to : placeIn(seen, text, index)
+    const follow = placesIn(seen, text)
     if (from < to || from < end)
       this.marks = this.marks.filter(([a, b]) => b < from || a > to).map(([a, b]) => [follow(a), follow(b)])
     this.seen = this.text

@@ -45,6 +45,12 @@ const KNOWN_BY = 3
 const CONTEXT = 16
 const AROUND = 64
 
+/** Where places of a text are in what others made of it. */
+export function placesIn(old: string, now: string): (at: number) => number {
+  const { from, to, end } = difference(old, now)
+  return (at) => (at <= from ? at : at >= to ? at + end - to : placeIn(old, now, at))
+}
+
 /**
  * Where a place of the old text lies in the one that was made of it: behind the letter that it stood behind. Where others
  * wrote all anew meanwhile, a typist's own last letters tell. `typed` there, a letter may as well stand before its twins.

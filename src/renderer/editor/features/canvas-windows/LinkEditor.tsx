@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { hyperlinkOf, hyperlinkTarget, linkText, parseLinkTarget } from '../../../../shared/links.ts'
+import { placesIn } from '../../../../shared/text/merge-text.ts'
 import { Popover, TextInput, useT } from '../../../design/index.ts'
 import { selectedTexts } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -12,15 +13,21 @@ import './canvas-windows.css'
 interface Linked {
   refs: string[]
   range: { from: number; to: number } | null
+  /** In which the stretch lies: others may write in it before the link is there. */
+  text: string
 }
+
+const textOf = ({ engine }: EditorController, ref: string): string =>
+  engine.readNode(ref, { fields: ['textData'] })?.textData?.characters ?? ''
 
 function linkedTexts(ed: EditorController): Linked {
   const edit = ed.engine.textEdit
   if (edit?.active) {
     const [from, to] = [edit.selStart ?? 0, edit.selEnd ?? 0].sort((a, b) => a - b) as [number, number]
-    return { refs: [edit.ref], range: to > from ? { from, to } : linkAround(ed, edit.ref, from) }
+    const range = to > from ? { from, to } : linkAround(ed, edit.ref, from)
+    return { refs: [edit.ref], range, text: textOf(ed, edit.ref) }
   }
-  return { refs: selectedTexts(ed), range: null }
+  return { refs: selectedTexts(ed), range: null, text: '' }
 }
 
 /** The whole link that the caret stands in or at an end of; null outside of links. */
@@ -71,11 +78,17 @@ function Editor({ at }: { at: Box }) {
     ed.ui.set({ linkEditor: null })
     ed.focusCanvas()
   }
-  const write = (fields: Record<string, unknown>, label: string) =>
+  const write = (fields: Record<string, unknown>, label: string) => {
+    const { refs, range, text } = linked
+    const placeOf = placesIn(text, range ? textOf(ed, refs[0]!) : text)
+    const now = range && { from: placeOf(range.from), to: placeOf(range.to) }
+    // its words are gone: without a stretch the whole text would get the link
+    if (now && now.from >= now.to) return
     ed.batch(label, () => {
-      if (linked.range) ed.engine.setStyleRange(linked.range)
-      ed.engine.setProps(linked.refs, fields)
+      if (now) ed.engine.setStyleRange(now)
+      ed.engine.setProps(refs, fields)
     })
+  }
   /** False for a text that is no link: the field stays open with it. */
   const commit = (text: string): boolean => {
     if (linked.refs.length === 0) return true

@@ -26,6 +26,7 @@ import {
 } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
+import { useEntry } from '../../../panel/entries.ts'
 import { FormRows } from '../../../panel/Form.tsx'
 import { hasVideoFill, variantsFor } from '../layers.ts'
 import { ActionEditor } from './ActionEditor.tsx'
@@ -92,10 +93,10 @@ function useChosenAction(stored: readonly EnginePrototypeAction[] | undefined) {
 }
 
 /** The floating panel of one interaction: its trigger and what it does. */
-export function InteractionDetails({ open, onClose }: Props) {
+export function InteractionDetails({ open: asked, onClose }: Props) {
   const t = useT()
   const ed = useEditor()
-  const [node] = useNodes([open.node])
+  const [node] = useNodes([asked.node])
   const variablesOpen = useUi((ui) => ui.variablesOpen)
   const wereOpen = useRef(variablesOpen)
   // it would lie over their window, and lists them as they were before
@@ -104,6 +105,9 @@ export function InteractionDetails({ open, onClose }: Props) {
     wereOpen.current = variablesOpen
   }, [variablesOpen, onClose])
   const live = liveInteractions(node?.prototypeInteractions)
+  // those of other programs may have no ids
+  const entry = useEntry(asked, asked.index, live)
+  const open = { ...asked, index: entry?.index ?? -1 }
   const interaction = live[placeOf(live, open)]
   const { actions, path, turn, setPath } = useChosenAction(interaction?.actions)
   if (!node || !interaction) return null
