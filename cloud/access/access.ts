@@ -89,6 +89,30 @@ export async function accessOf(
   return outside(within(judged, bounds), keepers)
 }
 
+/**
+ * The same for the files of a list, whose rows were read already; those that are closed to the person are left out. Nobody
+ * but an organisation has rules beyond the row.
+ */
+export async function accessOfAll(
+  service: Service,
+  person: Person,
+  rows: readonly JudgedRow[],
+): Promise<Map<string, Access>> {
+  const keepers = person.guest ? new Set<string>() : await keepersOf(service.db, person.id)
+  const found = new Map<string, Access>()
+  for (const row of rows)
+    try {
+      const isPlain = row.org_id === null && row.main_key === null
+      const access = isPlain
+        ? outside(judge(service, person, row), keepers)
+        : await accessOf(service, person, row.key)
+      found.set(row.key, access)
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+    }
+  return found
+}
+
 /** Copies on people's computers stay linked, and wait until the team or folder is restored. */
 async function passClosed(db: Db, { folder_id }: FileRow): Promise<void> {
   const closed = folder_id && (await closedBy(db, folder_id))

@@ -48,7 +48,7 @@ export async function readSnapshot(service: Service, room: string, atMost?: numb
 
 /**
  * An honest snapshot is the last one with all changes since. Those take up to so many times their size: letters' outlines
- * come with them.
+ * come with them. What a small change may bring beyond that is granted once for an account, not for each of its files.
  */
 const GROWTH = 4
 const SLACK = 2 ** 20
@@ -75,8 +75,9 @@ export async function requireRoomAt(
      FROM frames WHERE room = $1 AND seq > $2`,
     [key, newest.seq, owner],
   )
-  const most = newest.size + GROWTH * since + SLACK
-  const areChangesStored = left + size > 0
+  const before = left + size
+  const most = newest.size + GROWTH * since + Math.max(0, SLACK + Math.min(0, before))
+  const areChangesStored = before > 0
   const isPlace = seq === last || seq === newest.seq
   if (areChangesStored ? size <= most : isPlace && arriving + more <= most) return
   throw exceeded('storage_bytes', await limitOf(service, t, owner, 'storage_bytes'))

@@ -479,6 +479,19 @@ it('stores the snapshots of what is drawn in a full account, and nothing larger'
   // its answer got lost
   expect(await status(6, 1000)).toBe(200)
 
+  // many files together come no further than one
+  const files = await Promise.all([1, 2, 3, 4].map(() => cloud.addFile({ owner_id: cloud.people.viewer.id })))
+  await allow(1_000_000)
+  for (const each of files) {
+    await putSnapshot(each, 0, 'x'.repeat(1000), 'editor')
+    await edited(each, 1)
+  }
+  await allow(150_000)
+  const grown: number[] = []
+  for (const each of files) grown.push((await putSnapshot(each, 1, 'x'.repeat(900_000), 'editor')).status)
+  expect(grown).toEqual([200, 403, 403, 403])
+  for (const each of files) await cloud.deleteFile('viewer', each)
+
   // one small change is no reason for a much larger file
   await allow(3_000_000)
   const large = await cloud.addFile({ owner_id: owner })

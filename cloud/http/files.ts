@@ -1,4 +1,4 @@
-import { type Access, accessOf, type FileRow, requireInvited } from '../access/access.ts'
+import { type Access, accessOfAll, type FileRow, type JudgedRow, requireInvited } from '../access/access.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { seesAddresses } from '../access/team-people.ts'
 import type { Caller } from '../accounts/sessions.ts'
@@ -37,8 +37,11 @@ export const registerFiles: Group = (serve, service) => {
 
   serve('GET /me/shared', async ({ caller, ip }) => {
     const person = { id: caller.user.id, guest: false, ip }
-    const rows = await db.all<FileRow & { owner_email: string; owner_name: string; owner_picture: string }>(
-      `SELECT f.*, o.email AS owner_email, o.name AS owner_name, o.picture AS owner_picture
+    const rows = await db.all<JudgedRow & { owner_email: string; owner_name: string; owner_picture: string }>(
+      `SELECT f.*, o.email AS owner_email, o.name AS owner_name, o.picture AS owner_picture,
+         o.suspended_at AS owner_suspended_at,
+         (SELECT role FROM members WHERE file_key = f.key AND user_id = $1 LIMIT 1) AS member_role,
+         (SELECT email FROM prototype_members WHERE file_key = f.key AND user_id = $1 LIMIT 1) AS plays_as
        FROM files f JOIN users o ON o.id = f.owner_id
        WHERE f.owner_id <> $1 AND f.main_key IS NULL AND f.deleted_at IS NULL AND f.trashed_at IS NULL
          AND f.key IN (SELECT file_key FROM members WHERE user_id = $1
@@ -47,25 +50,15 @@ export const registerFiles: Group = (serve, service) => {
        ORDER BY f.updated_at DESC`,
       [person.id],
     )
-    const files = []
-    for (const row of rows) {
-      try {
-        const { rights } = await accessOf(service, person, row.key)
-        const { owner_id: id, owner_email: email, owner_name: name, owner_picture: picture } = row
-        const { key, name: fileName, editorType, updatedAt } = draftOf(row)
-        files.push({
-          key,
-          name: fileName,
-          role: rights.role,
-          owner: { id, email: seesAddresses({ rights }) ? email : '', name, picture },
-          editorType,
-          updatedAt,
-        })
-      } catch (error) {
-        // it is closed to them by now, for a while or for good
-        if (!(error instanceof Refusal)) throw error
-      }
-    }
+    const open = await accessOfAll(service, person, rows)
+    const files = rows.flatMap((row) => {
+      const rights = open.get(row.key)?.rights
+      if (!rights) return []
+      const { owner_id: id, owner_email: email, owner_name: name, owner_picture: picture } = row
+      const { key, name: fileName, editorType, updatedAt } = draftOf(row)
+      const owner = { id, email: seesAddresses({ rights }) ? email : '', name, picture }
+      return { key, name: fileName, role: rights.role, owner, editorType, updatedAt }
+    })
     return { files }
   })
 
