@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
+import { decodeMessage } from '../src/shared/schema/index.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { type Application, startApplication, underMouse, until } from './application.ts'
 import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
@@ -179,6 +180,12 @@ test('the main file’s changes come into the branch', async () => {
   expect(await read(branch, BUTTON)).toMatchObject({ red: 1 })
   await expect.poll(() => branch.page.getByText('There are updates from the main file').count()).toBe(0)
   expect(await branch.page.locator('canvas').count()).toBe(1)
+  // what is copied here is the main file's, where both have it
+  const copied = await branch.page.evaluate((ref) => {
+    const { engine } = window.__quorixEditor!
+    return [...engine.encodeSelectionKiwi({ refs: [ref] })!]
+  }, CARD)
+  expect(decodeMessage(Uint8Array.from(copied)).pasteFileKey).toBe(main.fileKey)
 
   // an older version of the branch lacks them again, until that is undone
   const { keyboard } = app.window

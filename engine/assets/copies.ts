@@ -29,7 +29,7 @@ import {
   paired,
   type Renamed,
 } from './pairs.ts'
-import { adopt, isStandIn, originKey } from './stand-ins.ts'
+import { adopt, isStandIn, standsFor } from './stand-ins.ts'
 
 /** One asset of a library as it arrives. */
 export interface Payload {
@@ -115,18 +115,14 @@ export class Copies {
     if (copies.length) return copies.sort(byPosition).at(-1)!
     this.#own ??= new Map(ownAssets(this.#doc).map((node) => [node.rec.key, node]))
     const own = this.#redirected.get(key) ?? this.#own.get(key)
-    return own && !this.#standsIn(own, libraryKey) ? own : null
+    return own && (isCalled(this.#doc.file, libraryKey) || !isStandIn(own)) ? own : null
   }
-
-  /** Whether it is an asset of that library, copied here before it was published. */
-  #standsIn = (node: DocNode, libraryKey: string) => isStandIn(node) && !isCalled(this.#doc.file, libraryKey)
 
   /** What came with pasted layers while the library lacked it becomes its copy, as old as it is. */
   #adopt({ key, root, versionHash: version }: Payload, library: string): DocNode | null {
-    const earlier = ownAssets(this.#doc).filter(
-      (node) => originKey(node.rec) === key && this.#standsIn(node, library),
-    )
-    for (const node of earlier) adopt(this.it.steps.write!, node, library)
+    if (isCalled(this.#doc.file, library)) return null
+    const earlier = ownAssets(this.#doc).filter((node) => standsFor(node, library, root))
+    for (const node of earlier) adopt(this.it.steps.write!, node, library, key)
     // modes are chosen for a collection: a second one would never hear
     const isEnough = (node: DocNode) => root.type?.startsWith('VARIABLE') || node.rec.version === version
     return earlier.find(isEnough) ?? null

@@ -43,7 +43,8 @@ export function pasteAssets(
   )
   for (const asset of arrivals.all)
     if (asset.library)
-      for (const node of arrivals.named(asset)) if (isStandIn(node)) adopt(write, node, asset.library)
+      for (const node of arrivals.named(asset))
+        if (isStandIn(node)) adopt(write, node, asset.library, asset.key)
   const internal = internalCanvas(doc)
   if (!fresh.length || !internal) return
   const positions = keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, fresh.length)

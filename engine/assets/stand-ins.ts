@@ -1,8 +1,11 @@
 import { isMain } from '../../src/shared/document/kinds.ts'
+import { guidKey } from '../../src/shared/schema/index.ts'
+import { effectiveKey } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { versionHash } from './content.ts'
+import { formerKey } from './keys.ts'
 import { kindOfAsset } from './kinds.ts'
 
 /**
@@ -26,10 +29,18 @@ export function stateOf(asset: DocNode): string | undefined {
   return (isMain(asset.rec) && isStandIn(asset) && asset.rec.version) || versionHash(asset)
 }
 
+/** Whether an asset here stands in for one of a library, as this build or an earlier one named it. */
+export function standsFor(node: DocNode, library: string, { guid, key }: Readonly<NodeChange>): boolean {
+  if (!isStandIn(node)) return false
+  if (originKey(node.rec) === key) return true
+  const id = guidKey(guid!)
+  return effectiveKey(node.rec) === id && formerKey(library, id, node.rec.name) === node.rec.key
+}
+
 /** Its file has published it by now: from here on updates reach it, as any copy from that library. */
-export function adopt(write: Write, standIn: DocNode, library: string) {
+export function adopt(write: Write, standIn: DocNode, library: string, key: string) {
   write.set(standIn, {
-    key: originKey(standIn.rec),
+    key,
     componentKey: undefined,
     sourceLibraryKey: library,
     version: standIn.rec.version ?? versionHash(standIn),

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { guidKey } from '../../src/shared/schema/index.ts'
 import { fill, find, run } from '../components/fixture.ts'
 import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
+import { formerKey } from './keys.ts'
 
 const [red, green, blue] = [fill(1, 0, 0), fill(0, 1, 0), fill(0, 0, 1)]
 const instance = (symbolID: string) => ({ type: 'INSTANCE', symbolData: { symbolID } })
@@ -53,6 +55,15 @@ function carry(from: TestEngine, refs: readonly string[], to: TestEngine, { cut 
   return [...to.getSelection().refs]
 }
 
+/** Gives what came from the file A the keys that earlier builds made up. */
+function nameAsBefore(engine: TestEngine) {
+  for (const { rec, key } of engine
+    .localAssets({ listOnly: true })
+    .map(({ id }) => engine.it.doc.node(id as string)!))
+    if (rec.layerKey)
+      engine.setProps([key], { key: formerKey('A', guidKey(rec.layerKey), rec.name), version: null })
+}
+
 const assetsOf = (engine: TestEngine) =>
   engine.localAssets({ listOnly: true }).map(({ id, name }) => [id, name])
 const shown = (engine: TestEngine, screen: string, name: string) =>
@@ -73,11 +84,12 @@ test.each([
     'after it moved to an organisation',
     ({ engine }: ReturnType<typeof kit>) => engine.setFileKey('org-file', { others: ['A'] }),
   ],
+  ['as an earlier build copied them', (_: ReturnType<typeof kit>, there: TestEngine) => nameAsBefore(there)],
 ])('a file knows its own assets when they come back, %s', (_, meanwhile) => {
   const a = kit('A')
   const b = kit('B')
   const [screen] = carry(a.engine, ['1:5'], b.engine)
-  meanwhile(a)
+  meanwhile(a, b.engine)
   const before = assetsOf(a.engine)
   const [back] = carry(b.engine, [screen!], a.engine)
   expect(assetsOf(a.engine)).toEqual(before)
@@ -106,10 +118,14 @@ test('a component that is cut into another file and back is the one it was, also
   expect(shown(a, '1:5', 'Ground').r).toBe(1)
 })
 
-test('a component that was copied before its library had it is the library’s from then on', () => {
+test.each([
+  ['by this build', () => {}, 1],
+  ['by an earlier one', nameAsBefore, 2],
+])('what was copied %s before its library had it is the library’s from then on', (_, rename, cards) => {
   const a = kit('A').engine
   const b = fileOf('B')
   const [first] = carry(a, ['1:6'], b)
+  rename(b)
   const publish = () => {
     const { assets } = a.encodeAssetsKiwi(a.ensureAssetKeys().map(({ key }) => key))
     a.markPublished(assets as never)
@@ -126,10 +142,10 @@ test('a component that was copied before its library had it is the library’s f
   expect([shown(b, put('1:1'), 'Ground').b, shown(b, first!, 'Ground').r]).toEqual([1, 1])
   b.updateAssets(publish(), { libraryKey: 'A', keys: [keyOf('1:1')] })
   expect(shown(b, first!, 'Ground').b).toBe(1)
-  // the card is what it was
+  // the card is what it was, where that is known
   put('1:3')
   expect(b.localAssets()).toEqual([])
-  expect(b.libraryUsage().filter(({ name }) => name === 'Card')).toHaveLength(1)
+  expect(b.libraryUsage().filter(({ name }) => name === 'Card')).toHaveLength(cards)
 })
 
 test('what is copied looks as it did, however its components changed since the last copy', () => {
@@ -205,7 +221,7 @@ test('links to layers lead there, or nowhere, and to the layers again once they 
   const layers = [
     layer('7:9', '0:1', '!', { type: 'FRAME', name: 'Screen' }),
     layer('7:2', '7:9', '!', { name: 'Out', ...to('7:1') }),
-    layer('7:3', '7:9', '"', { name: 'In', ...to('7:9') }),
+    layer('7:3', '7:9', '"', { name: 'In', ...to('7:9'), annotations: [{ label: 'a', categoryId: '7:1' }] }),
     layer('7:4', '7:9', '#', { name: 'Word', ...word('7:1') }),
     layer('7:8', '0:1', '"', { type: 'SYMBOL', name: 'Button', ...to('7:1') }),
     layer('7:1', '0:1', '#', { type: 'FRAME', name: 'Detail' }),
@@ -221,6 +237,7 @@ test('links to layers lead there, or nowhere, and to the layers again once they 
     find(engine, screen, 'Word').textData!.styleOverrideTable![0]!.hyperlink,
   ]
   expect(links(b, there!)).toEqual([undefined, there, { url: 'quorix://file/A?node-id=7-1' }])
+  expect(find(b, there!, 'In').annotations).toEqual([{ label: 'a' }])
   const [back] = carry(b, [there!], a)
   expect(links(a, back!)).toEqual(['7:1', back, { guid: '7:1' }])
 

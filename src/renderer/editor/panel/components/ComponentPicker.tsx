@@ -106,10 +106,12 @@ export function ComponentPicker(props: ComponentPickerProps) {
     return { library, name, items: offeredBy(library, name, libraries.manifests.get(library)) }
   })
   const everything = [...own, ...offered.flatMap(({ items }) => items)]
+  // a component that came from another file may prefer what stayed there
+  const favoured = everything.filter(({ asset }) => preferred.some((key) => isPreferred(asset, { key })))
   const used = copied(ed, current)
   /** Where somebody who hasn't chosen yet finds something: next to what is in use. */
   const usual = (): string => {
-    if (preferred.length > 0 && !selection) return PREFERRED
+    if (favoured.length > 0 && !selection) return PREFERRED
     const around = offered.find(({ library, items }) =>
       used ? library === used.library : own.length === 0 && items.length > 0,
     )
@@ -133,12 +135,11 @@ export function ComponentPicker(props: ComponentPickerProps) {
       items: items.sort((a, b) => compareNames(assetLabel(a.asset.name), assetLabel(b.asset.name))),
       folders: [],
     })
-    const isIn = ({ asset }: Offered) => preferred.some((key) => isPreferred(asset, { key }))
     if (wanted) {
-      const searched = source === PREFERRED ? everything.filter(isIn) : everything
+      const searched = source === PREFERRED ? favoured : everything
       return flat(searched.filter(({ asset }) => searchKey(asset.name).includes(wanted)))
     }
-    if (source === PREFERRED) return flat(everything.filter(isIn))
+    if (source === PREFERRED) return flat([...favoured])
     const { items, folders } = levelContents(among, level, places)
     const offers = new Map(around.map((each) => [each.asset, each]))
     return { items: items.map((asset) => offers.get(asset)!), folders }
@@ -211,7 +212,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
   }
 
   const sources = [
-    ...(preferred.length > 0 ? [{ value: PREFERRED, label: t('Preferred') }] : []),
+    ...(favoured.length > 0 ? [{ value: PREFERRED, label: t('Preferred') }] : []),
     { value: THIS_FILE, label: t('This file') },
     ...offered.map(({ library, name }) => ({ value: library, label: name })),
   ]
