@@ -41,7 +41,7 @@ async function pair() {
 }
 
 let count = 0
-const picture = () => new Uint8Array(5000).fill(++count)
+const picture = () => new Uint8Array(5003).fill(++count)
 const saw = (one: Computer, fileKey: string, name: string) =>
   expect.poll(() => one.layers(fileKey), { timeout: 10_000 }).toContain(name)
 const has = ({ store }: Computer, sha1: string) => store.blobs.has([sha1]).then(([here]) => here)
@@ -91,7 +91,7 @@ it('a damaged picture never leaves, and follows once it is whole again', async (
   const { here, there, fileKey, copy } = await pair()
   const bytes = picture()
   const { sha1 } = await here.api.blobs.put(bytes)
-  await writeFile(here.store.blobs.path(sha1), new Uint8Array(5000))
+  await writeFile(here.store.blobs.path(sha1), new Uint8Array(5003))
   await here.draw(fileKey, 'Photo', sha1)
   await here.draw(fileKey, 'Stroke')
   await saw(there, copy, 'Stroke')
@@ -112,7 +112,7 @@ it('a draft arrives without the pictures that are damaged here, and says so', as
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   const [torn, gone, whole] = await Promise.all([1, 2, 3].map(() => here.api.blobs.put(picture())))
   for (const { sha1 } of [torn!, gone!, whole!]) await here.draw(fileKey, sha1, sha1)
-  await writeFile(here.store.blobs.path(torn!.sha1), new Uint8Array(5000))
+  await writeFile(here.store.blobs.path(torn!.sha1), new Uint8Array(5003))
   await rm(here.store.blobs.path(gone!.sha1))
   await here.signIn(await ada.login())
   await expect.poll(() => rowOf(here, fileKey)).toMatchObject({ state: 'done', missingImages: 2 })
@@ -191,7 +191,7 @@ it('an older version brings its pictures to a computer that never had them', asy
   await fresh.images.downloads.whenIdle()
   expect(await has(fresh, sha1)).toBe(false)
   await fresh.api.files.openVersion(copy, id)
-  expect(await fresh.api.blobs.get(sha1)).toHaveLength(5000)
+  expect(await fresh.api.blobs.get(sha1)).toHaveLength(5003)
 })
 
 it('a picture that a branch still owes reaches the file that it is merged into', async () => {

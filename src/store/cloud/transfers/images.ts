@@ -1,6 +1,8 @@
 import type { Message } from '../../../shared/schema/index.ts'
+import { isStoreError } from '../../../shared/store/index.ts'
 import { eachOf } from '../../each-of.ts'
 import type { Log } from '../../log.ts'
+import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { aborted, isTransient } from '../retry.ts'
 import { imageDownloadOrder } from './download-order.ts'
@@ -36,12 +38,8 @@ export class SharedImages {
     this.downloads = new ImageDownloads(links.client, tracker, host, { ...options, onDone })
   }
 
-  async #note(fileKey: string, images: string[]): Promise<void> {
-    const record = this.links.record(fileKey)
-    if (!record || images.length === (record.images?.length ?? 0)) return
-    if (images.length > 0) record.images = images
-    else delete record.images
-    await this.links.keep().catch((error) => this.host.log('error', "a file's images weren't noted", error))
+  #keep(): Promise<void> {
+    return this.links.keep().catch((error) => this.host.log('error', "a file's images weren't noted", error))
   }
 
   /** What a file still waits for, noted anew: its makers may not have sent everything yet. */
@@ -49,10 +47,11 @@ export class SharedImages {
     const noted = this.links.record(fileKey)?.images ?? []
     const here = await this.host.has(noted)
     const came = new Set(noted.filter((_, i) => here[i]))
-    const { images = [] } = this.links.record(fileKey) ?? {}
-    const lacking = images.filter((id) => !came.has(id))
-    await this.#note(fileKey, lacking)
-    return lacking
+    if (came.size > 0) {
+      forget(this.links.record(fileKey), came)
+      await this.#keep()
+    }
+    return this.links.record(fileKey)?.images ?? []
   }
 
   async #add(fileKey: string, images: { first?: string[]; rest: string[] }): Promise<void> {
@@ -61,7 +60,9 @@ export class SharedImages {
     if (!key || name === null) return
     try {
       const missing = await this.downloads.add({ fileKey, key, name }, images)
-      await this.#note(fileKey, [...new Set([...(this.links.record(fileKey)?.images ?? []), ...missing])])
+      if (missing.length === 0) return
+      note(this.links.record(fileKey), missing)
+      await this.#keep()
     } catch (error) {
       this.host.log('warn', "a file's images couldn't be queued", error)
     }
@@ -115,21 +116,44 @@ export class SharedImages {
    * does, the next changes don't wait either: nobody's work waits for photos.
    */
   async fetchNow(fileKey: string, ids: string[]): Promise<void> {
-    const key = this.links.record(fileKey)?.key
-    if (!key || ids.length === 0) return
+    const record = this.links.record(fileKey)
+    if (!record || ids.length === 0) return
+    const { key } = record
     const here = await this.host.has(ids)
     const late = new Set(ids.filter((_, i) => !here[i]))
-    if (late.size > 0 && this.downloads.pendingOf(fileKey).length === 0) {
+    if (late.size === 0) return
+    // first: the room may say that it has one just after it was asked for it
+    note(record, late)
+    const absent = new Set<string>()
+    if (this.downloads.pendingOf(fileKey).length === 0) {
       const signal = AbortSignal.timeout(SOON)
       const get = async (sha1: string) => {
         if (!(await this.downloads.want(sha1)))
           await this.host.put(await imageFrom(this.links.client, key, sha1, { signal }))
         late.delete(sha1)
+        forget(record, new Set([sha1]))
       }
-      // the queue asks again for what failed
-      const getting = eachOf([...late], DOWNLOADS_AT_ONCE, (sha1) => get(sha1).catch(() => {}))
+      const getting = eachOf([...late], DOWNLOADS_AT_ONCE, (sha1) =>
+        get(sha1).catch((error) => {
+          if (isStoreError(error) && error.code === 'not-found') absent.add(sha1)
+        }),
+      )
       await Promise.race([getting, aborted(signal)]).catch(() => {})
     }
-    if (late.size > 0) await this.#add(fileKey, { rest: [...late] })
+    // the queue asks again for what failed
+    const rest = [...late].filter((id) => !absent.has(id))
+    if (rest.length > 0) await this.#add(fileKey, { rest })
   }
+}
+
+type Waiting = Pick<LinkRecord, 'images'> | null
+
+function note(record: Waiting, ids: Iterable<string>): void {
+  if (record) record.images = [...new Set([...(record.images ?? []), ...ids])]
+}
+
+function forget(record: Waiting, ids: ReadonlySet<string>): void {
+  if (!record?.images) return
+  record.images = record.images.filter((id) => !ids.has(id))
+  if (record.images.length === 0) delete record.images
 }

@@ -167,7 +167,7 @@ export class OwedImages {
         if (mayWait) void this.#await(fileKey, debt, id, isNew)
         return
       }
-      const signal = AbortSignal.timeout(PATIENCE + bytes.length / SLOWEST)
+      const signal = AbortSignal.timeout(PATIENCE + Math.ceil(bytes.length / SLOWEST))
       await sendImage(this.#sending(key, signal), id, bytes)
       arrived([id])
       debt.tries = 0
