@@ -111,11 +111,16 @@ test('the main menu’s entries say what applies, and a properties copy changes 
   // its own button closes it
   await main.click()
   expect(await page.getByRole('menu').count()).toBe(0)
-  // and so does Escape, which leaves the keyboard on it
+  // and so does Escape, which gives the keyboard back to where it was
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel)
   await main.click()
   await page.getByRole('menu').waitFor()
   await page.keyboard.press('Escape')
-  expect(await main.evaluate((button) => button === document.activeElement)).toBe(true)
+  expect(await focused()).toBe('Canvas')
+  await main.press('Enter')
+  await page.getByRole('menu').waitFor()
+  await page.keyboard.press('Escape')
+  expect(await focused()).toBe('Main menu')
 
   const [first, triangle] = [await at('First'), await at('Triangle')]
   await page.mouse.click(first.x, first.y)

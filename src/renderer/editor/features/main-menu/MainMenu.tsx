@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { type MouseEvent, useRef, useState } from 'react'
 import { ContextMenu, focusOpener, IconButton, RailItem, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { MAIN_MENU_WIDTH, mainMenu, runMenuItem } from '../../menus/index.ts'
@@ -9,7 +9,10 @@ function useMainMenu() {
   const ed = useEditor()
   const button = useRef<HTMLButtonElement>(null)
   const [at, setAt] = useState<{ x: number; y: number } | null>(null)
-  const toggle = () => {
+  /** The keyboard goes back to the button of whoever came by keys, else to the canvas. */
+  const opener = useRef<HTMLElement | null>(null)
+  const toggle = ({ detail }: MouseEvent) => {
+    opener.current = detail === 0 ? button.current : ed.canvas
     const box = button.current?.getBoundingClientRect()
     // the strip's button reaches to the window's edge, what shows of it doesn't
     setAt(at || !box ? null : { x: Math.max(4, box.left), y: box.bottom + 4 })
@@ -19,7 +22,7 @@ function useMainMenu() {
   }
   const close = () => {
     setAt(null)
-    focusOpener(button.current)
+    focusOpener(opener.current)
   }
   const menu = at && (
     <ContextMenu
