@@ -123,6 +123,19 @@ test('a layer that is tiny from far is linked by a handle beside it once it is s
   expect(interactions()).toMatchObject([{ actions: [to(END)] }])
 })
 
+test('a click on a handle chooses its layer, and so does a link that is let go over nothing', () => {
+  begin()
+  engine.setSelection([OTHER])
+  const hover = () => engine.pointer(PointerType.MOVE, 198, 150, 0, 0, 0, 0, 0, 0, 0)
+  hover()
+  drag([201, 150], [201, 150])
+  expect(engine.getSelection().refs).toEqual([START])
+  engine.setSelection([OTHER])
+  hover()
+  drag([201, 150], [220, 150], [240, 150])
+  expect([engine.getSelection().refs, interactions()]).toEqual([[START], []])
+})
+
 test('a layer in an instance has a link of its own', () => {
   engine = testEngine(
     documentOf(

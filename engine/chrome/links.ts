@@ -268,7 +268,11 @@ export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
   const handle = mayWrite ? handleAt(it, p) : null
   // a link ends where the screen that it leads to has a handle: that one is taken once its screen was chosen
   if (handle && !(isEnd && !it.shownSelection.includes(handle.layer.id)))
-    return { drag: () => new LinkDrag(it, handle.layer, null, handle) }
+    return {
+      drag: () => new LinkDrag(it, handle.layer, null, handle),
+      // the handles of a small layer leave no other place for a click
+      click: ({ shift }) => it.choose([...(shift ? it.selection : []), handle.layer.id]),
+    }
   if (sign) return { click: () => open(it, sign.layer, sign.ref, sign.at, 2 * SIGN) }
   if (!link) {
     it.link = null

@@ -53,7 +53,7 @@ export class LinkDrag implements Gesture {
       if (!target) it.link = null
       return
     }
-    if (!target) return
+    if (!target) return it.choose([source.id])
     const added: PrototypeInteraction = {
       id: it.doc.newGuid(),
       stateManagementVersion: 1,
