@@ -196,4 +196,28 @@ test('arrows move by the distances of one’s choice, also after a reload', asyn
   await page.keyboard.press('ArrowRight')
   await page.keyboard.press('Shift+ArrowRight')
   expect((await layer('Ring')).node.transform!.m02 - before.node.transform!.m02).toBeCloseTo(14)
+
+  // the canvas goes on below the panels, where a resting pointer means no layer
+  const panel = (await page.locator('.left-panel').boundingBox())!
+  const edge = { x: panel.x + panel.width, y: 400 }
+  const outlined = await page.evaluateHandle(
+    ({ ref, x, y }) => {
+      const { engine } = window.__quorixEditor!
+      const box = engine.pageBox([ref])!
+      // its rim: there is nothing in its middle
+      engine.setCamera({ x: x - box.x - box.width / 2, y: y - box.y - 2, zoom: 1 })
+      const refs: (string | null)[] = []
+      engine.on('HOVER_CHANGED', (event) => void refs.push(event.ref))
+      return refs
+    },
+    { ref: before.node.guid, ...edge },
+  )
+  const last = () => outlined.evaluate((refs) => refs.at(-1))
+  await page.mouse.move(edge.x + 4, edge.y)
+  await expect.poll(last).toBeTruthy()
+  await page.mouse.move(edge.x - 4, edge.y, { steps: 4 })
+  await expect.poll(last).toBeNull()
+  await page.keyboard.press('Control+Z')
+  await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 50))))
+  expect(await last()).toBeNull()
 })

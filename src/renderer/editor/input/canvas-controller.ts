@@ -223,8 +223,11 @@ export class CanvasController {
   }
 
   #leave(event: PointerEvent) {
-    if (!event.buttons) this.#send(PointerType.MOVE, event, { x: OFF_CANVAS, y: OFF_CANVAS }, 0)
-    this.#send(PointerType.LEAVE, event)
+    if (event.buttons) return void this.#send(PointerType.LEAVE, event)
+    const away = { x: OFF_CANVAS, y: OFF_CANVAS }
+    this.#send(PointerType.MOVE, event, away, 0)
+    // the engine remembers where it saw the pointer last, and looks there again when a key is pressed
+    this.#send(PointerType.LEAVE, event, away, 0)
   }
 
   #onWheel(event: WheelEvent) {
