@@ -121,6 +121,17 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   await dialog.waitFor({ state: 'detached' })
   expect(await filesIn(one, 3)).toEqual(['Icon.jpg', 'Icon.png', 'Icon1.png'])
 
+  // the next one begins there, and the second half of a double click opens nothing more
+  await keyboard.press('Control+Shift+E')
+  await go.click()
+  const folders = app.window.locator('.box')
+  await folders.getByText(one, { exact: true }).waitFor()
+  await folders.getByText('..', { exact: true }).dblclick({ delay: 100 })
+  await folders.getByText('one', { exact: true }).click()
+  await folders.getByText(one, { exact: true }).waitFor()
+  await folders.getByText('Cancel').click()
+  await dialog.getByRole('button', { name: 'Close' }).click()
+
   // frames as pages of one PDF, in reading order
   await keyboard.press('f')
   await editor.drag([750, 420], [850, 520])

@@ -1,4 +1,4 @@
-import type { AppWindow, Filter, Platform, Saved, SaveOptions } from './platform/types.ts'
+import type { AppWindow, Filter, FolderOptions, Platform, Saved, SaveOptions } from './platform/types.ts'
 
 /** The system's file dialogs; a test answers them in advance, since nobody sits before it. */
 export class FileDialogs {
@@ -31,7 +31,7 @@ export class FileDialogs {
     return path ? { path, value: await write(path) } : null
   }
 
-  async folder(window: AppWindow, options: { title: string; button: string }): Promise<string | null> {
+  async folder(window: AppWindow, options: FolderOptions): Promise<string | null> {
     const given = this.#given()
     return given ? (given[0] ?? null) : this.#platform.dialogs.folder(window, options)
   }

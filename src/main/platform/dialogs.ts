@@ -7,7 +7,7 @@ import { plainReason } from '../../shared/store/reasons.ts'
 import type { FolderData, FromHost } from '../../shared/wire.ts'
 import { followDownload } from './download.ts'
 import type { Layer } from './layer.ts'
-import type { AppWindow, BoxOptions, Dialogs, Filter, Saved, SaveOptions } from './types.ts'
+import type { AppWindow, BoxOptions, Dialogs, Filter, FolderOptions, Saved, SaveOptions } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 
 const extensionsOf = (filters: Filter[]) =>
@@ -126,12 +126,12 @@ export class BrowserDialogs implements Dialogs {
     }
   }
 
-  async folder(window: AppWindow, options: { title: string; button: string }): Promise<string | null> {
+  async folder(window: AppWindow, { first, ...options }: FolderOptions): Promise<string | null> {
     const host = window as BrowserWindow
     const id = this.#layer.number()
-    const { downloads } = this.#layer.paths
-    const first = existsSync(downloads) ? downloads : homedir()
-    const show = { t: 'folder', id, data: await this.#list(options, first) } as const
+    const places = [first, this.#layer.paths.downloads]
+    const begin = places.find((place) => place && existsSync(place)) ?? homedir()
+    const show = { t: 'folder', id, data: await this.#list(options, begin) } as const
     return new Promise((done) => {
       const end = host.ask(show, async (answer) => {
         const { path = null, open = false, make } = answer.t === 'folder' ? answer : {}

@@ -246,6 +246,12 @@ export interface SaveOptions {
   folder?: string
   filters?: Filter[]
 }
+export interface FolderOptions {
+  title: string
+  button: string
+  /** Where it begins, if that is still there. */
+  first?: string
+}
 export interface Saved<T> {
   path: string
   /** What `write` answered. */
@@ -268,7 +274,7 @@ export interface Dialogs {
     options: SaveOptions,
     write: (path: string) => Promise<T>,
   ): Promise<Saved<T> | null>
-  folder(window: AppWindow, options: { title: string; button: string }): Promise<string | null>
+  folder(window: AppWindow, options: FolderOptions): Promise<string | null>
 }
 
 export interface SystemEvents {

@@ -1,3 +1,4 @@
+import { isAbsolute } from 'node:path'
 import type { ShortcutSettings } from '../../shared/bridge.ts'
 import { sanitizeShortcutSettings } from '../../shared/shortcuts/settings.ts'
 import type { DataFolder } from '../files.ts'
@@ -26,6 +27,8 @@ export interface ShellSettings {
   lastServer?: string
   /** Whose files are in reach while nobody is signed in: who was here last and didn't log out. Empty once they did. */
   person?: string
+  /** Where exported files went last. */
+  exportFolder?: string
   /** The addresses of services that somebody runs in another's place, and this build's id at GitHub: only ever read. */
   vuzirServer?: string
   googleFontsServer?: string
@@ -53,6 +56,8 @@ export function sanitizeSettings(saved: unknown): ShellSettings {
     if (typeof address === 'string' && /^https?:\/\/[^/\s]/.test(address)) clean[name] = address
   }
   if (typeof given.person === 'string') clean.person = given.person
+  const { exportFolder } = given
+  if (typeof exportFolder === 'string' && isAbsolute(exportFolder)) clean.exportFolder = exportFolder
   for (const name of KEPT) {
     const value = given[name]
     if (typeof value === 'string') clean[name] = value

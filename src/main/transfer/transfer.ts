@@ -12,6 +12,7 @@ import { failureText } from '../../shared/store/index.ts'
 import type { Questions } from '../ask.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
 import type { AppWindow, View } from '../platform/types.ts'
+import type { Settings } from '../settings/settings.ts'
 import type { StoreHost } from '../store-host.ts'
 import { askFlush } from '../tabs/flush.ts'
 import type { TabManager } from '../tabs/manager.ts'
@@ -21,6 +22,7 @@ export interface TransferNeeds {
   store: StoreHost
   files: FileDialogs
   questions: Questions
+  settings: Settings
 }
 
 const FIG = () => [{ name: t('Vuzir files'), extensions: ['fig'] }]
@@ -191,7 +193,9 @@ export async function exportOneAsset(
   const saved = await needs.files.save(window, { title: t('Export'), name, filters }, (path) =>
     writeWhole(path, file.bytes, { replaces: true }),
   )
-  return saved ? { paths: [saved.path] } : { cancelled: true }
+  if (!saved) return { cancelled: true }
+  needs.settings.change({ exportFolder: dirname(saved.path) })
+  return { paths: [saved.path] }
 }
 
 /** The places that each page may still write, with the size that it announced for them. */
@@ -206,8 +210,10 @@ export async function planAssets(
   page: View,
   files: { name: string; size: number }[],
 ): Promise<{ paths: string[] } | { cancelled: true }> {
-  const folder = await needs.files.folder(page.window, { title: t('Export'), button: t('Export') })
+  const first = needs.settings.read().exportFolder
+  const folder = await needs.files.folder(page.window, { title: t('Export'), button: t('Export'), first })
   if (!folder) return { cancelled: true }
+  needs.settings.change({ exportFolder: folder })
   const names = files.map((file) => file.name)
   const paths = planExportPaths(names, (path) => existsSync(join(folder, path))).map((path) =>
     join(folder, path),

@@ -100,7 +100,8 @@ export function showFolders(id: number, data: FolderData, answer: (answer: Folde
   const before = known?.scrim.querySelector('input')?.value
   const row = (name: string, path: string, className = 'folder') => {
     const button = make('button', className, name)
-    button.addEventListener('click', () => answer({ path, open: true }))
+    // the second half of a double click would fall on what lies in the folder that the first one opened
+    button.addEventListener('click', ({ detail }) => detail < 2 && answer({ path, open: true }))
     return button
   }
   const list = make('div', 'folders', [
