@@ -51,6 +51,9 @@ export function FontPicker(props: FontPickerProps) {
   const at = shown.findIndex((each) => each.family.toLowerCase() === family?.toLowerCase())
   const [active, setActive] = useState<string | null>(null)
   const activeAt = shown.findIndex((each) => each.family === active)
+  // the best match of a search is the first, wherever the text's own font is
+  const inView = activeAt >= 0 ? activeAt : query ? 0 : at
+  const scrollTo = useMemo(() => ({ index: inView }), [inView, query])
   const [styles, setStyles] = useState<{ family: FontFamilyEntry; anchor: Element } | null>(null)
   const body = useRef<HTMLDivElement>(null)
 
@@ -134,7 +137,7 @@ export function FontPicker(props: FontPickerProps) {
             <VirtualList
               count={shown.length}
               rowHeight={ROW}
-              scrollToIndex={activeAt >= 0 ? activeAt : at}
+              scrollToIndex={scrollTo}
               renderRow={(index) => {
                 const entry = shown[index]
                 return (
