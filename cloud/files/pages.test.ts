@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
+import type { Outside } from '../../src/store/cloud/cloud.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { openSocket } from '../../src/store/cloud/connect.ts'
 import { connectPageCloud } from '../../src/store/page/cloud.ts'
@@ -21,7 +22,16 @@ afterAll(async () => {
 /** A page of a browser over what the browser keeps. */
 async function page(storage: ReturnType<typeof memoryStorage>, role: 'home' | 'editor') {
   const store = await MemoryStore.open({ storage, log: () => {} })
-  const services = connectPageCloud(store, role, { connect: openSocket, client: { readDelays: [] } })
+  const net = { refuse: /^$/ }
+  const client: Outside['client'] = {
+    readDelays: [],
+    sleep: async () => {},
+    async fetch(url, init) {
+      if (net.refuse.test(`${init!.method} ${url}`)) throw new TypeError('fetch failed')
+      return fetch(url, init)
+    },
+  }
+  const services = connectPageCloud(store, role, { connect: openSocket, client })
   const api = store.api({})
   const end = async () => {
     await services.close()
@@ -32,14 +42,16 @@ async function page(storage: ReturnType<typeof memoryStorage>, role: 'home' | 'e
     ...services,
     api,
     store,
+    net,
     end,
     async signIn(token: string) {
       await services.setSession({ server: cloud.service.origin, token })
       await services.drafts.sync()
     },
-    async draw(fileKey: string, name: string) {
+    async draw(fileKey: string, name: string, image?: string) {
       const { sessionID } = await api.files.open(fileKey, { mode: 'edit' })
       const node: NodeChange = { guid: { sessionID, localID: 1 }, phase: 'CREATED', type: 'FRAME', name }
+      if (image) node.fillPaints = [{ type: 'IMAGE', image: { hash: Buffer.from(image, 'hex') } }]
       const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges: [node] })
       await api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
       return sessionID
@@ -112,4 +124,27 @@ it('a page that only looks at a file sees what is drawn elsewhere meanwhile', as
   await expect.poll(() => look().then(({ mode }) => mode), { timeout: 10_000 }).toBe('view')
   await desk.draw(fileKey, 'Badge')
   await expect.poll(() => player.layers(here), { timeout: 10_000 }).toEqual(['Card', 'Badge'])
+})
+
+it('a picture that a closed page of a browser still owed follows from the next one', async () => {
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  ends.push(desk.end)
+  const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
+  await desk.signIn(await ada.login())
+  const [kept, token] = [memoryStorage(), await ada.login()]
+  const home = await page(kept, 'home')
+  await home.signIn(token)
+  const { fileKey: here } = [...home.store.ws.files.values()].find(({ name }) => name === 'Plan')!
+  await home.end()
+
+  const editor = await page(kept, 'editor')
+  await editor.signIn(token)
+  editor.net.refuse = /PUT .*blobs/
+  const { sha1 } = await editor.api.blobs.put(new Uint8Array(5003))
+  await editor.draw(here, 'Photo', sha1)
+  await expect.poll(() => desk.layers(fileKey), { timeout: 10_000 }).toEqual(['Photo'])
+  expect(await desk.api.blobs.has([sha1])).toEqual([false])
+  await editor.end()
+  await (await page(kept, 'home')).signIn(token)
+  await expect.poll(() => desk.api.blobs.has([sha1]), { timeout: 10_000 }).toEqual([true])
 })

@@ -567,7 +567,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
       if (session && links.client.session === session) seat(links.userId, links.isGuest ? ws.absent : null)
       talk.sessionChanged()
       orgs.sessionChanged()
-      if (status.signedIn) void images.resume()
+      // a browser's page asks for those of its own file
+      if (status.signedIn && !sharing) void images.resume()
       if (status.signedIn && !sharing) void owed.resume()
       if (status.signedIn) aiReports?.schedule()
       if (status.signedIn) previews?.sessionChanged()

@@ -252,6 +252,11 @@ export class CloudLinks {
     return this.#links[fileKey] ?? null
   }
 
+  /** Of a browser's pages only the one that has a file open knows its record as it is. */
+  mayChange(fileKey: string): boolean {
+    return this.host.isMine?.(fileKey) !== false
+  }
+
   /** All files that are copies of a room's, by their keys here. */
   async records(): Promise<[fileKey: string, record: LinkRecord][]> {
     return Object.entries((await this.#load()).links)
@@ -480,7 +485,7 @@ export class CloudLinks {
     if (this.#live.get(fileKey)?.refused) this.part(fileKey)
     if (!record || !this.signedIn || this.#live.has(fileKey) || this.#closed.has(fileKey)) return
     // work of one account must not reach the room as another's
-    if (!this.isOwn(record) || this.host.isMine?.(fileKey) === false) return
+    if (!this.isOwn(record) || !this.mayChange(fileKey)) return
     const { host } = this
     const link: RoomLink = new RoomLink({
       ...host.file(fileKey),

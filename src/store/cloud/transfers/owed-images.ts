@@ -157,7 +157,7 @@ export class OwedImages {
       }
       // a fresh copy may have taken over meanwhile
       const current = links.record(fileKey)
-      if (current?.key !== key || !current.owed) return
+      if (current?.key !== key || !current.owed || !links.mayChange(fileKey)) return
       current.owed = current.owed.filter((id) => !ids.includes(id))
       if (current.owed.length === 0) delete current.owed
     }
