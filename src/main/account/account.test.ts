@@ -114,6 +114,8 @@ test.each([
   await shell.account.disconnect()
   await shell.account.toStore()
   expect(seated).toEqual(expected)
+  // "Log in" in a shared file that is still open leads back to where it is shared
+  expect(await shell.account.signIn()).toMatchObject({ ok: true, state: { server: HERE } })
 })
 
 test('whoever gives up logging in to another server is still logged in, with all files open', async () => {

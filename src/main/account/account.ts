@@ -21,6 +21,10 @@ interface AccountNeeds {
   settings: Settings
   store: StoreHost
 }
+interface SignInRequest {
+  tenant?: unknown
+  method?: unknown
+}
 /** While no window is open, nobody has work in one. */
 const NO_WINDOWS: AccountWindows = {
   settle: async () => true,
@@ -201,16 +205,20 @@ export class Account {
     if (token) await this.#accounts?.sessionEnded(token, this.#wentIdle ? 'idle' : 'lost')
   }
 
-  async signIn(options?: { tenant?: unknown; method?: unknown }): Promise<SignInResult> {
-    if (!this.#accounts)
+  async signIn(options?: SignInRequest): Promise<SignInResult> {
+    if (!this.#accounts) {
+      // whoever went on without an account comes back where their shared files are
+      const { lastServer } = this.#needs.settings.read()
+      if (lastServer) return this.connect(lastServer, options)
       return { ok: false, error: 'failed', message: t('Connect to a server first.'), state: this.state }
+    }
     const result = await this.#accounts.signIn(options)
     if (result.ok) this.#needs.platform.app.toFront()
     return { ...result, state: this.state }
   }
 
   /** Signs in to another server. The one before stays until that worked. */
-  async connect(given: string): Promise<SignInResult> {
+  async connect(given: string, options?: SignInRequest): Promise<SignInResult> {
     const fail = (message: string): SignInResult => ({
       ok: false,
       error: 'failed',
@@ -223,12 +231,12 @@ export class Account {
       return fail(t('Your administrator doesn’t allow this server.'))
     if ((await healthOf(server)).ok !== true)
       return fail(t('There is no Mirelo cloud service at {server}.', { server }))
-    if (server === this.#server) return this.signIn()
+    if (server === this.#server) return this.signIn(options)
     this.#joining?.cancelSignIn()
     const before = this.#accounts
     const own = this.#accountsOf(server)
     this.#joining = own
-    const result = await own.signIn(undefined, async () => {
+    const result = await own.signIn(options, async () => {
       await before?.signOutAll()
       if (before?.session || this.#joining !== own) return false
       this.#accounts = own
