@@ -121,3 +121,42 @@ it('a shared branch that goes back to before an update takes nothing from its ma
   await here.api.branches.merge(branch, { previewId })
   expect(await here.layers(main)).toEqual(['Card', 'New'])
 }, 120_000)
+
+it('is a branch to whoever opens it by its address alone, and says that its main file was thrown away', async () => {
+  const [here, there, ada, bob] = [
+    await computer(),
+    await computer(),
+    await newcomer(cloud),
+    await newcomer(cloud),
+  ]
+  await here.signIn(await ada.login())
+  await there.signIn(await bob.login())
+  const { fileKey: main } = await here.api.workspace.createFile({ name: 'Menu' })
+  await here.draw(main, 'Card')
+  await here.drafts.sync()
+  await expect.poll(() => here.links.record(main)?.key, SOON).toBeDefined()
+  const { key } = here.links.record(main)!
+  await here.links.client.call('POST /files/:key/members', {
+    params: { key },
+    body: { email: bob.email, role: 'editor' },
+  })
+  const { branchKey, branchFileKey } = await here.api.branches.create(main, 'Try')
+  await here.api.branches.requestReview(branchFileKey, { reviewerIds: [bob.id] })
+
+  const heard: unknown[] = []
+  there.store.branches.onEvent((event) => heard.push(event))
+  const { fileKey: copy } = await there.multiplayer.openShared(branchKey!, undefined, undefined, {})
+  await expect.poll(() => there.store.ws.files.get(copy)?.branch, SOON).toMatchObject({ name: 'Try' })
+  expect(heard).toContainEqual({
+    type: 'branch.updated',
+    branch: expect.objectContaining({ branchFileKey: copy, review: expect.objectContaining({}) }),
+  })
+  const { previewId } = await there.api.branches.preview(copy, 'merge')
+  expect(previewId).toBeDefined()
+
+  await here.api.workspace.trash({ files: [main] })
+  const told = async () => (await there.multiplayer.fileState(copy)).mainTrashed
+  await expect.poll(told, SOON).toBe(true)
+  await here.api.workspace.restore({ files: [main] })
+  await expect.poll(told, SOON).toBeUndefined()
+}, 120_000)

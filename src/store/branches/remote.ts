@@ -7,10 +7,18 @@ export interface RoomSeqs {
   branchSeq: number
 }
 
+export interface JoinedBranch {
+  branchKey: string
+  branchFileKey: string
+  mainFileKey: string
+}
+
 /** Branches of shared files as the cloud service keeps them; files go by their keys on this computer. */
 export interface RemoteBranches {
   /** Set by the branches: a fresh copy of a branch took over its room, and the old one is a file of its own. */
   replaced: ((fileKey: string, by: string) => Promise<void>) | null
+  /** The same: a branch that was made elsewhere is open here. Until then its copy is an ordinary file. */
+  joined: ((branch: JoinedBranch) => Promise<void>) | null
   isShared(fileKey: string): boolean
   /** The last frame of its room that a copy holds. */
   roomSeq(fileKey: string): number

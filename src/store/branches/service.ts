@@ -50,13 +50,18 @@ export class BranchService {
     this.#shared = new SharedBranches(remote, this.host, this.#shelf, this.#previews)
     this.#merging.sharedOf = (record) => this.#sharedOf(record)
     remote.replaced = (fileKey, by) => this.#replaced(fileKey, by)
+    remote.joined = async (branch) => {
+      await this.load()
+      if (!this.#shelf.known(branch.branchFileKey)) await this.#shared?.takeIn(branch)
+    }
   }
 
   async #replaced(fileKey: string, by: string): Promise<void> {
     await this.load()
     const record = this.#shelf.known(fileKey)
     this.forget(fileKey)
-    if (record) await this.#sharedOf(record)?.moveTo(by, record)
+    const { branchKey = null, mainFileKey = '' } = record ?? {}
+    if (branchKey !== null) await this.#shared?.takeIn({ branchKey, branchFileKey: by, mainFileKey })
   }
 
   #sharedOf = ({ branchKey }: BranchRecord) => (branchKey === null ? null : this.#shared)

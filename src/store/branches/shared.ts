@@ -13,7 +13,7 @@ import { updateMarks, withMarks } from './marks.ts'
 import { snapshotOf } from './preview.ts'
 import type { Previews } from './previews.ts'
 import { updated, versionTexts } from './records.ts'
-import { type RemoteBranches, recordOf } from './remote.ts'
+import { type JoinedBranch, type RemoteBranches, recordOf } from './remote.ts'
 import { type BranchShelf, plain } from './shelf.ts'
 
 /** ms that a preview waits for what colleagues did last; then it shows what is here. */
@@ -142,12 +142,13 @@ export class SharedBranches {
     await this.host.writeBase(files.branchFileKey, snapshot)
     const record = recordOf(branch, files)
     const point = { mainSeq: seq, mainVersionId: null, at: record.createdAt }
-    await this.shelf.save({ ...record, point })
+    const saved = await this.shelf.save({ ...record, point })
+    this.shelf.events.emit({ type: 'branch.updated', branch: saved })
   }
 
-  /** Another copy on this computer is the branch from now on. */
-  async moveTo(branchFileKey: string, { branchKey, mainFileKey }: BranchRecord): Promise<void> {
-    await this.#adopt(await this.remote.get(branchKey!), { branchFileKey, mainFileKey })
+  /** A copy on this computer is the branch from now on. */
+  async takeIn({ branchKey, ...files }: JoinedBranch): Promise<void> {
+    await this.#adopt(await this.remote.get(branchKey), files)
   }
 
   /** Others may have renamed, reviewed or merged it meanwhile. */

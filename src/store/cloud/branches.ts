@@ -74,6 +74,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
 
   return {
     replaced: null,
+    joined: null,
     isShared: (fileKey) => keyOf(fileKey) !== null,
     roomSeq: (fileKey) => link(fileKey).since,
     isCaughtUp,

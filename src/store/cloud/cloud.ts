@@ -153,6 +153,9 @@ export function cloudFor(place: Workplace, outside: Outside) {
           void numbers.ensure(fileKey)
           void images.ask(fileKey)
           void owed.follow(fileKey)
+          takeInBranch(fileKey).catch((error) =>
+            log('warn', `branch ${fileKey}: couldn't be taken in`, error),
+          )
         }
         calls.heard(fileKey, message)
         renderers.heard(fileKey, message)
@@ -186,6 +189,24 @@ export function cloudFor(place: Workplace, outside: Outside) {
       for (let n = 2; taken.has(own); n++) own = t('{name} (your copy {n})', { name: meta.name, n })
       await ws.patchFile(fileKey, { name: own, copyOf: { key, name: meta.name } })
     })
+
+  const takingIn = new Set<string>()
+  /** Somebody opened a branch by its address, as a request for a review gives it: its main file comes along. */
+  const takeInBranch = async (fileKey: string) => {
+    const record = links.record(fileKey)
+    if (!record?.isBranch || ws.files.get(fileKey)?.branch || takingIn.has(fileKey)) return
+    takingIn.add(fileKey)
+    try {
+      const { key } = record
+      const { branch } = await links.client.call('GET /files/:key', { params: { key } })
+      if (!branch) return
+      const { mainKey } = branch
+      const mainFileKey = drafts.listed(mainKey) ?? (await copies.open(mainKey))
+      await branches.joined?.({ branchKey: key, branchFileKey: fileKey, mainFileKey })
+    } finally {
+      takingIn.delete(fileKey)
+    }
+  }
 
   const options = { sleep: outside.client?.sleep }
   const tracker = new UploadTracker(time)

@@ -76,7 +76,7 @@ export class PersonalDrafts {
       (fileKey) => this.#lineOf(fileKey),
       () => this.#status.uid,
     )
-    this.#refresh = new DraftRefresh(host, links, labels)
+    this.#refresh = new DraftRefresh(host, links, labels, (fileKey) => parts.uploads.isSharing(fileKey))
   }
 
   get status(): DraftsStatus {

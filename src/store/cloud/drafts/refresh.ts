@@ -20,6 +20,7 @@ export class DraftRefresh {
     private readonly host: PersonalHost,
     private readonly links: CloudLinks,
     private readonly labels: FileLabels,
+    private readonly isSharing: (fileKey: string) => boolean,
   ) {}
 
   /**
@@ -68,7 +69,7 @@ export class DraftRefresh {
   async #update(meta: FileMeta, draft: Draft): Promise<void> {
     const { fileKey } = meta
     const place = placeOf(meta)!
-    const again = registeredAnew(meta, this.links)
+    const again = this.isSharing(fileKey) ? null : registeredAnew(meta, this.links)
     if (again) return this.host.patchMeta(fileKey, again)
     await this.labels.follow(fileKey, draft)
     const patch: Partial<FileMeta> = {}

@@ -103,6 +103,11 @@ export class Uploads {
     return sharing
   }
 
+  /** Between its registration and its first content: its link comes in a moment. */
+  isSharing(fileKey: string): boolean {
+    return this.#sharing.has(fileKey)
+  }
+
   async #share<T>(
     fileKey: string,
     read: () => Promise<Content>,
