@@ -1,6 +1,6 @@
 import { inTime } from '../shared/in-time.ts'
 import type { BlobsRepository } from '../shared/store/index.ts'
-import { sha1Of } from './cloud/schemas.ts'
+import { soundImage } from './cloud/transfers/send-images.ts'
 
 /** ms in which no picture comes until a copy goes on without those that are missing. */
 const PATIENCE = 10_000
@@ -21,8 +21,5 @@ export async function picturesAtHand(
   const arrivals = async () => (await missing()).map((id) => blobs.get(id).then(() => true))
   if (waits) await inTime(await arrivals(), PATIENCE)
   const lacking = new Set(await missing())
-  return async (id) => {
-    const bytes = lacking.has(id) ? null : await blobs.get(id).catch(() => null)
-    return bytes && (await sha1Of(bytes)) === id ? bytes : null
-  }
+  return async (id) => (lacking.has(id) ? null : soundImage((each) => blobs.get(each), id))
 }

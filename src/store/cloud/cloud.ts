@@ -427,7 +427,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       randomText: random,
       fileName: name,
       roomKey: (fileKey) => links.record(fileKey)?.key ?? null,
-      image: (id) => blobs.get(id),
+      blobs,
       async devMode(fileKey) {
         const api = place.services.devMode.api()
         const [devResources, codeConnect] = await Promise.all([

@@ -25,8 +25,8 @@ interface PreviewInput {
   previewId: string
   now: number
   options: PreviewOptions
-  /** Null for a picture that isn't here. */
-  readImage(id: string): Promise<Uint8Array | null>
+  /** Makes pictures ready to be read; null for one that can't be had. */
+  pictures(ids: readonly string[]): Promise<(id: string) => Promise<Uint8Array | null>>
   devMode: PreviewManifest['devMode'] | null
 }
 
@@ -40,8 +40,9 @@ export async function buildPreviewPackage(
   const message = keepPages(whole, options.pageIds)
   const images = new Map<string, Uint8Array>()
   const wanted = [...messageImageHashes(message)].sort()
+  const picture = await input.pictures(wanted)
   for (const id of wanted) {
-    const bytes = await input.readImage(id)
+    const bytes = await picture(id)
     if (bytes) images.set(id, bytes)
   }
   const { inspect, export: exports, expiresInDays } = options

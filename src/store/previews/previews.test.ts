@@ -31,7 +31,7 @@ const input = (options: object = {}) => ({
   previewId: 'x'.repeat(22),
   now: 1000,
   options: validPreviewOptions(options),
-  readImage: async () => null,
+  pictures: async () => async () => null,
   devMode: null,
 })
 const plain = { pack: (message: Uint8Array) => message }
@@ -83,7 +83,8 @@ test('publishing again keeps the address, and what the service forgot is unpubli
     randomText: (length) => String(made++).repeat(length),
     fileName: () => 'Plan',
     roomKey: () => null,
-    image: async () => null,
+    // damaged on the disk
+    blobs: { has: async (ids) => ids.map(() => true), get: async () => new Uint8Array(3) },
     devMode: async () => null,
     pack: plain.pack,
     load: async () => saved,
@@ -95,6 +96,7 @@ test('publishing again keeps the address, and what the service forgot is unpubli
   const fileKey = 'A'.repeat(22)
   const given = { snapshot: snapshot(), options: { expiresInDays: 30 } }
   const first = await repository.publish(fileKey, given)
+  expect(first.lacking).toEqual({ images: 1, texts: 0 })
   now = 2000
   const second = await repository.publish(fileKey, given)
   expect([second.previewId, second.createdAt, second.updatedAt]).toEqual([first.previewId, 1000, 2000])

@@ -6,9 +6,10 @@ import {
   type PreviewRecord,
   validPreviewOptions,
 } from '../../shared/preview/package.ts'
-import { isFileKey, isStoreError, StoreError } from '../../shared/store/index.ts'
+import { type BlobsRepository, isFileKey, isStoreError, StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
 import type { Log } from '../log.ts'
+import { picturesAtHand } from '../pictures.ts'
 import { SerialQueue } from '../queue.ts'
 import { buildPreviewPackage, inlinePreviewHtml } from './build.ts'
 
@@ -20,7 +21,7 @@ export interface PreviewsHost {
   fileName(fileKey: string): string | null
   /** The file's key in the cloud, where it is shared. */
   roomKey(fileKey: string): string | null
-  image(id: string): Promise<Uint8Array | null>
+  blobs: Pick<BlobsRepository, 'has' | 'get'>
   devMode(fileKey: string): Promise<PreviewManifest['devMode'] | null>
   pack(message: Uint8Array): Uint8Array
   load(): Promise<unknown>
@@ -65,7 +66,7 @@ export function previewService(host: PreviewsHost) {
         previewId,
         fileName: nameOf(fileKey),
         now: host.now(),
-        readImage: (id) => host.image(id).catch(() => null),
+        pictures: (ids) => picturesAtHand(host.blobs, ids),
         devMode: options.inspect ? await host.devMode(fileKey).catch(() => null) : null,
       },
       host,
