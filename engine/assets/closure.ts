@@ -6,6 +6,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
 import { assetRefs } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
+import { layersOf } from './content.ts'
 
 /** The asset that a reference means: a variant's is its set, a variable's also its collection. */
 export function assetFor(doc: Doc, id: string): DocNode | null {
@@ -32,12 +33,21 @@ export function assetRoots(doc: Doc, nodes: Iterable<DocNode>): DocNode[] {
       subtree(asset)
     }
   }
-  const subtree = (node: DocNode) => {
+  const painted = new Set<DocNode>()
+  const needs = (node: DocNode) => {
     follow(shelf.refs(node))
+    for (const source of paintedWith(doc, node.rec)) {
+      if (painted.has(source) || own.has(source)) continue
+      painted.add(source)
+      subtree(source)
+    }
+  }
+  const subtree = (node: DocNode) => {
+    needs(node)
     for (const child of node.nodes) subtree(child)
   }
   for (const node of own) {
-    follow(shelf.refs(node))
+    needs(node)
     // a variant takes its set's properties along where that stays behind
     const set = definerOf(node)
     if (!own.has(set)) follow(assetRefs({ componentPropDefs: set.rec.componentPropDefs }))
@@ -65,6 +75,23 @@ export function assetClosure(doc: Doc, nodes: readonly DocNode[]): DocNode[] {
     fresh = all.slice(first)
   }
   return all
+}
+
+/** The brushes and patterns' layers that layers are painted with, and those that these need, but for what lies in them. */
+export function paintSources(doc: Doc, layers: readonly DocNode[]): DocNode[] {
+  const found = new Set<DocNode>()
+  const known = new Set(layers)
+  const open = [...layers]
+  for (const layer of open)
+    for (const source of paintedWith(doc, layer.rec)) {
+      if (known.has(source)) continue
+      found.add(source)
+      for (const each of layersOf(source)) {
+        known.add(each)
+        open.push(each)
+      }
+    }
+  return [...found]
 }
 
 function* paintedWith(doc: Doc, { strokeBrush, fillPaints, strokePaints }: Readonly<NodeChange>) {

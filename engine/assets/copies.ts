@@ -2,6 +2,7 @@ import {
   decodeMessage,
   type EngineMessage,
   guidKey,
+  INTERNAL_CANVAS_GUID,
   keysBetween,
   type Message,
   messageToKiwi,
@@ -29,6 +30,7 @@ import {
   paired,
   type Renamed,
 } from './pairs.ts'
+import { pasteAssets } from './paste.ts'
 import { adopt, isStandIn, standsFor } from './stand-ins.ts'
 
 /** One asset of a library as it arrives. */
@@ -36,6 +38,8 @@ export interface Payload {
   key: string
   root: NodeChange
   layers: NodeChange[]
+  /** The brushes and layers that it is painted with. */
+  painted: NodeChange[]
   /** Other assets it refers to. */
   stubs: Map<string, NodeChange>
   message: Message
@@ -56,18 +60,24 @@ export function readPayloads(payloads: readonly unknown[]): Map<string, Payload>
     if (!root?.guid || !root.key) continue
     const inside = new Set([guidKey(root.guid)])
     const layers = [root]
+    const painted: NodeChange[] = []
+    const around = new Set([guidKey(INTERNAL_CANVAS_GUID)])
     const stubs = new Map<string, NodeChange>()
     for (const change of others) {
       const parent = change.parentIndex && guidKey(change.parentIndex.guid)
       if (parent && inside.has(parent)) {
         inside.add(guidKey(change.guid!))
         layers.push(change)
+      } else if (parent && around.has(parent)) {
+        around.add(guidKey(change.guid!))
+        painted.push(change)
       } else stubs.set(guidKey(change.guid!), change)
     }
     found.set(root.key, {
       key: root.key,
       root,
       layers,
+      painted,
       stubs,
       message,
       ...(typeof record.versionHash === 'string' && { versionHash: record.versionHash }),
@@ -169,12 +179,14 @@ export class Copies {
     // an asset that didn't come is nothing here: its id may be any other layer's
     for (const [id, stub] of payload.stubs) guids.set(id, this.#target(payload, stub)?.guid ?? doc.newGuid())
     const internal = ensureInternal(it)
+    const library = payload.libraryKey ?? this.libraryKey
+    const source = { ...payload.message, pasteFileKey: library }
+    pasteAssets(it.steps.write!, payload.painted, source, isCalled(doc.file, library), guids)
     const place = copy?.rec.parentIndex ?? {
       guid: internal.guid,
       position: keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, 1)[0]!,
     }
     const taken = takenFrom(doc, payload.message)
-    const library = payload.libraryKey ?? this.libraryKey
     const linked = linksHere(doc, library, (id) => guids.has(id))
     const redirected = !!copy && isRedirected(copy)
     const written = new Set<DocNode>()

@@ -13,7 +13,7 @@ import { encodeNodes } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import { shelfOf } from '../variables/shelf.ts'
-import { assetFor, assetRoots } from './closure.ts'
+import { assetFor, assetRoots, paintSources } from './closure.ts'
 import { layersOf, versionHash } from './content.ts'
 import { describe, ensureKeys, ownAssets } from './list.ts'
 
@@ -21,13 +21,15 @@ import { describe, ensureKeys, ownAssets } from './list.ts'
 const OWN_MARKS = ['publishedVersion', 'version', 'libraryMoveInfo', 'editInfo', 'sectionStatusInfo'] as const
 
 /**
- * An asset as a message: its root first, then its layers, with their ids in this file. What it refers to elsewhere comes
- * as a stub that says which asset is meant.
+ * An asset as a message: its root first, then its layers, with their ids in this file, then what those are painted with.
+ * What it refers to elsewhere comes as a stub that says which asset is meant.
  */
 export function payloadOf(root: DocNode): Message {
-  const layers = layersOf(root)
+  const own = layersOf(root)
+  const sources = paintSources(root.doc, own)
+  const layers = [...own, ...sources.flatMap(layersOf)]
   const message = encodeNodes(root.doc, layers, { sessionID: 0 })
-  const own = new Set(layers.map(({ key }) => key))
+  const inside = new Set(layers.map(({ key }) => key))
   const [first, ...rest] = message.nodeChanges!
   const nodeChanges: NodeChange[] = [
     {
@@ -38,9 +40,16 @@ export function payloadOf(root: DocNode): Message {
     ...rest,
   ]
   for (const change of nodeChanges) for (const field of OWN_MARKS) delete change[field]
+  for (const source of sources) {
+    const change = nodeChanges[layers.indexOf(source)]!
+    change.parentIndex = { guid: INTERNAL_CANVAS_GUID, position: '!' }
+    change.version = versionHash(source)
+  }
+  // a component that is painted with is none where it's only that
+  for (const change of nodeChanges.slice(own.length)) if (change.type === 'SYMBOL') change.type = 'FRAME'
   const stubs = new Map<string, NodeChange>()
   for (const layer of layers)
-    for (const ref of shelfOf(root.doc).refs(layer)) addStub(root.doc.node(ref), own, stubs)
+    for (const ref of shelfOf(root.doc).refs(layer)) addStub(root.doc.node(ref), inside, stubs)
   return { ...message, nodeChanges: [...nodeChanges, ...stubs.values()] }
 }
 

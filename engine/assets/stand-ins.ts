@@ -6,7 +6,6 @@ import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { versionHash } from './content.ts'
 import { formerKey } from './keys.ts'
-import { kindOfAsset } from './kinds.ts'
 
 /**
  * An asset that came with layers from a file that hadn't published it. It lies hidden here, keeps the key that it has in
@@ -25,7 +24,6 @@ export const originKey = ({
 /** The state in which an asset leaves this file. What only stands in here stays in the state that its own file gave it. */
 export function stateOf(asset: DocNode): string | undefined {
   if (asset.rec.sourceLibraryKey) return asset.rec.version
-  if (!kindOfAsset(asset)) return undefined
   return (isMain(asset.rec) && isStandIn(asset) && asset.rec.version) || versionHash(asset)
 }
 

@@ -118,6 +118,44 @@ test('a component that is cut into another file and back is the one it was, also
   expect(shown(a, '1:5', 'Ground').r).toBe(1)
 })
 
+test('a library’s component is painted with the brushes and patterns of its own file', () => {
+  const a = fileOf(
+    'A',
+    layer('7:1', '0:1', '!', { type: 'FRAME', name: 'Tile' }),
+    layer('7:2', '7:1', '!', { ...instance('7:8'), name: 'Dot' }),
+    layer('7:3', '0:2', '!', { type: 'BRUSH', brushType: 'STRETCH', name: 'Ink' }),
+    layer('7:4', '0:1', '"', { type: 'SYMBOL', name: 'Card' }),
+    layer('7:5', '7:4', '!', {
+      name: 'Ground',
+      strokeBrush: '7:3',
+      fillPaints: [{ type: 'PATTERN', sourceNodeId: '7:1' }],
+    }),
+    layer('7:8', '0:1', '#', { type: 'SYMBOL', name: 'Dot' }),
+    layer('7:9', '7:8', '!', { name: 'Shape', fillPaints: red }),
+  )
+  const b = fileOf('B')
+  const { key } = a.ensureAssetKeys(['7:4'])[0]!
+  const put = (version: string) => {
+    const assets = a.encodeAssetsKiwi([key]).assets.map((each) => ({ ...each, versionHash: version }))
+    b.importAssets(assets, { libraryKey: 'A' })
+    b.updateAssets(assets, { libraryKey: 'A' })
+    const { strokeBrush, fillPaints } = find(
+      b,
+      b.libraryUsage().find(({ name }) => name === 'Card')!.id as string,
+      'Ground',
+    )
+    const tile = fillPaints![0]!.sourceNodeId!
+    return [b.readNode(strokeBrush!)!.name, b.readNode(tile)!.name, shown(b, tile, 'Shape').r]
+  }
+  expect(put('1')).toEqual(['Ink', 'Tile', 1])
+  const count = b.it.doc.size
+  expect(put('2')).toEqual(['Ink', 'Tile', 1])
+  expect(b.it.doc.size).toBe(count)
+  a.setProps(['7:1'], { name: 'New tile' })
+  expect(put('3')).toEqual(['Ink', 'New tile', 1])
+  expect(b.localAssets()).toEqual([])
+})
+
 test.each([
   ['by this build', () => {}, 1],
   ['by an earlier one', nameAsBefore, 2],

@@ -21,6 +21,8 @@ const LINKS: ReadonlySet<string> = new Set([
   'PrototypeAction',
   'Annotation',
   'InstanceSwapPreferredValue',
+  'Paint',
+  'NodeChange',
 ])
 const LEADING: ReadonlySet<string> = new Set(['Hyperlink', 'PrototypeAction'])
 
@@ -72,6 +74,12 @@ export function linksHere(
   const translate = (def: string, value: object): unknown => {
     if (LEADING.has(def)) return withLead(def, value, change)
     if (isKin) return value
+    if (def === 'Paint' || def === 'NodeChange') {
+      // what it was painted with didn't come
+      const field = def === 'Paint' ? 'sourceNodeId' : 'strokeBrush'
+      const source = (value as Record<string, GUID | undefined>)[field]
+      return source && !comes(guidKey(source)) ? { ...value, [field]: undefined } : value
+    }
     if (def === 'Annotation') {
       const { categoryId, ...note } = value as Annotation
       return categoryId ? note : value
