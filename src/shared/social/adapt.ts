@@ -84,6 +84,28 @@ function place(at: number, size: number, newSize: number, { from, to, old, now, 
   return next
 }
 
+/** The names of a box's place and length along an axis, then across it. */
+type Along = readonly ['x', 'w', 'y', 'h'] | readonly ['y', 'h', 'x', 'w']
+const ACROSS: Along = ['x', 'w', 'y', 'h']
+const DOWN: Along = ['y', 'h', 'x', 'w']
+
+/** A headline and the text under it begin on one line, or end on one: they are placed together. */
+function placeBeside(
+  layers: readonly LayerBox[],
+  { at, size }: { at: number; size: number },
+  axis: Axis,
+  [start, length]: Along,
+): number {
+  const free = layers.filter((each) => each[length] < COVER * axis.from)
+  const lined = (edge: (each: LayerBox) => number, own: number) =>
+    Math.max(size, ...free.flatMap((each) => (Math.abs(edge(each) - own) <= HAIR ? [each[length]] : [])))
+  const { scale } = axis
+  const longest = lined((each) => each[start], at)
+  if (longest > size) return place(at, longest, longest * scale, axis)
+  const before = lined((each) => each[start] + each[length], at + size)
+  return place(at + size - before, before, before * scale, axis) + (before - size) * scale
+}
+
 export function planAdapt(
   layers: readonly LayerBox[],
   from: Size,
@@ -91,8 +113,10 @@ export function planAdapt(
   safeFrom: Insets,
   safeTo: Insets,
 ): AdaptStep[] {
-  // another platform's post of the same size is the same picture
-  if (from.w === to.w && from.h === to.h) return layers.map(({ id, x, y }) => ({ id, scale: 1, x, y }))
+  // a post of the same size is the same picture, unless the platform lays other things over it
+  const sides = ['top', 'right', 'bottom', 'left'] as const
+  if (from.w === to.w && from.h === to.h && sides.every((side) => safeFrom[side] === safeTo[side]))
+    return layers.map(({ id, x, y }) => ({ id, scale: 1, x, y }))
   const sx = to.w / Math.max(1, from.w)
   const sy = to.h / Math.max(1, from.h)
   const scale = Math.min(sx, sy)
@@ -113,9 +137,9 @@ export function planAdapt(
   const steps = layers.map(({ id, x, y, w, h }): AdaptStep => {
     const isWide = w >= COVER * from.w
     if (isWide && h >= COVER * from.h) return { id, scale: 1, x: x * sx, y: y * sy, w: w * sx, h: h * sy }
-    const top = place(y, h, h * scale, down)
+    const top = placeBeside(layers, { at: y, size: h }, down, DOWN)
     if (isWide) return { id, scale, x: x * sx, y: top, w: w * sx, h: h * scale }
-    const left = place(x, w, w * scale, across)
+    const left = placeBeside(layers, { at: x, size: w }, across, ACROSS)
     // a column from edge to edge stays one
     if (touchesStart(y) && touchesEnd(y, h, from.h))
       return { id, scale, x: left, y: y * sy, w: w * scale, h: h * sy }
@@ -125,12 +149,13 @@ export function planAdapt(
   const stayOn = () => {
     for (const [at, ground] of grounds.entries())
       if (ground >= 0) {
-        stayOnGround(layers, steps, [at, ground], across, ['x', 'w'])
-        stayOnGround(layers, steps, [at, ground], down, ['y', 'h'])
+        stayOnGround(layers, steps, [at, ground], across, ACROSS)
+        stayOnGround(layers, steps, [at, ground], down, DOWN)
       }
   }
   stayOn()
-  keepApart(layers, steps, down)
+  keepApart(layers, steps, down, DOWN)
+  keepApart(layers, steps, across, ACROSS)
   stayOn()
   return steps
 }
@@ -150,7 +175,7 @@ function stayOnGround(
   steps: readonly AdaptStep[],
   [at, under]: readonly [number, number],
   { from, to, old, now, scale }: Axis,
-  [start, length]: readonly ['x', 'w'] | readonly ['y', 'h'],
+  [start, length]: Along,
 ): void {
   const [layer, ground, step, base] = [layers[at]!, layers[under]!, steps[at]!, steps[under]!]
   const size = step[length] ?? layer[length] * scale
@@ -166,37 +191,49 @@ function stayOnGround(
 }
 
 /**
- * One layer keeps to the top, the next to the middle, another to the bottom: what stood below something else still does,
+ * One layer keeps to the start, the next to the middle, another to the end: what stood behind something else still does,
  * at least as far away. What touches an edge stays there.
  */
-function keepApart(layers: readonly LayerBox[], steps: AdaptStep[], { from, to, now, scale }: Axis): void {
+function keepApart(
+  layers: readonly LayerBox[],
+  steps: AdaptStep[],
+  { from, to, now, scale }: Axis,
+  [start, length, beside, breadth]: Along,
+): void {
   const stands = layers
-    .map((box, at) => ({ box, step: steps[at]!, height: steps[at]!.h ?? box.h * scale }))
-    .filter(({ box }) => box.h < COVER * from)
-    .sort((a, b) => a.box.y - b.box.y)
+    .map((box, at) => ({ box, step: steps[at]!, size: steps[at]![length] ?? box[length] * scale }))
+    .filter(({ box }) => box[length] < COVER * from)
+    .sort((a, b) => a.box[start] - b.box[start])
   type Standing = (typeof stands)[number]
-  const isFixed = ({ box: { y, h } }: Standing) => touchesStart(y) || touchesEnd(y, h, from)
+  const isFixed = ({ box }: Standing) => touchesStart(box[start]) || touchesEnd(box[start], box[length], from)
   const gap = ({ box: a }: Standing, { box: b }: Standing) =>
-    a.x < b.x + b.w && b.x < a.x + a.w && a.y + a.h <= b.y + HAIR ? (b.y - a.y - a.h) * scale : null
-  for (const [at, low] of stands.entries()) {
-    const lowest = Math.max(low.step.y, to - now[1] - low.height)
-    for (const high of stands.slice(0, at)) {
-      const room = gap(high, low)
-      if (room === null || isFixed(low)) continue
-      const below = high.step.y + high.height + room
-      low.step.y = Math.max(low.step.y, Math.min(below, lowest))
+    a[beside] < b[beside] + b[breadth] &&
+    b[beside] < a[beside] + a[breadth] &&
+    a[start] + a[length] <= b[start] + HAIR
+      ? (b[start] - a[start] - a[length]) * scale
+      : null
+  const goBehind = (band: number) => {
+    for (const [at, later] of stands.entries())
+      for (const first of stands.slice(0, at)) {
+        const room = gap(first, later)
+        if (room === null || isFixed(later)) continue
+        const behind = first.step[start] + first.size + room
+        later.step[start] = Math.max(later.step[start], Math.min(behind, to - later.size - band))
+      }
+  }
+  goBehind(now[1])
+  // where that leaves too little room, what stands before goes back, into a safe band if need be
+  for (const [at, first] of [...stands.entries()].reverse()) {
+    const least = Math.min(first.step[start], first.box[start] * scale)
+    for (const later of stands.slice(at + 1)) {
+      const room = gap(first, later)
+      if (room === null || isFixed(first)) continue
+      const before = later.step[start] - first.size - room
+      first.step[start] = Math.min(first.step[start], Math.max(before, least))
     }
   }
-  // where that leaves too little room, what stands above goes up, into a safe band if need be
-  for (const [at, high] of [...stands.entries()].reverse()) {
-    const highest = Math.min(high.step.y, high.box.y * scale)
-    for (const low of stands.slice(at + 1)) {
-      const room = gap(high, low)
-      if (room === null || isFixed(high)) continue
-      const above = low.step.y - high.height - room
-      high.step.y = Math.min(high.step.y, Math.max(above, highest))
-    }
-  }
+  // words on a photo can't be read at all: rather that than under what the platform shows
+  goBehind(0)
 }
 
 /** The upright bounds of a layer in what it lies in. */

@@ -202,6 +202,40 @@ test('a photo at an edge stays there in another format, and texts below each oth
   }
 })
 
+test('words beside a photo stay beside it in every format, on one line', () => {
+  for (const from of [formatById('x.post')!, formatById('linkedin.video')!])
+    for (const photoLeft of [0, 0.55]) {
+      const [W, H] = [from.width, from.height]
+      const left = (photoLeft ? 0.06 : 0.5) * W
+      const layers = [
+        { id: 'photo', x: photoLeft * W, y: 0.1 * H, w: 0.4 * W, h: 0.8 * H },
+        { id: 'headline', x: left, y: 0.2 * H, w: 0.42 * W, h: 0.2 * H },
+        { id: 'text', x: left, y: 0.45 * H, w: 0.3 * W, h: 0.2 * H },
+      ]
+      const { insets } = safeAreaOf(from.id, W, H)
+      for (const { id, width, height } of SOCIAL_FORMATS) {
+        const safe = safeAreaOf(id, width, height).insets
+        const steps = planAdapt(layers, { w: W, h: H }, { w: width, h: height }, insets, safe)
+        const [photo, headline, text] = steps.map((step, at) => ({
+          ...step,
+          end: step.x + layers[at]!.w * step.scale,
+        }))
+        const isApart = photoLeft ? headline!.end <= photo!.x + 1 : photo!.end <= headline!.x + 1
+        expect([id, isApart, Math.abs(text!.x - headline!.x) < 1]).toEqual([id, true, true])
+      }
+    }
+})
+
+test('a story that becomes a reel clears what the reel’s player shows', () => {
+  const size = { w: 1080, h: 1920 }
+  const [story, reel] = ['instagram.story', 'instagram.reel'].map(
+    (id) => safeAreaOf(id, size.w, size.h).insets,
+  )
+  const logo = { id: 'logo', x: 800, y: size.h - story!.bottom - 100, w: 100, h: 100 }
+  const [step] = planAdapt([logo], size, size, story!, reel!)
+  expect(step!.y + 100).toBeLessThanOrEqual(size.h - reel!.bottom)
+})
+
 test('what lies on a photo stays on it in every format', () => {
   const post = { w: 1080, h: 1350 }
   const photo = { id: 'photo', x: -12, y: -9, w: 1105, h: 737 }
