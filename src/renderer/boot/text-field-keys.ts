@@ -12,9 +12,13 @@ function textField(target: EventTarget | null): Field | HTMLElement | null {
   return target.isContentEditable ? target : null
 }
 
-/** A number with nothing typed into it: its steps and scrubs lie in the document's history, not in the field's. */
-export const isRestingNumber = (target: EventTarget | null): boolean =>
-  target instanceof Element && target.matches('[data-ds=NumericInput] input:not([data-typed])')
+/**
+ * A field with nothing typed into it, whose changes lie in the document's history, not in its own: the steps and scrubs of
+ * a number, the entries that were made of what was typed.
+ */
+export const isResting = (target: EventTarget | null): boolean =>
+  target instanceof Element &&
+  target.matches('[data-ds=NumericInput] input:not([data-typed]), input[data-resting]')
 
 const FOCUS_EVENTS = ['focus', 'blur', 'focusin', 'focusout'] as const
 
@@ -63,7 +67,7 @@ export function installTextFieldKeys(win: Window = window): () => void {
           : key === 'y' && !mac && !event.shiftKey
             ? 'redo'
             : null
-    if (!command || (command !== 'selectAll' && isRestingNumber(field))) return
+    if (!command || (command !== 'selectAll' && isResting(field))) return
     event.preventDefault()
     if (command === 'selectAll' && 'select' in field) field.select()
     else if (command === 'selectAll') win.document.execCommand(command)

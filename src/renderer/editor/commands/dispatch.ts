@@ -2,7 +2,7 @@ import type { VectorTool } from '../../../../engine/index.ts'
 import { OK } from '../../../../engine/index.ts'
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { comboOfPress, type KeyCombo, sameCombo } from '../../../shared/shortcuts/combos.ts'
-import { isRestingNumber } from '../../boot/text-field-keys.ts'
+import { isResting } from '../../boot/text-field-keys.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { pref } from '../controller/preferences.ts'
 import { modifiersOf } from '../input/keys.ts'
@@ -198,7 +198,7 @@ export function attachKeyboard(ed: EditorController): () => void {
     if (ed.engine.destroyed || inPrototype(ed, event.target)) return
     if (event.isComposing || event.defaultPrevented) return
     const { target } = event
-    if (isEditable(target) ? isRestingNumber(target) : inPopover(target)) {
+    if (isEditable(target) ? isResting(target) : inPopover(target)) {
       if (travel(event)) event.preventDefault()
     } else if (!isEditable(target) && !inOverlay(target) && take(event)) event.preventDefault()
   }

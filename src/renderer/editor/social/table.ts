@@ -1,4 +1,3 @@
-import { oneLine } from '../../../shared/agents/one-line.ts'
 import type { Brand } from '../../../shared/brands/records.ts'
 import {
   type CellColumn,
@@ -14,6 +13,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { keepingSelection } from '../controller/select.ts'
 import { arrangeNow } from './arrange.ts'
 import { onBoard, readBoard } from './board.ts'
+import { nameFor } from './names.ts'
 import { spotFor } from './places.ts'
 import { setPost } from './posts.ts'
 import { readCampaigns, socialId, type Writer, writeCampaigns } from './records.ts'
@@ -21,17 +21,10 @@ import { newTemplatePostNow } from './templates/apply.ts'
 import { applyBrandNow, fillSlotsNow, type SlotValues, wearLikeOthersNow } from './templates/fill.ts'
 import { ensureTemplate } from './templates/list.ts'
 import { productPhotos, tellPhotos } from './templates/pictures.ts'
-import { slotsOf } from './templates/slots.ts'
 
 /** Many posts at once. */
 
 const GAP = 80
-/** Of a post's name, in characters. */
-const LONGEST_NAME = 60
-
-const nameFor = (text: string | undefined): string => oneLine(text, LONGEST_NAME)
-const headlineOf = (ed: EditorController, id: string) =>
-  slotsOf(ed, id).find(({ data }) => data.role === 'headline')?.characters
 
 export interface ImportOptions {
   /** The template's. */
@@ -134,12 +127,7 @@ export function pasteCells(ed: EditorController, writer: Writer, cells: readonly
         else if (column === 'hashtags') patch.hashtags = value.split(/[\s,]+/)
         else patch[column === 'alt' ? 'altText' : column] = value
       }
-      const before = values.headline === undefined ? null : nameFor(headlineOf(ed, id))
       for (const role of fillSlotsNow(ed, id, values).locked) locked.add(role)
-      // a post that is called after its headline goes on being so
-      const name = before && nameFor(headlineOf(ed, id))
-      if (name && ed.engine.readNode(id, { fields: ['name'] })?.name === before)
-        ed.engine.setProps([id], { name })
       if (Object.keys(patch).length) setPost(ed, writer, [id], patch)
     }
   })

@@ -278,6 +278,10 @@ export const social: Catalogue = {
   'Make {n} posts': '{n} gönderi oluştur',
   'Made {n} post': '{n} gönderi oluşturuldu',
   'Made {n} posts': '{n} gönderi oluşturuldu',
+  'Row {rows} has more text than the template has room for.':
+    '{rows}. satırda şablonda yer olandan fazla metin var.',
+  'Rows {rows} have more text than the template has room for.':
+    '{rows}. satırlarda şablonda yer olandan fazla metin var.',
   '{n} row names a brand that isn’t in the library: it gets the one chosen here.':
     '{n} satır kitaplıkta olmayan bir marka adı veriyor: burada seçilen markayı alacak.',
   '{n} rows name a brand that isn’t in the library: they get the one chosen here.':

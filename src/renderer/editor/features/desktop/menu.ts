@@ -2,7 +2,7 @@ import { FieldGroup, MOD_CTRL, MOD_META, MOD_PRIMARY, MOD_SHIFT } from '../../..
 import type { EditorBridge, MenuCommand, MenuStatePatch } from '../../../../shared/bridge.ts'
 import { COMMANDS as MENU_BAR } from '../../../../shared/commands/menu.ts'
 import { IS_MAC } from '../../../../shared/design/keys.ts'
-import { isRestingNumber, undoInField } from '../../../boot/text-field-keys.ts'
+import { isResting, undoInField } from '../../../boot/text-field-keys.ts'
 import {
   COMMAND_BY_ID,
   type EditorCommand,
@@ -59,7 +59,7 @@ function run(ed: EditorController, { id, source }: MenuCommand) {
   const isBehindDialog =
     (accelerator || isAboutCanvas(id)) && document.querySelector('[aria-modal="true"]') !== null
   // what is tried in a popover goes back from there
-  const canTravel = isRestingNumber(target) || inPopover(target)
+  const canTravel = isResting(target) || inPopover(target)
   const isForOverlay = accelerator && isAboutCanvas(id) && inOverlay(target) && !(canTravel && isTravel(id))
   if (isEditable(target)) {
     const onCanvas = isCanvasText(target)
@@ -67,7 +67,7 @@ function run(ed: EditorController, { id, source }: MenuCommand) {
     const who = menuCommandInField(id, source, onCanvas ? 'canvas-text' : 'dom', blocked)
     if (who === 'drop') return
     const action = TEXT_FIELD_COMMANDS.get(id)
-    const isStep = isRestingNumber(target) && isTravel(id)
+    const isStep = isResting(target) && isTravel(id)
     if (who === 'native' && action && !isStep) {
       if (onCanvas) editCanvasText(ed, action)
       else if (action === 'undo' || action === 'redo') undoInField(target as HTMLElement, action)

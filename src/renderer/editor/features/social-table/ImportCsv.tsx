@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
 import {
   csvText,
+  isTextRole,
   matchRow,
   ROLE_LABEL,
   readCsvPosts,
@@ -24,10 +25,12 @@ import { useEditor } from '../../controller/hooks.ts'
 import { useBoardBrandId } from '../../social/board-brand.ts'
 import { editorWriter } from '../../social/records.ts'
 import { importCsvPosts } from '../../social/table.ts'
-import { rolesOf } from '../../social/templates/list.ts'
+import { slotsOfTemplate } from '../../social/templates/list.ts'
 import { useTemplates } from '../social-templates/TemplatesPanel.tsx'
 
 const NONE = ''
+/** Of the rows that are too long. */
+const MOST_NAMED = 8
 
 /** Posts from the rows of a spreadsheet's file. */
 export function ImportCsv({ onClose }: { onClose: () => void }) {
@@ -65,10 +68,17 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
     products: matches.filter(({ unknownProduct }) => unknownProduct).length,
   }
   const count = rows.length * chosen.length
-  const roles = useMemo(() => template && rolesOf(ed, template), [ed, template])
+  const slots = useMemo(() => template && slotsOfTemplate(ed, template), [ed, template])
   const homeless = TEXT_ROLES.filter(
-    (role) => roles && !roles.has(role) && rows.some(({ values }) => values[role]),
+    (role) => slots && !slots.some((slot) => slot.role === role) && rows.some(({ values }) => values[role]),
   )
+  const isTooLong = ({ values }: (typeof rows)[number]) =>
+    slots?.some(({ role, maxChars }) => {
+      const text = isTextRole(role) && values[role]
+      return text && maxChars !== null && [...text].length > maxChars
+    })
+  // as the spreadsheet counts them, below the names of its columns
+  const long = rows.flatMap((row, at) => (isTooLong(row) ? [at + 2] : []))
 
   const choose = async () => {
     const [found] = await pickFiles('.csv,text/csv', false)
@@ -176,13 +186,20 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
             <TextInput label={t('Campaign')} size="large" value={name} onChange={setName} />
           </div>
         </div>
-        {(lost.brands > 0 || lost.products > 0 || homeless.length > 0) && (
+        {(lost.brands > 0 || lost.products > 0 || homeless.length > 0 || long.length > 0) && (
           <Banner tone="warning">
             {[
               homeless.length > 0 &&
                 t('The template has no place for these, so they are left out: {roles}.', {
                   roles: homeless.map((role) => t(ROLE_LABEL[role])).join(', '),
                 }),
+              long.length > 0 &&
+                tp(
+                  long.length,
+                  'Row {rows} has more text than the template has room for.',
+                  'Rows {rows} have more text than the template has room for.',
+                  { rows: long.slice(0, MOST_NAMED).join(', ') + (long.length > MOST_NAMED ? ', …' : '') },
+                ),
               lost.brands > 0 &&
                 tp(
                   lost.brands,

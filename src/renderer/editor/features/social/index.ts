@@ -4,6 +4,7 @@ import { componentIn, type Feature } from '../../registry.ts'
 import { attachArranger } from '../../social/arranger.ts'
 import { keepBoardBrand } from '../../social/board-brand.ts'
 import { attachAutoCheck } from '../../social/checks/auto.ts'
+import { attachPostNames } from '../../social/names.ts'
 import { AssetPanel } from './alone/AssetPanel.tsx'
 import { SocialFocus } from './alone/SocialFocus.tsx'
 import { attachTimeline } from './alone/timeline.ts'
@@ -55,6 +56,7 @@ export const feature: Feature = {
       attachLeftPanel(ed),
       attachArranger(ed),
       attachAutoCheck(ed),
+      attachPostNames(ed),
       attachTimeline(ed),
       keepSafeAreaLook(ed),
       keepBoardBrand(ed),

@@ -11,6 +11,7 @@ import { postOf, readBoard } from '../board.ts'
 import { BRAND_PROPERTY } from '../brand-library/logos.ts'
 import { BRAND_COLLECTION } from '../brand-library/modes.ts'
 import { mustRun } from '../brand-library/run.ts'
+import { keepNamed } from '../names.ts'
 import { editorWriter, readPost, type Writer, writePost } from '../records.ts'
 import { productPhotos, tellPhotos } from './pictures.ts'
 import { type FoundSlot, logosIn, slotsOf } from './slots.ts'
@@ -126,6 +127,7 @@ export function fillSlotsNow(
           ed.engine.setProps([slot.nodeId], {
             fillPaints: [imagePaint(picture!.hash, picture!, picture!.name)],
           })
+        else if (role === 'headline') keepNamed(ed, postId, () => write(slot, values[role]!))
         else write(slot, values[role]!)
       report.filled.push(role)
     }

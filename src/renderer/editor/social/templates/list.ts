@@ -1,7 +1,7 @@
 import {
   formatValue,
   readSocial,
-  type SlotRole,
+  type SlotData,
   type SocialTemplate,
   slotIn,
   type TemplateFilter,
@@ -99,16 +99,13 @@ export async function ensureTemplate(ed: EditorController, key: string): Promise
 }
 
 /** What a template takes, whether it is in this file or still in its library. */
-export function rolesOf(
+export function slotsOfTemplate(
   { engine }: Pick<EditorController, 'engine'>,
   { node, asset }: TemplateEntry,
-): Set<SlotRole> {
-  const slots = node
-    ? templateSlotsIn(engine.readNodes([node], { fields: ['pluginData'], subtree: true }))
-    : Array.isArray(asset?.social?.slots)
-      ? asset.social.slots.flatMap((slot) => slotIn(slot) ?? [])
-      : []
-  return new Set(slots.map(({ role }) => role))
+): SlotData[] {
+  if (node) return templateSlotsIn(engine.readNodes([node], { fields: ['pluginData'], subtree: true }))
+  const { slots } = asset?.social ?? {}
+  return Array.isArray(slots) ? slots.flatMap((slot) => slotIn(slot) ?? []) : []
 }
 
 /** One for each component of a set, from the back; a lone component is its only one. */

@@ -10,6 +10,7 @@ import { attachAutoCheck } from '../checks/auto.ts'
 import { applyChecks, checkPost } from '../checks/check.ts'
 import { fixProblem } from '../checks/fix.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
+import { attachPostNames } from '../names.ts'
 import { newPost, resizePost, setPost } from '../posts.ts'
 import { editorWriter, readPost } from '../records.ts'
 import { importCsvPosts, pasteCells } from '../table.ts'
@@ -248,7 +249,18 @@ test('a plain frame becomes a template of posts, whose names follow their headli
   expect(readPost(ed, id)?.formatId).toBe('instagram.post')
   ed.engine.setProps([id], { name: 'Old' })
   pasteCells(ed, editorWriter(ed), [{ id, column: 'headline', value: 'New' }])
-  expect(ed.engine.readNode(id)!.name).toBe('New')
+  const name = () => ed.engine.readNode(id)!.name
+  expect(name()).toBe('New')
+  // typed on the canvas, and taken back
+  const stop = attachPostNames(ed)
+  const headline = slotsOf(ed, id).find(({ data }) => data.role === 'headline')!.nodeId
+  ed.engine.setSelection([headline])
+  ed.engine.pump()
+  ed.engine.setProps([headline], { textData: { characters: 'Typed' } })
+  await expect.poll(name).toBe('Typed')
+  ed.engine.undo()
+  await expect.poll(name).toBe('New')
+  stop()
   ed.engine.setProps([id], { name: 'Mine' })
   pasteCells(ed, editorWriter(ed), [{ id, column: 'headline', value: 'Newer' }])
   expect(ed.engine.readNode(id)!.name).toBe('Mine')
@@ -259,8 +271,7 @@ test('a plain frame becomes a template of posts, whose names follow their headli
   const shown = () => ed.engine.readNode(nodeId)!.fillPaints![0]!.image!.name
   expect(shown()).toBe('beach')
   // a template's post takes no layers: it is meant whichever of its own was chosen
-  const headline = slotsOf(ed, id).find(({ data }) => data.role === 'headline')!
-  expect(fillPicture(ed, headline.nodeId, { ...photo, name: 'dunes' } as never)).toBe(true)
+  expect(fillPicture(ed, headline, { ...photo, name: 'dunes' } as never)).toBe(true)
   expect(shown()).toBe('dunes')
 })
 

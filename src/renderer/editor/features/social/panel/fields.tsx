@@ -68,6 +68,8 @@ export function DateTimeInput({ label, value, disabled, onCommit }: DateTimeInpu
       aria-label={label}
       disabled={disabled}
       value={draft ?? shown}
+      // else a year has six digits, and the time that is typed behind four of them goes into it
+      max="9999-12-31T23:59"
       onChange={({ currentTarget }) => {
         if (currentTarget.validity.badInput) return
         typed.current = currentTarget.value
@@ -94,8 +96,8 @@ interface CommitAreaProps {
   /** Commits in pauses too. Not for several posts at once: Escape couldn't give each its own text back. */
   inPauses?: boolean
   onCommit: (text: string) => void
-  /** Every change of what is shown. */
-  onDraft?: (text: string) => void
+  /** Every change of what is typed; null once the field is left. */
+  onDraft?: (text: string | null) => void
 }
 
 /** Whoever pauses that long, in ms, has it written down: a crash takes no more than the last words. */
@@ -127,7 +129,7 @@ export function CommitArea(props: CommitAreaProps) {
     typed.current = null
     paused.current = null
     setDraft(null)
-    onDraft(text ?? value)
+    onDraft(null)
     if (text !== null) commit(text)
   }
   return (
@@ -232,14 +234,19 @@ export function Hashtags({ hashtags, format, disabled, onChange }: HashtagsProps
     setText(next)
   }
   const commit = () => {
-    add(text)
+    add(typed.current ?? '')
     edit('')
   }
-  const onKeyDown = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    // with nothing typed Undo is for the tags
+    if (!text && (event.ctrlKey || event.metaKey)) return
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
     const { key } = event
-    if ([' ', 'Enter', ','].includes(key) || (key === '#' && /[^#]/.test(text))) {
+    if (key === 'Escape') {
+      edit('')
+      event.currentTarget.blur()
+    } else if ([' ', 'Enter', ','].includes(key) || (key === '#' && /[^#]/.test(text))) {
       commit()
       // the next tag begins with this one
       if (key !== '#') event.preventDefault()
@@ -272,6 +279,7 @@ export function Hashtags({ hashtags, format, disabled, onChange }: HashtagsProps
         {!disabled && (
           <input
             data-focus-home=""
+            data-resting={text ? undefined : ''}
             aria-label={t('Add hashtag')}
             placeholder={n ? undefined : t('#hashtag')}
             spellCheck={false}

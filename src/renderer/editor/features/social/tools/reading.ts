@@ -6,17 +6,14 @@ import {
   PLATFORMS,
   type PostData,
   resolveFormat,
-  type SlotData,
   SOCIAL_FORMATS,
-  slotIn,
   templateMatches,
 } from '../../../../../shared/social/index.ts'
 import { brandsRepo } from '../../../../brands/repo.ts'
 import { must, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { librariesOf } from '../../../libraries/library-index.ts'
 import { type BoardPost, readBoard } from '../../../social/board.ts'
-import { allTemplates, type TemplateEntry } from '../../../social/templates/list.ts'
-import { slotsOf } from '../../../social/templates/slots.ts'
+import { allTemplates, slotsOfTemplate } from '../../../social/templates/list.ts'
 import { type Args, nameArg } from './args.ts'
 
 const problemView = ({ id, kind, detail, fix, box }: PostData['problems'][number]) => ({
@@ -113,14 +110,6 @@ export async function listFormats(_env: ToolEnv, args: Args): Promise<ToolResult
   })
 }
 
-/** One for each role and property. */
-function slotsOfTemplate(env: ToolEnv, { node, asset }: TemplateEntry): SlotData[] {
-  const listed: readonly unknown[] = Array.isArray(asset?.social?.slots) ? asset.social.slots : []
-  const slots = node ? slotsOf(env.ed, node).map(({ data }) => data) : listed.map(slotIn)
-  const known = slots.flatMap((slot) => (slot ? [[`${slot.role} ${slot.property}`, slot] as const] : []))
-  return [...new Map(known).values()]
-}
-
 export async function listTemplates(env: ToolEnv, args: Args): Promise<ToolResult> {
   await librariesOf(env.ed).refresh()
   const all = allTemplates(env.ed)
@@ -147,7 +136,7 @@ export async function listTemplates(env: ToolEnv, args: Args): Promise<ToolResul
         source: library ? libraryName || library : 'local',
         formats: data.formats,
         animated: data.animated,
-        slots: slotsOfTemplate(env, entry).map(({ role, property, locked, maxChars }) => ({
+        slots: slotsOfTemplate(env.ed, entry).map(({ role, property, locked, maxChars }) => ({
           role,
           property,
           locked,
