@@ -184,7 +184,7 @@ export function ancestorsOf(node: DocNode, trace: Trace): string[] {
   return [...keys]
 }
 
-function removedNode(trace: Trace, key: string): DocNode | null {
+export function removedNode(trace: Trace, key: string): DocNode | null {
   let index = removedByKey.get(trace)
   if (!index) {
     index = new Map()

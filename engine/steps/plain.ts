@@ -24,6 +24,7 @@ export class PlainChange {
     private readonly sessionID: number,
     private readonly edits: KeptEdits,
     private readonly count: number,
+    private readonly ackID = 0,
   ) {}
 
   get message(): Message {
@@ -67,7 +68,7 @@ export class PlainChange {
   }
 
   get #head(): Message {
-    return { type: 'NODE_CHANGES', sessionID: this.sessionID, ackID: 0 }
+    return { type: 'NODE_CHANGES', sessionID: this.sessionID, ackID: this.ackID }
   }
 
   #each(visit: (change: NodeChange) => void) {

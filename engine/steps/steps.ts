@@ -1,4 +1,4 @@
-import { sameValue } from '../../src/shared/document/index.ts'
+import { STILL, sameValue } from '../../src/shared/document/index.ts'
 import { holdsDesigns, takesStatus } from '../../src/shared/document/kinds.ts'
 import { guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -14,6 +14,7 @@ import { storeLayout } from './laid.ts'
 import { nestsDeeper } from './nesting.ts'
 import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
+import { leavesStill } from './still.ts'
 import { changesNothing, editedSince, overwritten, revert, standsWhole } from './undo.ts'
 import { Write } from './write.ts'
 
@@ -533,13 +534,17 @@ function takeBack(doc: Doc, trace: Trace) {
 const MOST_PLAIN = 50_000
 
 function messageOf(doc: Doc, trace: Trace, edits: KeptEdits): Pick<Commit, 'message' | 'refs'> {
-  if (!edits.plain || trace.size > MOST_PLAIN) return changeMessage(doc, trace)
+  const ackID = leavesStill(trace) ? STILL : 0
+  if (!edits.plain || trace.size > MOST_PLAIN) {
+    const { message, refs } = changeMessage(doc, trace)
+    return { message: { ...message, ackID }, refs }
+  }
   const refs = new Array<string>(trace.size)
   let at = 0
   trace.forEach((_, { key }) => {
     refs[at++] = key
   })
-  return { message: new PlainChange(doc.sessionID, edits, trace.size), refs }
+  return { message: new PlainChange(doc.sessionID, edits, trace.size, ackID), refs }
 }
 
 /** Drops the oldest steps when there are too many or they hold too much; the newest stays however large it is. */

@@ -21,6 +21,14 @@ export interface Entry {
   decoded?: Message
 }
 
+/** A change of a shared file whose page had seen the journal only up to an earlier entry. */
+export interface LateChange extends Pick<Entry, 'sessionID' | 'message' | 'decoded'> {
+  fileKey: string
+  seq: number
+  /** Missing where the page is of an earlier build, which doesn't say. */
+  seen?: number | undefined
+}
+
 /** What a room brought, and what this copy adds to that. */
 export type FromRoom = Pick<Entry, 'kind' | 'message' | 'decoded'> & Partial<Pick<Entry, 'batchSeq'>>
 

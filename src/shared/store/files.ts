@@ -21,6 +21,8 @@ export interface ChangeBatch {
   blobRefsAdded?: string[]
   /** Milliseconds on the sender's clock. */
   wallClock?: number
+  /** Up to this entry of the journal the sender's document had everything when it made the change. */
+  seen?: number
 }
 
 export interface Acknowledgement {

@@ -448,14 +448,16 @@ export function cloudFor(place: Workplace, outside: Outside) {
     return Math.min(linked, kept ?? 0)
   }
   // in the file's own line, so that no frame comes between a change and its link
-  journals.changes.on(({ fileKey, seq, kind, message, decoded }) => {
+  journals.changes.on(({ fileKey, seq, kind, message, decoded, sessionID }) => {
     if (kind === 'remote') return
     const link = links.live(fileKey)
-    if (link) link.local(seq, message, decoded)
+    if (link) link.local(seq, message, decoded, sessionID !== 0)
     // drawn before its page heard that the file was closed
     else if (links.isLost(fileKey))
       void links.lose(fileKey).catch((error) => log('error', 'a lost copy', error))
   })
+  journals.late = async (change, readMissed, readRoom) =>
+    links.live(change.fileKey)?.late(change, readMissed, readRoom) ?? []
   blobs.whenMissing = async (id) => (await libraries.comes(id)) || images.comes(id)
   place.newFiles(drafts)
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null

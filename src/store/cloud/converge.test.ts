@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { diffTables, NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
+import { diffTables, NodeTable, newDocumentMessage, STILL } from '../../shared/document/index.ts'
+import {
+  IDENTITY,
+  invert,
+  type Matrix,
+  multiply,
+  rotation,
+  translation,
+} from '../../shared/geometry/matrix.ts'
 import {
   decodeMessage,
   encodeMessage,
@@ -39,10 +47,15 @@ class Person {
   road!: Road
   isAway = false
   #page = 0
+  /** The document that a hand at work goes by, and the journal's last entry then. */
+  #held: { table: NodeTable; seen: number } | null = null
 
-  constructor(readonly room: Room) {
-    this.disk.journal.push({ seq: 1, isOwn: false, message: encodeMessage(START), batchSeq: 0 })
-    this.disk.table.apply(START)
+  constructor(
+    readonly room: Room,
+    start = START,
+  ) {
+    this.disk.journal.push({ seq: 1, isOwn: false, message: encodeMessage(start), batchSeq: 0 })
+    this.disk.table.apply(start)
     this.disk.record.acked = 1
     this.#open()
   }
@@ -68,16 +81,49 @@ class Person {
     const { record, journal } = this.disk
     this.disk = { record: structuredClone(record), journal: [...journal], table } satisfies Disk
     this.copy.link.stop()
+    this.#held = null
     this.#open()
   }
 
   write(...changes: (() => Message)[]) {
     const sessionID = this.#page
-    return this.copy.edit(...changes.map((make) => () => ({ sessionID, ...make() })))
+    const now = (make: () => Message) => {
+      const held = this.#held
+      this.#held = null
+      const change = { sessionID, ...make() }
+      this.#held = held
+      return change
+    }
+    return this.copy.edit(...changes.map((make) => () => now(make)))
   }
 
+  /** Takes something in hand: until it lets go, its page shows nothing of what others do. */
+  async hold() {
+    // its own changes it knows
+    await idle()
+    this.#held ??= { table: this.disk.table.clone(), seen: this.disk.journal.length }
+  }
+
+  /** What is in hand, or a change of this moment. Pages of earlier builds don't say what they had seen. */
+  async letGo(make: () => Message, saysSeen = true) {
+    if (!this.#held) return this.write(make)
+    const { seen } = this.#held
+    const change = { sessionID: this.#page, ...make() }
+    this.#held = null
+    await this.copy.editLate(saysSeen ? seen : undefined, change)
+  }
+
+  get table(): NodeTable {
+    return this.#held?.table ?? this.disk.table
+  }
+
+  /** Those that the page shows. */
   get layers(): NodeChange[] {
-    return [...this.disk.table.nodes.values()].filter(({ guid }) => guid!.sessionID === 1)
+    const isShown = ({ parentIndex, type }: NodeChange): boolean => {
+      const parent = parentIndex && this.table.get(parentIndex.guid)
+      return type === 'DOCUMENT' || (!!parent && isShown(parent))
+    }
+    return [...this.table.nodes.values()].filter((each) => each.guid!.sessionID === 1 && isShown(each))
   }
 
   below(top: NodeChange): NodeChange[] {
@@ -140,9 +186,11 @@ async function faultsAfter(seed: number): Promise<string[]> {
       const position = String.fromCharCode(33 + (++count % 80))
       return { nodeChanges: [{ guid: layer.guid, parentIndex: { guid: parent.guid!, position } }] }
     }
-    if (what < 0.5 || (isTyping && index > 0 && what > 0.75)) return person.write(set)
-    if (what < 0.65) return person.write(isTyping ? type : set)
-    if (what < 0.75) return person.write(move)
+    if (what < 0.5 || (isTyping && index > 0 && what > 0.75)) return person.letGo(set)
+    if (what < 0.65) return person.letGo(isTyping ? type : set)
+    if (what < 0.75) return person.letGo(move, seed % 5 > 0)
+    // what a page missed comes before it can bring anything back
+    void person.letGo(() => ({}))
     let gone: NodeChange[] = []
     const remove = (): Message => {
       gone = person.below(one(person.layers)!)
@@ -155,7 +203,8 @@ async function faultsAfter(seed: number): Promise<string[]> {
     const index = below(people.length)
     const person = people[index]!
     if (random() < 0.15) person.isAway = !person.isAway
-    if (random() < 0.9) void edit(person, index)
+    if (random() < 0.1) await person.hold()
+    else if (random() < 0.9) void edit(person, index)
     else {
       await idle()
       person.startAgain()
@@ -165,13 +214,7 @@ async function faultsAfter(seed: number): Promise<string[]> {
       await idle()
     }
   }
-  for (let round = 0; round < 2000 && people.some(({ isBusy }) => isBusy); round++) {
-    for (const each of people) each.pass()
-    await idle()
-  }
-
-  const faults: string[] = []
-  if (people.some(({ isBusy }) => isBusy)) faults.push('they never come to an end')
+  const faults = (await settle(people)) ? [] : ['they never come to an end']
   const newcomer = NodeTable.fromMessage(newDocumentMessage())
   for (const message of [START, ...room.frames.map((frame) => decodeMessage(frame.message))])
     newcomer.apply(message)
@@ -192,14 +235,159 @@ async function faultsAfter(seed: number): Promise<string[]> {
   return faults
 }
 
-/** MIRELO_SEEDS=1000 tries so many. */
-const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 12) }, (_, i) => i)
-
-test('what people did last to layers that are deleted and brought back stands in all copies', async () => {
-  const found: Record<number, string[]> = {}
-  for (const seed of SEEDS) {
-    const faults = await faultsAfter(seed)
-    if (faults.length > 0) found[seed] = faults
+/** Lets everybody hear everything. */
+async function settle(people: Person[]): Promise<boolean> {
+  await idle()
+  for (let round = 0; round < 2000 && people.some(({ isBusy }) => isBusy); round++) {
+    for (const each of people) each.pass()
+    await idle()
   }
-  expect(found).toEqual({})
-}, 2_000_000)
+  return !people.some(({ isBusy }) => isBusy)
+}
+
+const PLACED: Message = {
+  nodeChanges: [
+    ...[1, 2, 3].map((n) => made(n, FIRST_PAGE_GUID, { type: 'FRAME', transform: translation(n * 100, 40) })),
+    ...[4, 5, 6, 7, 8, 9].map((n) =>
+      made(n, n % 2 ? FIRST_PAGE_GUID : id((n % 3) + 1), { type: 'ELLIPSE', transform: translation(n, n) }),
+    ),
+  ],
+}
+
+/** Where on the page a layer lies. */
+function onPage(table: NodeTable, guid: GUID): Matrix {
+  const { transform = IDENTITY, parentIndex } = table.get(guid) ?? {}
+  return parentIndex ? multiply(onPage(table, parentIndex.guid!), transform) : transform
+}
+
+/**
+ * Each has shapes that only they move, while all put frames around them, into each other and take them away, and nothing
+ * of that moves anything.
+ */
+async function misplacedAfter(seed: number): Promise<string[]> {
+  const random = seeded(seed)
+  const below = (count: number) => Math.floor(random() * count)
+  const room = new Room()
+  const people = Array.from({ length: 2 + (seed % 2) }, () => new Person(room, PLACED))
+  await idle()
+  const start = NodeTable.fromMessage(newDocumentMessage())
+  start.apply(PLACED)
+  const places = new Map(PLACED.nodeChanges!.map(({ guid }) => [guidKey(guid!), onPage(start, guid!)]))
+  let count = 100
+
+  const edit = (person: Person, index: number) => {
+    const [what, which, where] = [random(), random(), random()]
+    const [x, y] = [below(1000), below(1000)]
+    const one = <T>(list: T[], share = which) => list[Math.floor(share * list.length)]
+    const frames = () => person.layers.filter(({ type }) => type === 'FRAME')
+    const shapes = () => person.layers.filter(({ type }) => type !== 'FRAME')
+    const into = (parent: GUID, place: Matrix): NodeChange => ({
+      parentIndex: { guid: parent, position: String.fromCharCode(33 + (++count % 80)) },
+      transform: multiply(invert(onPage(person.table, parent)), place),
+    })
+    const drop = (): Message => {
+      const guid = id(4 + index + 3 * Math.floor(which * 2))
+      const layer = person.layers.find((each) => guidKey(each.guid!) === guidKey(guid))
+      if (!layer) return {}
+      const place = multiply(translation(x, y), where < 0.3 ? rotation(where * 9) : IDENTITY)
+      places.set(guidKey(guid), place)
+      const parent = what < 0.1 ? one(frames(), where)?.guid : undefined
+      const { transform, parentIndex } = into(parent ?? layer.parentIndex!.guid!, place)
+      return { nodeChanges: [{ guid, transform, ...(parent && { parentIndex }) }] }
+    }
+    const draw = (): Message => {
+      const [parent, guid] = [one(frames()), id(++count)]
+      if (!parent) return {}
+      places.set(guidKey(guid), translation(x, y))
+      const fields = into(parent.guid!, translation(x, y))
+      return { nodeChanges: [{ guid, phase: 'CREATED', type: 'ELLIPSE', ...fields }] }
+    }
+    const wrap = (): Message => {
+      const [layer, guid] = [one(shapes())!, id(++count)]
+      const frame = into(layer.parentIndex!.guid!, translation(x, y))
+      const inner = multiply(translation(-x, -y), onPage(person.table, layer.guid!))
+      return {
+        ackID: STILL,
+        nodeChanges: [
+          { guid, phase: 'CREATED', type: 'FRAME', ...frame },
+          { guid: layer.guid, parentIndex: { guid, position: '!' }, transform: inner },
+        ],
+      }
+    }
+    const unwrap = (): Message => {
+      const frame = one(frames())
+      if (!frame) return {}
+      const children = person.layers.filter(
+        (each) => guidKey(each.parentIndex!.guid!) === guidKey(frame.guid!),
+      )
+      const out = children.map(({ guid }) => ({
+        guid,
+        ...into(frame.parentIndex!.guid!, onPage(person.table, guid!)),
+      }))
+      return { ackID: STILL, nodeChanges: [...out, { guid: frame.guid, phase: 'REMOVED' }] }
+    }
+    const nest = (): Message => {
+      const [layer, parent] = [one(shapes())!, one(frames(), where)]
+      if (!parent || person.below(layer).includes(parent)) return {}
+      return {
+        ackID: STILL,
+        nodeChanges: [{ guid: layer.guid, ...into(parent.guid!, onPage(person.table, layer.guid!)) }],
+      }
+    }
+    return person.letGo(
+      what < 0.4 ? drop : what < 0.5 ? draw : what < 0.65 ? wrap : what < 0.85 ? unwrap : nest,
+    )
+  }
+
+  for (let step = 0; step < 60; step++) {
+    const index = below(people.length)
+    const person = people[index]!
+    if (random() < 0.1) person.isAway = !person.isAway
+    if (random() < 0.3) await person.hold()
+    else void edit(person, index)
+    for (let i = below(10); i > 0; i--) {
+      for (const each of people) if (!each.isAway) each.pass()
+      await idle()
+    }
+  }
+  const faults = (await settle(people)) ? [] : ['they never come to an end']
+  const [{ disk }] = people as [Person]
+  for (const { copy, ...each } of people) {
+    if (diffTables(disk.table, each.disk.table).nodeChanges!.length > 0) faults.push('copies differ')
+    copy.link.stop()
+  }
+  for (const [key, place] of places) {
+    const layer = disk.table.get(key)
+    if (!layer) {
+      if (!PLACED.nodeChanges!.some(({ guid, type }) => guidKey(guid!) === key && type === 'FRAME'))
+        faults.push(`${key} is gone`)
+      continue
+    }
+    const now = onPage(disk.table, layer.guid!)
+    const away = Math.hypot(now.m02 - place.m02, now.m12 - place.m12)
+    if (away > 1 || Math.abs(now.m01 - place.m01) > 0.01) faults.push(`${key} lies ${Math.round(away)} away`)
+  }
+  return faults
+}
+
+/** MIRELO_SEEDS=1000 tries so many, MIRELO_FIRST_SEED those from there on. */
+const SEEDS = Array.from(
+  { length: Number(process.env.MIRELO_SEEDS ?? 12) },
+  (_, i) => i + Number(process.env.MIRELO_FIRST_SEED ?? 0),
+)
+
+test.each([
+  ['what people did last to layers that are deleted and brought back stands in all copies', faultsAfter],
+  ['layers stay where they were dropped, whatever is put around them meanwhile', misplacedAfter],
+])(
+  '%s',
+  async (_, run) => {
+    const found: Record<number, string[]> = {}
+    for (const seed of SEEDS) {
+      const faults = await run(seed)
+      if (faults.length > 0) found[seed] = faults
+    }
+    expect(found).toEqual({})
+  },
+  2_000_000,
+)

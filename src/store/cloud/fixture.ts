@@ -5,12 +5,14 @@ import { messagesOf } from '../batches.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LinkEnd, LinkHost, SocketEvents } from './link-host.ts'
 import type { LinkRecord } from './link-record.ts'
+import { type Entry, missedBy, type ReadRoom } from './merge.ts'
 import { RoomLink } from './room-link.ts'
 
 /** What a store keeps of a shared file: it outlives the program. */
 export interface Disk {
   record: LinkRecord
-  journal: { seq: number; isOwn: boolean; message: Uint8Array; batchSeq: number }[]
+  /** `sessionID` is 0 for what no page made. */
+  journal: { seq: number; isOwn: boolean; message: Uint8Array; batchSeq: number; sessionID?: number }[]
   table: NodeTable
 }
 
@@ -26,11 +28,16 @@ type Outside = Pick<LinkHost, 'address' | 'connect' | 'time'> & Partial<LinkHost
 export function openCopy(disk: Disk, outside: Outside) {
   const line = new SerialQueue()
   const ends: LinkEnd[] = []
-  const add = (isOwn: boolean, message: Uint8Array, batchSeq = 0) => {
+  const add = (isOwn: boolean, message: Uint8Array, batchSeq = 0, sessionID = 0) => {
     const seq = disk.journal.length + 1
-    disk.journal.push({ seq, isOwn, message, batchSeq })
+    disk.journal.push({ seq, isOwn, message, batchSeq, sessionID })
     disk.table.apply(decodeMessage(message))
-    if (isOwn) link.local(seq, message)
+    if (isOwn) link.local(seq, message, undefined, sessionID !== 0)
+  }
+  const readRoom: ReadRoom = async (without) =>
+    messagesOf(encodeMessage(newDocumentMessage()), disk.journal, without)
+  const addAll = (entries: readonly Entry[]) => {
+    for (const { kind, message, batchSeq } of entries) add(kind === 'merge', message, batchSeq)
   }
   const link: RoomLink = new RoomLink({
     record: disk.record,
@@ -47,10 +54,7 @@ export function openCopy(disk: Disk, outside: Outside) {
       }),
     journal: (make) =>
       line.run(async () => {
-        const entries = await make(async (without) =>
-          messagesOf(encodeMessage(newDocumentMessage()), disk.journal, without),
-        )
-        for (const { kind, message, batchSeq } of entries) add(kind === 'merge', message, batchSeq)
+        addAll(await make(readRoom))
         return disk.journal.length
       }),
     checkAccess: async () => false,
@@ -61,9 +65,18 @@ export function openCopy(disk: Disk, outside: Outside) {
   })
   const edit = (...changes: (Message | (() => Message))[]) =>
     line.run(() => {
-      for (const each of changes) add(true, encodeMessage(typeof each === 'function' ? each() : each))
+      for (const each of changes) add(true, encodeMessage(typeof each === 'function' ? each() : each), 0, 1)
     })
-  return { disk, link, ends, edit }
+  /** A change of a page that had seen the journal only up to an entry; an earlier build's doesn't say. */
+  const editLate = (seen: number | undefined, change: Message) =>
+    line.run(async () => {
+      const message = encodeMessage(change)
+      add(true, message, 0, 1)
+      const late = { seq: disk.journal.length, seen, sessionID: 1, message }
+      const frames = disk.journal.map((each) => ({ sessionID: 0, ...each }))
+      addAll(await link.late(late, async () => missedBy(late, frames), readRoom))
+    })
+  return { disk, link, ends, edit, editLate }
 }
 
 /** A connection on which each message takes its time. */

@@ -193,9 +193,11 @@ test('a page that didn’t know yet that a colleague placed a component leaves i
   }
   const waiting = new Waiting()
   const merge = new Merge(waiting, () => {})
-  await merge.take(encodeMessage(placed), async () => [document])
   waiting.add(9, [encodeMessage({ nodeChanges: [{ guid: main, phase: 'REMOVED' }] })])
-  const entries = await merge.check(async () => [document, placed])
+  const missed = [{ seq: 8, message: encodeMessage(placed) }]
+  const entries = await merge.late(9, missed, async (without) =>
+    without.includes(8) ? [document] : [document, placed],
+  )
   expect(entries.map(({ kind, message }) => [kind, decodeMessage(message).nodeChanges])).toMatchObject([
     ['merge', [{ guid: main, phase: 'CREATED', type: 'SYMBOL', isSoftDeleted: true }]],
   ])

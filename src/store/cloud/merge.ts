@@ -2,17 +2,17 @@
 // room has ordered before them. What the waiting changes set therefore stays. Where moves and deletions meet, only the
 // copy whose change still waits mends the tree, by a change of its own: everybody else gets that as any other.
 import {
-  applyStructure,
-  cycleFrom,
+  AGAIN,
   fieldsOfChange,
+  isRepeat,
   type KeptTexts,
   keepMains,
   mainsIn,
   NodeTable,
   nodeFieldName,
+  notePlacings,
   OrderedTexts,
-  pageForLost,
-  repairStructure,
+  type Placings,
   type Structure,
   structureTouched,
   type TextPlace,
@@ -23,23 +23,28 @@ import {
   withoutWaiting,
   withPendingOnRemade,
 } from '../../shared/document/index.ts'
-import { multiply } from '../../shared/geometry/matrix.ts'
 import {
-  compareKeys,
-  DOCUMENT_GUID,
   decodeMessage,
   encodeMessage,
   type GuidText,
   guidKey,
-  INTERNAL_CANVAS_GUID,
   type ItemChange,
-  type Matrix,
   type Message,
   type NodeChange,
-  parseGuid,
 } from '../../shared/schema/index.ts'
 import type { Log } from '../log.ts'
-import { AGAIN, treeOf, type Waiting } from './waiting.ts'
+import type { LateChange } from '../tree-keeper.ts'
+import {
+  type Crossing,
+  crossingKeys,
+  fits,
+  followRoom,
+  type Mine,
+  type RoomTree,
+  roomTreeOf,
+  settleCrossing,
+} from './crossing.ts'
+import { isOfTree, placesOf, type Waiting } from './waiting.ts'
 
 /** While nothing waits, more than these are read anew when they are needed: they are kept with each frame. */
 const MOST_TEXTS = 16
@@ -59,6 +64,18 @@ export interface Entry {
  */
 export type ReadRoom = (without: readonly number[]) => Promise<Iterable<Message> | null>
 
+/** An entry of the journal that a page hadn't seen when it made a change. */
+export interface Missed {
+  seq: number
+  message: Uint8Array
+}
+
+/** What others had put into a journal by the time of a change: its own session's changes it knew. */
+export const missedBy = (
+  { seq, seen = seq, sessionID }: Pick<LateChange, 'seq' | 'seen' | 'sessionID'>,
+  frames: readonly (Missed & { sessionID: number })[],
+): Missed[] => frames.filter((each) => each.seq > seen && each.seq < seq && each.sessionID !== sessionID)
+
 const messageOf = (nodeChanges: NodeChange[]): Message => ({
   type: 'NODE_CHANGES',
   sessionID: 0,
@@ -67,12 +84,8 @@ const messageOf = (nodeChanges: NodeChange[]): Message => ({
 })
 
 export class Merge {
-  /** The tree as the room has it; kept only while changes to the tree wait here. */
-  #room: Structure | null = null
-  /** Where nodes lay that went meanwhile: the way up from what somebody still puts into them. */
-  #gone: Structure = new Map()
-  /** The components that others gave instances to show. */
-  readonly #shown = new Set<GuidText>()
+  /** Where everything lies in the room; kept only while changes to that wait here. */
+  #room: RoomTree | null = null
   /** The layers that others deleted, and may have brought back without what is still to follow again. */
   readonly #removed = new Set<GuidText>()
   /** What others and this copy write in at once. */
@@ -99,13 +112,10 @@ export class Merge {
     return first > this.#began ? this.#texts.written() : undefined
   }
 
-  /** A part of a change of this copy came back: the room has it now. Answers as `Waiting.echo`. */
-  echo(seq: number): ReturnType<Waiting['echo']> {
+  /** A part of a change of this copy came back: the room has it now, as this number. Answers as `Waiting.echo`. */
+  echo(seq: number, number = 0): ReturnType<Waiting['echo']> {
     const echo = this.waiting.echo(seq)
-    if (this.#room && echo?.part.tree) {
-      this.#noteGone(this.#room, echo.part.tree)
-      applyStructure(this.#room, echo.part.tree)
-    }
+    if (this.#room && echo?.part.places) followRoom(this.#room, echo.part.places, number)
     if (echo?.part.typed) this.#texts.follow(echo.part.typed)
     this.#forget()
     return echo
@@ -131,30 +141,30 @@ export class Merge {
 
   /**
    * What has to go into the journal, in one go, for another copy's frame. Nothing may be journaled between this call
-   * and its entries. Who can't write to the room mends nothing.
+   * and its entries. Who can't write to the room mends nothing. `number` is the frame's in the room.
    */
   async take(
     frame: Uint8Array,
     readRoom: ReadRoom,
     canMend = true,
     decoded = decodeMessage(frame),
+    number = 0,
   ): Promise<Entry[]> {
     await this.learn(decoded, readRoom)
     const typed = this.#typed()
     this.#texts.follow(decoded)
     const mains = mainsIn(decoded)
-    for (const main of mains.shown) this.#shown.add(main)
     this.#noteRemoved(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
-    const tree = treeOf(decoded)
     const touched = this.#touchedFor(decoded)
-    const mending = tree && canMend ? await this.#mend(readRoom, tree, frame, touched) : null
-    const correction = canMend
-      ? await this.#keepMains(mains, [decoded], readRoom, mending?.correction)
-      : mending?.correction
-    const left = this.#kept(frame, touched, correction)
+    const places = placesOf(decoded)
+    const mending = places && canMend ? await this.#mend(readRoom, places, number) : null
+    if (this.#room && places) followRoom(this.#room, places, number)
+    const corrections = mending?.corrections ?? []
+    if (canMend) corrections.push(...(await this.#keepMains(mains, [decoded], readRoom, corrections)))
+    const left = this.#kept(frame, touched, corrections)
     const kept = left && this.#texts.together(left, decoded, typed)
-    const entries: Entry[] = correction ? [{ kind: 'merge', message: correction }] : []
+    const entries: Entry[] = corrections.map((message) => ({ kind: 'merge', message }))
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     const again = canMend && this.#again(decoded, mending?.local)
@@ -174,7 +184,7 @@ export class Merge {
     const keyOf = ({ guid }: Pick<NodeChange, 'guid'>) => (guid ? guidKey(guid) : '')
     const isBack = (key: GuidText) => !!touched.get(key)?.has('*')
     // whoever brings a layer back repeats what they have to, which may come after this copy deleted it once more
-    const isMeant = (key: GuidText) => theirs.ackID !== AGAIN || (isBack(key) && this.#removed.has(key))
+    const isMeant = (key: GuidText) => !isRepeat(theirs) || (isBack(key) && this.#removed.has(key))
     const changed = theirs.nodeChanges?.filter(
       (change) => !change.phase && touched.has(keyOf(change)) && isMeant(keyOf(change)),
     )
@@ -186,6 +196,8 @@ export class Merge {
       if (removed.has(key)) return []
       const met = isBack(key) ? change : only(change, again.get(key))
       const { parentIndex, transform, ...rest } = met
+      // where the others lie was seen to
+      if (!isBack(key)) return fieldsOfChange(rest).length > 0 ? [rest] : []
       const isMoved = !own.get(key)?.has('parentIndex')
       if (parentIndex && !(isMoved && tree && fits(tree, met)))
         return fieldsOfChange(rest).length > 0 ? [rest] : []
@@ -200,19 +212,38 @@ export class Merge {
     return withoutPending(message, own)
   }
 
-  /**
-   * The same for a change made here just now: its page may not have known yet what a frame did to the tree. The change
-   * waits already.
-   */
+  /** The same for what waits at the start: nobody may have looked at it yet. */
   async check(readRoom: ReadRoom): Promise<Entry[]> {
-    const mending = await this.#mend(readRoom)
-    const known = { shown: [...this.#shown], ended: [] }
-    const correction = await this.#keepMains(known, [], readRoom, mending?.correction)
-    const entries: Entry[] = []
-    if (correction) entries.push({ kind: 'merge', message: correction })
-    if (mending?.reasserts.length)
-      entries.push({ kind: 'remote', message: encodeMessage(messageOf(mending.reasserts)) })
-    return entries
+    return followUp(await this.#mend(readRoom))
+  }
+
+  /**
+   * The same for a change made here just now, in the order in which it got into the journal: its page hadn't seen what
+   * others did ahead of it, which it `missed`; none where nobody knows what that was. The change waits already. `number` is
+   * the last frame's in the room.
+   */
+  async late(seq: number, missed: readonly Missed[], readRoom: ReadRoom, number = 0): Promise<Entry[]> {
+    const messages = missed.map(({ message }) => decodeMessage(message))
+    const theirs = messages.flatMap((message) => placesOf(message) ?? [])
+    const mine = this.waiting.partsOf(seq).flatMap(({ places }) => places ?? [])
+    const all = mine.reduce(notePlacings, new Map() as Placings)
+    const places = { all, meant: all }
+    const mending = meet(mine, places, missed.length > 0 ? theirs : null)
+      ? this.#settled({
+          room: roomTreeOf(
+            (await readRoom([...missed.map((each) => each.seq), seq])) ?? (await readRoom([])) ?? [],
+          ),
+          theirs,
+          frame: number,
+          mine,
+          places,
+        })
+      : null
+    const mains = messages.map(mainsIn)
+    const known = { shown: mains.flatMap(({ shown }) => shown), ended: mains.flatMap(({ ended }) => ended) }
+    const corrections = mending?.corrections ?? []
+    corrections.push(...(await this.#keepMains(known, [], readRoom, corrections)))
+    return followUp({ corrections, reasserts: mending?.reasserts ?? [] })
   }
 
   async #learn(places: readonly TextPlace[], typed: readonly Message[], readRoom: ReadRoom) {
@@ -241,13 +272,10 @@ export class Merge {
   }
 
   /** A frame less what waits here. */
-  #kept(frame: Uint8Array, touched: Touched, correction?: Uint8Array): Uint8Array | undefined {
-    const waiting = this.waiting.parts().map(({ message }) => message)
-    if (correction) {
-      touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
-      touchedBy(decodeMessage(correction), touched)
-      waiting.push(correction)
-    }
+  #kept(frame: Uint8Array, touched: Touched, corrections: readonly Uint8Array[]): Uint8Array | undefined {
+    const waiting = [...this.waiting.parts().map(({ message }) => message), ...corrections]
+    if (corrections.length > 0) touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
+    for (const correction of corrections) touchedBy(decodeMessage(correction), touched)
     const kept = withoutPending(frame, touched)
     return kept && withPendingOnRemade(kept, touched, waiting)
   }
@@ -266,45 +294,34 @@ export class Merge {
     return new Map([...touched].filter(([key]) => !removed.has(key)))
   }
 
-  async #mend(readRoom: ReadRoom, tree?: Message, frame?: Uint8Array, touched: Touched = new Map()) {
-    const mine = this.waiting.parts().flatMap((part) => part.tree ?? [])
-    if (mine.length === 0) return null
-    const before = this.#room ?? (await this.#read(readRoom))
-    if (!before) {
-      this.log('warn', "the tree can't be checked (this copy's waiting changes are compacted)")
-      return null
-    }
-    const room = tree ? applyStructure(new Map(before), tree) : before
-    this.#room = room
-    const local: Structure = new Map(before)
-    for (const each of mine) applyStructure(local, each)
-    const kept = frame && this.#kept(frame, touched)
-    if (kept) applyStructure(local, decodeMessage(kept))
-    const ancestry = new Map([...this.#gone, ...before])
-    const input = { local, room, ancestry, ...structureTouched(mine) }
-    const repair = repairStructure(input)
-    // nobody sees what lies beside the pages
-    const corrections = repair.corrections.filter(({ parentIndex }) => !isDocument(parentIndex))
-    if (tree) this.#noteGone(before, tree)
-    applyStructure(local, { nodeChanges: corrections })
-    corrections.push(...ontoPage(local, input))
-    await this.#keepInSight(corrections, frame, ancestry, local, readRoom)
-    if (corrections.length > 0)
-      this.log('info', `${corrections.length} layer(s) put back after a concurrent move or delete`)
-    return {
-      correction: corrections.length > 0 ? encodeMessage(messageOf(corrections)) : undefined,
-      reasserts: repair.reasserts,
-      local,
-    }
+  async #mend(readRoom: ReadRoom, theirs?: Message, frame = 0) {
+    const mine = this.waiting.parts().flatMap(({ places }) => places ?? [])
+    const places = this.waiting.placings()
+    if (!meet(mine, places, theirs ? [theirs] : null)) return null
+    this.#room ??= await this.#read(readRoom)
+    if (this.#room)
+      return this.#settled({ room: this.#room, theirs: theirs ? [theirs] : [], frame, mine, places })
+    this.log('warn', "the tree can't be checked (this copy's waiting changes are compacted)")
+    return null
   }
 
-  /** A component that one side deletes while the other places it goes on being shown. Answers the whole correction. */
+  #settled(crossing: Crossing) {
+    const { messages, reasserts, tree } = settleCrossing(crossing)
+    const count = messages.reduce((sum, { nodeChanges }) => sum + nodeChanges.length, 0)
+    if (count > 0) this.log('info', `${count} layer(s) put back after a concurrent move or delete`)
+    const corrections = messages.map(({ ackID, nodeChanges }) =>
+      encodeMessage({ ...messageOf(nodeChanges), ackID }),
+    )
+    return { corrections, reasserts, local: tree }
+  }
+
+  /** A component that one side deletes while the other places it goes on being shown: answers what has to follow. */
   async #keepMains(
     theirs: ReturnType<typeof mainsIn>,
     frames: readonly Message[],
     readRoom: ReadRoom,
-    correction?: Uint8Array,
-  ) {
+    corrections: readonly Uint8Array[],
+  ): Promise<Uint8Array[]> {
     const parts = this.waiting.parts()
     const [shown, ended] = [new Set(theirs.shown), new Set(theirs.ended)]
     const mains = parts.flatMap((part) => [
@@ -312,65 +329,21 @@ export class Merge {
       ...(shown.size > 0 ? part.mains.ended.filter((main) => shown.has(main)) : []),
     ])
     const room = mains.length > 0 && (await readRoom(this.waiting.seqs()))
-    if (!room) return correction
+    if (!room) return []
     const [echoed, waiting] = [this.waiting.echoedParts(), parts].map((each) =>
       each.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
-    const placed = correction ? [decodeMessage(correction)] : []
+    const placed = corrections.map((each) => decodeMessage(each))
     const mending = keepMains([...room, ...echoed, ...frames, ...waiting, ...placed], new Set(mains))
-    if (!mending) return correction
-    const nodeChanges = [...placed.flatMap((message) => message.nodeChanges ?? []), ...mending.nodeChanges!]
-    return encodeMessage({ ...mending, nodeChanges })
+    return mending ? [encodeMessage(mending)] : []
   }
 
-  /** What was drawn into a frame that is gone stays where it was drawn: that frame's place goes into its own. */
-  async #keepInSight(
-    corrections: NodeChange[],
-    theirs: Uint8Array | undefined,
-    ancestry: Structure,
-    now: Structure,
-    readRoom: ReadRoom,
-  ) {
-    if (corrections.length === 0) return
-    const waiting = this.waiting.parts().map(({ message }) => decodeMessage(message))
-    const incoming = theirs ? (decodeMessage(theirs).nodeChanges ?? []) : []
-    const lost = new Map<NodeChange, string[]>()
-    for (const correction of corrections) {
-      const key = guidKey(correction.guid!)
-      const placed = [...incoming, ...waiting.flatMap(({ nodeChanges = [] }) => nodeChanges)].filter(
-        ({ guid, parentIndex }) => guid && parentIndex && guidKey(guid) === key,
-      )
-      const parent = placed.at(-1)?.parentIndex
-      const around = parent
-        ? frames(ancestry, now, guidKey(parent.guid), guidKey(correction.parentIndex!.guid))
-        : []
-      if (around.length > 0) lost.set(correction, around)
-    }
-    if (lost.size === 0) return
-    const wanted = new Set([...lost].flatMap(([{ guid }, around]) => [guidKey(guid!), ...around]))
-    const transforms = new Map<string, Matrix>()
-    // the frames around it count as they were when it was put there
-    const corrected = new Set([...lost.keys()].map(({ guid }) => guidKey(guid!)))
-    const drawn = { nodeChanges: incoming.filter(({ guid }) => guid && corrected.has(guidKey(guid))) }
-    const room = (await readRoom(this.waiting.seqs())) ?? []
-    for (const { nodeChanges = [] } of [...room, drawn, ...waiting])
-      for (const { guid, transform } of nodeChanges)
-        if (guid && transform && wanted.has(guidKey(guid))) transforms.set(guidKey(guid), transform)
-    for (const [correction, around] of lost) {
-      const own = transforms.get(guidKey(correction.guid!))
-      const outer = around.flatMap((key) => transforms.get(key) ?? [])
-      if (own && outer.length > 0)
-        correction.transform = outer.reduce((at, frame) => multiply(frame, at), own)
-    }
-  }
-
-  async #read(readRoom: ReadRoom): Promise<Structure | null> {
+  async #read(readRoom: ReadRoom): Promise<RoomTree | null> {
     const messages = await readRoom(this.waiting.seqs())
     if (!messages) return null
-    const tree: Structure = new Map()
-    for (const message of messages) applyStructure(tree, message)
-    for (const part of this.waiting.echoedParts()) if (part.tree) applyStructure(tree, part.tree)
-    return tree
+    const room = roomTreeOf(messages)
+    for (const { places } of this.waiting.echoedParts()) if (places) followRoom(room, places)
+    return room
   }
 
   #noteRemoved({ nodeChanges = [] }: Message) {
@@ -380,35 +353,10 @@ export class Merge {
     }
   }
 
-  #noteGone(tree: Structure, { nodeChanges = [] }: Message) {
-    for (const { guid, phase } of nodeChanges) {
-      const key = guid && guidKey(guid)
-      if (phase === 'REMOVED' && key && tree.has(key)) this.#gone.set(key, tree.get(key)!)
-    }
-  }
-
   #forget() {
     if (this.waiting.size === 0 && this.#texts.size > MOST_TEXTS) this.#texts.clear()
-    if (!this.#room || this.waiting.parts().some(({ tree }) => tree)) return
-    this.#room = null
-    this.#gone.clear()
+    if (this.#room && !this.waiting.parts().some(({ places }) => places)) this.#room = null
   }
-}
-
-/**
- * The frames from one up to another, which isn't part of them, or up to their page, if that is gone `now`; none where the
- * other doesn't lie around the first.
- */
-function frames(tree: Structure, now: Structure, from: string, to: string): string[] {
-  const found: string[] = []
-  for (let at = from; at !== to; ) {
-    const place = tree.get(at)
-    if (!place || found.includes(at)) return []
-    if (isDocument(place)) return now.has(at) ? [] : found
-    found.push(at)
-    at = guidKey(place.guid)
-  }
-  return found
 }
 
 /** As much of a change as sets these fields, or items of them. */
@@ -427,37 +375,20 @@ function withoutLetters({ texts = [], keys = [], ...items }: ItemChange): ItemCh
   return { ...items, keys: items.others ? [...rest, ...letters] : rest }
 }
 
-/** Moves a layer in the tree, unless its new parent is gone or lies in it. */
-function fits(tree: Structure, { guid, parentIndex }: NodeChange): boolean {
-  const key = guidKey(guid!)
-  const before = tree.get(key)
-  if (before === undefined || !tree.has(guidKey(parentIndex!.guid))) return false
-  tree.set(key, parentIndex!)
-  if (!cycleFrom(tree, key)) return true
-  tree.set(key, before)
-  return false
+/**
+ * Whether one side's changes to where nodes lie may need something more because of the other's. `theirs` is null where
+ * nobody knows them.
+ */
+function meet(mine: readonly Message[], places: Mine, theirs: readonly Message[] | null): boolean {
+  if (mine.some(isOfTree) && (!theirs || theirs.some(isOfTree))) return true
+  return !!theirs && crossingKeys(places, theirs.reduce(notePlacings, new Map())).length > 0
 }
 
-const DOCUMENT = guidKey(DOCUMENT_GUID)
-const isDocument = (place: NodeChange['parentIndex'] | null) => !!place && guidKey(place.guid) === DOCUMENT
-const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
-
-/** Where nobody knows any more what a lost parent lay in, the first page takes what this copy's changes leave loose. */
-function ontoPage(tree: Structure, mine: ReturnType<typeof structureTouched>): NodeChange[] {
-  const loose = [...tree].filter(([key, place]) => {
-    const parent = place && guidKey(place.guid)
-    return parent !== null && !tree.has(parent) && (mine.placed.has(key) || mine.removed.has(parent))
-  })
-  if (loose.length === 0) return []
-  const pages = [...tree]
-    .filter(([key, place]) => isDocument(place) && key !== INTERNAL)
-    .sort(([, a], [, b]) => compareKeys(a!.position ?? '', b!.position ?? ''))
-  const page = pageForLost(pages.map(([key]) => key))
-  if (!page) return []
-  return loose.map(([key, place]) => ({
-    guid: parseGuid(key),
-    parentIndex: { guid: parseGuid(page), position: place!.position },
-  }))
+function followUp(mending: { corrections: Uint8Array[]; reasserts: NodeChange[] } | null): Entry[] {
+  const entries = (mending?.corrections ?? []).map((message): Entry => ({ kind: 'merge', message }))
+  if (mending?.reasserts.length)
+    entries.push({ kind: 'remote', message: encodeMessage(messageOf(mending.reasserts)) })
+  return entries
 }
 
 function withChanges(bytes: Uint8Array | undefined, changes: NodeChange[]): Uint8Array {

@@ -5,7 +5,8 @@ import { encodeSnapshot, packedSnapshot } from '../disk/snapshot-file.ts'
 import { DiskLibraryCache } from '../libraries/shelf.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LocalStore } from '../root.ts'
-import type { Workplace } from './workplace.ts'
+import { missedBy } from './merge.ts'
+import type { Journals, Workplace } from './workplace.ts'
 
 /** A workspace folder, as the cloud's services need it. */
 export function workplaceOnDisk(store: LocalStore): Workplace {
@@ -31,6 +32,14 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       },
       set sentUpTo(sentUpTo) {
         files.sentUpTo = sentUpTo
+      },
+      set late(late: Journals['late']) {
+        files.late = (change, head, actor) =>
+          late(
+            change,
+            async () => missedBy(change, await files.readFrames(actor, head, change.seen ?? change.seq)),
+            (without) => documents.snapshots.messagesWithout(actor, head, without),
+          )
       },
       changesAfter: (fileKey, after) => files.changesAfter(fileKey, after),
       hasOwnAfter: (fileKey, after) => files.hasOwnAfter(fileKey, after),

@@ -6,7 +6,16 @@ import {
   HEARTBEAT_REPLY,
   HEARTBEAT_TEXT,
 } from '../../shared/cloud/room.ts'
-import { encodeMessage, FIRST_PAGE_GUID, type GUID, type Message } from '../../shared/schema/index.ts'
+import { STILL } from '../../shared/document/index.ts'
+import { translation } from '../../shared/geometry/matrix.ts'
+import {
+  DOCUMENT_GUID,
+  encodeMessage,
+  FIRST_PAGE_GUID,
+  type GUID,
+  type Message,
+  type NodeChange,
+} from '../../shared/schema/index.ts'
 import { type Disk, idle, Line, newDisk, openCopy, SlowTime } from './fixture.ts'
 import type { LinkHost } from './link-host.ts'
 
@@ -283,4 +292,69 @@ test('a frame that can’t be taken in is asked for again, and none behind it is
   await copy.welcome(2)
   await copy.frame(1, 9, 1, rename('1'))
   expect([copy.disk.record.since, nameIn(copy)]).toEqual([1, '1'])
+})
+
+test('what somebody has in hand while a colleague changes the tree ends where they let go of it', async () => {
+  const [page, frame, shape, made, around] = [1, 2, 3, 4, 5].map((localID) => ({
+    sessionID: 1,
+    localID,
+  })) as [GUID, GUID, GUID, GUID, GUID]
+  const at = (guid: GUID, x: number): NodeChange => ({
+    parentIndex: { guid, position: '!' },
+    transform: translation(x, 0),
+  })
+  const document: Message = {
+    nodeChanges: [
+      { guid: page, phase: 'CREATED', type: 'CANVAS', parentIndex: { guid: DOCUMENT_GUID, position: '~' } },
+      { guid: frame, phase: 'CREATED', type: 'FRAME', ...at(page, 300) },
+      { guid: shape, phase: 'CREATED', type: 'ELLIPSE', ...at(frame, 10) },
+    ],
+  }
+  const remove = (...guids: GUID[]): Message => ({
+    nodeChanges: guids.map((guid) => ({ guid, phase: 'REMOVED' })),
+  })
+  const draw: Message = { nodeChanges: [{ guid: made, phase: 'CREATED', type: 'ELLIPSE', ...at(frame, 50) }] }
+  const move: Message = { nodeChanges: [{ guid: shape, transform: translation(90, 0) }] }
+  const wrap: Message = {
+    ackID: STILL,
+    nodeChanges: [
+      { guid: around, phase: 'CREATED', type: 'FRAME', ...at(frame, 7) },
+      { guid: shape, ...at(around, 3) },
+    ],
+  }
+  const unframe: Message = {
+    ackID: STILL,
+    nodeChanges: [{ guid: shape, ...at(page, 310) }, ...remove(frame).nodeChanges!],
+  }
+  const keyframe: Message = {
+    nodeChanges: [
+      {
+        guid: made,
+        phase: 'CREATED',
+        type: 'KEYFRAME_TRACK',
+        parentIndex: { guid: shape, position: '!' },
+      },
+    ],
+  }
+  const cases: [theirs: Message, mine: Message, guid: GUID, ends: NodeChange | undefined][] = [
+    [remove(shape, frame), draw, made, at(page, 350)],
+    [remove(shape, frame, page), draw, made, at(FIRST_PAGE_GUID, 350)],
+    [wrap, move, shape, at(around, 83)],
+    [unframe, move, shape, at(page, 390)],
+    [move, wrap, shape, at(around, 83)],
+    [remove(shape), keyframe, made, undefined],
+  ]
+  for (const [theirs, mine, guid, ends] of cases) {
+    const copy = start()
+    await copy.welcome(5)
+    await copy.frame(1, 4, 1, document)
+    const seen = copy.disk.journal.length
+    await copy.frame(2, 4, 2, theirs)
+    // longer than anybody would guess
+    await copy.time.pass(60_000)
+    await copy.editLate(seen, mine)
+    const { parentIndex, transform } = copy.disk.table.get(guid) ?? {}
+    expect(parentIndex && { parentIndex, transform }).toEqual(ends)
+    copy.link.stop()
+  }
 })

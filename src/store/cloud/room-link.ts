@@ -15,15 +15,16 @@ import { bytesEqual, messageImageHashes } from '../../shared/document/index.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import { isStoreError } from '../../shared/store/index.ts'
 import { SerialQueue } from '../queue.ts'
+import type { LateChange } from '../tree-keeper.ts'
 import { Compaction } from './compaction.ts'
 import type { LinkEnd, LinkHost, Socket } from './link-host.ts'
 import { KEPT_SESSIONS } from './link-record.ts'
-import { Merge } from './merge.ts'
+import { type Entry, Merge, type Missed, type ReadRoom } from './merge.ts'
 import { Patience } from './patience.ts'
 import { closesFile } from './refusals.ts'
 import { asObject } from './retry.ts'
 import { splitChange } from './split.ts'
-import { type Part, treeOf, Waiting } from './waiting.ts'
+import { isPlacing, type Part, Waiting } from './waiting.ts'
 
 const DROPPED = 4000
 const BAD_FRAMES = 3
@@ -33,8 +34,6 @@ const SENT_PATIENCE = 15_000
 /** ms in which what people do is gathered, for each of them: every message costs as much as all. */
 const EACH_MS = 1
 const LONGEST_MS = 50
-/** A page that didn't know yet of a colleague's move or deletion makes its own changes within this time, in ms. */
-const STRUCTURE_RECENT = 10_000
 
 export const backoff = (attempt: number): number => Math.min(30_000, 500 * 2 ** Math.min(attempt, 6))
 
@@ -75,7 +74,8 @@ export class RoomLink {
   /** The last entry of the journal that this link knows of. */
   #head = 0
   #offlineSince: number | null = null
-  #structureAt = Number.NEGATIVE_INFINITY
+  /** The last entry of the journal, of those that no page made here, which concerns where layers lie; null for any. */
+  #placedAt: number | null = null
   /** What waited at the start was compared with the room's tree. */
   #checked = false
   #read = (message: Uint8Array) => message
@@ -126,15 +126,31 @@ export class RoomLink {
     void this.#connect()
   }
 
-  /** A change of this copy that entered the journal just now, in the file's line. */
-  local(seq: number, message: Uint8Array, decoded?: Message): void {
+  /** A change of this copy that entered the journal just now, in the file's line: a page's, or the store's own. */
+  local(seq: number, message: Uint8Array, decoded?: Message, isOfPage = true): void {
+    if (!isOfPage) this.#notePlaced(seq, decoded ?? decodeMessage(message))
     const { acked, pendingUpload } = this.host.record
     // the content that is still to arrive has it, or the journal is read once it did
     if (this.#stopped || pendingUpload || seq <= acked || !this.#adopt(seq, message, decoded)) return
-    const isRecent = this.host.time.now() - this.#structureAt < STRUCTURE_RECENT
-    if (isRecent && this.#waiting.partsOf(seq).some(({ tree }) => tree))
-      void this.#inbox.run(() => this.#checkTree())
     this.#flush()
+  }
+
+  #notePlaced(seq: number, message: Message): void {
+    if (this.#placedAt !== null && isPlacing(message)) this.#placedAt = Math.max(this.#placedAt, seq)
+  }
+
+  /** What has to follow a change, in the same line, whose page had seen the journal only up to an earlier entry. */
+  async late(
+    { seq, seen, message, decoded = decodeMessage(message) }: Omit<LateChange, 'fileKey'>,
+    readMissed: () => Promise<Missed[]>,
+    readRoom: ReadRoom,
+  ): Promise<Entry[]> {
+    if (this.#stopped || !this.#canWrite || !isPlacing(decoded)) return []
+    if (seen === undefined) return this.#merge.late(seq, [], readRoom)
+    if (this.#placedAt !== null && seen >= this.#placedAt) return []
+    const missed = await readMissed()
+    this.#placedAt ??= missed.at(-1)?.seq ?? seen
+    return missed.length > 0 ? this.#merge.late(seq, missed, readRoom, this.host.record.since) : []
   }
 
   async #checkTree(): Promise<void> {
@@ -362,7 +378,7 @@ export class RoomLink {
     const { host } = this
     const { record } = host
     if (seq <= record.since) return
-    if (this.#knows(sessionID, batch, message)) this.#echoed(batch)
+    if (this.#knows(sessionID, batch, message)) this.#echoed(batch, seq)
     else {
       const read = this.#readable(message)
       // letters that come twice would stand there twice
@@ -386,7 +402,7 @@ export class RoomLink {
       const head = await host.journal(async (readRoom) => {
         isIn = !this.#stopped && !(await this.#merge.learn(decoded, readRoom))
         if (!isIn) return []
-        const entries = await this.#merge.take(frame, readRoom, this.#canWrite, decoded)
+        const entries = await this.#merge.take(frame, readRoom, this.#canWrite, decoded, batchSeq)
         return entries.map((entry) => (entry.kind === 'remote' ? { ...entry, batchSeq } : entry))
       })
       if (this.#stopped) return false
@@ -396,7 +412,7 @@ export class RoomLink {
         await host.save(true)
       }
     }
-    if (treeOf(decoded)) this.#structureAt = host.time.now()
+    this.#notePlaced(this.#head, decoded)
     return true
   }
 
@@ -444,9 +460,9 @@ export class RoomLink {
     }
   }
 
-  #echoed(batch: number): void {
+  #echoed(batch: number, number: number): void {
     const { record } = this.host
-    const echo = this.#merge.echo(batch)
+    const echo = this.#merge.echo(batch, number)
     if (!echo) return
     this.#patience.echoed(batch, echo.part.message.length, echo.echoed === echo.parts)
     this.#refused = { seq: 0, times: 0 }

@@ -1,15 +1,24 @@
-import { mainsIn, mayType, messageImageHashes, type Touched, touchedBy } from '../../shared/document/index.ts'
+import {
+  concernsOutline,
+  isRepeat,
+  mainsIn,
+  mayType,
+  messageImageHashes,
+  notePlacings,
+  type Placings,
+  type Touched,
+  touchedBy,
+} from '../../shared/document/index.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
-
-/** The `ackID` of a change that repeats a colleague's. */
-export const AGAIN = 1
 
 /** As much of a change as one frame takes. */
 export interface Part {
   /** The change's number in this copy's journal. */
   seq: number
   message: Uint8Array
-  /** What it does to the tree; null for nothing. */
+  /** Where it says that nodes lie; null for nothing. */
+  places: Message | null
+  /** The same, if it changes the tree. */
   tree: Message | null
   /** The same message, if it may change texts. */
   typed: Message | null
@@ -20,13 +29,20 @@ export interface Part {
   isAgain: boolean
 }
 
-/** What a message does to the tree, without anything else in it; null for nothing. */
-export function treeOf({ nodeChanges = [] }: Message): Message | null {
-  const changes = nodeChanges.flatMap(({ guid, phase, parentIndex }) =>
-    phase || parentIndex ? [{ guid, phase, parentIndex }] : [],
+/** Where a message says that nodes lie, without anything else in it; null for nothing. */
+export function placesOf({ ackID, nodeChanges = [] }: Message): Message | null {
+  const changes = nodeChanges.flatMap(({ guid, phase, type, parentIndex, transform }) =>
+    phase || parentIndex || transform ? [{ guid, phase, type, parentIndex, transform }] : [],
   )
-  return changes.length > 0 ? { nodeChanges: changes } : null
+  return changes.length > 0 ? { ackID, nodeChanges: changes } : null
 }
+
+/** Whether a message says where nodes lie, or which component they show. */
+export const isPlacing = (message: Message): boolean => placesOf(message) !== null || concernsOutline(message)
+
+/** Whether a message changes the tree. */
+export const isOfTree = ({ nodeChanges = [] }: Message): boolean =>
+  nodeChanges.some(({ phase, parentIndex }) => phase || parentIndex)
 
 interface Change {
   seq: number
@@ -44,7 +60,7 @@ interface Given {
 function addGiven(given: Given, message: Message): Given {
   // the letters of all go into a text
   const nodeChanges = message.nodeChanges?.flatMap(({ phase, textData, ...rest }) => (phase ? [] : rest))
-  touchedBy({ ...message, nodeChanges }, message.ackID === AGAIN ? given.again : given.own)
+  touchedBy({ ...message, nodeChanges }, isRepeat(message) ? given.again : given.own)
   return given
 }
 
@@ -56,6 +72,7 @@ export class Waiting {
   #changes: Change[] = []
   #touched: Touched | null = null
   #given: Given | null = null
+  #placings: { all: Placings; meant: Placings } | null = null
 
   get size(): number {
     return this.#changes.length
@@ -66,20 +83,23 @@ export class Waiting {
     let at = this.#changes.length
     while (at > 0 && this.#changes[at - 1]!.seq > seq) at--
     if (this.#changes[at - 1]?.seq === seq) return
+    this.#placings = null
     const parts = messages.map((message, i): Part => {
       const decoded = (messages.length === 1 && whole) || decodeMessage(message)
       if (this.#touched && i >= echoed) touchedBy(decoded, this.#touched)
       if (this.#given && i >= echoed) addGiven(this.#given, decoded)
+      const places = placesOf(decoded)
       const typed = mayType(decoded) ? decoded : null
       const images = [...messageImageHashes(decoded)]
       return {
         seq,
         message,
-        tree: treeOf(decoded),
+        places,
+        tree: places && isOfTree(places) ? places : null,
         typed,
         mains: mainsIn(decoded),
         images,
-        isAgain: decoded.ackID === AGAIN,
+        isAgain: isRepeat(decoded),
       }
     })
     this.#changes.splice(at, 0, { seq, parts, echoed })
@@ -94,6 +114,7 @@ export class Waiting {
     if (change.echoed === change.parts.length) this.#changes.splice(at, 1)
     this.#touched = null
     this.#given = null
+    this.#placings = null
     return { part, echoed: change.echoed, parts: change.parts.length }
   }
 
@@ -131,5 +152,20 @@ export class Waiting {
       again: new Map(),
     } as Given)
     return this.#given
+  }
+
+  /** Where they say that nodes lie, and what of that somebody here `meant`: the rest only follows from others' changes. */
+  placings(): { all: Placings; meant: Placings } {
+    if (!this.#placings) {
+      const all: Placings = new Map()
+      const meant: Placings = new Map()
+      for (const { places } of this.parts()) {
+        if (!places) continue
+        notePlacings(all, places)
+        if (!places.ackID) notePlacings(meant, places)
+      }
+      this.#placings = { all, meant }
+    }
+    return this.#placings
   }
 }

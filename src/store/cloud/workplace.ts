@@ -17,8 +17,9 @@ import type { PluginTexts } from '../plugins/organisation.ts'
 import type { PreviewsHost } from '../previews/service.ts'
 import type { ChangesAfter } from '../server.ts'
 import type { Services } from '../services.ts'
+import type { LateChange } from '../tree-keeper.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import type { Entry, ReadRoom } from './merge.ts'
+import type { Entry, Missed, ReadRoom } from './merge.ts'
 import type { ImageStore } from './transfers/downloads.ts'
 import type { Content } from './transfers/uploads.ts'
 
@@ -39,6 +40,11 @@ export interface Journals {
   readonly changes: Emitter<Journaled>
   /** Set by the cloud: up to which entry a shared file's room has everything, by what is on disk. */
   sentUpTo: (fileKey: string) => number | null
+  /**
+   * Set by the cloud: what has to follow a shared file's change whose page hadn't seen the whole journal. `readMissed`
+   * answers what others had put there by then.
+   */
+  late: (change: LateChange, readMissed: () => Promise<Missed[]>, readRoom: ReadRoom) => Promise<Entry[]>
   changesAfter(fileKey: string, after: number): Promise<ChangesAfter>
   hasOwnAfter(fileKey: string, after: number): Promise<boolean>
   /** Everything acknowledged is on disk. */

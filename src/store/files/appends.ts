@@ -14,7 +14,7 @@ import { encodeFrame, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { SegmentWriter } from '../disk/segment-writer.ts'
 import type { Owner } from '../server.ts'
-import { BY_STORE, type Entry, type FromRoom } from '../tree-keeper.ts'
+import { BY_STORE, type Entry, type FromRoom, type LateChange } from '../tree-keeper.ts'
 import type { FileActor, Head } from './actor.ts'
 import { type FileStore, shuttingDown } from './file-store.ts'
 import { segmentName } from './state.ts'
@@ -47,7 +47,7 @@ export class Appender {
       const decoded = change.message
       const named = label.slice(0, LONGEST_LABEL)
       const entry = { sessionID, batchSeq, kind, label: named, wallClock, message, decoded }
-      const ack = await this.#journal(actor, head, entry, change)
+      const ack = await this.#journal(actor, head, entry, change, batch.seen)
       head.ledger.note(sessionID, batchSeq, ack)
       this.#noteEdit(actor, head)
       this.afterEdit(actor, head)
@@ -89,18 +89,22 @@ export class Appender {
     return this.store.on(fileKey, async (head, actor) => {
       const made = await make(head, actor)
       if (made.length === 0) return head.lastSeq
-      const wallClock = this.store.parts.clock.now()
       head.tree.forget()
-      const refs = new Set<string>()
-      const entries = made.map((each): Entry => {
-        const change = readChange(each.message, [], each.decoded)
-        for (const id of change.refs) refs.add(id)
-        return { ...BY_STORE, ...each, wallClock, decoded: change.message }
-      })
-      await this.#write(actor, head, entries, refs)
+      await this.#writeMerged(actor, head, made)
       this.afterEdit(actor, head)
       return head.lastSeq
     })
+  }
+
+  async #writeMerged(actor: FileActor, head: Head, made: readonly FromRoom[]) {
+    const wallClock = this.store.parts.clock.now()
+    const refs = new Set<string>()
+    const entries = made.map((each): Entry => {
+      const change = readChange(each.message, [], each.decoded)
+      for (const id of change.refs) refs.add(id)
+      return { ...BY_STORE, ...each, wallClock, decoded: change.message }
+    })
+    await this.#write(actor, head, entries, refs)
   }
 
   async #journal(
@@ -108,11 +112,15 @@ export class Appender {
     head: Head,
     entry: Entry,
     { message, refs }: ReturnType<typeof readChange>,
+    seen?: number,
   ): Promise<Acknowledgement> {
     // the copy whose change waits mends a shared file's tree: with each doing it the room would get as many mends
     if (this.store.sentUpTo(actor.key) !== null) {
       head.tree.forget()
-      return this.#write(actor, head, [entry], refs)
+      const isLate = entry.sessionID !== 0 && (seen ?? 0) < head.lastSeq
+      const ack = await this.#write(actor, head, [entry], refs)
+      if (isLate) await this.#followLate(actor, head, { ...entry, fileKey: actor.key, seq: ack.seq, seen })
+      return ack
     }
     const entries = await head.tree.mended(
       entry,
@@ -127,6 +135,16 @@ export class Appender {
     } catch (error) {
       head.tree.forget()
       throw error
+    }
+  }
+
+  async #followLate(actor: FileActor, head: Head, change: LateChange) {
+    try {
+      const made = await this.store.late(change, head, actor)
+      if (made.length > 0) await this.#writeMerged(actor, head, made)
+    } catch (error) {
+      // the change itself is in the journal
+      this.store.parts.log('error', `${actor.key}: what others did before a change wasn't looked at`, error)
     }
   }
 

@@ -28,7 +28,7 @@ import { decodeWithSchemaBytes, type PackedSnapshot, readPackedSnapshot } from '
 import type { Place } from '../disk/whereabouts.ts'
 import type { Log } from '../log.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
-import type { Kept } from '../tree-keeper.ts'
+import type { FromRoom, Kept, LateChange } from '../tree-keeper.ts'
 import type { WorkspaceDirs } from '../workspace/local.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'
@@ -82,6 +82,8 @@ export class FileStore {
    * comes later is never folded away.
    */
   sentUpTo: (fileKey: string) => number | null = () => null
+  /** What has to follow such a change, in one go with it. */
+  late: (change: LateChange, head: Head, actor: FileActor) => Promise<FromRoom[]> = async () => []
   #actors = new Map<string, FileActor>()
   /** The one closed longest ago first. */
   #closed = new Set<FileActor>()

@@ -11,8 +11,9 @@ import {
 import { type Cloud, cloudFor, type Outside } from '../cloud/cloud.ts'
 import type { Socket, SocketEvents, Time } from '../cloud/link-host.ts'
 import type { CloudState } from '../cloud/links.ts'
+import { missedBy } from '../cloud/merge.ts'
 import { servedWithCloud } from '../cloud/served.ts'
-import type { Workplace } from '../cloud/workplace.ts'
+import type { Journals, Workplace } from '../cloud/workplace.ts'
 import { cacheInMemory } from '../libraries/org/cache.ts'
 import { isHeld, oneAtATime } from './locks.ts'
 import { KEYS, readRecord, settled, writeRecord } from './records.ts'
@@ -91,6 +92,14 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
       },
       set sentUpTo(sentUpTo) {
         files.sentUpTo = sentUpTo
+      },
+      set late(late: Journals['late']) {
+        files.late = (change, data, file) =>
+          late(
+            change,
+            async () => missedBy(change, data.frames),
+            (without) => hosts.messagesWithout(file, data, without),
+          )
       },
       changesAfter: (fileKey, after) => files.changesAfter(fileKey, after),
       hasOwnAfter: async (fileKey, after) =>

@@ -29,7 +29,7 @@ import type { SessionBlock } from '../files/state.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
-import { BY_STORE, type Entry, type FromRoom, TreeKeeper } from '../tree-keeper.ts'
+import { BY_STORE, type Entry, type FromRoom, type LateChange, TreeKeeper } from '../tree-keeper.ts'
 import { mergeUi } from '../ui.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'
@@ -100,6 +100,8 @@ export class PageFiles {
    * comes later is never folded away.
    */
   sentUpTo: (fileKey: string) => number | null = () => null
+  /** What has to follow such a change, in one go with it. */
+  late: (change: LateChange, data: FileData, file: PageFile) => Promise<FromRoom[]> = async () => []
   /** This page sees to a file for those who look at it from now on, or another one does. */
   followed: (fileKey: string, isOurs: boolean) => Promise<void> = async () => {}
   #files = new Map<string, PageFile>()
@@ -346,7 +348,7 @@ export class PageFiles {
       const change = readChange(message, batch.blobRefsAdded)
       const decoded = change.message
       const entry = { sessionID, batchSeq, kind, label, wallClock, message, decoded }
-      const given = await this.#journal(file, data, entry, change)
+      const given = await this.#journal(file, data, entry, change, batch.seen)
       data.ledger.note(sessionID, batchSeq, given)
       this.#bumpUpdatedAt(file)
       return { ...given }
@@ -388,15 +390,19 @@ export class PageFiles {
     const head = await this.run(fileKey, async (file, data) => {
       const made = await make(file, data)
       data.tree.forget()
-      const wallClock = this.parts.workspace.clock.now()
-      for (const each of made) {
-        const { message: decoded, refs } = readChange(each.message, [], each.decoded)
-        this.#write(file, data, { ...BY_STORE, ...each, wallClock, decoded }, refs)
-      }
+      this.#writeMerged(file, data, made)
       return headOf(data)
     })
     await settled(this.parts.storage)
     return head
+  }
+
+  #writeMerged(file: PageFile, data: FileData, made: readonly FromRoom[]) {
+    const wallClock = this.parts.workspace.clock.now()
+    for (const each of made) {
+      const { message: decoded, refs } = readChange(each.message, [], each.decoded)
+      this.#write(file, data, { ...BY_STORE, ...each, wallClock, decoded }, refs)
+    }
   }
 
   async #journal(
@@ -404,11 +410,15 @@ export class PageFiles {
     data: FileData,
     entry: Entry,
     change: ReturnType<typeof readChange>,
+    seen?: number,
   ): Promise<Acknowledgement> {
     // the copy whose change waits mends a shared file's tree
     if (this.sentUpTo(file.key) !== null) {
       data.tree.forget()
-      return this.#write(file, data, entry, change.refs)
+      const isLate = entry.sessionID !== 0 && (seen ?? 0) < headOf(data)
+      const ack = this.#write(file, data, entry, change.refs)
+      if (isLate) await this.#followLate(file, data, { ...entry, fileKey: file.key, seq: ack.seq, seen })
+      return ack
     }
     const entries = await data.tree.mended(
       entry,
@@ -427,6 +437,15 @@ export class PageFiles {
     } catch (error) {
       data.tree.forget()
       throw error
+    }
+  }
+
+  async #followLate(file: PageFile, data: FileData, change: LateChange) {
+    try {
+      this.#writeMerged(file, data, await this.late(change, data, file))
+    } catch (error) {
+      // the change itself is in the journal
+      this.parts.log('error', `${file.key}: what others did before a change wasn't looked at`, error)
     }
   }
 

@@ -295,6 +295,7 @@ export class Source extends FilePlace implements DocumentSource {
         message: encoded,
         ...(images.length > 0 ? { blobRefsAdded: images } : {}),
         wallClock: this.#now(),
+        seen: this.#ledger.upTo,
       }),
     )
     if (message?.nodeChanges) this.#own.emit({ kind, changes: message.nodeChanges, label })

@@ -1,0 +1,38 @@
+import { isNear } from '../../src/shared/document/index.ts'
+import { IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
+import { type GUID, guidKey, type Matrix, type NodeChange } from '../../src/shared/schema/index.ts'
+import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import type { Trace } from '../doc/trace.ts'
+import { originalOf, removedNode } from './change.ts'
+import { isElsewhere } from './others.ts'
+
+/**
+ * Whether a step puts layers into something else and leaves all of them where they are on the page, as framing and
+ * ungrouping do. Whoever moves one of them at the same moment is the only one who does.
+ */
+export function leavesStill(trace: Trace): boolean {
+  let [isTaken, isMoved] = [false, false]
+  trace.forEach(({ created, removed, before }, node) => {
+    if (!created && !removed && before.parentIndex && isElsewhere(before, node.rec)) isTaken = true
+  })
+  if (!isTaken) return false
+  trace.forEach(({ created, removed, before }, node) => {
+    if (isMoved || created || removed || !('transform' in before || 'parentIndex' in before)) return
+    isMoved = !isNear(placeBefore(node, trace), node.doc.pageMatrix(node))
+  })
+  return !isMoved
+}
+
+/** Where a layer lay on its page before a step. */
+function placeBefore(node: DocNode, trace: Trace): Matrix {
+  let place = IDENTITY
+  let at: DocNode | null = node
+  for (let depth = 0; at && at.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
+    const notes = trace.get(at)
+    const { transform, parentIndex }: NodeChange = notes ? originalOf(at, notes) : at.rec
+    place = multiply(transform ?? IDENTITY, place)
+    const around: GUID | undefined = parentIndex?.guid
+    at = around ? (at.doc.node(around) ?? removedNode(trace, guidKey(around))) : null
+  }
+  return place
+}

@@ -1,0 +1,113 @@
+// People see layers where they lie on the page, while a layer's place is stored as that in its parent. Where one moves a
+// layer that somebody else puts into another parent, the two go together only by way of the page.
+import { invert, multiply, sameMatrix } from '../geometry/matrix.ts'
+import { type GuidText, guidKey, type Matrix, type Message, type NodeChange } from '../schema/index.ts'
+
+/** What changes say last of where a node lies. */
+export type Placing = Pick<NodeChange, 'phase' | 'type' | 'parentIndex' | 'transform'>
+export type Placings = Map<GuidText, Placing>
+
+/** Adds what a message does to what changes before it did. Of a removed node it stays known where it lay. */
+export function notePlacings(into: Placings, { nodeChanges = [] }: Message): Placings {
+  for (const { guid, phase, type, parentIndex, transform } of nodeChanges) {
+    if (!guid || !(phase || type || parentIndex || transform)) continue
+    const key = guidKey(guid)
+    const old = into.get(key)
+    if (phase === 'CREATED') into.set(key, { phase, type, parentIndex, transform })
+    else if (phase) into.set(key, { ...old, phase })
+    else if (old?.phase !== 'REMOVED')
+      into.set(key, {
+        ...old,
+        ...(type && { type }),
+        ...(parentIndex && { parentIndex }),
+        ...(transform && { transform }),
+      })
+  }
+  return into
+}
+
+/** So many parents are more than any document has around a layer. */
+const MOST_STEPS = 10_000
+
+/** A document as somebody sees it: one side's changes lie upon another's. */
+export class Places {
+  readonly #layers: readonly Placings[]
+
+  /** The first is the document itself. */
+  constructor(...layers: readonly Placings[]) {
+    this.#layers = layers.toReversed()
+  }
+
+  at(key: GuidText): Placing | undefined {
+    let found: Placing | undefined
+    for (const layer of this.#layers) {
+      const placing = layer.get(key)
+      if (!placing) continue
+      found = found ? { ...placing, ...found } : placing
+      if (placing.phase === 'CREATED') break
+    }
+    return found
+  }
+
+  has(key: GuidText): boolean {
+    const phase = this.at(key)?.phase
+    return phase !== undefined && phase !== 'REMOVED'
+  }
+
+  /** What a node lies in, from the inside out; what is gone counts as it was. */
+  around(key: GuidText): GuidText[] {
+    const way = new Set([key])
+    for (let up = this.#parentOf(key); up && !way.has(up) && way.size < MOST_STEPS; up = this.#parentOf(up))
+      way.add(up)
+    way.delete(key)
+    return [...way]
+  }
+
+  #parentOf(key: GuidText): GuidText | undefined {
+    const guid = this.at(key)?.parentIndex?.guid
+    return guid && guidKey(guid)
+  }
+
+  /** Together, what lies in the innermost of them has its place on the outside of the last. */
+  spaceOf(around: readonly GuidText[]): Matrix | undefined {
+    let space: Matrix | undefined
+    for (const key of around) {
+      const { transform } = this.at(key) ?? {}
+      if (transform) space = space ? multiply(transform, space) : transform
+    }
+    return space
+  }
+
+  /** Where on its page a node lies. */
+  onPage(key: GuidText): Matrix | undefined {
+    return this.at(key)?.transform && this.spaceOf([key, ...this.around(key)])
+  }
+}
+
+/** The place with which a node lies in `now` where another sees it: with what both have around it, it goes along. */
+export function placeAsSeen(seen: Places, now: Places, key: GuidText): Matrix | undefined {
+  const place = seen.at(key)?.transform
+  const [before, after] = [seen.around(key), now.around(key)]
+  if (!place || before[0] === after[0]) return place
+  const shared = before.find((each) => after.includes(each))
+  const upTo = (around: GuidText[]) => (shared ? around.slice(0, around.indexOf(shared)) : around)
+  const [outer, inner] = [seen.spaceOf(upTo(before)), now.spaceOf(upTo(after))]
+  const outside = outer ? multiply(outer, place) : place
+  return inner ? multiply(invert(inner), outside) : outside
+}
+
+/** Records hold single precision, and places on a page are put together of several. */
+export const isNear = (a: Matrix, b: Matrix): boolean =>
+  sameMatrix(a, b) ||
+  (['m00', 'm01', 'm10', 'm11'].every((part) => differsBy(a, b, part as keyof Matrix) < 1e-4) &&
+    ['m02', 'm12'].every((part) => differsBy(a, b, part as keyof Matrix) < 0.01))
+
+const differsBy = (a: Matrix, b: Matrix, part: keyof Matrix) => Math.abs(a[part] - b[part])
+
+/** Whether a change gave a node another place on its page, and not only another parent. */
+export function isMoved(before: Places, after: Places, key: GuidText): boolean {
+  const place = after.onPage(key)
+  if (!place) return false
+  const old = before.has(key) && before.onPage(key)
+  return !old || !isNear(old, place)
+}
