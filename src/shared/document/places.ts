@@ -105,7 +105,7 @@ export const isNear = (a: Matrix, b: Matrix): boolean =>
 const differsBy = (a: Matrix, b: Matrix, part: keyof Matrix) => Math.abs(a[part] - b[part])
 
 /** Whether a change gave a node another place on its page, and not only another parent. */
-export function isMoved(before: Places, after: Places, key: GuidText): boolean {
+export function hasMoved(before: Places, after: Places, key: GuidText): boolean {
   const place = after.onPage(key)
   if (!place) return false
   const old = before.has(key) && before.onPage(key)

@@ -3,7 +3,7 @@
 import {
   applyStructure,
   cycleFrom,
-  isMoved,
+  hasMoved,
   isNear,
   isRepeat,
   KEPT,
@@ -70,7 +70,7 @@ function movedIn(room: RoomTree, messages: readonly Message[], frame: number): S
       const key = guid && transform && !phase && guidKey(guid)
       if (!key || sourceOf(message, frame) < (room.moves.get(key) ?? 0)) continue
       // where somebody put it was told wrongly before
-      if (message.ackID === KEPT || isMoved(before, after, key)) moved.add(key)
+      if (message.ackID === KEPT || hasMoved(before, after, key)) moved.add(key)
     }
   return moved
 }
