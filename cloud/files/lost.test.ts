@@ -246,3 +246,34 @@ it('makes a draft of a guest’s unsent work when their time is over, and of an 
   await here.signIn(await (await newcomer(cloud)).login())
   expect(await found(here)).toEqual([])
 })
+
+it('gives the files of a deleted organisation back to their owners, and closes them for everybody else', async () => {
+  const { owner, editor } = cloud.people
+  const own = await organisation(cloud)
+  const [here, there] = [
+    await at({ login: async () => owner.token }),
+    await at({ login: async () => editor.token }),
+  ]
+  const { fileKey, file } = await here.api.projects.createFile(own.project, { name: 'Brochure' })
+  await live(here, fileKey!)
+  const { fileKey: copy } = await there.api.multiplayer.openShared(file.key)
+  await there.api.workspace.recordViewed(copy)
+  await live(there, copy)
+  await here.api.orgs.remove(own.org, 'Studio')
+  await soon(async () => expect(await found(there)).not.toContain('Brochure'))
+  await here.drafts.sync()
+  const drafts = await here.api.workspace.listFiles({ in: 'drafts' })
+  expect(drafts.map((each) => each.fileKey)).toContain(fileKey)
+})
+
+it('goes on after a start where a computer stopped while work was becoming a draft', async () => {
+  const { there, bob, fileKey, remove, draw } = await edited('team')
+  there.links.part(fileKey)
+  await remove()
+  const stopped = vi.spyOn(there.links, 'unlink').mockRejectedValue(new Error('the computer stopped'))
+  await draw('Not sent')
+  await soon(() => expect(stopped).toHaveBeenCalled())
+  const again = await at(bob, await there.quit())
+  await soon(() => expect(again.links.record(fileKey)).toMatchObject({ role: 'owner', uid: bob.id }))
+  expect([await found(again), await again.layers(fileKey)]).toEqual([['Plan (your copy)'], ['Not sent']])
+})

@@ -486,6 +486,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
     })
   }
   const offOrgNews = notifications.onOrg(({ what }) => {
+    // a deleted one gives its files back
+    if (what === 'orgs') void drafts.sync(true)
     if (/^(orgs?|teams?|projects)\b/.test(String(what))) checkCopies()
   }, checkCopies)
 

@@ -96,9 +96,20 @@ export class DraftRefresh {
         editorType,
         cloud: { uid, key, remote: true },
       })
-    } else if (!known.space) {
-      await host.patchMeta(known.fileKey, { cloud: { uid, key }, name, trashedAt, folderId: null })
-    }
+    } else if (!known.space || (await this.#cameBack(key)))
+      await host.patchMeta(known.fileKey, {
+        cloud: { uid, key },
+        name,
+        trashedAt,
+        folderId: null,
+        space: null,
+      })
+  }
+
+  /** Files of a deleted organisation go back to their owners. One that was moved into a folder just now isn't back. */
+  async #cameBack(key: string): Promise<boolean> {
+    const { org } = await this.links.client.call('GET /files/:key', { params: { key } })
+    return !org
   }
 
   /** The service lists a draft no more. Only its clear word takes a file away from here. */
