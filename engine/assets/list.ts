@@ -4,7 +4,7 @@ import { isHiddenName } from '../../src/shared/variables/records.ts'
 import type { Calls } from '../calls/table.ts'
 import { variantsIn } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
-import type { DocNode } from '../doc/node.ts'
+import { byPosition, type DocNode } from '../doc/node.ts'
 import { type AssetInfo, E_BUSY, E_READONLY, OK } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import { byPlace, collectionsOf, internalCanvas, variablesOf } from '../variables/lists.ts'
@@ -129,7 +129,8 @@ export const listCalls = {
   libraryUsage(it) {
     it.settle()
     const shelf = shelfOf(it.doc)
-    return [...shelf.copies].flatMap((copy) => {
+    // of several copies of one asset the newest is last
+    return [...shelf.copies].sort(byPosition).flatMap((copy) => {
       const set = isComponentSet(copy) ? variantsIn(copy) : []
       return [copy, ...set].map((node) => {
         const { rec } = node

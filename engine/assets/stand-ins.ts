@@ -1,4 +1,5 @@
 import { isMain } from '../../src/shared/document/kinds.ts'
+import { isStandIn as isStandInRecord } from '../../src/shared/document/versions.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { effectiveKey } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -7,12 +8,8 @@ import type { Write } from '../steps/write.ts'
 import { versionHash } from './content.ts'
 import { formerKey } from './keys.ts'
 
-/**
- * An asset that came with layers from a file that hadn't published it. It lies hidden here, keeps the key that it has in
- * its own file, and says which state of its content it has.
- */
-export const isStandIn = ({ rec, parent }: DocNode): boolean =>
-  !!rec.layerKey && !rec.sourceLibraryKey && !rec.publishedVersion && !!parent?.rec.internalOnly
+/** It says which state of its content it has. */
+export const isStandIn = ({ rec, parent }: DocNode): boolean => isStandInRecord(rec, parent?.rec)
 
 /** What an asset is called in its own file: of two states of one, a file can call only the first by it. */
 export const originKey = ({

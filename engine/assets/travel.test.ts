@@ -289,7 +289,7 @@ test('links to layers lead there, or nowhere, and to the layers again once they 
   branch.setProps(['7:4'], word('9:9') as never)
   branch.setProps(['7:2'], to('9:9') as never)
   const [merged] = carry(branch, ['7:9'], a)
-  expect(links(a, merged!)).toEqual([undefined, merged, { url: 'quorix://file/branch?node-id=9-9' }])
+  expect(links(a, merged!)).toEqual(['9:9', merged, { url: 'quorix://file/branch?node-id=9-9' }])
   const [again] = carry(a, [merged!], branch)
   expect(links(branch, again!)).toEqual(['9:9', again, { guid: '9:9' }])
 })

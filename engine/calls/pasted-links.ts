@@ -61,9 +61,11 @@ export function linksHere(
 ): (rec: NodeChange) => NodeChange {
   const isKin = from ? isCalled(doc.file, from) : !doc.file.key
   const file = isOurFile(from) ? from : undefined
-  const change = ({ guid, url }: Lead): Lead => {
+  const change = ({ guid, url }: Lead, isLink: boolean): Lead => {
     const id = guid && guidKey(guid)
-    if (id && (comes(id) || (isKin && (doc.node(id) || !url)))) return { guid }
+    if (id && comes(id)) return { guid }
+    // a screen that only the branch has is here once that is merged; until then a link can lead to the branch
+    if (id && isKin && (doc.node(id) || !url || !isLink)) return { guid }
     const address = id && layerAt(url)?.nodeId !== id ? file && fileLink(file, id) : url
     const { fileKey, nodeId } = layerAt(address) ?? {}
     // a layer that was deleted here may come back
@@ -72,7 +74,7 @@ export function linksHere(
     return isHere ? { guid: idHere(nodeId!) } : { url: address }
   }
   const translate = (def: string, value: object): unknown => {
-    if (LEADING.has(def)) return withLead(def, value, change)
+    if (LEADING.has(def)) return withLead(def, value, (lead) => change(lead, def === 'Hyperlink'))
     if (isKin) return value
     if (def === 'Paint' || def === 'NodeChange') {
       // what it was painted with didn't come

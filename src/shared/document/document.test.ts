@@ -246,18 +246,20 @@ describe('snapshots and new files', () => {
     )
   })
 
-  it('gives a duplicate assets of its own and leaves library copies alone', () => {
+  it('gives a duplicate assets of its own and leaves those of other files alone', () => {
     const preferred = { preferredValues: { instanceSwapValues: [{ key: 'K' }, { key: 'other' }] } }
     const copy = node('1:2', undefined, '', { key: 'L', sourceLibraryKey: 'lib' })
+    const hidden = node('0:2', undefined, '', { type: 'CANVAS', internalOnly: true })
+    const pasted = node('1:3', '0:2', '!', { key: 'M', layerKey: { sessionID: 5, localID: 1 } })
     const { nodeChanges } = withNewAssetIdentity(
-      change(node('1:1', undefined, '', { key: 'K', componentPropDefs: [preferred] }), copy),
+      change(node('1:1', undefined, '', { key: 'K', componentPropDefs: [preferred] }), copy, hidden, pasted),
     )
     expect(nodeChanges![0]).not.toHaveProperty('key')
     expect(nodeChanges![0].componentPropDefs![0].preferredValues!.instanceSwapValues).toEqual([
       { key: '1:1' },
       { key: 'other' },
     ])
-    expect(nodeChanges![1]).toBe(copy)
+    expect(nodeChanges!.slice(1)).toEqual([copy, hidden, pasted])
   })
 
   it('tells a value from an absent one', () => {

@@ -38,12 +38,23 @@ export function libraryCopyNodes(nodes: ReadonlyMap<GuidText, NodeChange>): Set<
   return new Set([...answers].flatMap(([key, isCopy]) => (isCopy ? [key] : [])))
 }
 
+/**
+ * Whether an asset came with layers from a file that hadn't published it: it lies hidden in a document, and goes by the key
+ * that it has in its own file.
+ */
+export const isStandIn = (
+  { layerKey, sourceLibraryKey, publishedVersion }: Readonly<NodeChange>,
+  parent: Readonly<NodeChange> | undefined,
+): boolean => !!layerKey && !sourceLibraryKey && !publishedVersion && !!parent?.internalOnly
+
 /** The message with its own assets unpublished and new, for a duplicated file. */
 export function withNewAssetIdentity(message: Message): Message {
   const nodes = message.nodeChanges ?? []
   const byGuid = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node]] : [])))
   const copies = libraryCopyNodes(byGuid)
-  const isOwn = (node: NodeChange) => !node.guid || !copies.has(guidKey(node.guid))
+  const parentOf = ({ parentIndex }: NodeChange) => parentIndex && byGuid.get(guidKey(parentIndex.guid))
+  const isOwn = (node: NodeChange) =>
+    !(node.guid && copies.has(guidKey(node.guid))) && !isStandIn(node, parentOf(node))
   const byKey = new Map<string, GuidText>()
   for (const node of nodes) if (node.key && node.guid && isOwn(node)) byKey.set(node.key, guidKey(node.guid))
 

@@ -136,6 +136,28 @@ test('assets move to another library, libraries are swapped, and what a library 
   expect(libraryOf('Card')).toBe(kit.fileKey)
 })
 
+test('a component that was copied before it was published is the library’s once that is put in', async () => {
+  const open = await workspace()
+  const [kit, screens] = [await open('Kit'), await open('Screens')]
+  const dot = kit.component('Dot')
+  kit.engine.setSelection([run(kit.engine, 'INSERT_INSTANCE', { main: dot })[0]!])
+  screens.engine.pasteKiwi(kit.engine.encodeSelectionKiwi()!)
+  const [early] = screens.ed.selection
+  kit.engine.setProps([dot], { opacity: 0.5 })
+  const { assets } = await kit.publish()
+
+  const { ed, engine } = screens
+  const libraries = librariesOf(ed)
+  const looks = (refs: (string | null | undefined)[]) =>
+    refs.map((ref) => engine.readNode(ref!)!.opacity ?? 1)
+  const put = () => insertLibraryComponent(ed, kit.fileKey, assets[0]!)
+  const late = [await put(), await put()]
+  expect(looks([early, ...late])).toEqual([1, 0.5, 0.5])
+  await libraries.refresh()
+  expect(await acceptUpdates(ed, libraries.updates())).toBe(1)
+  expect(looks([early, ...late])).toEqual([0.5, 0.5, 0.5])
+})
+
 test('of two publishes that began at once the later one is asked to look again, and nothing is lost', async () => {
   const kit = await (await workspace())('Kit')
   kit.component('Dot')

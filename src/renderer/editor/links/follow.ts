@@ -14,7 +14,7 @@ export const fileKeyOf = (ed: EditorController): string | null => ed.source.file
  * main file, since its layers and assets are the same.
  */
 export const originKeyOf = (ed: Pick<EditorController, 'source'>): string | null =>
-  ed.source.libraries?.originKey ?? ed.source.fileKey ?? null
+  ed.source.libraries?.names().key ?? ed.source.fileKey ?? null
 
 /** Goes to a layer of this file, on whatever page it lies. */
 export function land(ed: EditorController, nodeId: string): void {

@@ -11,6 +11,7 @@ import { librariesOf } from '../libraries/library-index.ts'
 import { openFile } from '../links/open-file.ts'
 import { engineDocumentOf, tableOf } from '../load/table.ts'
 import { documentSide } from '../sides/side.ts'
+import { fileNames } from '../source/libraries.ts'
 
 /** Answers the new layer; null when there is no place for it, or nothing to bring. Fails with a sentence. */
 export async function insertHit(
@@ -46,14 +47,18 @@ export async function encodeFromFile(
   const store = getStoreClient()
   if (!(await loadExportAllowed(store, fileKey)))
     throw new Error(t('The owner of this file doesn’t allow viewers to copy or export it.'))
-  const document = engineDocumentOf(tableOf(await store.files.open(fileKey, { mode: 'view' })))
+  const opened = await store.files.open(fileKey, { mode: 'view' })
+  const { meta } = opened
+  const main = meta.branch && (await store.workspace.getFile(meta.branch.mainFileKey).catch(() => null))
+  const document = engineDocumentOf(tableOf(opened))
   const side = await documentSide(
     (hash) => store.blobs.get(hash).catch(() => null),
     (engine) => engine.load(document),
   )
   try {
     const { engine } = side
-    engine.setFileKey(fileKey)
+    const { key, ...names } = fileNames(meta, main ?? undefined)
+    engine.setFileKey(key, names)
     engine.setCurrentPage(pageId)
     return engine.readNode(nodeId, { fields: [] }) ? engine.encodeSelectionKiwi({ refs: [nodeId] }) : null
   } finally {

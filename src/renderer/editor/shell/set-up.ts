@@ -14,7 +14,6 @@ import { attachViewOptions } from '../controller/view-options.ts'
 import { endAll } from '../ends.ts'
 import { completePictures } from '../images/placeholders.ts'
 import { attachCanvasInput } from '../input/index.ts'
-import { originKeyOf } from '../links/follow.ts'
 import type { PreparedDocument } from '../load/document.ts'
 import { canReplayJournal } from '../load/table.ts'
 import { attachFeatures, type EditorParts } from '../registry.ts'
@@ -239,7 +238,10 @@ function attach(ed: EditorController, parts: EditorParts, started: Started) {
   // last: features see keys before the commands do
   started.add(attachKeyboard(ed))
   const { libraries } = source
-  const nameFile = () => engine.setFileKey(originKeyOf(ed) ?? '', { isLibrary: false, ...libraries?.names() })
+  const nameFile = () => {
+    const { key, ...names } = libraries?.names() ?? { key: source.fileKey ?? '', isLibrary: false }
+    engine.setFileKey(key, names)
+  }
   nameFile()
   if (libraries) started.add(libraries.onChange(({ type }) => type === 'key' && nameFile()))
 }

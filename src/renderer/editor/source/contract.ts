@@ -1,3 +1,4 @@
+import type { FileNames } from '../../../../engine/index.ts'
 import type { CodeConnectMapping, NewMapping } from '../../../shared/dev/connect/mapping.ts'
 import type { DevResourceRecord } from '../../../shared/dev/resource.ts'
 import type { DevStatusReport } from '../../../shared/dev/review/mark.ts'
@@ -137,10 +138,7 @@ export interface OrgContext {
 export interface LibraryAccess {
   /** Under which the file itself is a library. */
   readonly libraryKey: string
-  /** Of a branch: the one of its main file, whose ids and assets it has. */
-  readonly originKey: string
-  /** What else the file goes by, and whether it was published from this computer or lies in an organisation. */
-  names(): { address: string; others: readonly string[]; isLibrary: boolean }
+  names(): FileNames
   /** Files in Drafts can't be published. */
   inDrafts(): boolean
   /** The keys of those added to the file. */

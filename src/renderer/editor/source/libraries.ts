@@ -1,3 +1,4 @@
+import type { FileNames } from '../../../../engine/index.ts'
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import {
@@ -23,6 +24,16 @@ interface OpenFile {
 
 const ABOUT_FILES = new Set(['file.renamed', 'file.moved', 'file.trashed', 'file.restored', 'file.deleted'])
 
+const isKnown = ({ space, library }: FileMeta) => !!space || (library?.latestVersion ?? 0) > 0
+
+/** What an engine calls a file. `origin` is the one whose layers and assets it has: of a branch, its main file. */
+export const fileNames = (meta: FileMeta, origin: FileMeta = meta): FileNames => ({
+  key: libraryKeyOfFile(origin),
+  address: libraryKeyOfFile(meta),
+  others: [meta.fileKey, origin.fileKey],
+  isLibrary: isKnown(origin),
+})
+
 /** The store's libraries as one open file uses them. */
 export function libraryAccess(
   { libraries, workspace, blobs, analytics, orgLibraries, orgs, projects, multiplayer }: StoreClient,
@@ -31,21 +42,13 @@ export function libraryAccess(
   // a folder of its own would change nothing for a branch
   const inDrafts = ({ space, folderId, branch }: FileMeta) =>
     !branch && (space ? !space.projectId : folderId === null)
-  const isKnown = ({ space, library }: FileMeta) => !!space || (library?.latestVersion ?? 0) > 0
   /** Files that were met as libraries: their names and places matter here. */
   const known = new Set<string>()
   const access: LibraryAccess = {
     get libraryKey() {
       return libraryKeyOfFile(file.meta)
     },
-    get originKey() {
-      return libraryKeyOfFile(file.origin)
-    },
-    names: () => ({
-      address: access.libraryKey,
-      others: [file.fileKey, file.origin.fileKey],
-      isLibrary: isKnown(file.origin),
-    }),
+    names: () => fileNames(file.meta, file.origin),
     inDrafts: () => inDrafts(file.meta),
     enabled: () => file.meta.enabledLibraries,
     async setEnabled(library, on) {
@@ -126,7 +129,7 @@ export function libraryAccess(
     onChange(listener) {
       let enabled = file.meta.enabledLibraries.join()
       let drafts = access.inDrafts()
-      const named = () => JSON.stringify([access.originKey, access.names()])
+      const named = () => JSON.stringify(access.names())
       let names = named()
       const offs = [
         libraries.watch(listener),
