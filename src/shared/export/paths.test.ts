@@ -19,6 +19,12 @@ test.each([
     ['A/01 Cover.jpg', 'A 3/02.jpg', 'a.jpg'],
     ['A 4/01 Cover.jpg', 'A 4/02.jpg', 'A 2/01 Cover.jpg', 'A 2/02.jpg', 'a1.jpg'],
   ],
+  // the same slides as other pictures
+  [
+    ['A/01.png', 'A/02.png'],
+    ['A/01.jpg', 'A/02.jpg'],
+    ['A 2/01.png', 'A 2/02.png'],
+  ],
   [['icons/home.png', 'icons/cart.png'], ['icons/home.png'], ['icons/home1.png', 'icons/cart.png']],
 ])('plans %j', (names, taken, paths) => {
   expect(planExportPaths(names, (path) => taken.includes(path))).toEqual(paths)

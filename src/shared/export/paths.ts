@@ -49,6 +49,8 @@ export function splitExt(name: string): [base: string, extension: string] {
 /** A slide's, such as "01 Cover.jpg". */
 const NUMBERED = /^\d{2,3}[ .]/
 
+const SLIDE_KINDS = ['.png', '.jpg', '.mp4', '.webm']
+
 /**
  * Slides that were exported before lie in a folder of that name. One by one the new ones would get other numbers there and
  * land among them: so all of them go to the next free folder.
@@ -60,7 +62,10 @@ function slidesApart(all: readonly string[][], taken: (path: string) => boolean)
   const places = new Map<string, string>()
   for (const [folder, files] of folders) {
     const names = files.map((parts) => parts.at(-1)!)
-    const isTaken = (place: string) => names.some((name) => taken(`${place}/${name}`))
+    const kinds = new Set([...SLIDE_KINDS, ...names.map((name) => splitExt(name)[1])])
+    // slides of another kind have the same numbers
+    const isTaken = (place: string) =>
+      names.some((name) => [...kinds].some((kind) => taken(`${place}/${splitExt(name)[0]}${kind}`)))
     if (!folder || names.length < 2 || !names.every((name) => NUMBERED.test(name)) || !isTaken(folder))
       continue
     let place = folder

@@ -33,6 +33,16 @@ interface Slide extends Pick<BoardPost, 'id'> {
 
 /** The slides of a carousel follow the board, whoever moved them; one that was copied whole becomes two. */
 export function misnumbered(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
+  const known = numbered.get(board)
+  if (known) return known
+  const wrong = renumbered(board)
+  numbered.set(board, wrong)
+  return wrong
+}
+/** Asked for each of its posts. */
+const numbered = new WeakMap<SocialBoard, ReturnType<typeof misnumbered>>()
+
+function renumbered(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
   const wrong = new Map<string, Slide['group']>()
   const slides = new Map<string, Slide>()
   for (const [depth, { id, data }] of board.posts.entries())

@@ -48,6 +48,12 @@ test('carousels of one name have a folder each, and a single slide none', () => 
     ...['Instagram carousel 2/01.jpg', 'Instagram carousel 2/02.jpg'],
     'Instagram carousel.jpg',
   ])
+  // copied as a whole where no board renews what its slides say
+  ed.ui.set({ mode: 'design' })
+  const copies = [named(2, 'd'), named(2, 'd')].flat()
+  expect(planExports(ed, copies).map(({ post, file }) => [post, file.replace(/^.*\//, '')])).toEqual([
+    ...[0, 1, 2, 3].map((at) => [copies[at], `0${(at % 2) + 1}.jpg`]),
+  ])
 })
 
 test('a moving post is a film whose length its platform has to take', () => {

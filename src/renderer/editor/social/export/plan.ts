@@ -29,7 +29,7 @@ import {
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { boardWith, boxOfNode, isAnimated, pageOfPost } from '../board.ts'
-import { hasSlides } from '../carousels.ts'
+import { hasSlides, misnumbered } from '../carousels.ts'
 import { readCampaigns, readPost } from '../records.ts'
 import { formatLabel, secLabel, videoLimitsLabel } from './words.ts'
 
@@ -94,9 +94,18 @@ export async function learnCodecs(plans: readonly PostExportPlan[]): Promise<boo
 /** The slides of a post's carousel in their order, or the post alone. */
 export function groupSlides(ed: EditorController, id: string, post: PostData): string[] {
   if (!post.group || !hasSlides(post.formatId)) return [id]
-  const slides = boardWith(ed, id)
-    .posts.filter(({ data }) => data.group?.id === post.group?.id && data.formatId === post.formatId)
-    .sort((a, b) => a.data.group!.index - b.data.group!.index)
+  const board = boardWith(ed, id)
+  // one that was copied where no board keeps slides in order still says that it is the same
+  const numbers = misnumbered(board)
+  const own = numbers.get(id) ?? post.group
+  const slides = board.posts
+    .flatMap((slide) => {
+      const group = numbers.get(slide.id) ?? slide.data.group
+      return group?.id === own.id && slide.data.formatId === post.formatId
+        ? [{ id: slide.id, index: group.index }]
+        : []
+    })
+    .sort((a, b) => a.index - b.index)
     .map((slide) => slide.id)
   return slides.includes(id) ? slides : [id]
 }
