@@ -36,3 +36,9 @@ it.each([
   // theirs say no more than that
   expect(withItems(field, now, after, [item])).toEqual(after)
 })
+
+it('a record that goes takes its empty fields with it', () => {
+  const before = post({ caption: 'Old', brandId: null })
+  const keys = changedItems('pluginData', before, undefined)!
+  expect(withItems('pluginData', before, undefined, keys)).toBeUndefined()
+})

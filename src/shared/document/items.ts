@@ -24,8 +24,12 @@ export function changedItems(field: string, before: unknown, after: unknown): st
     if (!shape || shape === TEXT) return void (sameValue(a, b) || keys.push(at))
     const [old, own] = [shape.split(a), shape.split(b)]
     const known = keys.length
-    for (const key of new Set([...old.keys(), ...own.keys()]))
-      compare(shape.inner(key), old.get(key), own.get(key), within(at, key))
+    for (const key of new Set([...old.keys(), ...own.keys()])) {
+      const [was, is] = [old.get(key), own.get(key)]
+      // in a record of JSON null is a value, which comes and goes like others
+      if (was == null && is == null && old.has(key) !== own.has(key)) keys.push(within(at, key))
+      else compare(shape.inner(key), was, is, within(at, key))
+    }
     if (at && shape.isLater && keys.length > known) keys.push(at)
   }
   compare(top, before, after, '')
