@@ -122,3 +122,41 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
   await undo(page)
   expect(await paint(second)).toMatchObject({ imageScaleMode: 'FILL' })
 })
+
+test('a picture that takes long to arrive goes into the fill it was chosen for', async () => {
+  const editor = await openEditor(app, 'Late')
+  const { page } = editor
+  const [red, gray, blue] = ['#ff0000', '#cccccc', '#0000ff'].map(hex)
+  const [box] = await draw(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [red, gray, blue] },
+  ])
+  const fills = (...fillPaints: object[]) =>
+    page.evaluate(
+      ([ref, fillPaints]) => void window.__quorixEditor!.engine.setProps([ref], { fillPaints } as never),
+      [box!, fillPaints] as const,
+    )
+  const kinds = async () => (await read(page, box!))?.fillPaints?.map(({ type }) => type)
+  await page.evaluate((ref) => {
+    const { engine, images } = window.__quorixEditor!
+    const take = images.import.bind(images)
+    images.import = async (...given) => {
+      const found = await take(...given)
+      await new Promise((done) => Object.assign(window, { arrive: done }))
+      return found
+    }
+    engine.setSelection([ref])
+  }, box!)
+  await page.locator('[data-paints="fillPaints"] .ds-color-swatch').nth(1).click()
+  await page.getByRole('radio', { name: 'Image' }).click()
+  const choosing = app.window.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'Upload from computer' }).click()
+  await (await choosing).setFiles([await picture(editor, 'late.png', 200, 100)])
+  await page.waitForFunction(() => 'arrive' in window)
+  // meanwhile a colleague takes the fill below it away, and the picker closes
+  const [, image] = (await read(page, box!))!.fillPaints!
+  await app.window.keyboard.press('Escape')
+  await fills(image!, blue!)
+  await page.evaluate(() => (window as unknown as { arrive(): void }).arrive())
+  await until('the picture', async () => !!(await read(page, box!))?.fillPaints?.[0]?.image)
+  expect(await kinds()).toEqual(['IMAGE', 'SOLID'])
+})

@@ -333,6 +333,23 @@ test('brands are kept once: a form loses nothing, and every window shows them at
   await field('Label text').fill('250 g')
   await press('Save')
   await home.getByText('No shape +1').waitFor()
+  // left with Escape, a form has its words again
+  await press('New product')
+  await field('Notes').fill('With a lid')
+  await press('Add text')
+  await field('Label text').fill('500 g')
+  // out of the field, then out of the form
+  for (let i = 0; i < 2; i++) await app.window.keyboard.press('Escape')
+  await field('Notes').waitFor({ state: 'detached' })
+  await press('New product')
+  expect([await field('Notes').inputValue(), await field('Label text').inputValue()]).toEqual([
+    'With a lid',
+    '500 g',
+  ])
+  await press('Cancel')
+  await press('New product')
+  expect(await field('Notes').inputValue()).toBe('')
+  await press('Cancel')
   await press('Back')
   await field('Search brands and products').or(home.getByRole('searchbox')).last().fill('klasik')
   expect(await home.locator('.brands-card').count()).toBe(1)

@@ -94,8 +94,8 @@ function followRows(ed: EditorController): () => void {
     const to = isNew ? [] : wentTo(before, after)
     if (!isMoved(to)) return
     const left = rows.flatMap((at) => to[at] ?? []).sort((a, b) => a - b)
-    const start = to[before.length - 1 - anchor] ?? left.at(-1)
-    selected = start === undefined ? null : { section, rows: left, anchor: after.length - 1 - start }
+    const start = to[before.length - 1 - anchor] ?? left.at(-1) ?? 0
+    selected = left.length > 0 ? { section, rows: left, anchor: after.length - 1 - start } : null
     ed.ui.set({ propertyRows: selected })
     // the key that was on its way isn't for the layers
     if (!selected) leaveLayers(ed)

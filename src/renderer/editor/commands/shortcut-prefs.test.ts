@@ -1,0 +1,28 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { ShortcutPrefs } from './shortcut-prefs.ts'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+test('a tab writes what was changed in it, and leaves the shortcuts that another one has set', () => {
+  vi.useFakeTimers()
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+  })
+  const stored = () => JSON.parse([...kept.values()][0]!)
+  const [one, other] = [new ShortcutPrefs(), new ShortcutPrefs()]
+  const bindings = { 'tool.frame': [{ code: 'KeyG' }] }
+  one.update({ bindings })
+  other.markUsed('tool.frame')
+  vi.runAllTimers()
+  expect(stored()).toMatchObject({ bindings, used: ['tool.frame'] })
+  other.update({ layout: 'dvorak' })
+  one.markUsed('object.group')
+  vi.runAllTimers()
+  expect(stored()).toMatchObject({ bindings, layout: 'dvorak', used: ['tool.frame', 'object.group'] })
+  for (const prefs of [one, other]) prefs.reset()
+})
