@@ -6,7 +6,7 @@ import type { CommandName } from '../commands/names.ts'
 import { documentOf, layer, random, type TestEngine, testEngine } from '../fixture.ts'
 import type { Layer } from '../layer.ts'
 import { startLookInNode } from '../look/fixture.ts'
-import { run } from './fixture.ts'
+import { fill, run } from './fixture.ts'
 
 // SEEDS=2000 FROM=1 tries as many of each kind; a few differ by nature, such as those that become too narrow on the way
 const SEEDS = Number(process.env.SEEDS ?? 50)
@@ -37,6 +37,7 @@ const flow = (stackMode: 'HORIZONTAL' | 'VERTICAL' | 'GRID', more: Fields = {}):
 })
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 const frame: Fields = { type: 'FRAME' }
+const stroked: Fields = { strokePaints: fill(0, 0, 0), strokeWeight: 2 }
 
 const mains = [
   frame,
@@ -78,7 +79,7 @@ function buildScene(seed: number, place: (typeof places)[number]): Scene {
   const box = (x: number, y: number): Fields => ({ size: { x, y } })
   const engine = testEngine(
     documentOf(
-      layer('1:1', '0:1', '!', { ...pick(mains), ...box(120, 60), ...at(0, -400), strokeWeight: 2 }),
+      layer('1:1', '0:1', '!', { ...pick(mains), ...box(120, 60), ...at(0, -400), ...stroked }),
       layer('1:2', '1:1', '!', { ...box(60, 40), ...at(10, 10), ...tied }),
       layer('1:3', '1:1', '"', { ...box(10, 10), ...at(90, 20), horizontalConstraint: 'MAX' }),
       ...(around ? [layer('1:30', '0:1', '"', { ...box(500, 500), ...at(50, 50), ...around })] : []),
@@ -200,7 +201,8 @@ function picture({ it }: TestEngine): string[] {
   const visit = (shown: Layer, depth: number) => {
     const { m00, m01, m10, m11, m02, m12 } = it.doc.pageMatrix(shown)
     const { x, y } = shown.laid.size
-    const box = [m00, m01, m10, m11, m02, m12, x, y, shown.get('strokeWeight')].map(round)
+    const stroke = shown.get('strokePaints').length && shown.get('strokeWeight')
+    const box = [m00, m01, m10, m11, m02, m12, x, y, stroke].map(round)
     lines.push(`${' '.repeat(depth)}${shown.get('name')} ${box.join(' ')}`)
     for (const child of shown.children) visit(child, depth + 1)
   }

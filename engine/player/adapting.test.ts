@@ -53,6 +53,19 @@ describe('a screen that adapts', () => {
   })
 })
 
+test('an instance that is a screen adapts as a frame does', () => {
+  const mark: Drawn = { x: 80, w: 20, h: 20, fillPaints: [red], horizontalConstraint: 'MAX' }
+  const play = playing(kit, [
+    { ...frame(1, {}), type: 'INSTANCE', symbolData: { symbolID: guid(2) } },
+    { ...frame(2, { x: 500, children: [mark] }), type: 'SYMBOL' },
+  ])
+  callsOn(play.it).presentSetOptions({ scale: 'RESPONSIVE' })
+  play.player.start({})
+  expect(play.frame([190, 10], [90, 190])).toEqual(['#ff0000', '#ffffff'])
+  play.player.stop()
+  expect(play.it.doc.node('1:1')!.get('size')).toEqual({ x: 100, y: 100 })
+})
+
 test('a screen that adapts takes in what its designer moves meanwhile', () => {
   const play = playing(kit, [
     frame(1, {
