@@ -1,5 +1,10 @@
-import { fromPropValue, toPropValue } from '../../src/shared/components/properties.ts'
-import type { ComponentPropDef, ComponentPropValue } from '../../src/shared/schema/index.ts'
+import { fromPropValue, propertyOf, toPropValue } from '../../src/shared/components/properties.ts'
+import type {
+  ComponentPropDef,
+  ComponentPropType,
+  ComponentPropValue,
+  NodeChange,
+} from '../../src/shared/schema/index.ts'
 import { parseGuid } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -33,10 +38,52 @@ export function propertyOn(layer: Layer, name: string): InstanceProperty | null 
     [...defs.values()].find((def) => def.name === name)
   if (!found) return null
   const id = idText(found.id)!
-  return {
-    id,
-    def: found,
-    value: content.assigned.get(id) ?? fromPropValue(found.type ?? 'TEXT', found.initialValue),
+  return { id, def: found, value: valueOf(content, found).value }
+}
+
+/**
+ * What an instance shows for a property, and whether its component says otherwise. Layers that go by it may have been
+ * changed there before the property was made.
+ */
+export function valueOf(content: Content, def: ComponentPropDef): { value: unknown; isOwn: boolean } {
+  const id = idText(def.id)!
+  const type = def.type ?? 'TEXT'
+  const changed = content.assigned.has(id) ? content.assigned.get(id) : changedValue(content, id, type)
+  return { value: changed ?? fromPropValue(type, def.initialValue), isOwn: changed !== undefined }
+}
+
+function changedValue(content: Content, id: string, type: ComponentPropType): unknown {
+  if (!content.levels.length) return undefined
+  for (const source of content.main.keys.values())
+    for (const entry of source.rec.parameterConsumptionMap?.entries ?? []) {
+      if (propertyOf(entry as never) !== id) continue
+      const merged = content.merged(source)
+      if (merged.fixed?.has(entry.variableField!))
+        return fromPropValue(type, valueIn(content.values(merged), type))
+    }
+  return undefined
+}
+
+/** The value of a property by which a layer would show what it does. */
+export function valueIn(
+  shown: Readonly<Partial<NodeChange>>,
+  type: ComponentPropType,
+): ComponentPropValue | undefined {
+  switch (type) {
+    case 'BOOL':
+      return { boolValue: shown.visible !== false }
+    case 'TEXT':
+      return { textValue: { characters: shown.textData?.characters ?? '' } }
+    case 'NUMBER': {
+      const number = Number(shown.textData?.characters)
+      return { floatValue: Number.isFinite(number) ? number : 0 }
+    }
+    case 'INSTANCE_SWAP': {
+      const guidValue = shown.overriddenSymbolID ?? shown.symbolData?.symbolID
+      return guidValue && { guidValue }
+    }
+    default:
+      return undefined
   }
 }
 

@@ -719,3 +719,34 @@ test('what is left in a set without variants goes on growing', () => {
   expect(engine.setProps(['1:2'], { stackHorizontalPadding: 15 })).toBe(OK)
   expect(engine.readNode('1:2')!.size!.x).toBe(130)
 })
+
+test('a property answers what its instance shows, and writing that back changes nothing', () => {
+  const engine = scene()
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [changed, other] = [300, 600].map((y) => run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y })[0]!)
+  engine.setProps([`I${changed};1:3`], { textData: { characters: 'Stop' } })
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  const words = () =>
+    [changed, other].map((ref) => {
+      const [property] = engine.componentInfo(ref!)!.properties
+      return [property!.value, property!.overridden, find(engine, ref!, 'Label').textData!.characters]
+    })
+  expect(words()).toEqual([
+    ['Stop', true, 'Stop'],
+    ['Go', false, 'Go'],
+  ])
+
+  const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Words' })
+  const [word] = run(engine, 'CREATE_VARIABLE', { collection, type: 'STRING', name: 'Word', value: 'Wait' })
+  run(engine, 'SET_COMPONENT_PROPERTY', {
+    ref: other,
+    prop: 'Words',
+    value: { type: 'VARIABLE_ALIAS', id: word },
+  })
+  const before = [changed, other].map((ref) => engine.it.doc.node(ref!)!.rec)
+  for (const ref of [changed!, other!])
+    for (const { id, value } of engine.componentInfo(ref)!.properties)
+      run(engine, 'SET_COMPONENT_PROPERTY', { ref, prop: id, value })
+  expect([changed, other].map((ref) => engine.it.doc.node(ref!)!.rec)).toEqual(before)
+  expect(words()[1]).toEqual(['Wait', true, 'Wait'])
+})

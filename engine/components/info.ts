@@ -15,7 +15,7 @@ import type { Calls } from '../calls/table.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { ComponentInfo, ComponentPropertyInfo } from '../engine.ts'
 import type { Layer } from '../layer.ts'
-import { contentOf } from './assigned.ts'
+import { contentOf, valueOf } from './assigned.ts'
 import { canPush, changesOn } from './commands/changes.ts'
 import { tree } from './commands/defs.ts'
 import type { Content } from './content.ts'
@@ -180,12 +180,12 @@ function instanceInfo(layer: Layer, content: Content) {
         value: shown.get(info.name) ?? null,
         variantOptions: options.get(info.name) ?? [],
       }
-    const given = content.assigned.has(info.id)
+    const { value, isOwn } = valueOf(content, each as ComponentPropDef)
     return {
       ...info,
       ...variable,
-      value: given ? content.assigned.get(info.id) : info.value,
-      overridden: given,
+      value: isOwn ? value : info.value,
+      overridden: isOwn,
       ...(info.type === 'SLOT' && { boundLayers: slots.get(info.id) ?? [] }),
     }
   })

@@ -1,5 +1,6 @@
 import { anything, flag, type Given, number, optional, refs, text } from '../../../src/shared/calls/args.ts'
 import { overrideAt } from '../../../src/shared/components/overrides.ts'
+import { fromPropValue } from '../../../src/shared/components/properties.ts'
 import {
   type DefLike,
   mostAlike,
@@ -161,6 +162,7 @@ function setProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY>, layer
     )
     const variant = variants.find(({ rec }) => rec === best)
     if (!variant) it.refuse({ code: 'no-such-variant' })
+    if (variant === main && variantValues(main.rec, defs).get(name) === value) return
     // a variable no longer picks the variant
     if (property && contentOf(layer)!.assigned.has(property.id))
       assign(it.steps.write!, layer, property.id, null)
@@ -184,6 +186,8 @@ function setProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY>, layer
   }
   const given = schemaValue(def, args.value)
   if (!given.value) it.refuse({ code: 'wrong-type', name: def.name })
+  // whoever reads all properties and writes them back ends no variable by it
+  if (fromPropValue(def.type ?? 'TEXT', given.value) === property.value) return
   const write = () => assign(it.steps.write!, layer, id, given)
   if (def.type === 'INSTANCE_SWAP') carryOver(it, [storedAround(layer)], write)
   else write()

@@ -26,7 +26,6 @@ import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import {
   type ComponentPropDef,
   type ComponentPropType,
-  type ComponentPropValue,
   type InstanceSwapPreferredValue,
   keyAfter,
   type NodeChange,
@@ -38,7 +37,7 @@ import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { named } from '../../variables/lists.ts'
-import { schemaValue } from '../assigned.ts'
+import { schemaValue, valueIn } from '../assigned.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, effectiveKey, mainAround, variantsIn } from '../mains.ts'
 import { needDefiner, needMain, needVariantWords, nodesOf, onEach, refuseCircleIn, textOf } from './common.ts'
@@ -83,27 +82,6 @@ function needDef(it: EngineInstance, definer: DocNode, prop: string): ComponentP
   return def
 }
 
-/** What a layer shows now becomes the property's first value. */
-function valueFrom(layer: DocNode, type: ComponentPropType): ComponentPropValue | undefined {
-  const shown = recordOf(layer)
-  switch (type) {
-    case 'BOOL':
-      return { boolValue: shown.visible !== false }
-    case 'TEXT':
-      return { textValue: { characters: shown.textData?.characters ?? '' } }
-    case 'NUMBER': {
-      const number = Number(shown.textData?.characters)
-      return { floatValue: Number.isFinite(number) ? number : 0 }
-    }
-    case 'INSTANCE_SWAP': {
-      const guidValue = shown.overriddenSymbolID ?? shown.symbolData?.symbolID
-      return guidValue && { guidValue }
-    }
-    default:
-      return undefined
-  }
-}
-
 const ADD = {
   refs,
   type: oneOf('BOOL', 'TEXT', 'NUMBER', 'INSTANCE_SWAP', 'VARIANT', 'SLOT'),
@@ -139,7 +117,7 @@ export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: r
   const id = it.doc.newGuid()
   const value =
     args.defaultValue === undefined
-      ? layers[0] && valueFrom(layers[0], type)
+      ? layers[0] && valueIn(recordOf(layers[0]), type)
       : schemaValue({ type }, args.defaultValue).value
   const last = defs.reduce((key, def) => ((def.sortPosition ?? '') > key ? def.sortPosition! : key), '')
   const def: ComponentPropDef = {
