@@ -68,6 +68,13 @@ export function gridTemplate(tracks: readonly TrackSizing[]): string {
     .join(' ')
 }
 
+/** The sizes of rows that come as they are needed; null for those that a browser makes by itself. */
+export function autoRows(tracks: readonly TrackSizing[]): string | null {
+  const sizes = tracks.map((track) => gridTemplate([track]))
+  if (sizes.every((size) => size === 'auto')) return null
+  return sizes.every((size) => size === sizes[0]) ? sizes[0] : sizes.join(' ')
+}
+
 /** The simplest fraction that is near enough. */
 export function aspectRatio(width: number, height: number): string {
   const target = width / height

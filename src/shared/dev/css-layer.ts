@@ -1,8 +1,16 @@
 import { borderOf, effective } from '../document/absent.ts'
 import { hasCorners, isDesign, isFlow, isGroup, isText } from '../document/kinds.ts'
-import { tracksOf } from '../geometry/grid-tracks.ts'
+import { isAutoRows, tracksOf } from '../geometry/grid-tracks.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
-import { aspectRatio, cornersOf, gridTemplate, rotationAndMirror, sizingOf, turnedSize } from './box.ts'
+import {
+  aspectRatio,
+  autoRows,
+  cornersOf,
+  gridTemplate,
+  rotationAndMirror,
+  sizingOf,
+  turnedSize,
+} from './box.ts'
 import { cssVariables } from './code-variables.ts'
 import { backgroundCss, blendCss, colorOf } from './css-paints.ts'
 import { typography, wordsInBox } from './css-typography.ts'
@@ -159,7 +167,10 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
 
   if (node.stackMode === 'GRID') {
     set('display', 'grid')
-    set('grid-template-rows', gridTemplate(tracksOf(node, 'rows')))
+    const rows = tracksOf(node, 'rows')
+    // as many as the layers in it need: the record may still have rows that stand empty
+    if (isAutoRows(node)) set('grid-auto-rows', autoRows(rows))
+    else set('grid-template-rows', gridTemplate(rows))
     set('grid-template-columns', gridTemplate(tracksOf(node, 'columns')))
     const gaps = [
       v('GRID_ROW_GAP', px(node.gridRowGap ?? 0)),

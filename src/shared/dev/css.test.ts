@@ -1,6 +1,14 @@
 import { describe, expect, test } from 'vitest'
 import type { EngineNodeChange, EnginePaint } from '../schema/index.ts'
-import { aspectRatio, cornersOf, gridTemplate, rotationAndMirror, sizingOf, typeLabel } from './box.ts'
+import {
+  aspectRatio,
+  autoRows,
+  cornersOf,
+  gridTemplate,
+  rotationAndMirror,
+  sizingOf,
+  typeLabel,
+} from './box.ts'
 import { cssVariableName, variableParts } from './code-variables.ts'
 import { cssSections, groupLines, svgSection } from './css.ts'
 import { backgroundCss, gradientHandles } from './css-paints.ts'
@@ -319,5 +327,13 @@ test('boxes', () => {
       gridTemplate,
     ),
   ).toEqual(['minmax(0,1fr)', 'repeat(3,minmax(0,1fr))', 'minmax(0,1.50fr) auto'])
+  const [hug, fixed] = ['HUG', 'FIXED'].map((type) => ({ sizing: { type, value: 40 } }))
+  expect(
+    [
+      [hug, hug],
+      [flex(1), flex(1)],
+      [flex(1), fixed],
+    ].map(autoRows),
+  ).toEqual([null, 'minmax(0,1fr)', 'minmax(0,1fr) 40px'])
   expect(typeLabel({ type: 'FRAME', resizeToFit: true, isStateGroup: true })).toBe('Group')
 })
