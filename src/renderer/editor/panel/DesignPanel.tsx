@@ -9,7 +9,7 @@ import { PartBoundary } from '../shell/PartBoundary.tsx'
 import { FollowSelection } from './FollowSelection.tsx'
 import { endGestures } from './handlers.ts'
 import { useMultiEditVariants } from './header/multi-edit.ts'
-import { usePaintTargets } from './hooks.ts'
+import { useWithoutGroups } from './hooks.ts'
 import { GridPanel } from './layout/GridPanel.tsx'
 import { refsOf } from './mixed.ts'
 import { PageView } from './PageView.tsx'
@@ -35,7 +35,7 @@ export function DesignPanel() {
   const ed = useEditor()
   const layers = useSectionLayers(useEngineSelection(ed.store).refs)
   const nodes = useLayersOf(layers, WHICH_LAYERS)
-  const targets = usePaintTargets(nodes)
+  const targets = useWithoutGroups(nodes)
   const inside = useSectionLayers(targets ?? NONE)
   const paintLayers = targets ? inside : layers
   const page = useCurrentPage(ed.store)

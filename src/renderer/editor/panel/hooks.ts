@@ -47,14 +47,17 @@ export function withoutGroups(
   })
 }
 
-/** Where a selection holds groups: the layers whose fills and strokes it shows. */
-export function usePaintTargets(nodes: readonly NodeRecord[]): readonly string[] | null {
+/** The layers inside groups for those, as these stand for what lies in them; null where there are no groups. */
+export function useWithoutGroups(
+  nodes: readonly NodeRecord[],
+  opens: (node: NodeRecord) => boolean = isGroup,
+): readonly string[] | null {
   const ed = useEditor()
-  const grouped = nodes.some(isGroup)
+  const grouped = nodes.some(opens)
   const structure = useStructure(ed, grouped)
   return useMemo(
-    () => (grouped && structure >= 0 ? withoutGroups(ed, nodes).map((node) => node.guid) : null),
-    [ed, nodes, grouped, structure],
+    () => (grouped && structure >= 0 ? withoutGroups(ed, nodes, opens).map((node) => node.guid) : null),
+    [ed, nodes, opens, grouped, structure],
   )
 }
 

@@ -9,7 +9,7 @@ import { LayoutGuideSection } from '../../panel/guides/LayoutGuideSection.tsx'
 import { componentContext } from '../../panel/header/context.ts'
 import { multiEdits, setMultiEdit } from '../../panel/header/multi-edit.ts'
 import { GridTrackEditor } from '../../panel/layout/GridTrackEditor.tsx'
-import { resizeToFit } from '../../panel/layout/spacing.ts'
+import { canFit, resizeToFit } from '../../panel/layout/spacing.ts'
 import { refsOf } from '../../panel/mixed.ts'
 import { PageModeButton, PageModeRows } from '../../panel/modes/modes.tsx'
 import { PaintPicker } from '../../panel/paints/PaintPicker.tsx'
@@ -69,10 +69,7 @@ export const feature: Feature = {
       id: 'object.resize-to-fit',
       label: 'Resize to fit',
       agents: 'write',
-      enabled: (ed) =>
-        ed
-          .selectedNodes()
-          .some(({ guid, type }) => ['FRAME', 'SECTION', 'SYMBOL'].includes(type) && !isInner(guid)),
+      enabled: (ed) => ed.selectedNodes().some((node) => canFit(node) && !isInner(node.guid)),
       run: (ed) => resizeToFit(ed, refsOf(ed.selectedNodes())),
     },
   ],

@@ -190,7 +190,7 @@ export function writeSpacing(
   })
 }
 
-const canFit = (node: NodeRecord) => isDesign(node) && !isInstance(node) && !isFlow(node.stackMode)
+export const canFit = (node: NodeRecord) => isDesign(node) && !isInstance(node) && !isFlow(node.stackMode)
 
 /** Frames take the size of what shows in them; nothing moves on the page. */
 export function resizeToFit(ed: EditorController, refs: readonly string[]): void {

@@ -1,6 +1,8 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isSizedByContent } from '../../../../shared/document/kinds.ts'
 import { isMixed, type Mixed, PropertyRow, Select, ToggleIconButton, useT } from '../../../design/index.ts'
-import { useEditor, useUi } from '../../controller/hooks.ts'
+import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
+import { useWithoutGroups } from '../hooks.ts'
 import { common, refsOf } from '../mixed.ts'
 import { ConstraintsWidget } from './ConstraintsWidget.tsx'
 import {
@@ -19,9 +21,15 @@ declare module '../../controller/ui-state.ts' {
 
 const FIELD = { x: 'horizontalConstraint', y: 'verticalConstraint' } as const
 
-export function ConstraintsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
+const NONE: readonly string[] = []
+
+export function ConstraintsRow({ nodes: chosen }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
+  // a group goes where its layers go: it is these that keep to the edges
+  const leaves = useWithoutGroups(chosen, isSizedByContent)
+  const inside = useNodes(leaves ?? NONE)
+  const nodes = leaves ? inside.filter((node) => node !== null) : chosen
   const valueOf = (axis: 'x' | 'y') =>
     (common(nodes, (node) => normalizeConstraint(node[FIELD[axis]])) ?? 'MIN') as Constraint | Mixed
   const write = (axis: 'x' | 'y', value: Constraint) =>
