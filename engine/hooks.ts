@@ -120,6 +120,8 @@ export interface Hooks {
    * when it is shown or read for the first time: then it is laid out whole.
    */
   layout(doc: Doc, marked: Marked): void
+  /** Whether the open write gives containers other sizes, which the layers in them follow. */
+  resizes(doc: Doc): boolean
   /** Which layout results an own write stores in the records. */
   stored(doc: Doc, written: Notes): Iterable<DocNode>
   /** Where a drag over an auto-layout container drops; null when the container has no flow. */
@@ -303,6 +305,7 @@ export const hooks: Hooks = {
   ownFields: (_instance, fields) => fields,
   beforeWrite() {},
   keepSizes() {},
+  resizes: () => false,
   layout() {},
   stored: () => [],
   dropSlot: () => null,

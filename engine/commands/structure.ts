@@ -16,7 +16,14 @@ import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.t
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/grid-tracks.ts'
-import { fillInstead, fillingOf, forgetPlace, standingOf, standingsWithout } from '../layout/standing.ts'
+import {
+  fillInstead,
+  fillingOf,
+  forgetPlace,
+  standingOf,
+  standingsWithout,
+  tiesOf,
+} from '../layout/standing.ts'
 import { inOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
@@ -278,6 +285,7 @@ export const structureCommands: Record<string, Command> = {
         type: 'FRAME',
         resizeToFit: undefined,
         frameMaskDisabled: node.type !== 'SECTION' || undefined,
+        ...tiesOf([node]),
       })
   }),
 }

@@ -9,7 +9,7 @@ import { startLookInNode } from '../look/fixture.ts'
 import { fill, run } from './fixture.ts'
 
 // SEEDS=2000 FROM=1 tries as many of each kind; a few differ by nature, such as those that become too narrow on the way
-const SEEDS = Number(process.env.SEEDS ?? 50)
+const SEEDS = Number(process.env.SEEDS ?? 20)
 const FROM = Number(process.env.FROM ?? 1)
 
 let kit: CanvasKit

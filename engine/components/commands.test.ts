@@ -750,3 +750,23 @@ test('a property answers what its instance shows, and writing that back changes 
   expect([changed, other].map((ref) => engine.it.doc.node(ref!)!.rec)).toEqual(before)
   expect(words()[1]).toEqual(['Wait', true, 'Wait'])
 })
+
+test('a layer that reaches from edge to edge of a slot stays so wide while it is edited', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 300 } }),
+      layer('1:2', '1:1', '!', { type: 'FRAME', size: { x: 300, y: 200 }, horizontalConstraint: 'STRETCH' }),
+      layer('1:3', '0:1', '"'),
+    ),
+  )
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  run(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
+  const [card] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 1000 })
+  engine.setProps([card!], { size: { x: 600, y: 300 } })
+  engine.moveNodes(['1:3'], `I${card};1:2`, 0)
+  engine.setProps(['1:3'], { horizontalConstraint: 'STRETCH' })
+  for (const opacity of [0.5, 0.6]) engine.setProps(['1:3'], { opacity })
+  expect(engine.readNode('1:3')!.size!.x).toBe(100)
+  engine.setProps([card!], { size: { x: 700, y: 300 } })
+  expect(engine.readNode('1:3')!.size!.x).toBe(200)
+})

@@ -10,6 +10,7 @@ import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { GestureView, NodeTrace, Notes } from '../hooks.ts'
 import type { NodeChange } from '../layer.ts'
+import { openSpace } from '../layout/store.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { propertyRef } from '../variables/refs.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
@@ -69,6 +70,7 @@ class Spread {
     const told = this.#told.get(node)
     if (told !== undefined && (told & groups) === groups) return
     this.#told.set(node, (told ?? 0) | groups)
+    openSpace(this.doc, node)
     forgetInstance(node)
     if (node.rec.type === 'INSTANCE') touchInstance(node, groups, this.view)
     else if (this.onlyColors) this.doc.recolor(node)

@@ -10,6 +10,8 @@ import type { DocNode } from './node.ts'
 export class Trace {
   /** Whose children came, went or changed places: what a layer left belongs to the write, too. */
   readonly lists = new Set<DocNode>()
+  /** Of a write. An undo brings back all that had followed. */
+  isWrite = false
   readonly #nodes: (DocNode | null)[]
   readonly #notes: NodeTrace[]
   #count = 0

@@ -20,6 +20,14 @@ const PARTS = new Set([
   'PrototypeAction.targetVariableModeID',
 ])
 
+/** Rows and columns count through their grid alone, whose layers name them: no other map has to do with them. */
+const TRACKS = new Set([
+  'GUIDPositionMapEntry.id',
+  'GUIDGridTrackSizeMapEntry.id',
+  'NodeChange.gridRowAnchor',
+  'NodeChange.gridColumnAnchor',
+])
+
 type Guids = ReadonlyMap<string, GUID>
 
 const meant = new WeakSet<GUID>()
@@ -41,9 +49,10 @@ export function mapGuids(
   { keys, parts }: { keys?: Guids; parts?: Guids } = {},
 ): NodeChange {
   return mapValue(MODEL, 'NodeChange', rec, GUIDS, (_def, value, { parent, field }) => {
-    if (meant.has(value as unknown as GUID)) return value
+    const name = `${parent}.${field}`
+    if (meant.has(value as unknown as GUID) || TRACKS.has(name)) return value
     const isKey = parent === 'GUIDPath' || field === 'layerKey'
-    const map = isKey ? keys : PARTS.has(`${parent}.${field}`) ? parts : nodes
+    const map = isKey ? keys : PARTS.has(name) ? parts : nodes
     return map?.get(`${value.sessionID}:${value.localID}`) ?? value
   }) as NodeChange
 }

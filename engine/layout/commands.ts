@@ -13,7 +13,7 @@ import type { Write } from '../steps/write.ts'
 import { selectTracks } from './grid-tracks.ts'
 import { DEFAULT_SPACE, directionOf, findLayout, type Item } from './infer.ts'
 import { standsInFlow } from './slots.ts'
-import { fillInstead, fillingOf } from './standing.ts'
+import { fillInstead, fillingOf, tiesOf } from './standing.ts'
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
@@ -63,7 +63,7 @@ function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: 
   const write = it.steps.write!
   const [only] = nodes
   if (nodes.length === 1 && takesLayout(only) && !hasLayout(only)) {
-    if (isGroup(only)) write.set(only, { ...FRAME_ROUND, resizeToFit: undefined })
+    if (isGroup(only)) write.set(only, { ...FRAME_ROUND, resizeToFit: undefined, ...tiesOf([only]) })
     arrange(write, only, true, asked)
     it.select([only.key])
     return [only.key]

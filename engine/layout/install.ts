@@ -7,7 +7,7 @@ import { keepSizes } from './kept-size.ts'
 import { layOutMarked } from './run.ts'
 import { dropSlot, resized } from './slots.ts'
 import { spacingHandles } from './spacing-handles.ts'
-import { beforeWrite, stored } from './store.ts'
+import { beforeWrite, openSpaces, stored } from './store.ts'
 import { remeasureInstances } from './texts.ts'
 
 /** Puts layout into the kernel's hooks. */
@@ -15,6 +15,7 @@ export function installLayout(hooks: Hooks) {
   hooks.layout = layOutMarked
   hooks.beforeWrite = beforeWrite
   hooks.keepSizes = keepSizes
+  hooks.resizes = (doc) => !!openSpaces(doc)?.size
   hooks.stored = stored
   hooks.dropSlot = dropSlot
   hooks.resized = resized

@@ -1,5 +1,5 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, describe, expect, test } from 'vitest'
 import { setTrackCount } from '../../src/shared/geometry/grid-tracks.ts'
 import { boundsOf, invert, multiply, union } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
@@ -182,6 +182,31 @@ test.each(Object.keys(filled))('a layer that %s goes on doing so with a frame ro
   }
 })
 
+test('copies of layers in cells lie in the same ones, though tracks are numbered as layers are', () => {
+  const engine = scene('in cells of a grid')
+  const [copy] = engine.runCommand('DUPLICATE', { refs: one }).created
+  expect(places(engine, [copy!])).toBe(places(engine, one))
+  engine.runCommand('CREATE_COMPONENT', { refs: ['1:1'] })
+  const [instance] = engine.runCommand('INSERT_INSTANCE', { main: '1:1', x: 0, y: 900 }).created
+  const placesIn = (ref: string) =>
+    engine.readNode(ref, { childIds: true })!.childIds!.map((id) => engine.readNode(id)!.transform)
+  const before = placesIn(instance!)
+  engine.runCommand('DETACH_INSTANCE', { refs: [instance] })
+  expect(placesIn(instance!)).toEqual(before)
+})
+
+test('a group that becomes a frame keeps to the edges that its layers kept to', () => {
+  for (const name of ['CREATE_COMPONENT', 'ADD_AUTO_LAYOUT', 'CONVERT_TO_FRAME'] as const) {
+    const engine = scene('tied to the right and the bottom')
+    const group = engine.runCommand('GROUP', { refs: both }).created[0]!
+    engine.runCommand(name, { refs: [group] })
+    const corner = () => engine.readNode(group)!.transform!
+    const { m02, m12 } = corner()
+    engine.setProps(['1:1'], { size: GROWN })
+    expect(corner(), name).toMatchObject({ m02: m02 + 100, m12: m12 + 60 })
+  }
+})
+
 test('what fills the width of a row goes on doing so when it comes out into a column', () => {
   const engine = scene('in a column')
   const [inner] = engine.runCommand('ADD_AUTO_LAYOUT', { refs: both, direction: 'HORIZONTAL' }).created
@@ -221,3 +246,52 @@ test.each(['in a row', 'in cells of a grid'])(
     expect(engine.runCommand('ALIGN_BOTTOM', { refs }).status).toBe(0)
   },
 )
+
+describe('sizes and gaps that follow a variable', () => {
+  const ids = ['1:1', '1:2', '1:3']
+  const start = (frame: Fields, target: string) => {
+    const engine = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 100), ...frame }),
+        layer('1:2', '1:1', '!', { ...box(10, 0, 180, 20), horizontalConstraint: 'STRETCH' }),
+        layer('1:3', '1:1', '"', { ...box(150, 50, 40, 20), horizontalConstraint: 'MAX' }),
+      ),
+      1,
+      kit,
+    )
+    const make = (name: CommandName, args: Record<string, unknown>) =>
+      engine.runCommand(name, args).created[0]!
+    const collection = make('CREATE_VARIABLE_COLLECTION', { name: 'Sizes' })
+    const value = frame.stackSpacing ?? 200
+    const variable = make('CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'Size', value })
+    engine.command('BIND_VARIABLE', { refs: ['1:1'], target, variable })
+    const mode = engine.variableCollections()[0]!.modes[0]!.modeId
+    const set = (value: number) => engine.command('SET_VARIABLE_VALUE', { variable, mode, value })
+    return { engine, set, seen: () => ids.map((id) => places(engine, [id])) }
+  }
+
+  test('take layers tied to the edges along, and back with undo', () => {
+    const { engine, set, seen } = start({}, 'WIDTH')
+    const before = seen()
+    set(300)
+    const after = ['0 0 300 100', '10 0 280 20', '250 50 40 20']
+    expect(seen()).toEqual(after)
+    engine.setProps(['1:3'], { opacity: 0.5 })
+    const reopened = testEngine()
+    reopened.loadKiwi(engine.encodeDocumentKiwi()!)
+    expect([seen(), ids.map((id) => places(reopened, [id]))]).toEqual([after, after])
+    engine.undo()
+    engine.undo()
+    expect(seen()).toEqual(before)
+    engine.redo()
+    expect(seen()).toEqual(after)
+  })
+
+  test('leave layers where they show when their list becomes a section', () => {
+    const { engine, set, seen } = start({ ...row, stackSpacing: 10 }, 'STACK_SPACING')
+    set(60)
+    const before = seen()
+    engine.command('CONVERT_TO_SECTION', { refs: ['1:1'] })
+    expect(seen()).toEqual(before)
+  })
+})

@@ -24,7 +24,7 @@ import { noteRetyped } from './texts.ts'
  */
 const spaces = new WeakMap<object, Map<DocNode, Vector>>()
 
-const openSpaces = (doc: Doc): Map<DocNode, Vector> | undefined => {
+export const openSpaces = (doc: Doc): Map<DocNode, Vector> | undefined => {
   const { trace } = doc
   return trace ? spaces.get(trace) : undefined
 }
@@ -42,6 +42,18 @@ export function spaceOf(doc: Doc, container: Layer): Vector {
 /** What fills a slot shows the slot's size, which isn't the one in which the layers in it were recorded. */
 const recordedSize = (layer: Layer): Vector =>
   (!layer.holder && layer.node.rec.isSlotContent && layer.node.rec.size) || layer.get('size')
+
+/** Before a variable gives a layer another size: those in it follow its edges from the one that it shows still. */
+export function openSpace(doc: Doc, node: DocNode) {
+  const { trace } = doc
+  const isBound = node.rec.parameterConsumptionMap?.entries?.some(
+    ({ variableField }) => variableField === 'WIDTH' || variableField === 'HEIGHT',
+  )
+  if (!trace?.isWrite || !isBound || !node.page || !node.nodes.length) return
+  const open = spaces.get(trace) ?? new Map<DocNode, Vector>()
+  spaces.set(trace, open)
+  if (!open.has(node)) open.set(node, node.over ? node.get('size') : node.laid.size)
+}
 
 const TYPED = [...TEXT_LAYOUT_FIELDS, 'textAutoResize', 'styleIdForText', 'size'] as const
 
@@ -174,19 +186,22 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
     open(node.parent)
   })
   for (const container of written.lists) if (container.page) open(container)
+  const resized = openSpaces(doc)
+  if (resized) for (const container of resized.keys()) if (container.page) open(container)
   for (let container = queue.pop(); container; container = queue.pop()) {
     if (inputsOf(container).stackMode === 'GRID') storeRows(doc, container)
-    const laidAnew = differs(container)
+    // a size that a variable gives is no news to its record, but what lies in it has moved with that
+    const laidAnew = differs(container) || (!!resized?.has(container) && isRecordOld(container))
     if (laidAnew) found.add(container)
     // a group alone in another stays at that one's corner, and it is the outer one that moves
     if (found.has(container) || kindOf(container) === 'GROUP') open(container.parent)
     // what lies in a group follows the edges of the frame around, though the group's own box may stay
     const { nodes } = container
-    const resized =
+    const follows =
       nodes.length > 0 && (laidAnew || following.has(container) || !!written.get(container)?.before.size)
     for (const child of nodes) {
       const holds = child.nodes.length > 0
-      if (resized && holds && kindOf(child) === 'GROUP' && !following.has(child)) {
+      if (follows && holds && kindOf(child) === 'GROUP' && !following.has(child)) {
         following.add(child)
         seen.delete(child)
         open(child)
@@ -211,5 +226,8 @@ function differs(node: DocNode): boolean {
     (transform !== own && (far(transform.m02, own.m02) || far(transform.m12, own.m12)))
   )
 }
+
+const isRecordOld = ({ rec, size }: DocNode) =>
+  !!rec.size && (far(size.x, rec.size.x) || far(size.y, rec.size.y))
 
 const far = (a: number, b: number) => Math.abs(a - b) > 0.001

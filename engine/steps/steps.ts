@@ -136,6 +136,7 @@ export class Steps {
     const write = new Write(doc, label)
     doc.latest.write = write
     const trace = new Trace(false, this.#usual)
+    trace.isWrite = true
     doc.note(trace)
     const { selection, pageKey } = this.host
     this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore: [...selection], joins, run }
@@ -268,7 +269,7 @@ export class Steps {
   #played(trace: Trace, stores: boolean): Edits {
     const { doc } = this.host
     this.host.settle()
-    if (stores) storeLayout(doc, trace)
+    if (stores || hooks.resizes(doc)) storeLayout(doc, trace)
     trimTrace(trace)
     const edits = editsOf(trace)
     this.#close()

@@ -19,6 +19,7 @@ import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Box } from '../../layer.ts'
+import { tiesOf } from '../../layout/standing.ts'
 import { named } from '../../variables/lists.ts'
 import { definerOf, mainAround, variantsIn } from '../mains.ts'
 import { needVariantWords, nodesOf } from './common.ts'
@@ -52,7 +53,7 @@ function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
     const size = main.laid.size
     write.set(main, {
       type: 'SYMBOL',
-      ...(group && { resizeToFit: undefined, frameMaskDisabled: true, size }),
+      ...(group && { resizeToFit: undefined, frameMaskDisabled: true, size, ...tiesOf([main]) }),
     })
   } else
     main = wrapInFrame(it, nodes, {
