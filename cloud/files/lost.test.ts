@@ -71,11 +71,14 @@ async function edited(where: 'hers' | 'team') {
 it('closes an organisation’s file for whoever is taken out, though they have it open', async () => {
   const { there, fileKey, remove, draw } = await edited('team')
   expect(await found(there)).toEqual(['Plan'])
+  const lists = vi.fn()
+  there.store.ws.events.on(lists)
   await remove()
   await soon(async () =>
     expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject({ blocked: { code: 'unshared' } }),
   )
   expect(await found(there)).toEqual([])
+  expect(lists).toHaveBeenCalled()
   // what their hand was still drawing comes a moment later
   await draw('Last stroke')
   await soon(async () => expect(await found(there)).toEqual(['Plan (your copy)']))

@@ -86,6 +86,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const saving = new SerialQueue()
   /** The records as they are on disk: after a crash nothing else is known. */
   let onDisk: CloudState['links'] = {}
+  /** As lists showed files last. */
+  const closed = new Set<string>()
   const links: CloudLinks = new CloudLinks(
     {
       async load() {
@@ -146,7 +148,13 @@ export function cloudFor(place: Workplace, outside: Outside) {
       connect: outside.connect,
       time,
       log,
-      changed: (fileKey, state) => tellFile({ fileKey, state }),
+      changed(fileKey, state) {
+        tellFile({ fileKey, state })
+        // lists leave out what somebody lost, and show no picture of what is closed
+        if (links.isClosed(fileKey) === closed.has(fileKey)) return
+        if (!closed.delete(fileKey)) closed.add(fileKey)
+        ws.events.emit({ type: 'prefs.updated' })
+      },
       hear(fileKey, message) {
         if (message.t === 'image') return void images.came(fileKey, message.sha1)
         if (message.t === 'welcome') {

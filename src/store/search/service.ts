@@ -35,7 +35,7 @@ export const isFindable = (ws: WorkspaceModel, file: FileMeta): boolean =>
   !(
     file.branch ||
     ws.isHidden(file) ||
-    ws.isForeign(file) ||
+    !ws.isListed(file) ||
     ws.isClosed(file.fileKey) ||
     (file.space && ws.account === null)
   )
