@@ -85,6 +85,18 @@ test('a branch that one person makes is worked on by another, who brings it up t
   await expect.poll(() => frames(branch), { timeout: 20_000 }).toBe(4)
   await shot(ben, 'shared-updated')
 
+  // what Ben writes with his request stands in the review's window
+  await fileMenu(branch, 'Review and merge changes…')
+  await button(branch, 'Request review').click({ timeout: 20_000 })
+  await button(branch, 'Add').click({ timeout: 20_000 })
+  await button(branch, 'Request review').click()
+  const words = 'Is the row wide enough?\nI moved the last one.'
+  await branch.page.getByRole('textbox', { name: 'Description' }).fill(words)
+  await button(branch, 'Send to 1 reviewer').click()
+  await branch.page.getByRole('region', { name: 'Review' }).getByText('Is the row wide').waitFor()
+  await shot(ben, 'shared-words')
+  await ben.window.keyboard.press('Escape')
+
   // Ada goes on without the service, until her computer stops
   await cloud.kill()
   await switchTo(ada, 'Try', adasBranch)

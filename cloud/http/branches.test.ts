@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { packEnvelope } from '../../src/shared/cloud/envelope.ts'
+import { writeLetters } from '../jobs/letters.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -114,7 +115,10 @@ it('asks people for a review, who answer by themselves', async () => {
   expect(text).not.toContain('branch_review_request')
   const of = { params: { ...params, review: asked.id } }
   const say = (who: 'viewer' | 'owner' | 'stranger', verdict: 'approved' | 'changes-suggested') =>
-    cloud.call(who, 'POST /branches/:key/reviews/:review/verdict', { ...of, body: { verdict } })
+    cloud.call(who, 'POST /branches/:key/reviews/:review/verdict', {
+      ...of,
+      body: { verdict, comment: `${who}: wider, please` },
+    })
   expect((await say('stranger', 'approved')).status).toBe(404)
   expect((await say('viewer', 'approved')).json.review.state).toBe('approved')
   expect((await say('owner', 'changes-suggested')).json.review.state).toBe('changes-suggested')
@@ -123,6 +127,11 @@ it('asks people for a review, who answer by themselves', async () => {
     state: 'approved',
     reviewers: [{}, { userId: owner.id, verdict: 'pending' }],
   })
+  // who asked reads in the letter what was answered
+  const letters: string[] = []
+  cloud.service.mail = { send: async ({ to, text }) => void letters.push(`${to} ${text}`) }
+  await writeLetters(cloud.service)
+  expect(letters.find((letter) => letter.startsWith('editor@'))).toContain('“viewer: wider, please”')
   const bell = await cloud.call('viewer', 'GET /notifications', { query: {} })
   expect(bell.json.items[0]).toMatchObject({ kind: 'branch_review_request' })
   await cloud.call('editor', 'POST /branches/:key/reviews/:review/close', of)

@@ -1,6 +1,7 @@
 import { t as text } from '../../src/shared/i18n/index.ts'
 import { desktopText, notificationLink } from '../../src/shared/notifications/actions.ts'
 import type { NotificationItem } from '../../src/shared/notifications/records.ts'
+import { reviewOf } from '../branches/branches.ts'
 import { asHeard, hearings } from '../comments/hearing.ts'
 import { itemOf, NOTICE, type NoticeRow, REQUESTS } from '../comments/notifications.ts'
 import { type Db, one } from '../engines/db.ts'
@@ -80,8 +81,15 @@ const setDue = (db: Db, rows: readonly NoticeRow[], at: number | null) =>
     for (const { id } of rows) await t.all('UPDATE notifications SET letter_at = $2 WHERE id = $1', [id, at])
   })
 
-/** The last thing that somebody wrote in the thread. */
-async function saidIn(db: Db, { kind, file_key, thread_id, actor_id }: NoticeRow): Promise<string> {
+/** The last thing that somebody wrote in the thread, or with their review. */
+async function saidIn(db: Db, row: NoticeRow): Promise<string> {
+  const letters = Array.from(
+    row.kind === 'branch_review' ? await reviewOfBranch(db, row) : await lastIn(db, row),
+  )
+  return letters.length > QUOTED ? `${letters.slice(0, QUOTED).join('')}…` : letters.join('')
+}
+
+async function lastIn(db: Db, { kind, file_key, thread_id, actor_id }: NoticeRow): Promise<string> {
   if (!thread_id || kind === 'reaction') return ''
   const comment = await one(
     db.all<{ message: string }>(
@@ -90,8 +98,15 @@ async function saidIn(db: Db, { kind, file_key, thread_id, actor_id }: NoticeRow
       [file_key!, thread_id, actor_id!],
     ),
   )
-  const letters = Array.from(comment?.message ?? '')
-  return letters.length > QUOTED ? `${letters.slice(0, QUOTED).join('')}…` : letters.join('')
+  return comment?.message ?? ''
+}
+
+async function reviewOfBranch(db: Db, { file_key, actor_id }: NoticeRow): Promise<string> {
+  const row = await one(
+    db.all<{ review: string | null }>('SELECT review FROM branches WHERE key = $1', [file_key!]),
+  )
+  const { reviewers = [] } = (row && reviewOf(row)) ?? {}
+  return reviewers.find(({ userId }) => userId === actor_id)?.comment ?? ''
 }
 
 /** What a link to the file is to show of it. */

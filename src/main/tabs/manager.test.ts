@@ -448,4 +448,9 @@ test('channels refuse what pages may not send', async () => {
   })
   await settle()
   expect(titles()).toEqual(['A', 'File b'])
+  // a comment's link opens a file, and somebody opens it from Home before it is there
+  const landed = vi.spyOn(tabs, 'land')
+  await call(page, 'nav:openFile', { fileKey: key('c'), commentId: 'c_1' })
+  await call(tabs.home as MemoryView, 'nav:openFile', { fileKey: key('c') })
+  expect(landed.mock.calls.map(([, place]) => place.commentId)).toEqual(['c_1'])
 })

@@ -68,11 +68,13 @@ export function serveNavigation(
   serve(channels, navCalls, {
     openFile({ fileKey, background, ...given }, view) {
       if (!isFileKey(fileKey)) return refuse('nav:openFile', 'not a file key')
-      const place = {
+      const wanted = {
         nodeId: str(given.nodeId, 64) ?? undefined,
         commentId: str(given.commentId, 64) ?? undefined,
         versionId: str(given.versionId, 64) ?? undefined,
       }
+      // whoever opens the file alone doesn't take away where a link still leads
+      const place = Object.values(wanted).some(Boolean) ? wanted : undefined
       const title = str(given.title, 300) ?? undefined
       const { tabs } = windows.need(view)
       return openFile(tabs, { fileKey, title, background, place }, Date.now(), replaced(view))

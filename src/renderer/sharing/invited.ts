@@ -16,12 +16,20 @@ interface Invited {
 export const untoldOf = (people: readonly Invited[]): string[] =>
   people.flatMap(({ noLetter, person, email }) => (noLetter && (person?.email ?? email)) || [])
 
-/** What people read after an invitation, wherever they sent it. */
-export function invitedText(emails: readonly string[], untold: readonly string[]): string {
-  if (untold.length > 0)
-    return t('Invited, but no email went out to {who}. Send them a link yourself.', {
-      who: untold.length > MOST_NAMED ? t('{n} people', { n: untold.length }) : listOf(untold),
-    })
+/** What people read after an invitation. Only a file has a link to send: what an organisation gives waits in the bell. */
+export function invitedText(
+  emails: readonly string[],
+  untold: readonly string[],
+  to: 'file' | 'organization' = 'file',
+): string {
+  if (untold.length > 0) {
+    const who = untold.length > MOST_NAMED ? t('{n} people', { n: untold.length }) : listOf(untold)
+    return to === 'file'
+      ? t('Invited, but no email went out to {who}. Send them a link yourself.', { who })
+      : t('Invited, but no email went out to {who}. They find the invitation under the bell in Mirelo.', {
+          who,
+        })
+  }
   return emails.length === 1
     ? t('Invited {email}', { email: emails[0]! })
     : t('Invited {n} people', { n: emails.length })

@@ -44,7 +44,7 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
         billingGroupId: billingGroupId || null,
       }),
     )
-    if (done) showToast({ message: invitedText(emails, untoldOf(done.value)) })
+    if (done) showToast({ message: invitedText(emails, untoldOf(done.value), 'organization') })
     return done
   }
   return (

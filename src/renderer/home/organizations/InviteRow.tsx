@@ -105,7 +105,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
       done.value.some(({ person, email }) => (person?.email ?? email)?.toLowerCase() === address)
     tell({
       message: isIn
-        ? invitedText([email], untoldOf(done.value))
+        ? invitedText([email], untoldOf(done.value), 'organization')
         : t('Asked an admin to approve {who}', { who: email }),
     })
     setText('')

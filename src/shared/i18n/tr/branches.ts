@@ -12,6 +12,8 @@ export const branches: Catalogue = {
   "This branch wasn't merged": 'Bu dal birleştirilmedi',
   "This merge can't be undone": 'Bu birleştirme geri alınamaz',
   "A branch can't have branches of its own": 'Bir dalın kendi dalları olamaz',
+  'Requested a review': 'İnceleme istedi',
+  'Changes suggested': 'Değişiklik önerdi',
   'This branch’s main file is in Trash': 'Bu dalın ana dosyası Çöp kutusunda',
   'The main file is in Trash. Restore it first.': 'Ana dosya Çöp kutusunda. Önce geri yükle.',
   'This preview is for another change. Review the changes again.':

@@ -20,6 +20,8 @@ export const share: Catalogue = {
   'Invited {who}. Asked an admin to approve {asked}.':
     '{who} davet edildi. {asked} için yönetici onayı istendi.',
   'Invited {n} people': '{n} kişi davet edildi',
+  'Invited, but no email went out to {who}. They find the invitation under the bell in Mirelo.':
+    'Davet edildi ama {who} adresine e-posta gitmedi. Daveti Mirelo’daki zilin altında bulurlar.',
   'Invited, but no email went out to {who}. Send them a link yourself.':
     'Davet edildi, ama e-posta gitmedi: {who}. Bağlantıyı kendin gönder.',
   'Couldn’t invite: {error}': 'Davet edilemedi: {error}',

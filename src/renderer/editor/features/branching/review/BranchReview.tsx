@@ -20,6 +20,7 @@ import { ForceDialog } from './ForceDialog.tsx'
 import { MergeStep } from './MergeStep.tsx'
 import { canEditMain } from './people.ts'
 import { RequestReview } from './RequestReview.tsx'
+import { ReviewWords } from './ReviewWords.tsx'
 import { Summary, type SummaryView, SummaryViews } from './Summary.tsx'
 import { usePreview } from './use-preview.ts'
 import '../branching.css'
@@ -204,6 +205,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       onClose={close}
       footer={step === 'summary' && footer()}
     >
+      {record && step === 'summary' && <ReviewWords record={record} />}
       {step === 'summary' && (
         <Summary
           previewed={previewed}

@@ -18,6 +18,14 @@ export async function reviewerCandidates(mainFileKey: string, me?: string): Prom
   )
 }
 
+/** Null for somebody who isn't in the main file any more. */
+export async function nameIn(mainFileKey: string, userId: string): Promise<string | null> {
+  const members = await getStoreClient()
+    .multiplayer.people(mainFileKey)
+    .catch(() => [])
+  return members.find((member) => member.userId === userId)?.name ?? null
+}
+
 /** The store decides in the end; a file whose state it can't tell counts as one's own. */
 export async function canEditMain(mainFileKey: string): Promise<boolean> {
   const { multiplayer } = getStoreClient()

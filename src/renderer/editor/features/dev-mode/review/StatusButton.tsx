@@ -7,21 +7,36 @@ import '../dev-mode.css'
 import { mayMark } from '../state.ts'
 import { chooseStatus, designStatus, statusEntries } from './StatusMenu.tsx'
 
-/** How far the selected designs are, in the head of the Design tab. Nothing where none can have a status. */
+/**
+ * How far the selected designs are, in the head of the Design tab. Nothing where none can have a status; who may only view
+ * sees one that is set.
+ */
 export function StatusButton() {
   const t = useT()
   const ed = useEditor()
   useDocumentVersion(BUT_PLACES)
   const designs = statusTargets(ed)
-  if (designs.length === 0 || !mayMark(ed)) return null
+  if (designs.length === 0) return null
   const [first, ...others] = new Set(designs.map((id) => designStatus(ed, id).workflow))
   const status = first && others.length === 0 ? statusShown(first, null) : null
   const text = others.length > 0 ? t('Mixed') : t(status?.label ?? 'Status')
+  const face = {
+    className: 'ds-icon-button dev-status-button',
+    'data-set': status ? '' : undefined,
+    style: status ? ({ '--status': status.color } as CSSProperties) : undefined,
+  }
+  if (!mayMark(ed))
+    return (
+      (status || others.length > 0) && (
+        <span {...face} data-still="" role="img" aria-label={text} title={text}>
+          <Icon name="24.dev-brackets" />
+          <span>{text}</span>
+        </span>
+      )
+    )
   return (
     <MenuButton
-      className="ds-icon-button dev-status-button"
-      data-set={status ? '' : undefined}
-      style={status ? ({ '--status': status.color } as CSSProperties) : undefined}
+      {...face}
       label={t('Status')}
       tooltip={text}
       align="end"

@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'react'
+import type { BranchRecord } from '../../../../../shared/store/index.ts'
+import { ScrollArea, useT } from '../../../../design/index.ts'
+import { nameIn } from './people.ts'
+
+const VERDICTS = { pending: '', approved: 'Approved', 'changes-suggested': 'Changes suggested' } as const
+
+/** What the author wrote to the reviewers, and they with their answers. */
+export function ReviewWords({ record }: { record: BranchRecord }) {
+  const t = useT()
+  const { review, mainFileKey } = record
+  const [author, setAuthor] = useState<string | null>(null)
+  const requestedBy = review?.requestedBy
+  useEffect(() => {
+    let open = true
+    if (requestedBy) void nameIn(mainFileKey, requestedBy).then((name) => open && setAuthor(name))
+    return () => {
+      open = false
+    }
+  }, [mainFileKey, requestedBy])
+  if (!review || review.state === 'closed') return null
+  const { description, reviewers } = review
+  const said = [
+    { id: 'request', name: author ?? '', verdict: t('Requested a review'), words: description },
+    ...reviewers.map(({ userId, name, verdict, comment }) => ({
+      id: userId,
+      name: name ?? '',
+      verdict: VERDICTS[verdict] && t(VERDICTS[verdict]),
+      words: comment,
+    })),
+  ].filter(({ words }) => words !== '')
+  if (said.length === 0) return null
+  return (
+    <ScrollArea className="branch-words" role="region" aria-label={t('Review')}>
+      {said.map(({ id, name, verdict, words }) => (
+        <div key={id}>
+          <h3>
+            {name} <small>{verdict}</small>
+          </h3>
+          <p>{words}</p>
+        </div>
+      ))}
+    </ScrollArea>
+  )
+}
