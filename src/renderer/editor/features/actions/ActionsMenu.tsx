@@ -349,6 +349,8 @@ function ActionsMenu() {
                 aria-label={t('Actions')}
                 data-icons={rows.some(({ icon }) => icon) ? '' : undefined}
                 className="actions-list"
+                // people type on, such as what a plugin asks for next
+                onMouseDown={(event) => event.preventDefault()}
               >
                 {rows.map((row, i) => (
                   <Line
@@ -437,8 +439,6 @@ function Line({ id, row, heading, active, onPoint, onPick, plugins }: LineProps)
         // without the button in it
         aria-label={plugin && label}
         className="actions-line"
-        // what a plugin asks for next is typed into the same field
-        onMouseDown={(event) => event.preventDefault()}
         onPointerMove={active ? undefined : onPoint}
         onClick={onPick}
       >

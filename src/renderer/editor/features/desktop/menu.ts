@@ -13,7 +13,7 @@ import {
 } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pref } from '../../controller/preferences.ts'
-import { inOverlay, inPopover, isCanvasText, isEditable } from '../../input/targets.ts'
+import { inPopover, isCanvasText, isEditable, isOffCanvas } from '../../input/targets.ts'
 
 /** What a text field does itself, by the name browsers have for it. */
 const TEXT_FIELD_COMMANDS: ReadonlyMap<string, string> = new Map([
@@ -60,7 +60,8 @@ function run(ed: EditorController, { id, source }: MenuCommand) {
     (accelerator || isAboutCanvas(id)) && document.querySelector('[aria-modal="true"]') !== null
   // what is tried in a popover goes back from there
   const canTravel = isResting(target) || inPopover(target)
-  const isForOverlay = accelerator && isAboutCanvas(id) && inOverlay(target) && !(canTravel && isTravel(id))
+  const isElsewhere =
+    accelerator && isAboutCanvas(id) && isOffCanvas(ed, target) && !(canTravel && isTravel(id))
   if (isEditable(target)) {
     const onCanvas = isCanvasText(target)
     const blocked = pref(ed.ui.get(), 'textInputShortcutBlocking')
@@ -75,7 +76,7 @@ function run(ed: EditorController, { id, source }: MenuCommand) {
       return
     }
   }
-  if (isBehindDialog || isForOverlay) return
+  if (isBehindDialog || isElsewhere) return
   if (runEditorCommand(ed, id) && accelerator) shortcutPrefs.markUsed(id)
 }
 

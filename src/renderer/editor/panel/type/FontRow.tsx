@@ -122,6 +122,8 @@ export function StylesMenu({ family, anchor, current, onHover, onPick, onClose }
         role="menu"
         aria-label={t('{family} styles', { family: family.family })}
         className="font-styles"
+        // the search for fonts keeps the keyboard
+        onMouseDown={(event) => event.preventDefault()}
         style={{ ...at, visibility: at ? undefined : 'hidden' }}
       >
         {faces.map((face) => (
@@ -131,7 +133,6 @@ export function StylesMenu({ family, anchor, current, onHover, onPick, onClose }
             role="menuitemradio"
             aria-checked={face.style === current}
             onPointerEnter={() => onHover(face.style)}
-            onMouseDown={(event) => event.preventDefault()}
             onClick={() => onPick(face.style)}
           >
             <span className="font-check">{face.style === current && <Icon name="16.check" />}</span>
