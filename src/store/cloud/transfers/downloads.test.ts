@@ -19,14 +19,17 @@ const idOf = (text: string) => {
 function start(rooms: Record<string, string[]>, atOnce = 1) {
   const here = new Set<string>()
   const asked: string[] = []
-  const net = { isDown: false, isBad: false }
+  const net = { isDown: false, isBad: false, missed(_: string) {} }
   const fetchFrom = async (url: string) => {
     const [, key, what] = /files\/([^/]+)\/blobs\/(\w+)/.exec(url)!
     if (what === 'sizes') return Response.json({ sizes: {} })
     const text = ids.get(what!)!
     asked.push(`${key}:${text}`)
     if (net.isDown) throw new TypeError('fetch failed')
-    if (!rooms[key!]?.includes(text)) return Response.json({ code: 'not_found' }, { status: 404 })
+    if (!rooms[key!]?.includes(text)) {
+      net.missed(text)
+      return Response.json({ code: 'not_found' }, { status: 404 })
+    }
     return new Response(net.isBad ? 'something else' : text)
   }
   const client = new CloudClient({
@@ -74,6 +77,18 @@ test('two files share one download, and a room that lacks an image keeps nobody 
   expect(asked).toEqual(['room-a:0', 'room-a:1', 'room-b:1', 'room-a:lost'])
   expect(done.sort()).toEqual(['a', 'b'])
   expect(tracker.list().map(({ state }) => state)).toEqual(['done', 'done'])
+})
+
+test('misses no image that comes to its room while that is asked for it', async () => {
+  const images: string[] = []
+  const { add, downloads, net, here } = start({ 'room-a': images })
+  net.missed = (text) => {
+    images.push(text)
+    downloads.came(idOf(text))
+  }
+  await add('a', [], ['1'])
+  await downloads.whenIdle()
+  expect(here.size).toBe(1)
 })
 
 test('says what failed, keeps it for another try, and believes no damaged image', async () => {

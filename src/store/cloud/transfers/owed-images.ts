@@ -37,6 +37,7 @@ interface Debt {
   refused: Map<string, string>
   /** They aren't here either. */
   lost: Set<string>
+  /** Some are noted on the disk. */
   isSaved: boolean
   tries: number
   cancelAgain: (() => void) | null
@@ -78,7 +79,7 @@ export class OwedImages {
     if (!isBehind)
       await Promise.race([settled, new Promise<void>((late) => void host.time.after(SOON, late))])
     // before the change is gone: nothing else knows of them then
-    if (owed.some((id) => record.owed?.includes(id))) await this.#save(debt)
+    if (owed.some((id) => record.owed?.includes(id))) await this.#save(fileKey, debt)
   }
 
   /** Tries everything again that a file's room lacks: there may be a connection now, or storage. */
@@ -87,7 +88,7 @@ export class OwedImages {
     if (!record) return
     const debt = this.#debtOf(record.key)
     debt.there.clear()
-    debt.isSaved = true
+    debt.isSaved = record.owed !== undefined
     if (record.owed) await this.#settle(fileKey, record.owed)
   }
 
@@ -132,8 +133,10 @@ export class OwedImages {
     return debt
   }
 
-  async #save(debt: Debt): Promise<void> {
-    debt.isSaved = true
+  async #save(fileKey: string, debt: Debt): Promise<void> {
+    debt.isSaved = this.links.record(fileKey)?.owed !== undefined
+    // the next start may have the folder already
+    if (this.#closed) return
     await this.links
       .keep()
       .catch((error) => this.host.log('error', "images that a room lacks weren't noted", error))
@@ -184,7 +187,7 @@ export class OwedImages {
       for (const id of due) refuse(id, error)
     }
     for (const id of due) debt.underWay.delete(id)
-    if (debt.isSaved) await this.#save(debt)
+    if (debt.isSaved) await this.#save(fileKey, debt)
     this.#tell(fileKey, debt)
     if (debt.refused.size > 0) this.#tryAgain(fileKey, debt)
   }
@@ -227,6 +230,7 @@ export class OwedImages {
   /** Whoever works on the file reads why its images don't reach the others. */
   #tell(fileKey: string, debt: Debt): void {
     const { tracker } = this
+    if (!this.links.record(fileKey)) return tracker.remove(debt.row)
     const { refused, lost } = debt
     const texts: string[] = []
     const [why] = refused.values()
