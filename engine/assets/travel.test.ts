@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { fill, find, run } from '../components/fixture.ts'
+import { buildCards, fill, find, run } from '../components/fixture.ts'
 import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
 import { formerKey } from './keys.ts'
 
@@ -116,6 +116,21 @@ test('a component that is cut into another file and back is the one it was, also
   expect(shown(a, '1:5', 'Ground').b).toBe(1)
   a.undo()
   expect(shown(a, '1:5', 'Ground').r).toBe(1)
+})
+
+test('a set that is cut into another file and back has the variants that it had', () => {
+  const a = testEngine(documentOf(), 1)
+  const b = testEngine(documentOf(), 1)
+  a.setFileKey('A')
+  b.setFileKey('B')
+  const { set, card, variants } = buildCards(a)
+  const before = assetsOf(a)
+  const there = carry(a, [set], b, { cut: true })
+  b.setProps([find(b, there[0]!, 'Size=Small, Tone=Blue').guid], { name: 'Size=Small, Tone=Sky' })
+  expect(carry(b, there, a, { cut: true })).toEqual([set])
+  expect(assetsOf(a)).toHaveLength(before.length)
+  a.setProps([variants['Small Blue']], { opacity: 0.5 })
+  expect(find(a, card, 'Button').opacity).toBe(0.5)
 })
 
 test('a library’s component is painted with the brushes and patterns of its own file', () => {

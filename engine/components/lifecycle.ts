@@ -39,7 +39,10 @@ export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, e
     if (copy.type === 'SYMBOL' && !withSet)
       settleCopied(write, copy, here ? write.doc.node(rec.parentIndex?.guid) : null)
     const main = mainAround(copy.parent)
-    const keeps = main && (copies.has(main) || (here && continues(source, main, effectiveKey(rec))))
+    const keeps = main
+      ? copies.has(main) || (here && continues(source, main, effectiveKey(rec)))
+      : // by which a variant is the one it was, once its set is back
+        withSet && elsewhere?.isCut
     if (keeps || copy.rec.layerKey)
       write.set(copy, { layerKey: keeps ? (rec.layerKey ?? rec.guid) : undefined })
   }
