@@ -322,7 +322,8 @@ test('pages become layers that stand where the page had its boxes', async () => 
   // what browsers put there themselves is no text or picture of the page's
   for (const words of ['•', '◦', '9.', '10.', 'I.', 'Green tea']) expect([...looks.keys()]).toContain(words)
   expect(looks.get('Tea, sent')).toBe('GRADIENT_LINEAR')
-  expect([...looks.keys()]).not.toContain('Hidden words')
+  for (const words of ['Hidden words', 'Closed answer', 'Submenu'])
+    expect([...looks.keys()]).not.toContain(words)
   expect(images.filter((name) => name === 'Field')).toHaveLength(4)
   expect(images).toEqual(expect.arrayContaining(['kind', 'progress']))
   await agent.end()

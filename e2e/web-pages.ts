@@ -75,7 +75,7 @@ const landing = page(
   'Landing',
   `.hero { position: relative; height: 480px; display: flex; flex-direction: column; justify-content: center; align-items: center; gap: 16px;
     background: linear-gradient(90deg, #1c1b22, #5b21b6); color: white; overflow: hidden }
-  .hero h1 { font-size: 56px; line-height: 64px; background: linear-gradient(90deg, #fde047, #f472b6); -webkit-background-clip: text; color: transparent }
+  .hero h1 { font-size: 56px; line-height: 64px; background: linear-gradient(90deg, #fde047, #f472b6), linear-gradient(#fff, #fde047); -webkit-background-clip: text, text; color: transparent }
   .hero em { font-style: normal } .round { font-size: 32px; line-height: 40px; background: radial-gradient(#a5f3fc, #fff); background-clip: text; -webkit-text-fill-color: transparent } .call { padding: 12px 24px; border-radius: 24px; background: white; color: #1c1b22 }
   .glow { position: absolute; right: 100px; top: 60px; width: 120px; height: 120px; border-radius: 50%; background: #fff4; z-index: 1; animation: move 9s infinite }
   .behind { background: url(/tea.svg); height: 200px; padding: 24px } .ways { display: flex; align-items: start; gap: 48px; padding: 24px } .ways > * { width: 300px }
@@ -86,7 +86,8 @@ const landing = page(
   <section class="ways"><div><p class="teaser">A pot that was warmed before keeps its heat for as long as it takes until everybody has sat down, and nobody has to hurry.</p></div>
   <ul><li class="point">Leaves</li><li>Water<ul><li>Soft</li></ul></li></ul>
   <ol start="9"><li class="ninth">Pour</li><li>Wait until the leaves have sunk to the ground and the water has the colour of honey</li></ol>
-  <div><ol class="later"><li>Drink</li></ol><details class="more"><summary>More</summary>Hidden words</details></div></section>`,
+  <div><ol class="later"><li>Drink</li></ol><details class="more"><summary>More</summary>Hidden words</details>
+  <div style="height: 0; overflow: hidden"><ul><li>Closed answer</li></ul></div><div style="position: absolute; visibility: hidden">Submenu</div></div></section>`,
 )
 const form = page(
   'Form',

@@ -34,16 +34,22 @@ export function noteSigns(): void {
     number > 0 ? letters(Math.floor((number - 1) / 26)) + String.fromCharCode(97 + ((number - 1) % 26)) : ''
 
   const isItem = (element: Element) => getComputedStyle(element).display.includes('list-item')
-  function numberOf(item: Element): number {
-    const list = item.parentElement instanceof HTMLOListElement ? item.parentElement : null
-    const step = list?.reversed ? -1 : 1
-    let passed = 0
-    for (let each: Element | null = item; each; each = each.previousElementSibling) {
-      if (each !== item && isItem(each)) passed++
-      if (each.hasAttribute('value')) return Number(each.getAttribute('value')) + passed * step
+  const numbers = new Map<Element, number>()
+  /** All items of a list are counted at once: it may have thousands. */
+  function count(list: Element): void {
+    const items = [...list.children].filter(isItem)
+    const ordered = list instanceof HTMLOListElement ? list : null
+    const step = ordered?.reversed ? -1 : 1
+    let next = ordered?.hasAttribute('start') ? ordered.start : step < 0 ? items.length : 1
+    for (const item of items) {
+      if (item.hasAttribute('value')) next = Number(item.getAttribute('value'))
+      numbers.set(item, next)
+      next += step
     }
-    const first = list?.reversed && !list.hasAttribute('start') ? [...list.children].filter(isItem).length : 1
-    return (list?.hasAttribute('start') ? list.start : first) + passed * step
+  }
+  function numberOf(item: Element): number {
+    if (!numbers.has(item) && item.parentElement) count(item.parentElement)
+    return numbers.get(item) ?? 1
   }
 
   function signOf(item: Element): string {

@@ -113,7 +113,8 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   })
 
   /** What a page clips to its letters shows through them, and nowhere else. */
-  const isBehindLetters = (style: CSSStyleDeclaration): boolean => style.backgroundClip === 'text'
+  const isBehindLetters = (style: CSSStyleDeclaration): boolean =>
+    /^text(?:, text)*$/.test(style.backgroundClip)
   let behind: (Required<CaptureBox>['through'] & { color: string }) | null = null
   function lettersOver(style: CSSStyleDeclaration, of: DOMRect): NonNullable<typeof behind> {
     const [some] = /(?:[a-z]+\([^()]*\d[^()]*\))/.exec(style.backgroundImage) ?? []
@@ -177,11 +178,16 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   /** Lines that begin below this aren't shown: a teaser ends after a few. In px of the window. */
   let lastLine = Number.POSITIVE_INFINITY
 
+  const isHidden = (style: CSSStyleDeclaration): boolean => style.visibility !== 'visible'
+  /** Closed answers and menus are kept in a box that leaves them no room. */
+  const isShut = (rect: DOMRect, { overflowX, overflowY }: CSSStyleDeclaration): boolean =>
+    (rect.width <= 1 && overflowX !== 'visible') || (rect.height <= 1 && overflowY !== 'visible')
+
   /** A text that has its element for itself is one layer with lines; beside others each of its lines is one. */
   function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] {
     const isKept = style.whiteSpace.startsWith('pre')
     const chars = isKept ? node.data.replace(/\n$/, '') : node.data.replace(/\s+/g, ' ').trim()
-    if (!chars.trim()) return []
+    if (!chars.trim() || isHidden(style)) return []
     const range = document.createRange()
     range.selectNodeContents(node)
     // the space after what stands before the words is no part of them
@@ -253,7 +259,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   /** What the browser puts before an item of a list, beside the first line of its words. */
   function signBox(item: Element, style: CSSStyleDeclaration, rect: DOMRect): CaptureBox[] {
     const sign = item.getAttribute('data-mirelo-sign')
-    if (!sign) return []
+    if (!sign || isHidden(style)) return []
     const marker = getComputedStyle(item, '::marker')
     const size = px(marker.fontSize)
     brush.font = `${marker.fontStyle} ${marker.fontWeight} ${size}px ${marker.fontFamily}`
@@ -268,7 +274,8 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
         ? rect.right - px(style.borderRightWidth) - px(style.paddingRight) + before - width
         : rect.left + px(style.borderLeftWidth) + px(style.paddingLeft) - before
     const { y, height } = firstLine(item) ?? new DOMRect(x, rect.y, width, px(style.lineHeight) || size)
-    return [lineBox(sign, new DOMRect(x, y, width, height), 1, marker)]
+    const at = new DOMRect(x, y, width, height)
+    return isOff(at) ? [] : [lineBox(sign, at, 1, marker)]
   }
 
   function firstLine(within: Element): DOMRect | undefined {
@@ -383,18 +390,17 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     }
     if (style.display === 'contents') return within(element, style)
     const rect = element.getBoundingClientRect()
-    const isHidden = style.visibility !== 'visible'
     const drawn = isDrawn(element, style)
     if (drawn) element.setAttribute('data-mirelo-drawn', '')
     const isPicture = drawn && tag !== 'select'
     const kind = PICTURES[tag] ?? (isPicture ? 'raster' : style.content.startsWith('url(') ? 'img' : 'box')
     if (kind !== 'box') {
-      if (isHidden || rect.width < 1 || rect.height < 1 || isOff(rect)) return []
+      if (isHidden(style) || rect.width < 1 || rect.height < 1 || isOff(rect)) return []
       boxes++
       return [{ kind, tag, ...place(rect), ...look(style, rect), ...(drawn && BARE), pic: numbered(element) }]
     }
-    // words for those who hear the page are often kept in a box of no size
-    if (rect.width <= 1 && rect.height <= 1 && style.overflowX !== 'visible') return []
+    // as are words for those who hear the page
+    if (isShut(rect, style) && style.display !== 'inline' && element !== document.body) return []
     const outside = { behind, lastLine }
     if (isBehindLetters(style)) behind = lettersOver(style, rect)
     if (style.webkitLineClamp !== 'none' && style.overflowY !== 'visible')
@@ -403,14 +409,19 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     ;({ behind, lastLine } = outside)
     const field =
       element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement ? element : null
-    if (field && !/^(?:hidden|image)$/.test(field.type) && (field.value || field.placeholder))
+    if (
+      field &&
+      !isHidden(style) &&
+      !/^(?:hidden|image)$/.test(field.type) &&
+      (field.value || field.placeholder)
+    )
       children.push(fieldText(field, field.value || field.placeholder, style, rect))
-    if (element instanceof HTMLSelectElement && !element.multiple && element.size < 2) {
+    if (element instanceof HTMLSelectElement && !isHidden(style) && !element.multiple && element.size < 2) {
       const [chosen] = element.selectedOptions
       if (chosen) children.push(fieldText(element, chosen.label, style, rect))
     }
     // a box without a size may still hold what stands out of it
-    if (rect.width < 1 || rect.height < 1 || isHidden || isOff(rect)) return children
+    if (rect.width < 1 || rect.height < 1 || isHidden(style) || isOff(rect)) return children
     boxes++
     const parts = [...element.getClientRects()]
     if (style.display === 'inline' && parts.length > 1)
