@@ -75,6 +75,8 @@ const CLIENT_LETTERS = 20
 const LEAST_ID = 16
 /** ms until closed files are tried again. */
 const CLOSED_RETRY = 5 * 60_000
+/** Whoever left an organisation may have hundreds of files that stay closed: so many knock at a time, in turn. */
+const LOST_AT_ONCE = 8
 /** ms that what isn't urgent waits for more. */
 const SAVE_DELAY = 1000
 
@@ -438,6 +440,10 @@ export class CloudLinks {
   #close(fileKey: string, closed: Block | null): void {
     this.#leaveRoom(fileKey)
     this.#closed.set(fileKey, closed)
+    this.#retryLater()
+  }
+
+  #retryLater(): void {
     this.#cancelRetry ??= this.host.time.after(CLOSED_RETRY, () => {
       this.#cancelRetry = null
       this.retryClosed()
@@ -571,10 +577,13 @@ export class CloudLinks {
 
   /** Somebody may have been let in again, or some time went by. The files stay closed until their rooms let them in. */
   retryClosed(isWanted: (fileKey: string) => boolean = () => true): void {
-    for (const fileKey of [...this.#closed.keys()].filter(isWanted)) {
+    const wanted = [...this.#closed.keys()].filter(isWanted)
+    const later = new Set(wanted.filter((fileKey) => this.isLost(fileKey)).slice(LOST_AT_ONCE))
+    for (const fileKey of wanted.filter((fileKey) => !later.has(fileKey))) {
       this.knock(fileKey)
       this.tell(fileKey)
     }
+    if (later.size > 0) this.#retryLater()
   }
 
   /** Connects a file also if it was closed when it last tried. */
