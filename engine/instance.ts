@@ -223,6 +223,10 @@ export class EngineInstance implements StepsHost {
   get readOnly(): boolean {
     return this.viewer !== null && this.#actor === null
   }
+  /** Nobody may write here, not even notes: the store would have to keep that in a copy of its own. */
+  get viewsOnly(): boolean {
+    return this.viewer !== null && !this.viewer.devEdits
+  }
   /** Whether the person may write what Dev Mode writes: notes, distances, statuses. */
   get mayNote(): boolean {
     return this.viewer?.devEdits ?? true
@@ -293,6 +297,13 @@ export class EngineInstance implements StepsHost {
   choose(refs: readonly string[]) {
     if (!sameRefs(refs, this.shownSelection)) this.leaveMode()
     this.select(refs)
+  }
+
+  /** Ends what somebody has in hand, and writes nothing more of it. */
+  letGo() {
+    this.input?.cancel()
+    if (this.steps.open && this.steps.open !== 'system') this.steps.cancel()
+    this.setMode(null)
   }
 
   /** A person turns to something else than the text or the points that are being edited. */

@@ -128,7 +128,10 @@ export const writeCalls = {
     it.doc.file = { key, address, others, isLibrary }
   },
   setViewerMode(it, on, { devEdits = false, inspect = false } = {}) {
+    const wasViewing = it.viewsOnly
     it.viewer = on ? { devEdits, inspect } : null
+    // the right to edit may go while a hand is at work
+    if (it.viewsOnly && !wasViewing) it.letGo()
     it.redraw()
   },
   setTheme(it, theme) {

@@ -45,6 +45,7 @@ export interface StepsHost {
   readonly doc: Doc
   readonly selection: readonly string[]
   readonly pageKey: string | null
+  readonly viewsOnly: boolean
   settle(): void
   layOutSelection(): void
   restoreSelection(page: string | null, refs: readonly string[]): void
@@ -197,6 +198,11 @@ export class Steps {
   commit(): boolean {
     const open = this.#open
     if (!open) return false
+    if (open.kind !== 'system' && this.host.viewsOnly) {
+      this.cancel()
+      open.refused = true
+      return false
+    }
     if (open.kind !== 'system' && nestsDeeper(open.trace)) {
       this.cancel()
       open.refused = true

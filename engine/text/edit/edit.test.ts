@@ -561,3 +561,21 @@ test('what an agent or a plugin styles is the whole text, wherever the person’
     expect(engine.textRangeStyle('1:2', { from: 0, to: 5 })).toMatchObject({ values: { fontSize: 30 } })
   }
 })
+
+test('who loses the right to edit while typing or dragging writes nothing more', () => {
+  const engine = editing('Go')
+  type(engine, '!')
+  engine.events()
+  engine.setViewerMode(true)
+  expect(engine.it.mode).toBeNull()
+  type(engine, '?')
+  expect(text(engine)).toBe('Go!')
+  // a field in a panel may be open, too
+  engine.setViewerMode(false)
+  engine.txnBegin('Opacity')
+  engine.setProps(['1:2'], { opacity: 0.5 })
+  engine.setViewerMode(true)
+  engine.txnCommit()
+  expect(engine.readNode('1:2')?.opacity ?? 1).toBe(1)
+  expect(engine.events().filter(({ type }) => type === 'DOCUMENT_CHANGED')).toEqual([])
+})

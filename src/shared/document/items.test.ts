@@ -18,7 +18,7 @@ it.each([
     before: post({ caption: 'Old', altText: 'Old' }),
     after: post({ caption: 'New', altText: 'Old' }),
     now: post({ caption: 'Old', altText: 'Theirs' }),
-    merged: post({ caption: 'New', altText: 'Theirs' }),
+    merged: post({ altText: 'Theirs', caption: 'New' }),
   },
   {
     field: 'symbolData',
@@ -26,7 +26,7 @@ it.each([
     before: overridden('One'),
     after: overridden('One', 'New'),
     now: overridden('One', 'Theirs'),
-    merged: overridden('One', 'New', 'Theirs'),
+    merged: overridden('New', 'One', 'Theirs'),
   },
 ])('a change to a part of $item reaches builds that know the item as a whole', (given) => {
   const { field, item, before, after, now, merged } = given

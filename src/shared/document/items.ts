@@ -14,6 +14,9 @@ import { mergeText } from '../text/merge-text.ts'
 import { type Parts, type Shape, shapeOf, TEXT, within } from './lists.ts'
 import { sameValue } from './values.ts'
 
+/** Stands among an item's parts for all that aren't named. */
+export const ALL = '*'
+
 /** The keys of the items that differ between two values of a field; null for a field without items. */
 export function changedItems(field: string, before: unknown, after: unknown): string[] | null {
   const top = shapeOf(field)
@@ -90,6 +93,15 @@ export function nameOfMerged(name: string, given: TextData | undefined, text: Te
   return (isOfText && nameOf(text?.characters ?? '')) || name
 }
 
+/** What is named by a number that counts up comes in the order in which it was made. */
+function byAge(a: string, b: string): number {
+  const [x, y] = [a, b].map((key) => key.replace(/\d+/g, (digits) => digits.padStart(12, '0'))) as [
+    string,
+    string,
+  ]
+  return x < y ? -1 : x > y ? 1 : a < b ? -1 : 1
+}
+
 /**
  * A field's value with some items (or all `others`) as another value has them, or lacks them. Of `texts` it is known
  * what the other value began with: their letters are merged.
@@ -105,7 +117,7 @@ export function withItems(
   const top = shapeOf(field)
   if (!top) return from
   const named = new Set(keys)
-  const merge = (shape: Shape | undefined, a: unknown, b: unknown, at: string): unknown => {
+  const merge = (shape: Shape | undefined, a: unknown, b: unknown, at: string, others: boolean): unknown => {
     if (!shape || shape === TEXT) {
       if (named.has(at) === others) return a
       const base = shape && (a || !at) && b && texts.find(({ key = '' }) => key === at)?.data
@@ -115,19 +127,18 @@ export function withItems(
     const isWhole = at && named.has(at) && !keys.some((key) => key.startsWith(`${at}#`))
     if (isWhole) return others ? a : b
     const [held, given] = [shape.split(a), shape.split(b)]
-    // whichever of two changes came first, their items end in one order
-    const shared = [...given.keys()].filter((key) => held.has(key))
-    const single = [...held.keys(), ...given.keys()].filter((key) => held.has(key) !== given.has(key))
     const parts: Parts = new Map()
-    for (const key of [...shared, ...single.sort()]) {
-      const part = merge(shape.inner(key), held.get(key), given.get(key), within(at, key))
+    const ofParts = named.has(within(at, ALL)) ? !others : others
+    // whatever came first, and with which others: all copies end in one order
+    for (const key of [...new Set([...held.keys(), ...given.keys()])].sort(byAge)) {
+      const part = merge(shape.inner(key), held.get(key), given.get(key), within(at, key), ofParts)
       if (part !== undefined) parts.set(key, part)
     }
     const [name, text] = [parts.get('name'), parts.get('textData')]
     if (
       typeof name === 'string' &&
       name === given.get('name') &&
-      named.has(within(at, 'textData')) !== others
+      named.has(within(at, 'textData')) !== ofParts
     )
       parts.set('name', nameOfMerged(name, given.get('textData') as TextData, text as TextData))
     // with nobody in between the value counts as it comes, in its order
@@ -135,7 +146,7 @@ export function withItems(
       return b
     return parts.size > 0 ? shape.join(parts, b ?? a) : undefined
   }
-  return merge(top, now, from, '')
+  return merge(top, now, from, '', others)
 }
 
 export function itemChangesByNode({ itemChanges = [] }: Message): Map<GuidText, ItemChange[]> {

@@ -338,7 +338,7 @@ const LISTS: [field: keyof NodeChange, make: (n: number, text: string) => Item, 
 ]
 
 test.each([1, 2, 3])(
-  'lists in which several people work have the same items everywhere (%i)',
+  'lists in which several people work have the same items in one order everywhere (%i)',
   async (seed) => {
     const random = vi.spyOn(Math, 'random').mockImplementation(seeded(seed))
     const pick = (below: number) => Math.floor(random() * below)
@@ -379,7 +379,7 @@ test.each([1, 2, 3])(
     const itemsOf = ({ nodes }: NodeTable) =>
       LISTS.map(([field, , { read }]) => {
         const value = nodes.get(guidKey(guid))![field]
-        return new Set(value ? read(value) : [])
+        return value ? read(value) : []
       })
     for (const { table } of copies) expect(itemsOf(table)).toEqual(itemsOf(truth))
   },
