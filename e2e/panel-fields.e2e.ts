@@ -243,6 +243,12 @@ test('constraints are pinned on the picture of the frame, and kinds of frame con
       .click({ modifiers: [...modifiers], position: { x: 3, y: 3 } })
     expect(await constraint()).toBe(expected)
   }
+  // a group goes where its layers go, so these are tied, and say how
+  await page.evaluate(() => window.__quorixEditor!.engine.command('GROUP'))
+  const right = widget.getByRole('button', { name: 'Right', exact: true })
+  await right.click({ position: { x: 3, y: 3 } })
+  expect([await constraint(), await right.getAttribute('aria-pressed')]).toEqual(['MAX', 'true'])
+  await page.evaluate(() => window.__quorixEditor!.engine.command('UNGROUP'))
 
   await hands.select([A])
   const kind = (name: string) => button(`${name}, Frame Dimension Presets`)

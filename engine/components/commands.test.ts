@@ -770,3 +770,36 @@ test('a layer that reaches from edge to edge of a slot stays so wide while it is
   engine.setProps([card!], { size: { x: 700, y: 300 } })
   expect(engine.readNode('1:3')!.size!.x).toBe(200)
 })
+
+test('an instance that filled its list is as large beside it, and again its component’s where it comes back', () => {
+  const list = { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', size: { x: 300, y: 300 } }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 100, y: 40 }, ...at(0, -100) }),
+      layer('1:2', '0:1', '"', list),
+    ),
+  )
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const one = run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:2' })[0]!
+  engine.setProps([one], { stackChildAlignSelf: 'STRETCH' })
+  const { rec } = engine.it.doc.node(one)!
+  const to = (x: number) => ({ page: { x, y: 20 }, x, y: 20, alt: false }) as PointerInput
+  const drag = (...way: number[]) => {
+    const moving = new Moving(engine.it, to(20), [one])
+    const widths = way.map((x) => {
+      moving.move(to(x))
+      engine.it.settle()
+      return engine.it.doc.node(one)!.laid.size.x
+    })
+    moving.release()
+    engine.it.steps.commit()
+    return widths
+  }
+  expect(drag(900, 20)).toEqual([300, 300])
+  expect(engine.it.doc.node(one)!.rec.symbolData).toEqual(rec.symbolData)
+  expect(drag(900)).toEqual([300])
+  expect(engine.readNode(one)).toMatchObject({ size: { x: 300, y: 40 }, parentIndex: { guid: '0:1' } })
+  engine.undo()
+  engine.setProps(['1:1'], { size: { x: 100, y: 60 } })
+  expect(engine.readNode(one)!.size).toEqual({ x: 300, y: 60 })
+})
