@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react'
 import { statusShown } from '../../../../../shared/dev/statuses.ts'
-import { Icon, MenuButton, useT } from '../../../../design/index.ts'
+import { Icon, MenuButton, tooltipProps, useT } from '../../../../design/index.ts'
 import { statusTargets } from '../../../commands/status-targets.ts'
 import { BUT_PLACES, useDocumentVersion, useEditor } from '../../../controller/hooks.ts'
 import '../dev-mode.css'
@@ -28,7 +28,7 @@ export function StatusButton() {
   if (!mayMark(ed))
     return (
       (status || others.length > 0) && (
-        <span {...face} data-still="" role="img" aria-label={text} title={text}>
+        <span {...face} {...tooltipProps(text)} data-still="" role="img" aria-label={text}>
           <Icon name="24.dev-brackets" />
           <span>{text}</span>
         </span>
