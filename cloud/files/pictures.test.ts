@@ -87,6 +87,19 @@ it.each([
   },
 )
 
+it('changes go on while the service says nothing about a picture, which follows after a restart', async () => {
+  const { here, there, ada, fileKey, copy } = await pair()
+  here.net.pass = (url, answer) =>
+    url.endsWith('/blobs/missing') ? new Promise(() => {}) : Promise.resolve(answer)
+  const { sha1 } = await here.api.blobs.put(picture())
+  await here.draw(fileKey, 'Photo', sha1)
+  await here.draw(fileKey, 'Stroke')
+  await saw(there, copy, 'Stroke')
+  const again = await computer(await here.quit())
+  await again.signIn(await ada.login())
+  await expect.poll(() => has(there, sha1), { timeout: 10_000 }).toBe(true)
+})
+
 it('a damaged picture never leaves, and follows once it is whole again', async () => {
   const { here, there, fileKey, copy } = await pair()
   const bytes = picture()
