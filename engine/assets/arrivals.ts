@@ -1,6 +1,7 @@
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
+import { isCalled } from '../doc/names.ts'
 import type { DocNode } from '../doc/node.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { assetRefs } from '../variables/refs.ts'
@@ -57,13 +58,15 @@ export class Arrivals {
     const { pasteFileKey } = this.message
     const { guid, name, sourceLibraryKey, publishedVersion } = root
     const id = guidKey(guid!)
+    const published = sourceLibraryKey ?? (publishedVersion && !this.same ? pasteFileKey : undefined)
     return {
       root,
       layers: [root],
       key:
         originKey(root) ||
         (isOurFile(pasteFileKey) ? assetKey(pasteFileKey, id) : formerKey(pasteFileKey, id, name)),
-      library: sourceLibraryKey ?? (publishedVersion && !this.same ? pasteFileKey : undefined),
+      // a file has no copies of its own assets
+      library: isCalled(this.doc.file, published) ? undefined : published,
     }
   }
 

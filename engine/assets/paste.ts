@@ -75,9 +75,10 @@ function marksOf(
   other: string | false,
 ): Partial<NodeChange> {
   const { sourceLibraryKey, publishedVersion, layerKey } = root
-  if (sourceLibraryKey) return { layerKey }
+  if (library && sourceLibraryKey) return { layerKey }
   if (library)
     return { key, sourceLibraryKey: library, version: publishedVersion, publishedVersion: undefined }
-  if (other) return { key: assetKey(key, other), componentKey: key, publishedVersion: undefined }
-  return { key, publishedVersion: same ? publishedVersion : undefined }
+  const own = { sourceLibraryKey: undefined, publishedVersion: undefined }
+  if (other) return { ...own, key: assetKey(key, other), componentKey: key }
+  return { ...own, key, ...(same && { publishedVersion }) }
 }

@@ -8,7 +8,7 @@ import type { Write } from '../steps/write.ts'
 import { versionHash } from './content.ts'
 import { formerKey } from './keys.ts'
 
-/** It says which state of its content it has. */
+/** What stands in for another file's asset here; its `version` is the state of that one's content when it was copied. */
 export const isStandIn = ({ rec, parent }: DocNode): boolean => isStandInRecord(rec, parent?.rec)
 
 /** What an asset is called in its own file: of two states of one, a file can call only the first by it. */

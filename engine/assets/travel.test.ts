@@ -118,6 +118,18 @@ test('a component that is cut into another file and back is the one it was, also
   expect(shown(a, '1:5', 'Ground').r).toBe(1)
 })
 
+test('an asset that a library deleted comes back as its own', () => {
+  const a = kit('A').engine
+  const b = fileOf('B')
+  const { assets } = a.encodeAssetsKiwi(a.ensureAssetKeys(['1:1']).map(({ key }) => key))
+  a.markPublished(assets as never)
+  const [there] = carry(a, ['1:6'], b)
+  run(a, 'DELETE', { refs: ['1:1', '1:3', '1:5'] })
+  const [back] = carry(b, [there!], a)
+  expect(shown(a, back!, 'Ground').r).toBe(1)
+  expect(a.libraryUsage()).toEqual([])
+})
+
 test('a set that is cut into another file and back has the variants that it had', () => {
   const a = testEngine(documentOf(), 1)
   const b = testEngine(documentOf(), 1)
