@@ -64,9 +64,15 @@ const hasLentSize = (rec: Rec) =>
 
 /**
  * The same where one side of the group is pulled: the other three stay where they are. So layers that lie aslant keep
- * their size and only move, and the rest makes up for them.
+ * their size and only move, and the rest makes up for them. Where they are too long for it, the pulled side stops.
  */
-export function stretchAlong(write: Write, group: DocNode, start: ReadonlyMap<DocNode, Rec>, to: Vector) {
+export function stretchAlong(
+  write: Write,
+  group: DocNode,
+  start: ReadonlyMap<DocNode, Rec>,
+  to: Vector,
+  pulled: Vector,
+) {
   const layers = group.nodes.flatMap((node) => {
     const { size, transform: m } = start.get(node) ?? node.rec
     if (!size || !m) return []
@@ -85,6 +91,9 @@ export function stretchAlong(write: Write, group: DocNode, start: ReadonlyMap<Do
     layers.map(({ turned, box }) => ({ from: box.y, to: box.y + box.height, turned })),
     to.y,
   )
+  // a group begins at its pulled side where that is the left or the upper one
+  if (pulled.x < 0) across.shift += to.x - across.length
+  if (pulled.y < 0) down.shift += to.y - down.length
   for (const { node, size, m, turned, box } of layers) {
     const middle = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
     const quarter = Math.abs(m.m01) > Math.abs(m.m00)
@@ -98,7 +107,7 @@ export function stretchAlong(write: Write, group: DocNode, start: ReadonlyMap<Do
         m12: middle.y * down.by + down.shift - (m.m10 * next.x + m.m11 * next.y) / 2,
       },
     })
-    if (isSizedByContent(node)) stretchAlong(write, node, start, next)
+    if (isSizedByContent(node)) stretchAlong(write, node, start, next, pulled)
   }
 }
 

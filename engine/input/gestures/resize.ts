@@ -204,7 +204,8 @@ export class Resizing implements Gesture {
       } else if (isSizedByContent(node)) {
         const [kx, ky] = [next.x / (start.size?.x || 1), next.y / (start.size?.y || 1)]
         const isSide = !this.handle.x || !this.handle.y
-        if (isSide && Math.abs(kx - ky) > 1e-9) stretchAlong(this.#write, node, this.#start, next)
+        if (isSide && Math.abs(kx - ky) > 1e-9)
+          stretchAlong(this.#write, node, this.#start, next, this.handle)
         else stretchContent(this.#write, node, this.#start, kx, ky)
         this.#write.set(node, { transform, size: next }, true)
       } else {

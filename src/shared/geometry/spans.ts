@@ -21,24 +21,32 @@ const ends = (spans: readonly Span[], by: number) => {
   return { from: Math.min(...room.map(([from]) => from)), to: Math.max(...room.map(([, to]) => to)) }
 }
 
+/** Where turned layers leave the others too little room, these keep at least this share of their part of it. */
+const LEAST_SHARE = 0.5
+
 /** Makes all spans together `wanted` long and keeps where they begin; turned layers may be too long for that. */
-export function fitSpans(spans: readonly Span[], wanted: number): Fit {
+export function fitSpans(spans: readonly Span[], wanted: number): Fit & { length: number } {
   const now = ends(spans, 1)
-  const length = now.to - now.from
-  const plain = { by: length > 0 ? wanted / length : 1, shift: 0 }
-  if (!spans.some(({ turned }) => turned)) return plain
+  const share = now.to > now.from ? wanted / (now.to - now.from) : 1
   const lengthAt = (by: number) => {
     const { from, to } = ends(spans, by)
     return to - from
   }
-  // the further apart their places, the longer they are together
+  const isTurned = spans.some(({ turned }) => turned)
+  const by = isTurned ? Math.max(solve(lengthAt, wanted) ?? share, share * LEAST_SHARE) : share
+  return { by, shift: isTurned ? now.from - ends(spans, by).from : 0, length: lengthAt(by) }
+}
+
+/** The further apart their places, the longer the spans are together; null where nothing makes them so long. */
+function solve(lengthAt: (by: number) => number, wanted: number): number | null {
+  const least = lengthAt(0) + 1e-9
   let [low, high] = [0, 1]
   while (lengthAt(high) < wanted && high < 1e6) high *= 2
-  if (lengthAt(low) > wanted || lengthAt(high) < wanted) return plain
+  if (lengthAt(high) < wanted) return null
   for (let i = 0; i < 50; i++) {
     const middle = (low + high) / 2
-    if (lengthAt(middle) < wanted) low = middle
+    if (lengthAt(middle) <= Math.max(wanted, least)) low = middle
     else high = middle
   }
-  return { by: high, shift: now.from - ends(spans, high).from }
+  return low
 }
