@@ -224,6 +224,8 @@ it('gives people what they drew in copies that earlier builds left in no list, a
 it('makes a draft of a guest’s unsent work when their time is over, and of an upload that is cancelled', async () => {
   const { here, there, bob, fileKey, draw } = await edited('team')
   there.links.part(fileKey)
+  // opening the file would connect it, and the work might arrive
+  const joining = vi.spyOn(there.links, 'join').mockReturnValue()
   await draw('Not sent')
   // the service says it to whoever comes back
   there.net.pass = async (url, answer) =>
@@ -232,6 +234,7 @@ it('makes a draft of a guest’s unsent work when their time is over, and of an 
       : answer
   await there.access.check(fileKey)
   there.net.pass = async (_, answer) => answer
+  joining.mockRestore()
   expect(await found(there)).toEqual(['Plan (your copy)'])
   expect(there.store.ws.getMeta(fileKey)).toMatchObject({ space: null, cloud: { uid: bob.id } })
 
@@ -279,4 +282,40 @@ it('goes on after a start where a computer stopped while work was becoming a dra
   const again = await at(bob, await there.quit())
   await soon(() => expect(again.links.record(fileKey)).toMatchObject({ role: 'owner', uid: bob.id }))
   expect([await found(again), await again.layers(fileKey)]).toEqual([['Plan (your copy)'], ['Not sent']])
+})
+
+it('tells nobody of the transfers of who sat here before, though they fail later', async () => {
+  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const here = await at(ada)
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await live(here, fileKey)
+  let fail = () => {}
+  const late = new Promise<never>((_, reject) => {
+    fail = () => reject(new TypeError('fetch failed'))
+  })
+  let asked = 0
+  here.net.pass = async (url, answer) => (url.includes('/blobs') && ++asked ? late : answer)
+  const { sha1 } = await here.api.blobs.put(new Uint8Array(5003))
+  await here.draw(fileKey, 'Photo', sha1)
+  await soon(() => expect(asked).toBeGreaterThan(0))
+  await here.signIn(await eve.login())
+  const told = vi.fn()
+  here.tracker.on(told)
+  const warned = vi.spyOn(here.tracker, 'failed')
+  fail()
+  await soon(() => expect(warned).toHaveBeenCalled())
+  expect([here.tracker.list(), told.mock.calls]).toEqual([[], []])
+})
+
+it('opens a shared file as the copy of who sits here, also once their session is lost', async () => {
+  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const here = await at(ada)
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await live(here, fileKey)
+  await here.api.multiplayer.invite(fileKey, eve.email, 'editor')
+  const { key } = here.links.record(fileKey)!
+  await here.signIn(await eve.login())
+  const own = await here.api.multiplayer.openShared(key)
+  await here.multiplayer.setSession({ userId: eve.id })
+  expect(await here.api.multiplayer.openShared(key)).toEqual(own)
 })

@@ -175,6 +175,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
       closesWithAccess: (fileKey) => ws.spaceOf(fileKey) !== null,
+      isHere: (uid) => ws.isHere(uid),
       async keep(fileKey, { key, role, uid }, leave) {
         if (role !== 'owner') await markCopy(fileKey, key)
         await drafts.keep(fileKey, uid, leave)
@@ -217,7 +218,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
   }
 
   const options = { sleep: outside.client?.sleep }
-  const tracker = new UploadTracker(time)
+  const isForeign = (fileKey: string) => {
+    const file = ws.files.get(fileKey)
+    return file !== undefined && ws.isForeign(file)
+  }
+  const tracker = new UploadTracker(time, isForeign)
   tracker.on((d) => place.serviceEvents.emit({ topic: 'uploads', d }))
   let markSeated = () => {}
   const seated = new Promise<void>((resolve) => {
@@ -227,10 +232,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const seat: typeof ws.seat = (...people) => {
     ws.seat(...people)
     markSeated()
-    tracker.removeOf((fileKey) => {
-      const file = ws.files.get(fileKey)
-      return file !== undefined && ws.isForeign(file)
-    })
+    tracker.removeOf(isForeign)
   }
 
   /** Of images that leave for the cloud: those still on their way here are asked for, and not waited for. */

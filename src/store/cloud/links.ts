@@ -61,6 +61,8 @@ export interface CloudLinksHost {
   ended(fileKey: string, end: LinkEnd): void
   /** Whether a copy closes with its person's access unless it has work of theirs: an organisation's does. */
   closesWithAccess?(fileKey: string): boolean
+  /** Whether a person's files are in reach of whoever sits here, also while their session is lost. */
+  isHere?(uid: string | null): boolean
   /** Makes a copy that no room has any more a draft of its person, and of nobody else. `leave` ends its link. */
   keep?(fileKey: string, record: LinkRecord, leave: () => Promise<void>): Promise<void>
   sessionEnded(reason: SessionEnd): void
@@ -237,7 +239,8 @@ export class CloudLinks {
     await this.host.save(await this.#load())
   }
 
-  #saveSoon(): void {
+  /** The same, once more of it came together. */
+  keepSoon(): void {
     this.#cancelSave ??= this.host.time.after(SAVE_DELAY, () => {
       this.#save().catch((error) => this.host.log('error', "the cloud's state wasn't saved", error))
     })
@@ -295,9 +298,11 @@ export class CloudLinks {
 
   /** The signed-in person's local copy of a room's file. */
   copyOf(roomKey: string): string | null {
-    const found = Object.entries(this.#links).find(
+    const copies = Object.entries(this.#links).filter(
       ([, record]) => record.key === roomKey && this.isOwn(record),
     )
+    // without a session several people's count as own
+    const found = copies.find(([, { uid = null }]) => this.host.isHere?.(uid)) ?? copies[0]
     return found?.[0] ?? null
   }
 
@@ -454,7 +459,7 @@ export class CloudLinks {
   #note(fileKey: string, said: Pick<LinkRecord, 'closed' | 'locked'>): void {
     const record = this.record(fileKey)
     if (record) Object.assign(record, said)
-    this.#saveSoon()
+    this.keepSoon()
     this.tell(fileKey)
   }
 
@@ -467,7 +472,7 @@ export class CloudLinks {
     for (const which of changed)
       if (said[which]) record[which] = true
       else delete record[which]
-    this.#saveSoon()
+    this.keepSoon()
     this.tell(fileKey)
   }
 
@@ -496,7 +501,7 @@ export class CloudLinks {
     const link: RoomLink = new RoomLink({
       ...host.file(fileKey),
       record,
-      save: async (isUrgent) => (isUrgent ? this.#save() : this.#saveSoon()),
+      save: async (isUrgent) => (isUrgent ? this.#save() : this.keepSoon()),
       address: () => this.client.roomAddress(record.key),
       connect: host.connect,
       time: host.time,
@@ -548,7 +553,7 @@ export class CloudLinks {
       const { viewersCanCopy, invited } = message.label
       const isSame = viewersCanCopy === record.viewersCanCopy && invited === record.invited
       Object.assign(record, { viewersCanCopy, invited })
-      if (!isSame) this.#saveSoon()
+      if (!isSame) this.keepSoon()
     }
     if (message.t === 'welcome') this.#ice.set(fileKey, message.ice ?? [])
     if (message.t === 'welcome' || message.t === 'policy') {

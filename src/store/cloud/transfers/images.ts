@@ -34,8 +34,20 @@ export class SharedImages {
     private readonly host: ImagesHost,
     options: Omit<DownloadOptions, 'onDone'> = {},
   ) {
-    const onDone = (fileKey: string) => void this.#lacking(fileKey)
-    this.downloads = new ImageDownloads(links.client, tracker, host, { ...options, onDone })
+    this.downloads = new ImageDownloads(links.client, tracker, host, {
+      ...options,
+      onArrived: (sha1) => {
+        void this.#arrived(sha1)
+        options.onArrived?.(sha1)
+      },
+      // thousands come one by one, and the next start sees itself what is here
+      onDone: () => links.keepSoon(),
+    })
+  }
+
+  async #arrived(sha1: string): Promise<void> {
+    for (const [fileKey, record] of await this.links.records())
+      if (record.images?.includes(sha1) && this.links.mayChange(fileKey)) forget(record, new Set([sha1]))
   }
 
   #keep(): Promise<void> {
@@ -60,9 +72,7 @@ export class SharedImages {
     if (!key || name === null) return
     try {
       const missing = await this.downloads.add({ fileKey, key, name }, images)
-      if (missing.length === 0) return
-      note(this.links.record(fileKey), missing)
-      await this.#keep()
+      if (note(this.links.record(fileKey), missing)) await this.#keep()
     } catch (error) {
       this.host.log('warn', "a file's images couldn't be queued", error)
     }
@@ -148,8 +158,13 @@ export class SharedImages {
 
 type Waiting = Pick<LinkRecord, 'images'> | null
 
-function note(record: Waiting, ids: Iterable<string>): void {
-  if (record) record.images = [...new Set([...(record.images ?? []), ...ids])]
+/** Whether any of them wasn't noted. */
+function note(record: Waiting, ids: Iterable<string>): boolean {
+  if (!record) return false
+  const known = record.images?.length ?? 0
+  const all = new Set([...(record.images ?? []), ...ids])
+  if (all.size > known) record.images = [...all]
+  return all.size > known
 }
 
 function forget(record: Waiting, ids: ReadonlySet<string>): void {

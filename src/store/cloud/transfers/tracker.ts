@@ -38,7 +38,15 @@ export class UploadTracker {
   readonly #listeners = new Set<(event: UploadEvent) => void>()
   #count = 0
 
-  constructor(private readonly time: Time) {}
+  constructor(
+    private readonly time: Time,
+    /** Whether a file is out of reach of whoever sits here: what began for it may fail only after its person left. */
+    private readonly isForeign: (fileKey: string) => boolean = () => false,
+  ) {}
+
+  #isShown({ isShown, record }: Entry): boolean {
+    return isShown && !this.isForeign(record.fileKey)
+  }
 
   on(listener: (event: UploadEvent) => void): () => void {
     this.#listeners.add(listener)
@@ -48,7 +56,7 @@ export class UploadTracker {
   list(): UploadRecord[] {
     for (const [id, { record, doneAt }] of this.#entries)
       if (record.state === 'done' && this.time.now() - doneAt > DONE_KEPT) this.#entries.delete(id)
-    return [...this.#entries.values()].flatMap(({ record, isShown }) => (isShown ? { ...record } : []))
+    return [...this.#entries.values()].flatMap((entry) => (this.#isShown(entry) ? { ...entry.record } : []))
   }
 
   /** The file's transfer in that direction, unless it is done. */
@@ -197,7 +205,7 @@ export class UploadTracker {
     entry.cancelTelling?.()
     entry.cancelTelling = null
     entry.toldAt = this.time.now()
-    if (entry.isShown) this.#tell({ upload: entry.record })
+    if (this.#isShown(entry)) this.#tell({ upload: entry.record })
   }
 
   #tell(event: UploadEvent): void {
