@@ -173,6 +173,17 @@ test('the tracks of a grid are sized in the panel and where they lie', async () 
 
   await button('Back').click()
   await hands.field('X-position').waitFor()
+
+  // automatic rows go with what stood in them
+  const cards = ['b', 'c', 'd', 'e', 'f'].map((at, i) =>
+    layer(`9:2${i}`, at, 0, 0, { size: { x: 40, y: 40 }, parentIndex: { guid: A, position: at } }),
+  )
+  await hands.make(cards, [A])
+  expect((await node(A)).gridRows!.entries).toHaveLength(3)
+  await button(/^Open grid dimensions picker/).click()
+  await page.getByRole('textbox', { name: 'Number of columns' }).fill('3')
+  await page.keyboard.press('Tab')
+  await page.getByRole('radio', { name: '3 × 2', exact: true, checked: true }).waitFor()
 })
 
 test('variants are edited together: a layer of one selects its likes, told apart by their order', async () => {

@@ -17,6 +17,7 @@ import { formatNumber, type IconName, type MenuEntry } from '../../../design/ind
 import type { EditorController } from '../../controller/controller.ts'
 import { type Fields, readLayers } from '../handlers.ts'
 import { childIds, parentOf } from '../hooks.ts'
+import { isAbsolute } from '../position/constraints.ts'
 import { paddingOf } from './padding.ts'
 
 /** Columns and rows of grids: counts, spans and sizes. */
@@ -53,6 +54,14 @@ export function setCounts(
         fields = { ...fields, ...change.frame }
         for (const item of change.items) moved.set(item.guid, { ...moved.get(item.guid), ...item.fields })
       }
+      const emptied = want.rows === undefined ? rowsEmptied(grid, { ...grid, ...fields }, children) : 0
+      if (emptied > 0) {
+        const left = tracksOf(grid, 'rows').length - emptied
+        fields = {
+          ...fields,
+          ...setTrackCount({ ...grid, ...fields }, 'rows', left, sessionOf(grid.guid)).frame,
+        }
+      }
       if (want.auto !== undefined) fields.gridAutoTracks = want.auto ? 'ROWS' : 'NONE'
       else if (want.rows !== undefined) fields.gridAutoTracks = 'NONE'
       const next: NodeRecord = { ...grid, ...fields }
@@ -66,6 +75,17 @@ export function setCounts(
       for (const [guid, change] of moved) ed.engine.setProps([guid], change)
     }
   })
+}
+
+/** Automatic rows that nothing stands in any longer, as there are more columns for it. */
+function rowsEmptied(before: NodeRecord, after: NodeRecord, children: readonly NodeRecord[]): number {
+  const standing = children.filter((child) => child.visible !== false && !isAbsolute(child))
+  const isPlain = standing.every((child) => spanOf(child, 'columns') === 1 && spanOf(child, 'rows') === 1)
+  if (!isAutoRows(before) || !before.gridReflowEnabled || !isPlain) return 0
+  const [was, is] = [before, after].map((grid) =>
+    Math.ceil(standing.length / Math.max(1, tracksOf(grid, 'columns').length)),
+  )
+  return was! - is!
 }
 
 // ---------------------------------------------------------------- back to how it was
