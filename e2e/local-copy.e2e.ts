@@ -5,7 +5,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startLookInNode } from '../engine/look/fixture.ts'
 import { INSTANCES, POSTER } from '../src/renderer/editor/export/fixture.ts'
 import type { HomeBridge } from '../src/shared/bridge.ts'
+import { newDocumentMessage } from '../src/shared/document/index.ts'
+import { writeLocalCopy } from '../src/shared/interchange/index.ts'
 import { developmentId } from '../src/shared/plugins/manifest.ts'
+import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { inkDifference, type Picture } from './ink.ts'
@@ -97,3 +100,38 @@ test.each([
     }
   },
 )
+
+test('a file that lacks a picture is saved from the file browser, and says so', async () => {
+  const lost = { type: 'IMAGE', image: { hash: new Uint8Array(20).fill(7) } } as const
+  const start = newDocumentMessage()
+  const page = start.nodeChanges!.find(({ type }) => type === 'CANVAS')!
+  const card: NodeChange = {
+    guid: { sessionID: 1, localID: 1 },
+    phase: 'CREATED',
+    type: 'FRAME',
+    name: 'Card',
+    parentIndex: { guid: page.guid!, position: '!' },
+    size: { x: 100, y: 100 },
+    fillPaints: [lost],
+  }
+  const { bytes } = await writeLocalCopy({
+    message: encodeMessage({ ...start, nodeChanges: [...start.nodeChanges!, card] }),
+    meta: { name: 'Lacking', thumbnail: null },
+    thumbnail: null,
+    blobRefs: ['07'.repeat(20)],
+    blob: async () => null,
+    now: 0,
+  })
+  const [source, copy] = ['Lacking.fig', 'Again.fig'].map((name) => join(userData, name)) as [string, string]
+  writeFileSync(source, bytes)
+  const home = await app.frame('files')
+  await home.evaluate((path) => (window.quorix as HomeBridge).files.import({ paths: [path] }), source)
+  await app.chooseFiles([copy])
+  // the import said so, too
+  await app.window.getByText('Some images weren’t in the file.').waitFor()
+  await app.window.keyboard.press('Escape')
+  await (await app.frame('tabbar')).locator('.ds-strip-home').click()
+  await home.getByText('Lacking', { exact: true }).first().click()
+  await app.command('file.save-local-copy')
+  await home.getByText("Saved a local copy. An image couldn't be loaded and is missing.").waitFor()
+})
