@@ -319,3 +319,22 @@ it('opens a shared file as the copy of who sits here, also once their session is
   await here.multiplayer.setSession({ userId: eve.id })
   expect(await here.api.multiplayer.openShared(key)).toEqual(own)
 })
+
+it('keeps what is made while a session is lost, and copies that name nobody, from whoever logs in next', async () => {
+  const { there, bob, fileKey } = await edited('hers')
+  const carol = await newcomer(cloud)
+  // as earlier builds left them
+  delete there.links.record(fileKey)!.uid
+  await there.links.keep()
+  const again = await at(bob, await there.quit())
+  await live(again, fileKey)
+  await again.multiplayer.setSession({ userId: bob.id })
+  await again.draw(fileKey, 'Not sent')
+  const { fileKey: made } = await again.api.workspace.createFile({ name: 'New' })
+  expect(await found(again)).toEqual(['New', 'Plan'])
+  await again.signIn(await carol.login())
+  expect(await found(again)).toEqual([])
+  await again.signIn(await bob.login())
+  expect(await found(again)).toEqual(['New', 'Plan'])
+  await live(again, made)
+})

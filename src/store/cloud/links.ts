@@ -555,7 +555,11 @@ export class CloudLinks {
       Object.assign(record, { viewersCanCopy, invited })
       if (!isSame) this.keepSoon()
     }
-    if (message.t === 'welcome') this.#ice.set(fileKey, message.ice ?? [])
+    if (message.t === 'welcome') {
+      this.#ice.set(fileKey, message.ice ?? [])
+      // earlier builds named nobody: whoever logs in next mustn't go on with this person's work
+      if (record && this.userId !== null) record.uid ??= this.userId
+    }
     if (message.t === 'welcome' || message.t === 'policy') {
       const { policy } = message
       if (policy)

@@ -74,5 +74,7 @@ export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
       const file = ws.files.get(fileKey)
       return file ? ws.ownerOf(file) : null
     },
+    /** Who goes on working here though their session was lost. */
+    absent: (): string | null => ws.absent,
   }
 }

@@ -190,11 +190,16 @@ export class PersonalDrafts {
     this.#retryPending()
   }
 
+  /** Whose work begins here now: a lost session makes nobody's of it. */
+  get #author(): string | null {
+    return this.#status.uid ?? this.parts.host.absent()
+  }
+
   /** What the record of a new file gets. A copy belongs to whom its source does, also while nobody is signed in. */
   asDraft(fileKey: string, source?: string): Pick<FileMeta, 'cloud'> | null {
     const { host, links } = this.parts
     if (links.isGuest) return null
-    const uid = (source === undefined ? null : host.ownerOf(source)) ?? this.#status.uid
+    const uid = (source === undefined ? null : host.ownerOf(source)) ?? this.#author
     return uid === null
       ? null
       : { cloud: { uid, key: this.parts.links.newRoomKey(fileKey), pendingCreate: true } }
@@ -206,7 +211,7 @@ export class PersonalDrafts {
    */
   async keep(fileKey: string, uid: string | undefined, leave: () => Promise<void>): Promise<void> {
     const { host } = this.parts
-    const owner = uid ?? host.ownerOf(fileKey) ?? this.#status.uid
+    const owner = uid ?? host.ownerOf(fileKey) ?? this.#author
     const cloud = owner === null ? null : { uid: owner, key: null, pendingCreate: true }
     this.#leaving.add(fileKey)
     try {
