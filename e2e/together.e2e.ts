@@ -102,6 +102,77 @@ test('a viewer asks to edit, again when refused, and edits without opening the f
     .toBe(1)
 })
 
+test('what one has in hand ends where they let go of it, whatever the other does to the layers around it', async () => {
+  const onPage = ({ page }: EditorHands, type: string) =>
+    page.evaluate((type) => {
+      const { engine, store } = window.__quorixEditor!
+      const found = engine.readNodes([store.page], { subtree: true }).filter((node) => node.type === type)
+      return found.map(({ guid }) => {
+        let [x, y] = [0, 0]
+        for (
+          let at = engine.readNode(guid);
+          at && at.type !== 'CANVAS';
+          at = engine.readNode(at.parentIndex!.guid!)
+        ) {
+          x += at.transform!.m02
+          y += at.transform!.m12
+        }
+        return `${Math.round(x)},${Math.round(y)}`
+      })
+    }, type)
+  const run = ({ page }: EditorHands, command: string, type: string) =>
+    page.evaluate(
+      ([command, type]) => {
+        const { engine, store } = window.__quorixEditor!
+        const [layer] = engine.readNodes([store.page], { subtree: true }).filter((node) => node.type === type)
+        engine.setSelection([layer!.guid])
+        engine.runCommand(command as 'DELETE')
+      },
+      [command, type] as const,
+    )
+  const hold = async (from: [number, number], to: [number, number]) => {
+    await first.moveTo(...from)
+    await ada.window.mouse.down()
+    await first.moveTo(...to)
+  }
+  // he frames what she drags
+  const [before] = await onPage(first, 'ROUNDED_RECTANGLE')
+  const [x, y] = await first.page.evaluate((place) => {
+    const { engine, store } = window.__quorixEditor!
+    const layers = engine.readNodes([store.page], { subtree: true })
+    engine.setSelection(layers.flatMap(({ guid, type }) => (type === 'ROUNDED_RECTANGLE' ? guid : [])))
+    engine.setCamera({ x: 200, y: 0, zoom: 1 })
+    const [left, top] = place.split(',').map(Number) as [number, number]
+    return [left + 220, top + 20] as const
+  }, before!)
+  await hold([x, y], [x + 200, y + 100])
+  await run(second, 'FRAME_SELECTION', 'ROUNDED_RECTANGLE')
+  await second.saved()
+  await ada.window.waitForTimeout(1000)
+  await ada.window.mouse.up()
+  const dropped = before!.split(',').map(Number)
+  const place = `${dropped[0]! + 200},${dropped[1]! + 100}`
+  for (const hands of [first, second])
+    await expect.poll(() => onPage(hands, 'ROUNDED_RECTANGLE')).toEqual([place])
+  // he deletes what she draws in
+  await first.click(500, 650)
+  await ada.window.keyboard.press('o')
+  await hold([450, 420], [550, 480])
+  await second.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const frames = engine.readNodes([store.page], { subtree: true }).filter(({ type }) => type === 'FRAME')
+    engine.setSelection(frames.map(({ guid }) => guid))
+    engine.runCommand('DELETE')
+  })
+  await second.saved()
+  await ada.window.waitForTimeout(11_000)
+  const drawn = await onPage(first, 'ELLIPSE')
+  await ada.window.mouse.up()
+  await shot('drawn')
+  expect(drawn).toHaveLength(1)
+  for (const hands of [first, second]) await expect.poll(() => onPage(hands, 'ELLIPSE')).toEqual(drawn)
+})
+
 test('what one of them works on in a list stays what it is while the other changes the list', async () => {
   const write = ({ page }: EditorHands, fields: object) =>
     page.evaluate(([id, fields]) => window.__quorixEditor!.setProps([id], fields, 'Change'), [

@@ -72,7 +72,10 @@ function editors() {
       texts.follow(message)
       if (!left) continue
       const together = texts.together(left, message, typed)
-      colleague.applyChangesKiwi(withPendingOnRemade(together, waiting, theirs), 'peer')
+      colleague.applyChangesKiwi(
+        withPendingOnRemade(together, waiting, () => theirs),
+        'peer',
+      )
     }
     for (const bytes of theirs) me.applyChangesKiwi(bytes, 'peer')
     if (mine.length + theirs.length) return meet()

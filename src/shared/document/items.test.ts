@@ -18,7 +18,7 @@ it.each([
     before: post({ caption: 'Old', altText: 'Old' }),
     after: post({ caption: 'New', altText: 'Old' }),
     now: post({ caption: 'Old', altText: 'Theirs' }),
-    merged: post({ altText: 'Theirs', caption: 'New' }),
+    merged: post({ caption: 'New', altText: 'Theirs' }),
   },
   {
     field: 'symbolData',

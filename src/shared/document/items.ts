@@ -129,8 +129,10 @@ export function withItems(
     const [held, given] = [shape.split(a), shape.split(b)]
     const parts: Parts = new Map()
     const ofParts = named.has(within(at, ALL)) ? !others : others
-    // whatever came first, and with which others: all copies end in one order
-    for (const key of [...new Set([...held.keys(), ...given.keys()])].sort(byAge)) {
+    const all = new Set([...given.keys(), ...held.keys()])
+    // where some came or went, whatever was first and with which others, all copies end in one order
+    const isSame = all.size === given.size && all.size === held.size
+    for (const key of isSame ? all : [...all].sort(byAge)) {
       const part = merge(shape.inner(key), held.get(key), given.get(key), within(at, key), ofParts)
       if (part !== undefined) parts.set(key, part)
     }

@@ -49,8 +49,20 @@ interface TextWrite {
 
 const placeKey = ({ guid, field, key }: TextPlace) => `${guidKey(guid)}/${field}#${key}`
 
+/** Thousands of messages may wait, and are asked for with each that comes. */
+const typedPlaces = new WeakMap<Message, [key: string, place: TextPlace][]>()
+
 /** The texts that a message changes letter by letter. */
-function typedIn({ nodeChanges = [], itemChanges = [] }: Message): TextPlace[] {
+function typedIn(message: Message): [key: string, place: TextPlace][] {
+  let places = typedPlaces.get(message)
+  if (!places) {
+    places = readTyped(message).map((place) => [placeKey(place), place])
+    typedPlaces.set(message, places)
+  }
+  return places
+}
+
+function readTyped({ nodeChanges = [], itemChanges = [] }: Message): TextPlace[] {
   return itemChanges.flatMap(({ guid, field = '', texts = [] }) => {
     const isChanged = guid && nodeChanges.some((each) => isOf(each.guid, guid) && field in each)
     if (!isChanged) return []
@@ -179,8 +191,7 @@ export function withoutWaiting(
 function placesOf(messages: readonly Message[]): TextPlace[] {
   const places = new Map<string, TextPlace>()
   for (const message of messages)
-    for (const change of typedIn(message)) {
-      const key = placeKey(change)
+    for (const [key, change] of typedIn(message)) {
       // what the first began with
       if (!places.has(key)) places.set(key, change)
     }

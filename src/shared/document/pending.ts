@@ -82,7 +82,7 @@ export function withoutPending(bytes: Uint8Array, touched: Touched): Uint8Array 
 export function withPendingOnRemade(
   bytes: Uint8Array,
   touched: Touched,
-  waiting: readonly Uint8Array[],
+  waiting: () => Iterable<Uint8Array>,
 ): Uint8Array {
   const message = decodeMessage(bytes)
   const remade = message.nodeChanges?.filter(
@@ -90,7 +90,7 @@ export function withPendingOnRemade(
   )
   if (!remade?.length) return bytes
   const table = NodeTable.fromMessage({ nodeChanges: remade, blobs: message.blobs })
-  for (const own of waiting) table.apply(decodeMessage(own))
+  for (const own of waiting()) table.apply(decodeMessage(own))
   const blobs = [...(message.blobs ?? [])]
   const appended = (index: number) => blobs.push({ bytes: table.blob(index)! }) - 1
   const changed = new Set(remade)

@@ -14,7 +14,6 @@ import {
   OrderedTexts,
   type Placings,
   type Structure,
-  structureTouched,
   type TextPlace,
   type Touched,
   textAt,
@@ -108,7 +107,7 @@ export class Merge {
 
   /** How texts that others write in too are in the room, to be kept together with the last frame's number. */
   get texts(): KeptTexts | undefined {
-    const [first = Number.POSITIVE_INFINITY] = this.waiting.seqs()
+    const { first = Number.POSITIVE_INFINITY } = this.waiting
     return first > this.#began ? this.#texts.written() : undefined
   }
 
@@ -131,13 +130,11 @@ export class Merge {
    * any: once the frame is in the journal nobody can tell any more, so that has to be kept before.
    */
   async learn(frame: Message, readRoom: ReadRoom): Promise<boolean> {
-    const typed = this.#typed()
+    const typed = this.waiting.typed()
     const places = this.#texts.unknown(frame, typed)
     if (places.length > 0) await this.#learn(places, typed, readRoom)
     return places.length > 0
   }
-
-  #typed = (): Message[] => this.waiting.parts().flatMap((part) => part.typed ?? [])
 
   /**
    * What has to go into the journal, in one go, for another copy's frame. Nothing may be journaled between this call
@@ -151,7 +148,7 @@ export class Merge {
     number = 0,
   ): Promise<Entry[]> {
     await this.learn(decoded, readRoom)
-    const typed = this.#typed()
+    const typed = this.waiting.typed()
     this.#texts.follow(decoded)
     const mains = mainsIn(decoded)
     this.#noteRemoved(decoded)
@@ -189,7 +186,7 @@ export class Merge {
       (change) => !change.phase && touched.has(keyOf(change)) && isMeant(keyOf(change)),
     )
     if (!changed?.some((change) => isRepeating || isBack(keyOf(change)))) return undefined
-    const { removed } = structureTouched(parts.flatMap((part) => part.tree ?? []))
+    const { removed } = this.waiting.treeTouched()
     const { own, again } = this.waiting.given()
     const changes = changed.flatMap((change) => {
       const key = keyOf(change)
@@ -228,7 +225,7 @@ export class Merge {
     const mine = this.waiting.partsOf(seq).flatMap(({ places }) => places ?? [])
     const all = mine.reduce(notePlacings, new Map() as Placings)
     const places = { all, meant: all }
-    const mending = meet(mine, places, missed.length > 0 ? theirs : null)
+    const mending = meet(mine.some(isOfTree), places, missed.length > 0 ? theirs : null)
       ? this.#settled({
           room: roomTreeOf(
             (await readRoom([...missed.map((each) => each.seq), seq])) ?? (await readRoom([])) ?? [],
@@ -273,7 +270,7 @@ export class Merge {
 
   /** A frame less what waits here. */
   #kept(frame: Uint8Array, touched: Touched, corrections: readonly Uint8Array[]): Uint8Array | undefined {
-    const waiting = [...this.waiting.parts().map(({ message }) => message), ...corrections]
+    const waiting = () => [...this.waiting.parts().map(({ message }) => message), ...corrections]
     if (corrections.length > 0) touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
     for (const correction of corrections) touchedBy(decodeMessage(correction), touched)
     const kept = withoutPending(frame, touched)
@@ -288,16 +285,23 @@ export class Merge {
     const touched = this.waiting.touched()
     const met = nodeChanges.filter(({ guid }) => guid && touched.get(guidKey(guid))?.has('*'))
     if (met.length === 0) return touched
-    const { removed } = structureTouched(this.waiting.parts().flatMap(({ tree }) => tree ?? []))
+    const { removed } = this.waiting.treeTouched()
     // what the frame makes anew or removes, too, is settled by what waits
-    for (const { guid, phase } of met) if (phase) removed.delete(guidKey(guid!))
-    return new Map([...touched].filter(([key]) => !removed.has(key)))
+    const spared = met.flatMap(({ guid, phase }) => {
+      const key = guidKey(guid!)
+      return !phase && removed.has(key) ? key : []
+    })
+    if (spared.length === 0) return touched
+    const rest = new Map(touched)
+    for (const key of spared) rest.delete(key)
+    return rest
   }
 
   async #mend(readRoom: ReadRoom, theirs?: Message, frame = 0) {
-    const mine = this.waiting.parts().flatMap(({ places }) => places ?? [])
     const places = this.waiting.placings()
-    if (!meet(mine, places, theirs ? [theirs] : null)) return null
+    const { placed, removed } = this.waiting.treeTouched()
+    if (!meet(placed.size + removed.size > 0, places, theirs ? [theirs] : null)) return null
+    const mine = this.waiting.parts().flatMap((part) => part.places ?? [])
     this.#room ??= await this.#read(readRoom)
     if (this.#room)
       return this.#settled({ room: this.#room, theirs: theirs ? [theirs] : [], frame, mine, places })
@@ -322,8 +326,9 @@ export class Merge {
     readRoom: ReadRoom,
     corrections: readonly Uint8Array[],
   ): Promise<Uint8Array[]> {
-    const parts = this.waiting.parts()
     const [shown, ended] = [new Set(theirs.shown), new Set(theirs.ended)]
+    if (shown.size + ended.size === 0) return []
+    const parts = this.waiting.parts()
     const mains = parts.flatMap((part) => [
       ...(ended.size > 0 ? part.mains.shown.filter((main) => ended.has(main)) : []),
       ...(shown.size > 0 ? part.mains.ended.filter((main) => shown.has(main)) : []),
@@ -379,8 +384,8 @@ function withoutLetters({ texts = [], keys = [], ...items }: ItemChange): ItemCh
  * Whether one side's changes to where nodes lie may need something more because of the other's. `theirs` is null where
  * nobody knows them.
  */
-function meet(mine: readonly Message[], places: Mine, theirs: readonly Message[] | null): boolean {
-  if (mine.some(isOfTree) && (!theirs || theirs.some(isOfTree))) return true
+function meet(isOfTreeHere: boolean, places: Mine, theirs: readonly Message[] | null): boolean {
+  if (isOfTreeHere && (!theirs || theirs.some(isOfTree))) return true
   return !!theirs && crossingKeys(places, theirs.reduce(notePlacings, new Map())).length > 0
 }
 

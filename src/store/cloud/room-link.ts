@@ -287,7 +287,7 @@ export class RoomLink {
     if (code === 'unknown-schema') return this.host.schemaLost?.()
     this.host.hear(refusal)
     if (code !== 'bad-frame') return
-    const [seq = 0] = this.#waiting.seqs()
+    const { first: seq = 0 } = this.#waiting
     this.#refused = { seq, times: this.#refused.seq === seq ? this.#refused.times + 1 : 1 }
     // the same change would be refused for ever, and keep back all behind it
     if (seq > 0 && this.#refused.times >= BAD_FRAMES) this.#end({ why: 'too-large' })
@@ -482,7 +482,7 @@ export class RoomLink {
     const { record } = this.host
     // the entries of frames that still come again have to be found at another start
     if (record.since < this.#heard) return
-    const [first] = this.#waiting.seqs()
+    const { first } = this.#waiting
     record.acked = Math.max(record.acked, first === undefined ? this.#head : first - 1)
   }
 

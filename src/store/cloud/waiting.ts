@@ -6,6 +6,7 @@ import {
   messageImageHashes,
   notePlacings,
   type Placings,
+  structureTouched,
   type Touched,
   touchedBy,
 } from '../../shared/document/index.ts'
@@ -73,6 +74,9 @@ export class Waiting {
   #touched: Touched | null = null
   #given: Given | null = null
   #placings: { all: Placings; meant: Placings } | null = null
+  #parts: Part[] | null = null
+  #typed: Message[] | null = null
+  #treeTouched: ReturnType<typeof structureTouched> | null = null
 
   get size(): number {
     return this.#changes.length
@@ -83,7 +87,8 @@ export class Waiting {
     let at = this.#changes.length
     while (at > 0 && this.#changes[at - 1]!.seq > seq) at--
     if (this.#changes[at - 1]?.seq === seq) return
-    this.#placings = null
+    const isLast = at === this.#changes.length
+    if (!isLast) this.#forget()
     const parts = messages.map((message, i): Part => {
       const decoded = (messages.length === 1 && whole) || decodeMessage(message)
       if (this.#touched && i >= echoed) touchedBy(decoded, this.#touched)
@@ -103,6 +108,7 @@ export class Waiting {
       }
     })
     this.#changes.splice(at, 0, { seq, parts, echoed })
+    if (isLast) for (const part of parts.slice(echoed)) this.#note(part)
   }
 
   /** The room sent a part of a change back. Null for a change that doesn't wait. */
@@ -114,13 +120,41 @@ export class Waiting {
     if (change.echoed === change.parts.length) this.#changes.splice(at, 1)
     this.#touched = null
     this.#given = null
-    this.#placings = null
+    this.#forget()
     return { part, echoed: change.echoed, parts: change.parts.length }
   }
 
+  /** Of what is known of all together: thousands may wait while thousands of frames come. */
+  #forget() {
+    this.#parts = null
+    this.#typed = null
+    this.#placings = null
+    this.#treeTouched = null
+  }
+
+  #note(part: Part) {
+    this.#parts?.push(part)
+    if (part.typed) this.#typed?.push(part.typed)
+    if (this.#placings) addPlacings(this.#placings, part)
+    if (part.tree) this.#treeTouched = null
+  }
+
   /** Those that didn't come back. */
-  parts(): Part[] {
-    return this.#changes.flatMap(({ parts, echoed }) => parts.slice(echoed))
+  parts(): readonly Part[] {
+    this.#parts ??= this.#changes.flatMap(({ parts, echoed }) => parts.slice(echoed))
+    return this.#parts
+  }
+
+  /** Those of them that may change texts. */
+  typed(): readonly Message[] {
+    this.#typed ??= this.parts().flatMap(({ typed }) => typed ?? [])
+    return this.#typed
+  }
+
+  /** The nodes that they place and remove. */
+  treeTouched(): ReturnType<typeof structureTouched> {
+    this.#treeTouched ??= structureTouched(this.parts().flatMap(({ tree }) => tree ?? []))
+    return this.#treeTouched
   }
 
   partsOf(seq: number): Part[] {
@@ -131,6 +165,11 @@ export class Waiting {
   /** Those that came back while the rest of their change still waits. */
   echoedParts(): Part[] {
     return this.#changes.flatMap(({ parts, echoed }) => parts.slice(0, echoed))
+  }
+
+  /** The first one's number. */
+  get first(): number | undefined {
+    return this.#changes[0]?.seq
   }
 
   seqs(): number[] {
@@ -156,16 +195,13 @@ export class Waiting {
 
   /** Where they say that nodes lie, and what of that somebody here `meant`: the rest only follows from others' changes. */
   placings(): { all: Placings; meant: Placings } {
-    if (!this.#placings) {
-      const all: Placings = new Map()
-      const meant: Placings = new Map()
-      for (const { places } of this.parts()) {
-        if (!places) continue
-        notePlacings(all, places)
-        if (!places.ackID) notePlacings(meant, places)
-      }
-      this.#placings = { all, meant }
-    }
+    this.#placings ??= this.parts().reduce(addPlacings, { all: new Map(), meant: new Map() })
     return this.#placings
   }
+}
+
+function addPlacings(placings: { all: Placings; meant: Placings }, { places }: Part) {
+  if (places) notePlacings(placings.all, places)
+  if (places && !places.ackID) notePlacings(placings.meant, places)
+  return placings
 }

@@ -460,7 +460,7 @@ export class Source extends FilePlace implements DocumentSource {
       }
     }
     const left = withoutPending(bytes, touched)
-    const waiting = this.#local.map(({ encoded }) => encoded)
+    const waiting = () => this.#local.map(({ encoded }) => encoded)
     const together = this.#typedTogether(bytes, seq, left)
     return together && withPendingOnRemade(together, touched, waiting)
   }
