@@ -143,7 +143,7 @@ export class CopyLink {
     const left = withoutPending(change.message, this.#touched)
     if (!left) return
     const waiting = disk.waiting.map(({ message }) => message)
-    disk.table.apply(decodeMessage(withPendingOnRemade(left, this.#touched, waiting)))
+    disk.table.apply(decodeMessage(withPendingOnRemade(left, this.#touched, () => waiting)))
   }
 
   /** What a person does here; `parts` are frames of one change. */
