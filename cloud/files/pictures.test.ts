@@ -120,6 +120,20 @@ it('a damaged picture never leaves, and follows once it is whole again', async (
   await expect.poll(() => rowOf(here, fileKey)).toMatchObject({ state: 'done' })
 })
 
+it('a picture that is damaged here comes back whole once a colleague adds it', async () => {
+  const { here, there, fileKey, copy } = await pair()
+  const bytes = picture()
+  const { sha1 } = await here.api.blobs.put(bytes)
+  await there.api.blobs.put(bytes)
+  await writeFile(here.store.blobs.path(sha1), new Uint8Array(5003))
+  await here.draw(fileKey, 'Photo', sha1)
+  await saw(there, copy, 'Photo')
+  await expect.poll(() => rowOf(here, fileKey)?.state).toBe('failed')
+  await there.draw(copy, 'The same', sha1)
+  await expect.poll(() => rowOf(here, fileKey)?.state, { timeout: 10_000 }).toBe('done')
+  await expect.poll(() => here.api.blobs.get(sha1)).toEqual(bytes)
+})
+
 it('a draft arrives without the pictures that are damaged here, and says so', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })

@@ -156,7 +156,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
         ws.events.emit({ type: 'prefs.updated' })
       },
       hear(fileKey, message) {
-        if (message.t === 'image') return void images.came(fileKey, message.sha1)
+        if (message.t === 'image') {
+          void images.came(fileKey, message.sha1)
+          void owed.came(fileKey, message.sha1)
+          return
+        }
         if (message.t === 'welcome') {
           void numbers.ensure(fileKey)
           void images.ask(fileKey)
@@ -292,7 +296,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const owed = new OwedImages(
     links,
     tracker,
-    { name, image, comes: (id) => images.comes(id), time, log },
+    { name, image, comes: (id) => images.comes(id), mend: (key, id) => images.mend(key, id), time, log },
     options,
   )
 

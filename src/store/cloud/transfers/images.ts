@@ -32,7 +32,7 @@ export class SharedImages {
     private readonly links: CloudLinks,
     tracker: UploadTracker,
     private readonly host: ImagesHost,
-    options: Omit<DownloadOptions, 'onDone'> = {},
+    private readonly options: Omit<DownloadOptions, 'onDone'> = {},
   ) {
     this.downloads = new ImageDownloads(links.client, tracker, host, {
       ...options,
@@ -119,6 +119,12 @@ export class SharedImages {
         if (isTransient(error)) throw error
       }
     return false
+  }
+
+  /** Puts a room's image in the place of one that is damaged here. */
+  async mend(key: string, sha1: string): Promise<void> {
+    await this.host.put(await imageFrom(this.links.client, key, sha1))
+    this.options.onArrived?.(sha1)
   }
 
   /**

@@ -24,6 +24,8 @@ export interface OwedHost {
   image: ReadImage
   /** Waits for an image that is on its way here. Fails where only the connection is lacking; false: nobody can give it. */
   comes(id: string): Promise<boolean>
+  /** Gets an image that is damaged here out of a room. */
+  mend(key: string, id: string): Promise<void>
   time: Time
   log: Log
 }
@@ -104,6 +106,11 @@ export class OwedImages {
       if (owed?.includes(id)) await this.#settle(fileKey, [id])
   }
 
+  /** The file's room got an image just now, perhaps from a colleague. */
+  async came(fileKey: string, id: string): Promise<void> {
+    if (this.links.record(fileKey)?.owed?.includes(id)) await this.#settle(fileKey, [id])
+  }
+
   close(): void {
     this.#closed = true
     this.#forget()
@@ -181,7 +188,9 @@ export class OwedImages {
     }
     try {
       const missing = await missingImages(this.#sending(key, AbortSignal.timeout(PATIENCE)), due)
-      arrived(due.filter((id) => !missing.includes(id)))
+      const there = due.filter((id) => !missing.includes(id))
+      arrived(there)
+      if (!isNew) void this.#mend(key, there)
       await Promise.all(missing.map((id) => this.#inLine(() => send(id)).catch((error) => refuse(id, error))))
     } catch (error) {
       for (const id of due) refuse(id, error)
@@ -206,6 +215,14 @@ export class OwedImages {
   #inLine(task: () => Promise<void>): Promise<void> {
     const free = this.#lines.find((line) => !line.busy)
     return (free ?? this.#lines[this.#next++ % AT_ONCE]!).run(task)
+  }
+
+  /** What couldn't leave because it is damaged here comes back whole once somebody else sent it. */
+  async #mend(key: string, images: string[]): Promise<void> {
+    const { host } = this
+    for (const id of images)
+      if (!(await soundImage(host.image, id)))
+        await host.mend(key, id).catch((error) => host.log('warn', `image ${id} stays damaged`, error))
   }
 
   /** One that isn't here in one piece may be on its way from another file. */
