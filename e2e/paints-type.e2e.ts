@@ -196,6 +196,10 @@ test('texts of several sizes grow from their own', async () => {
   expect(await node()).toMatchObject({ fontSize: 21, textData: { styleOverrideTable: [{ fontSize: 41 }] } })
   expect(await page.locator('[aria-label="Font family"]').textContent()).toBe('Inter')
   await page.click('[aria-label="Font family"]')
+  // beside the filter: the search keeps the keyboard
+  await page.locator('.font-picker-head').click({ position: { x: 200, y: 50 } })
+  await app.window.keyboard.type('inter')
+  expect(await page.locator('.font-picker input').inputValue()).toBe('inter')
   await page.click('.font-row[data-family="Inter"]')
   const runs = (await node())?.textData?.styleOverrideTable
   expect(runs).toMatchObject([{ fontSize: 41, fontName: { style: 'Bold' } }])

@@ -108,7 +108,15 @@ export function FontPicker(props: FontPickerProps) {
       reserveHeight={440}
       onClose={onClose}
     >
-      <div ref={body} className="font-picker" onKeyDownCapture={onKeyDown}>
+      <div
+        ref={body}
+        className="font-picker"
+        onKeyDownCapture={onKeyDown}
+        // people type on after a press between the lines
+        onMouseDown={(event) => {
+          if (!(event.target as Element).closest('input, button')) event.preventDefault()
+        }}
+      >
         <div className="font-picker-head">
           <SearchField autoFocus value={query} onChange={setQuery} placeholder={t('Search fonts')} />
           <MenuButton
