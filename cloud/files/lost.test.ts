@@ -338,3 +338,29 @@ it('keeps what is made while a session is lost, and copies that name nobody, fro
   expect(await found(again)).toEqual(['New', 'Plan'])
   await live(again, made)
 })
+
+it('lists a person’s drafts at once, though an upload of who sat here before goes on', async () => {
+  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const elsewhere = await at(eve)
+  const { fileKey } = await elsewhere.api.workspace.createFile({ name: 'Eve’s' })
+  await live(elsewhere, fileKey)
+
+  const here = await computer(cloud.service.origin, { live: true })
+  ends.push(here.end)
+  await here.api.workspace.createFile({ name: 'Ada’s' })
+  let arrive = () => {}
+  const arrived = new Promise<void>((done) => {
+    arrive = done
+  })
+  let sent = 0
+  here.net.pass = async (url, answer) => {
+    if (url.includes('/snapshot') && ++sent) await arrived
+    return answer
+  }
+  const token = await ada.login()
+  void here.signIn(token)
+  await soon(() => expect(sent).toBeGreaterThan(0))
+  await here.signIn(await eve.login())
+  expect(await found(here)).toEqual(['Eve’s'])
+  arrive()
+})

@@ -100,6 +100,8 @@ export class PersonalDrafts {
     const uid = links.signedIn && !links.isGuest ? links.userId : null
     if (uid === this.#status.uid) return
     this.#generation++
+    // nobody waits for what is still on its way for who sat here before
+    this.#syncing = null
     this.#set({ uid, online: false, checked: false, migration: null })
   }
 
@@ -111,18 +113,22 @@ export class PersonalDrafts {
 
   /** Whoever asks while a round runs gets one more behind it. One `inPassing` doesn't measure all documents. */
   sync(inPassing = false): Promise<void> {
-    if (this.#syncing) this.#again = true
-    this.#syncing ??= this.#rounds(inPassing).finally(() => {
-      this.#syncing = null
+    if (this.#syncing) {
+      this.#again = true
+      return this.#syncing
+    }
+    const syncing = this.#rounds(inPassing).finally(() => {
+      if (this.#syncing === syncing) this.#syncing = null
     })
-    return this.#syncing
+    this.#syncing = syncing
+    return syncing
   }
 
   async #rounds(inPassing: boolean): Promise<void> {
     const { log } = this.parts.host
+    const isCurrent = this.#watch()
     do {
       this.#again = false
-      const isCurrent = this.#watch()
       const { sharing, alone } = this.parts
       const follows = sharing?.followsDrafts !== false
       const listing = [() => this.#migrate(), () => this.refresh()].map(
@@ -134,7 +140,7 @@ export class PersonalDrafts {
         await step().catch((error) => log('warn', 'cloud: a step of the sync failed', error))
       }
       if (follows && !inPassing) this.#evictSoon(0)
-    } while (this.#again)
+    } while (this.#again && isCurrent())
   }
 
   #drafts(test: (place: DraftPlace) => boolean): FileMeta[] {
