@@ -106,6 +106,24 @@ function placeBeside(
   return place(at + size - before, before, before * scale, axis) + (before - size) * scale
 }
 
+/** Words that begin or end with a photo as wide as the post's margins let it be go on doing so; else null. */
+function besideWide(
+  layers: readonly LayerBox[],
+  { at, size }: { at: number; size: number },
+  { from, to, now, scale }: Axis,
+): number | null {
+  const length = size * scale
+  for (const { x, w } of layers) {
+    if (w < COVER * from || touchesStart(x) || touchesEnd(x, w, from)) continue
+    const end = x + w
+    const isStart = Math.abs(x - at) <= HAIR
+    if (!isStart && Math.abs(end - at - size) > HAIR) continue
+    const next = isStart ? (x * to) / from : (end * to) / from - length
+    if (within(next, length, now, to)) return next
+  }
+  return null
+}
+
 export function planAdapt(
   layers: readonly LayerBox[],
   from: Size,
@@ -139,7 +157,9 @@ export function planAdapt(
     if (isWide && h >= COVER * from.h) return { id, scale: 1, x: x * sx, y: y * sy, w: w * sx, h: h * sy }
     const top = placeBeside(layers, { at: y, size: h }, down, DOWN)
     if (isWide) return { id, scale, x: x * sx, y: top, w: w * sx, h: h * scale }
-    const left = placeBeside(layers, { at: x, size: w }, across, ACROSS)
+    const left =
+      besideWide(layers, { at: x, size: w }, across) ??
+      placeBeside(layers, { at: x, size: w }, across, ACROSS)
     // a column from edge to edge stays one
     if (touchesStart(y) && touchesEnd(y, h, from.h))
       return { id, scale, x: left, y: y * sy, w: w * scale, h: h * sy }
@@ -182,8 +202,13 @@ function stayOnGround(
   const room = base[length] ?? ground[length] * base.scale
   const [low, high] = [base[start], base[start] + room - size]
   if (high < low || (step[start] >= low - HAIR && step[start] <= high + HAIR)) return
-  const middle = (layer[start] + layer[length] / 2 - ground[start]) / Math.max(1, ground[length])
-  step[start] = Math.min(high, Math.max(low, low + middle * room - size / 2))
+  // as far from its edges as before, so that what begins on one line still does where the ground is stretched
+  const before = layer[start] - ground[start]
+  const behind = ground[length] - layer[length] - before
+  const [first, last] = [low + before * scale, high - behind * scale]
+  const isCentered = first > last || Math.abs(before - behind) <= HAIR
+  step[start] = isCentered ? (first + last) / 2 : Math.min(last, Math.max(first, step[start]))
+  step[start] = Math.min(high, Math.max(low, step[start]))
   if (!within(layer[start], layer[length], old, from)) return
   // clear of what the platform lays over it, as far as the ground reaches
   const safe = Math.min(to - now[1] - size, Math.max(now[0], step[start]))

@@ -226,6 +226,29 @@ test('words beside a photo stay beside it in every format, on one line', () => {
     }
 })
 
+test('what begins or ends with a wide photo, or on one line of a wide panel, still does in a wider post', () => {
+  const layers = [
+    { id: 'photo', x: 40, y: 200, w: 1000, h: 600 },
+    { id: 'headline', x: 40, y: 880, w: 750, h: 100 },
+    { id: 'logo', x: 920, y: 1050, w: 120, h: 80 },
+    { id: 'panel', x: 48, y: 1140, w: 984, h: 190 },
+    { id: 'offer', x: 88, y: 1160, w: 640, h: 60 },
+    { id: 'terms', x: 88, y: 1250, w: 760, h: 40 },
+  ]
+  const none = { top: 0, right: 0, bottom: 0, left: 0 }
+  const [photo, headline, logo, panel, offer, terms] = planAdapt(
+    layers,
+    { w: 1080, h: 1350 },
+    { w: 1200, h: 628 },
+    none,
+    none,
+  )
+  expect(headline!.x).toBeCloseTo(photo!.x)
+  expect(logo!.x + 120 * logo!.scale).toBeCloseTo(photo!.x + photo!.w!)
+  expect(offer!.x).toBeCloseTo(terms!.x)
+  expect(offer!.x).toBeGreaterThan(panel!.x + 10)
+})
+
 test('a story that becomes a reel clears what the reel’s player shows', () => {
   const size = { w: 1080, h: 1920 }
   const [story, reel] = ['instagram.story', 'instagram.reel'].map(
