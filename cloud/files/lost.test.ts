@@ -364,3 +364,26 @@ it('lists a person’s drafts at once, though an upload of who sat here before g
   expect(await found(here)).toEqual(['Eve’s'])
   arrive()
 })
+
+it('sends a person’s pictures, though the service never answered for those of who sat here before', async () => {
+  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const here = await at(ada)
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Ada’s' })
+  await live(here, fileKey)
+  let sent = 0
+  here.net.pass = async (url, answer) =>
+    /\/blobs\/\w{40}$/.test(url) && ++sent ? new Promise<never>(() => {}) : answer
+  const add = async (fileKey: string, fill: number) => {
+    const { sha1 } = await here.api.blobs.put(new Uint8Array(5003).fill(fill))
+    await here.draw(fileKey, `Photo ${fill}`, sha1)
+  }
+  for (const fill of [1, 2, 3, 4]) await add(fileKey, fill)
+  await soon(() => expect(sent).toBe(4))
+  here.net.pass = async (_, answer) => answer
+  await here.signIn(await eve.login())
+  const own = await here.api.workspace.createFile({ name: 'Eve’s' })
+  await live(here, own.fileKey)
+  await add(own.fileKey, 5)
+  await soon(() => expect(here.links.live(own.fileKey)?.pendingCount).toBe(0))
+  await soon(() => expect(here.links.record(own.fileKey)).not.toHaveProperty('owed'))
+})

@@ -30,6 +30,8 @@ export interface OwedHost {
   log: Log
 }
 
+const newLines = () => Array.from({ length: AT_ONCE }, () => new SerialQueue())
+
 /** What one room lacks. */
 interface Debt {
   /** Images that the room has for sure. */
@@ -55,7 +57,7 @@ interface Debt {
 export class OwedImages {
   /** By room. */
   readonly #debts = new Map<string, Debt>()
-  readonly #lines = Array.from({ length: AT_ONCE }, () => new SerialQueue())
+  #lines = newLines()
   #next = 0
   #closed = false
 
@@ -119,6 +121,8 @@ export class OwedImages {
   #forget(): void {
     for (const { cancelAgain } of this.#debts.values()) cancelAgain?.()
     this.#debts.clear()
+    // nobody waits behind what a former session still sends
+    this.#lines = newLines()
   }
 
   #debtOf(key: string): Debt {
