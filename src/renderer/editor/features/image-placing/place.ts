@@ -56,6 +56,9 @@ async function takeFiles(ed: EditorController, files: readonly File[], chosen: r
   tellFailed(result, drawings.length > 0)
   const { images } = result
   if (images.length === 0) return
+  const [first, ...more] = images as ImportedImage[]
+  const isFilled = chosen.length === 1 && !more.length && fillPicture(ed, chosen[0]!, first!)
+  if (isFilled) return ed.focusCanvas()
   const targets = ed.engine.readNodes(chosen, { fields: ['resizeToFit'] }).filter(takesPicture)
   const filled = targets.slice(0, images.length)
   if (filled.length > 0)
