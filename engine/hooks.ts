@@ -1,5 +1,6 @@
 import type { Canvas, CanvasKit, Image } from 'canvaskit-wasm'
 import type { TObject } from 'typebox'
+import type { Shown } from '../src/shared/document/index.ts'
 import { EMPTY_PATH, type PathData } from '../src/shared/look/path.ts'
 import type { Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
@@ -192,6 +193,8 @@ export interface NodeTrace {
   before: Partial<NodeChange>
   /** Fields with the texts that showed while the record had none of its own. */
   seen?: Partial<NodeChange>
+  /** The layer of an instance that a new one was made of. */
+  madeOf?: Shown
   /** The fields that only layout wrote, when the write ended. */
   laid?: string[]
   /** How far fitting moved a group's origin then, in its own space. */

@@ -1,3 +1,4 @@
+import { scaledFields } from '../../src/shared/look/scaled.ts'
 import { withInherited } from '../../src/shared/prototype/inherited.ts'
 import type {
   ComponentPropAssignment,
@@ -8,7 +9,6 @@ import type {
 import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS } from '../../src/shared/styles/styles.ts'
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
 import { idText } from '../../src/shared/variables/values.ts'
-import { scaledFields } from '../doc/scaled.ts'
 
 type Rec = Readonly<NodeChange>
 

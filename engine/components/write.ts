@@ -7,6 +7,7 @@ import {
 } from '../../src/shared/components/overrides.ts'
 import { type Pair, parseVariantName, variantSpecs } from '../../src/shared/components/variants.ts'
 import { isComponentSet, isFlow } from '../../src/shared/document/kinds.ts'
+import { scaledFields } from '../../src/shared/look/scaled.ts'
 import { ownOf, sameInteractionAs } from '../../src/shared/prototype/inherited.ts'
 import {
   type GUID,
@@ -18,7 +19,6 @@ import {
 import { styleIdOf } from '../../src/shared/styles/styles.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
-import { scaledFields } from '../doc/scaled.ts'
 import { checkedFields } from '../doc/walk.ts'
 import { E_INVALID, OK, type Status } from '../engine.ts'
 import type { Layer } from '../layer.ts'

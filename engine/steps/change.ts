@@ -3,6 +3,7 @@ import {
   DenseBlobs,
   isFlat,
   isTypeConversion,
+  madeOf,
   putIn,
   rebaseBlobIndices,
   sameValue,
@@ -231,6 +232,7 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
       if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
       const change = anew ? creationOf(node) : changeOf(node, notes, itemChanges)
       send(node, isFlat(change) ? change : rebaseBlobIndices(MODEL, change, dense.index))
+      if (notes.madeOf) itemChanges.push(madeOf(node.guid, notes.madeOf))
       if (anew) continue
       doc.latest.notes = notes
       doc.latest.change = change

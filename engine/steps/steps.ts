@@ -1,4 +1,4 @@
-import { STILL, sameValue } from '../../src/shared/document/index.ts'
+import { handedOn, STILL, sameValue } from '../../src/shared/document/index.ts'
 import { holdsDesigns, takesStatus } from '../../src/shared/document/kinds.ts'
 import { guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -497,8 +497,12 @@ export class Steps {
   }
 
   /** A colleague's change was applied. */
-  met({ nodeChanges = [] }: Message) {
-    for (const change of nodeChanges) if (change.guid && isWork(change)) this.theirs.add(guidKey(change.guid))
+  met(message: Message) {
+    const others = handedOn(message)
+    for (const change of message.nodeChanges ?? []) {
+      const key = change.guid && isWork(change) && guidKey(change.guid)
+      if (key && !others.has(key)) this.theirs.add(key)
+    }
   }
 
   forget() {

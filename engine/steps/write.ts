@@ -1,3 +1,4 @@
+import type { Shown } from '../../src/shared/document/index.ts'
 import { isMotion } from '../../src/shared/document/kinds.ts'
 import { invert, moved, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -55,6 +56,12 @@ export class Write {
   saw(node: DocNode, fields: Partial<NodeChange>) {
     const notes = this.doc.trace?.get(node)
     if (notes && !notes.created) notes.seen = { ...fields, ...notes.seen }
+  }
+
+  /** Says which layer of an instance a new one was made of: what others still change there goes to it. */
+  madeOf(node: DocNode, shown: Shown) {
+    const notes = this.doc.trace?.get(node)
+    if (notes?.created) notes.madeOf = shown
   }
 
   setShown(layer: Layer, fields: Partial<NodeChange>, { keepChildren = false } = {}): Status {

@@ -1,5 +1,6 @@
 import { refs } from '../../../src/shared/calls/args.ts'
 import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
+import { propertyOf } from '../../../src/shared/components/properties.ts'
 import { command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
@@ -54,10 +55,24 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
   const made = makeStandalone(write, children as Sub[], node)
   giveTracks(write, node, (id) => made.get(content.main.find(id)!))
   tell(made)
+  for (const [source, layer] of made)
+    write.madeOf(layer, {
+      instance: node.key,
+      key: content.main.keyOf(source),
+      scale: content.scale,
+      bound: boundBy(source),
+    })
   // content whose slot the component doesn't have didn't show
   for (const child of [...node.nodes]) if (child.rec.isSlotContent) write.remove(child)
   return made
 }
+
+/** The fields of a component's layer that go by its properties. */
+const boundBy = ({ rec }: DocNode): [field: string, property: string][] =>
+  (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) => {
+    const property = propertyOf(entry as never)
+    return property && entry.variableField ? [[entry.variableField, property]] : []
+  })
 
 /** The stored layer that a shown one is once the instances around it are detached; `done` knows those that are. */
 function freed(it: EngineInstance, way: Way, done: Map<DocNode, Map<DocNode, DocNode>>): DocNode | undefined {

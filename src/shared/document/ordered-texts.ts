@@ -4,6 +4,7 @@ import {
   decodeMessage,
   encodeMessage,
   type GUID,
+  type GuidText,
   guidKey,
   type Message,
   type TextBase,
@@ -145,12 +146,21 @@ export class OrderedTexts {
 
   /**
    * What is left of another's change beside this copy's waiting ones, with the texts that both change as all of them
-   * together make them.
+   * together make them. Of layers that are `removed` here each change stays as it is: its letters go into what undo brings
+   * back.
    */
-  together(left: Uint8Array, incoming: Message, waiting: readonly Message[]): Uint8Array {
+  together(
+    left: Uint8Array,
+    incoming: Message,
+    waiting: readonly Message[],
+    removed: ReadonlySet<GuidText> = new Set(),
+  ): Uint8Array {
     // what waits is done anew to a layer that comes whole anyway
     const places = placesOf(waiting).filter(
-      (place) => this.#texts.has(placeKey(place)) && changeOf(incoming, place)?.isNew === false,
+      (place) =>
+        !removed.has(guidKey(place.guid)) &&
+        this.#texts.has(placeKey(place)) &&
+        changeOf(incoming, place)?.isNew === false,
     )
     if (places.length === 0) return left
     const message = decodeMessage(left)
@@ -227,7 +237,8 @@ function changeOf(message: Message, place: TextPlace): TextWrite | null {
 }
 
 /** Where the name of a text's layer lies in the same field; null where that isn't so. */
-const nameKeyOf = (key: string) => (key.endsWith('#textData') ? key.replace(/textData$/, 'name') : null)
+export const nameKeyOf = (key: string) =>
+  key.endsWith('#textData') ? key.replace(/textData$/, 'name') : null
 
 /** What a message calls a text's layer, once the text has become `text`; undefined where it doesn't. */
 function nameIn(message: Message, place: TextPlace, text: TextData | undefined): string | undefined {

@@ -586,6 +586,48 @@ test('a change to a layer that is deleted here reaches the editor, whose undo br
   ])
 })
 
+test.each([
+  ['deleted', 1],
+  ['deleted, taken back and deleted again', 2],
+])(
+  'undo brings a text that was %s without a connection back with what a colleague typed',
+  async (_, times) => {
+    const guid = { sessionID: 1, localID: 1 }
+    const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
+    const made = (characters: string): Message => ({
+      nodeChanges: [
+        { guid, phase: 'CREATED', type: 'TEXT', parentIndex, name: characters, textData: { characters } },
+      ],
+    })
+    const typed = (from: string, to: string, more: NodeChange): Message => ({
+      nodeChanges: [{ guid, textData: { characters: to }, name: to, ...more }],
+      itemChanges: [
+        { guid, field: 'textData', keys: [''], texts: [{ key: '', data: { characters: from } }] },
+      ],
+    })
+    const copy = new Copy(1)
+    copy.journal.push(encodeMessage(made('Sale')))
+    copy.table.apply(made('Sale'))
+    copy.write([encodeMessage(typed('Sale', '>Sale', { opacity: 0.5 }))])
+    const held = copy.table.get(guid)!
+    for (let i = 0; i < times; i++) {
+      if (i > 0) copy.write([encodeMessage({ nodeChanges: [{ ...held, phase: 'CREATED' }] })])
+      copy.write([encodeMessage({ nodeChanges: [{ guid, phase: 'REMOVED' }] })])
+    }
+    const start = copy.journal.length
+    const message = encodeMessage(typed('Sale', 'Sale!', { opacity: 0.2, visible: false }))
+    await copy.hear({ from: new Copy(2), seq: 1, message })
+    const undo = NodeTable.fromMessage({ nodeChanges: [{ ...held, phase: 'CREATED' }] })
+    for (const entry of copy.journal.slice(start)) undo.apply(decodeMessage(entry))
+    expect(undo.get(guid)).toMatchObject({
+      textData: { characters: '>Sale!' },
+      name: '>Sale!',
+      opacity: 0.5,
+      visible: false,
+    })
+  },
+)
+
 test('a change that names no layer stops nobody who has changes of their own', async () => {
   const copy = new Copy(1)
   copy.write([encodeMessage({ nodeChanges: [{ guid: FIRST_PAGE_GUID, name: 'Mine' }] })])

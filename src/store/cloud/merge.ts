@@ -4,9 +4,13 @@
 import {
   AGAIN,
   fieldsOfChange,
+  forMade,
+  forMadeHere,
   isRepeat,
   type KeptTexts,
   keepMains,
+  type MadeLayers,
+  madeIn,
   mainsIn,
   NodeTable,
   nodeFieldName,
@@ -27,7 +31,6 @@ import {
   encodeMessage,
   type GuidText,
   guidKey,
-  type ItemChange,
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
@@ -43,7 +46,7 @@ import {
   roomTreeOf,
   settleCrossing,
 } from './crossing.ts'
-import { isOfTree, placesOf, type Waiting } from './waiting.ts'
+import { isOfTree, placesOf, type Waiting, withoutLetters } from './waiting.ts'
 
 /** While nothing waits, more than these are read anew when they are needed: they are kept with each frame. */
 const MOST_TEXTS = 16
@@ -160,13 +163,32 @@ export class Merge {
     const corrections = mending?.corrections ?? []
     if (canMend) corrections.push(...(await this.#keepMains(mains, [decoded], readRoom, corrections)))
     const left = this.#kept(frame, touched, corrections)
-    const kept = left && this.#texts.together(left, decoded, typed)
+    const { removed } = this.waiting.treeTouched()
+    const kept = left && this.#texts.together(left, decoded, typed, removed)
     const entries: Entry[] = corrections.map((message) => ({ kind: 'merge', message }))
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
-    const again = canMend && this.#again(decoded, mending?.local)
+    if (!canMend) return entries
+    const again = this.#again(decoded, mending?.local)
     if (again) entries.push({ kind: 'merge', message: again })
+    entries.push(...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded)))
     return entries
+  }
+
+  /** What a frame changes in instances that this copy detached, and hasn't changed there itself. */
+  #inside(frame: Uint8Array, theirs: Message): Entry[] {
+    const made = this.waiting.made()
+    if (made.size === 0 || isRepeat(theirs)) return []
+    const { own } = this.waiting.given()
+    const left = withoutPending(frame, own)
+    const touched = this.waiting.touched()
+    // one that was brought back by undo gets it anyway
+    const isDetached = (key: GuidText) => !touched.get(key)?.has('*')
+    const found = left ? forMadeHere(decodeMessage(left), made, isDetached) : []
+    return found.flatMap((each) => {
+      const message = withoutPending(encodeMessage(each), own)
+      return message ? { kind: 'merge', message } : []
+    })
   }
 
   /**
@@ -240,7 +262,15 @@ export class Merge {
     const known = { shown: mains.flatMap(({ shown }) => shown), ended: mains.flatMap(({ ended }) => ended) }
     const corrections = mending?.corrections ?? []
     corrections.push(...(await this.#keepMains(known, [], readRoom, corrections)))
-    return followUp({ corrections, reasserts: mending?.reasserts ?? [] })
+    const own = this.waiting.partsOf(seq).map(({ message }) => decodeMessage(message))
+    const [made, detached] = [own, messages].map((each) =>
+      each.reduce((all, message) => madeIn(message, all), new Map() as MadeLayers),
+    ) as [MadeLayers, MadeLayers]
+    return [
+      ...followUp({ corrections, reasserts: mending?.reasserts ?? [] }),
+      ...insideOf(messages, made, forMadeHere),
+      ...insideOf(own, detached),
+    ]
   }
 
   async #learn(places: readonly TextPlace[], typed: readonly Message[], readRoom: ReadRoom) {
@@ -278,8 +308,8 @@ export class Merge {
   }
 
   /**
-   * What waits here and is left out of a frame. What that does to layers that this copy removed stays in it: it changes
-   * nothing, but undo brings them back with it.
+   * What waits here and is left out of a frame. What that does to layers that this copy removed stays in it, but for what
+   * was changed here, too: it changes nothing, but undo brings them back with it.
    */
   #touchedFor({ nodeChanges = [] }: Message): Touched {
     const touched = this.waiting.touched()
@@ -292,8 +322,9 @@ export class Merge {
       return !phase && removed.has(key) ? key : []
     })
     if (spared.length === 0) return touched
+    const { own } = this.waiting.given()
     const rest = new Map(touched)
-    for (const key of spared) rest.delete(key)
+    for (const key of spared) rest.set(key, own.get(key) ?? new Set())
     return rest
   }
 
@@ -373,12 +404,11 @@ function only(change: NodeChange, fields: ReadonlySet<string> = new Set()): Node
   return { guid, ...Object.fromEntries(kept), ...(cleared?.length && { clearedFields: cleared }) }
 }
 
-/** Letters are merged with those on their way. */
-function withoutLetters({ texts = [], keys = [], ...items }: ItemChange): ItemChange {
-  const letters = texts.map(({ key = '' }) => key)
-  const rest = keys.filter((key) => !letters.includes(key))
-  return { ...items, keys: items.others ? [...rest, ...letters] : rest }
-}
+/** What messages change in instances that are detached goes to the layers made of those. */
+const insideOf = (messages: readonly Message[], made: MadeLayers, hand: typeof forMade = forMade): Entry[] =>
+  messages
+    .flatMap((each) => (isRepeat(each) ? [] : hand(each, made)))
+    .map((each) => ({ kind: 'merge', message: encodeMessage(each) }))
 
 /**
  * Whether one side's changes to where nodes lie may need something more because of the other's. `theirs` is null where

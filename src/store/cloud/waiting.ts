@@ -1,16 +1,20 @@
 import {
   concernsOutline,
   isRepeat,
+  type MadeLayers,
+  madeIn,
   mainsIn,
   mayType,
   messageImageHashes,
+  nameKeyOf,
   notePlacings,
   type Placings,
   structureTouched,
   type Touched,
   touchedBy,
 } from '../../shared/document/index.ts'
-import { decodeMessage, type Message } from '../../shared/schema/index.ts'
+import { decodeMessage, type ItemChange, type Message } from '../../shared/schema/index.ts'
+import { nameOf } from '../../shared/text/clip.ts'
 
 /** As much of a change as one frame takes. */
 export interface Part {
@@ -28,6 +32,8 @@ export interface Part {
   images: string[]
   /** It repeats what a colleague did. */
   isAgain: boolean
+  /** It makes layers of those that instances show. */
+  isDetaching: boolean
 }
 
 /** Where a message says that nodes lie, without anything else in it; null for nothing. */
@@ -38,8 +44,11 @@ export function placesOf({ ackID, nodeChanges = [] }: Message): Message | null {
   return changes.length > 0 ? { ackID, nodeChanges: changes } : null
 }
 
-/** Whether a message says where nodes lie, or which component they show. */
-export const isPlacing = (message: Message): boolean => placesOf(message) !== null || concernsOutline(message)
+/** Whether a message says where nodes lie, which component they show, or what instances give it. */
+export const isPlacing = (message: Message): boolean =>
+  placesOf(message) !== null ||
+  concernsOutline(message) ||
+  !!message.nodeChanges?.some(({ componentPropAssignments }) => componentPropAssignments)
 
 /** Whether a message changes the tree. */
 export const isOfTree = ({ nodeChanges = [] }: Message): boolean =>
@@ -61,8 +70,34 @@ interface Given {
 function addGiven(given: Given, message: Message): Given {
   // the letters of all go into a text
   const nodeChanges = message.nodeChanges?.flatMap(({ phase, textData, ...rest }) => (phase ? [] : rest))
-  touchedBy({ ...message, nodeChanges }, isRepeat(message) ? given.again : given.own)
+  if (isRepeat(message)) touchedBy({ ...message, nodeChanges }, given.again)
+  else touchedBy(withoutTexts(message), given.own)
   return given
+}
+
+/** What a change gives to layers that are there, but for letters and what a layer is called after them. */
+function withoutTexts({ nodeChanges, itemChanges, ...message }: Message): Message {
+  return {
+    ...message,
+    nodeChanges: nodeChanges?.flatMap(({ phase, textData, name, ...rest }) => {
+      if (phase) return []
+      // whoever detaches an instance has nothing against what others change in it
+      if (rest.type === 'FRAME') delete rest.clearedFields
+      const isOfText = name === undefined || name === nameOf(textData?.characters ?? '')
+      return isOfText ? rest : { ...rest, name }
+    }),
+    itemChanges: itemChanges?.map((each) => {
+      const names = each.texts?.map(({ key = '' }) => nameKeyOf(key))
+      return withoutLetters({ ...each, keys: each.keys?.filter((key) => !names?.includes(key)) })
+    }),
+  }
+}
+
+/** What a change means of a field's items, but for texts: their letters are merged with those on their way. */
+export function withoutLetters({ texts = [], keys = [], ...items }: ItemChange): ItemChange {
+  const letters = texts.map(({ key = '' }) => key)
+  const rest = keys.filter((key) => !letters.includes(key))
+  return { ...items, keys: items.others ? [...rest, ...letters] : rest }
 }
 
 /**
@@ -76,6 +111,7 @@ export class Waiting {
   #placings: { all: Placings; meant: Placings } | null = null
   #parts: Part[] | null = null
   #typed: Message[] | null = null
+  #made: MadeLayers | null = null
   #treeTouched: ReturnType<typeof structureTouched> | null = null
 
   get size(): number {
@@ -105,6 +141,7 @@ export class Waiting {
         mains: mainsIn(decoded),
         images,
         isAgain: isRepeat(decoded),
+        isDetaching: madeIn(decoded).size > 0,
       }
     })
     this.#changes.splice(at, 0, { seq, parts, echoed })
@@ -128,6 +165,7 @@ export class Waiting {
   #forget() {
     this.#parts = null
     this.#typed = null
+    this.#made = null
     this.#placings = null
     this.#treeTouched = null
   }
@@ -137,6 +175,7 @@ export class Waiting {
     if (part.typed) this.#typed?.push(part.typed)
     if (this.#placings) addPlacings(this.#placings, part)
     if (part.tree) this.#treeTouched = null
+    if (part.isDetaching) this.#made = null
   }
 
   /** Those that didn't come back. */
@@ -149,6 +188,14 @@ export class Waiting {
   typed(): readonly Message[] {
     this.#typed ??= this.parts().flatMap(({ typed }) => typed ?? [])
     return this.#typed
+  }
+
+  /** The layers that they make of those that instances show. */
+  made(): MadeLayers {
+    this.#made ??= this.parts()
+      .filter(({ isDetaching }) => isDetaching)
+      .reduce((made, { message }) => madeIn(decodeMessage(message), made), new Map() as MadeLayers)
+    return this.#made
   }
 
   /** The nodes that they place and remove. */

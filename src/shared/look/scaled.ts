@@ -1,12 +1,12 @@
-import { DYNAMIC_DEFAULTS } from '../../src/shared/look/constants.ts'
 import {
   type Effect,
   type GridTrackSize,
+  type NodeChange,
   OUTLINE_LENGTHS,
   type Paint,
   SPACING_FIELDS,
-} from '../../src/shared/schema/index.ts'
-import type { NodeChange } from '../layer.ts'
+} from '../schema/index.ts'
+import { DYNAMIC_DEFAULTS } from './constants.ts'
 
 /** Fields that grow with a layer when it is scaled as a whole. */
 const LENGTHS = [

@@ -2,8 +2,8 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, it } from 'vitest'
 import { remember, scaleAll } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
-import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
 import { regionPixels } from '../out/thumbnails.ts'
+import { type Drawn, engineOf, solid, startLookInNode } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
