@@ -105,6 +105,7 @@ export class Copies {
   /** By the key of their new asset, copies that are about to become it. */
   readonly #redirected = new Map<string, DocNode>()
   #own: Map<string | undefined, DocNode> | null = null
+  #standIns: readonly DocNode[] | null = null
   #renamed: Renamed | null = null
 
   constructor(
@@ -131,7 +132,8 @@ export class Copies {
   /** What came with pasted layers while the library lacked it becomes its copy, as old as it is. */
   #adopt({ key, root, versionHash: version }: Payload, library: string): DocNode | null {
     if (isCalled(this.#doc.file, library)) return null
-    const earlier = ownAssets(this.#doc).filter((node) => standsFor(node, library, root))
+    this.#standIns ??= ownAssets(this.#doc).filter(isStandIn)
+    const earlier = this.#standIns.filter((node) => standsFor(node, library, root))
     for (const node of earlier) adopt(this.it.steps.write!, node, library, key)
     // modes are chosen for a collection: a second one would never hear
     const isEnough = (node: DocNode) => root.type?.startsWith('VARIABLE') || node.rec.version === version

@@ -29,12 +29,15 @@ const UNPUBLISHED: Partial<NodeChange> = {
 /** Gives copies their keys and their marks as assets. `elsewhere` is the file they were pasted from, when that isn't this one. */
 export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, elsewhere?: Elsewhere) {
   const here = !elsewhere
+  const keys = new TakenKeys(write.doc)
   for (const [copy, rec] of copies) {
     const source = here ? write.doc.node(rec.guid!) : null
     // a component that was cut and is back, or one that was cut while nothing showed it, is the asset it was
-    const isSame = () => source === copy || (here && !source && !isTaken(copy, rec.key))
-    if (elsewhere && isMain(rec)) write.set(copy, { ...UNPUBLISHED, ...marksFrom(elsewhere, copy, rec) })
-    else if ((rec.key || rec.publishedVersion) && !isSame()) write.set(copy, UNPUBLISHED)
+    const isSame = () => source === copy || (here && !source && !keys.isTaken(copy, rec.key))
+    if (elsewhere && isMain(rec)) {
+      write.set(copy, { ...UNPUBLISHED, ...marksFrom(elsewhere, copy, rec, keys) })
+      keys.note(copy)
+    } else if ((rec.key || rec.publishedVersion) && !isSame()) write.set(copy, UNPUBLISHED)
     const withSet = isComponentSet(copy.parent) && copies.has(copy.parent!)
     if (copy.type === 'SYMBOL' && !withSet)
       settleCopied(write, copy, here ? write.doc.node(rec.parentIndex?.guid) : null)
@@ -48,8 +51,23 @@ export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, e
   }
 }
 
-const isTaken = (asset: DocNode, key: string | undefined) =>
-  ownAssets(asset.doc).some((other) => other !== asset && keyHere(other) === key)
+/** The keys of a document's assets, while copies get theirs. */
+class TakenKeys {
+  #holders: Map<string | undefined, DocNode[]> | null = null
+
+  constructor(private readonly doc: Doc) {}
+
+  isTaken(asset: DocNode, key: string | undefined): boolean {
+    this.#holders ??= groupBy(ownAssets(this.doc), keyHere)
+    return !!this.#holders.get(key)?.some((other) => other !== asset && keyHere(other) === key)
+  }
+
+  /** It may have another key by now. */
+  note(asset: DocNode) {
+    const key = this.#holders && keyHere(asset)
+    if (key) this.#holders!.set(key, [...(this.#holders!.get(key) ?? []), asset])
+  }
+}
 
 /** What a component was called in the file where it was made an asset, and whether that is this file. */
 function firstKey(doc: Doc, rec: NodeChange, { file }: Elsewhere): string | undefined {
@@ -60,7 +78,12 @@ function firstKey(doc: Doc, rec: NodeChange, { file }: Elsewhere): string | unde
 }
 
 /** A published component moves here with this file's next publishing; any other that was cut is the same one here. */
-function marksFrom(elsewhere: Elsewhere, copy: DocNode, rec: NodeChange): Partial<NodeChange> {
+function marksFrom(
+  elsewhere: Elsewhere,
+  copy: DocNode,
+  rec: NodeChange,
+  keys: TakenKeys,
+): Partial<NodeChange> {
   const { key, publishedVersion, libraryMoveInfo } = rec
   const { file, isCut } = elsewhere
   if (file && key && publishedVersion) return { libraryMoveInfo: { oldKey: key, pasteFileKey: file } }
@@ -69,7 +92,7 @@ function marksFrom(elsewhere: Elsewhere, copy: DocNode, rec: NodeChange): Partia
   return {
     ...(!isBack && { libraryMoveInfo }),
     // what is the same as before is published as before
-    ...(first && !isTaken(copy, first) && { key: first, publishedVersion: copy.rec.publishedVersion }),
+    ...(first && !keys.isTaken(copy, first) && { key: first, publishedVersion: copy.rec.publishedVersion }),
   }
 }
 
@@ -92,9 +115,10 @@ export function comingBack(
     rec,
     ...(childrenOf.get(guidKey(rec.guid!)) ?? []).flatMap(below),
   ]
+  const named = groupBy(hidden, keyHere)
   for (const rec of layers) {
     const key = isMain(rec) && firstKey(doc, rec, elsewhere)
-    const first = key && hidden.find((node) => node.type === rec.type && keyHere(node) === key)
+    const first = key && named.get(key)?.find(({ type }) => type === rec.type)
     if (first)
       for (const [layer, node] of pairedByKey(below(rec), first)) found.set(guidKey(layer.guid!), node)
   }
