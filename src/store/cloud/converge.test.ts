@@ -375,6 +375,8 @@ const SEEDS = Array.from(
   { length: Number(process.env.MIRELO_SEEDS ?? 12) },
   (_, i) => i + Number(process.env.MIRELO_FIRST_SEED ?? 0),
 )
+// somebody once lost what was to follow when their program started again
+if (!process.env.MIRELO_SEEDS) SEEDS.push(51)
 
 test.each([
   ['what people did last to layers that are deleted and brought back stands in all copies', faultsAfter],

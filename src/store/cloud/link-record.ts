@@ -1,6 +1,7 @@
 import { SHA1 } from '../../shared/cloud/keys.ts'
 import type { RoomRole } from '../../shared/cloud/room.ts'
 import type { KeptTexts } from '../../shared/document/index.ts'
+import type { GuidText } from '../../shared/schema/index.ts'
 import type { Block } from '../../shared/store/index.ts'
 
 /** What a copy of a shared file keeps of its room. */
@@ -50,6 +51,8 @@ export interface LinkRecord {
    * both. Missing in records of earlier builds.
    */
   texts?: KeptTexts
+  /** Layers that others deleted and brought back: what was done to them meanwhile may still have to follow. */
+  returned?: GuidText[]
   /** Pictures that still have to come. */
   images?: string[]
   /** Pictures that the room still has to get from here. */
@@ -95,6 +98,10 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   const { texts } = saved
   if (typeof texts === 'object' && texts && Object.values(texts).every(isKeptText))
     record.texts = texts as KeptTexts
+  const returned = (Array.isArray(saved.returned) ? saved.returned : []).filter(
+    (key) => typeof key === 'string',
+  )
+  if (returned.length > 0) record.returned = returned
   for (const name of ['images', 'owed'] as const) {
     const ids = (Array.isArray(saved[name]) ? saved[name] : []).filter(isImageId)
     if (ids.length > 0) record[name] = ids

@@ -50,6 +50,8 @@ import { isOfTree, placesOf, type Waiting, withoutLetters } from './waiting.ts'
 
 /** While nothing waits, more than these are read anew when they are needed: they are kept with each frame. */
 const MOST_TEXTS = 16
+/** Who brings layers back repeats at once what was done to them: nobody has to know them for ever. */
+const MOST_RETURNED = 500
 
 /** For the journal. `merge` is a change of this copy, which goes to the room; `remote` came from there. */
 export interface Entry {
@@ -90,6 +92,8 @@ export class Merge {
   #room: RoomTree | null = null
   /** The layers that others deleted, and may have brought back without what is still to follow again. */
   readonly #removed = new Set<GuidText>()
+  /** Those of them that somebody did bring back, the last ones. */
+  readonly #returned = new Set<GuidText>()
   /** What others and this copy write in at once. */
   readonly #texts = new OrderedTexts()
   /**
@@ -103,8 +107,12 @@ export class Merge {
     private readonly log: Log,
   ) {}
 
-  /** Goes on from what an earlier start `kept` of the texts; `head` is the journal's last entry. */
-  begin(head: number, kept: KeptTexts | undefined): void {
+  /**
+   * Goes on from what an earlier start `kept` of the texts, and from the layers that had `returned` by then; `head` is the
+   * journal's last entry.
+   */
+  begin(head: number, kept: KeptTexts | undefined, returned: readonly GuidText[] = []): void {
+    for (const key of returned) for (const keys of [this.#removed, this.#returned]) keys.add(key)
     if (!kept || !this.#texts.read(kept)) this.#began = head
   }
 
@@ -112,6 +120,11 @@ export class Merge {
   get texts(): KeptTexts | undefined {
     const { first = Number.POSITIVE_INFINITY } = this.waiting
     return first > this.#began ? this.#texts.written() : undefined
+  }
+
+  /** The layers that others deleted and brought back: what they still have to repeat may come after a start. */
+  get returned(): GuidText[] {
+    return [...this.#returned]
   }
 
   /** A part of a change of this copy came back: the room has it now, as this number. Answers as `Waiting.echo`. */
@@ -384,8 +397,18 @@ export class Merge {
 
   #noteRemoved({ nodeChanges = [] }: Message) {
     for (const { guid, phase } of nodeChanges) {
-      if (phase !== 'REMOVED' || !guid) continue
-      if (!this.waiting.touched().get(guidKey(guid))?.has('*')) this.#removed.add(guidKey(guid))
+      if (!phase || !guid) continue
+      const key = guidKey(guid)
+      if (phase === 'REMOVED') {
+        if (!this.waiting.touched().get(key)?.has('*')) this.#removed.add(key)
+      } else if (this.#removed.has(key)) {
+        this.#returned.delete(key)
+        this.#returned.add(key)
+      }
+    }
+    for (const key of this.#returned) {
+      if (this.#returned.size <= MOST_RETURNED) break
+      this.#returned.delete(key)
     }
   }
 

@@ -211,7 +211,8 @@ export class RoomLink {
       if (!this.#loaded) {
         const { own, heard } = await host.kept(host.record.acked)
         this.#heard = heard
-        this.#merge.begin(own.at(-1)?.seq ?? 0, own.length > 0 ? host.record.texts : undefined)
+        const { texts, returned } = host.record
+        this.#merge.begin(own.at(-1)?.seq ?? 0, own.length > 0 ? texts : undefined, returned)
         for (const { seq, message } of own) if (!this.#adopt(seq, message)) return
         this.#keepTexts()
       }
@@ -421,6 +422,8 @@ export class RoomLink {
     const { texts } = this.#merge
     if (texts) record.texts = texts
     else delete record.texts
+    const { returned } = this.#merge
+    if (returned.length > 0) record.returned = returned
   }
 
   /**

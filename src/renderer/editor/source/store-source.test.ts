@@ -102,6 +102,17 @@ test('a colleagueâ€™s change comes without the fields that still wait here; oneâ
   expect(source.withoutLocal(later.bytes, later.seq)).toBe(later.bytes)
 })
 
+test('undo gets what a colleague did to a layer just before its deletion was saved', async () => {
+  const { source } = await open()
+  const guid = { sessionID: 1, localID: 1 }
+  source.onChanges({ ...EMPTY, nodeChanges: [{ guid: '1:1', phase: 'REMOVED' }] }, { kind: 'USER' })
+  const named = encodeMessage({ nodeChanges: [{ guid, name: 'Theirs' }] })
+  expect(source.withoutLocal(named, 1)).toBe(named)
+  const made = encodeMessage({ nodeChanges: [{ guid, phase: 'CREATED', name: 'Theirs' }] })
+  expect(source.withoutLocal(made, 1)).toBeUndefined()
+  await source.close()
+})
+
 test('letters typed here and elsewhere at once are all there, and where the store has them', async () => {
   const { source, stored, store, fileKey } = await open()
   const { files } = await store.ready

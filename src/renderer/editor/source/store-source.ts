@@ -3,6 +3,7 @@ import {
   mayType,
   messageImageHashes,
   OrderedTexts,
+  structureTouched,
   type Touched,
   touchedBy,
   withoutPending,
@@ -12,9 +13,12 @@ import {
   decodeMessage,
   type EngineMessage,
   encodeMessage,
+  type GuidText,
+  guidKey,
   type Message,
   messageToEngine,
   messageToKiwi,
+  type NodeChange,
 } from '../../../shared/schema/index.ts'
 import type {
   Acknowledgement,
@@ -91,6 +95,8 @@ interface TouchedBatch {
   encoded: Uint8Array
   /** Worked out when a colleague's change asks. */
   touched?: Touched
+  /** The layers that it makes and removes. */
+  phases?: NodeChange[] | undefined
   /** The change, if it may write letters. */
   typed?: Message | null
   /** As the engine told them: more than what is stored. */
@@ -453,19 +459,35 @@ export class Source extends FilePlace implements DocumentSource {
     this.#keepAfter(seq)
     if (this.#local.length === 0) return bytes
     const touched: Touched = new Map()
+    const phases: NodeChange[] = []
     for (const batch of this.#local) {
-      batch.touched ??= touchedBy(decodeMessage(batch.encoded))
+      if (!batch.touched) {
+        const message = decodeMessage(batch.encoded)
+        batch.touched = touchedBy(message)
+        batch.phases = message.nodeChanges?.filter(({ phase }) => phase)
+      }
+      phases.push(...(batch.phases ?? []))
       for (const [key, fields] of batch.touched) {
         touched.set(key, new Set([...(touched.get(key) ?? []), ...fields]))
       }
     }
+    // what others do to layers that were deleted here changes nothing, but undo brings them back with it
+    const { removed } = structureTouched([{ nodeChanges: phases }])
+    const theirs = removed.size > 0 ? (decodeMessage(bytes).nodeChanges ?? []) : []
+    for (const { guid, phase } of theirs) if (phase && guid) removed.delete(guidKey(guid))
+    for (const key of removed) touched.delete(key)
     const left = withoutPending(bytes, touched)
     const waiting = () => this.#local.map(({ encoded }) => encoded)
-    const together = this.#typedTogether(bytes, seq, left)
+    const together = this.#typedTogether(bytes, seq, left, removed)
     return together && withPendingOnRemade(together, touched, waiting)
   }
 
-  #typedTogether(bytes: Uint8Array, seq: number, left: Uint8Array | undefined): Uint8Array | undefined {
+  #typedTogether(
+    bytes: Uint8Array,
+    seq: number,
+    left: Uint8Array | undefined,
+    removed: ReadonlySet<GuidText>,
+  ): Uint8Array | undefined {
     const typed = this.#local.flatMap((batch) => {
       if (batch.typed === undefined) {
         const message = decodeMessage(batch.encoded)
@@ -485,7 +507,7 @@ export class Source extends FilePlace implements DocumentSource {
     for (const place of this.#texts.unknown(theirs, typed))
       this.#texts.know(place, place.isShown ? undefined : place.base)
     this.#texts.follow(theirs, seq)
-    return left && this.#texts.together(left, theirs, typed)
+    return left && this.#texts.together(left, theirs, typed, removed)
   }
 
   // ---------------------------------------------------------------- snapshots
