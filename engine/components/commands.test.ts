@@ -771,6 +771,26 @@ test('a layer that reaches from edge to edge of a slot stays so wide while it is
   expect(engine.readNode('1:3')!.size!.x).toBe(200)
 })
 
+test('a slot that was as large as what somebody put into it keeps that size when it is fixed', () => {
+  const list = { stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 300 } }),
+      layer('1:2', '1:1', '!', { type: 'FRAME', ...list }),
+      layer('1:3', '1:2', '!'),
+      layer('1:4', '0:1', '"'),
+    ),
+  )
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  run(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
+  const [card] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 1000 })
+  engine.moveNodes(['1:4'], `I${card};1:2`, 0)
+  const height = () => engine.readNode(`I${card};1:2`)!.size!.y
+  expect(height()).toBe(200)
+  engine.setProps([`I${card};1:2`], { stackPrimarySizing: 'FIXED' })
+  expect(height()).toBe(200)
+})
+
 test('an instance that filled its list is as large beside it, and again its component’s where it comes back', () => {
   const list = { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', size: { x: 300, y: 300 } }
   const engine = testEngine(

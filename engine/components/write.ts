@@ -240,7 +240,7 @@ function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
   const entries = Object.entries(given)
   const open = entries.filter(([field]) => !CLOSED.has(field) && (field !== 'size' || sized))
   if (open.length === 0 && entries.length > 0) return E_INVALID
-  const size = sized ? sizeLeft(layer, given) : null
+  const size = sized || layer.sub.filling ? sizeLeft(layer, given) : null
   const fields = {
     ...(open.length < entries.length ? (Object.fromEntries(open) as Fields) : given),
     ...(size && { size }),
