@@ -6,6 +6,8 @@ import { DbError } from './engines/db.ts'
 export class Refusal extends Error {
   readonly code: RefusalCode
   readonly detail: Partial<RefusalBody>
+  /** Whose limit was reached, where that may be somebody else than whoever called. */
+  account?: string
   constructor(code: RefusalCode, sentence: string, detail: Partial<RefusalBody> = {}) {
     super(sentence)
     this.code = code
@@ -18,6 +20,12 @@ export class Refusal extends Error {
     // "forbidden" has no code of its own: the status says it
     return { error: this.message, ...(this.code === 'forbidden' ? {} : { code: this.code }), ...this.detail }
   }
+}
+
+/** Tells a caller whose limit it was: nobody else can make room for a file than its owner. */
+export function forCaller(error: unknown, caller: string | undefined): unknown {
+  if (!(error instanceof Refusal) || !error.account || error.account === caller) return error
+  return new Refusal(error.code, error.message, { ...error.detail, ofOwner: true })
 }
 
 export const notFound = () => new Refusal('not_found', 'There is nothing here, or not for you')

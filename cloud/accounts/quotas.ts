@@ -92,7 +92,7 @@ export async function requireRoom(
     storage_bytes: usage.storageBytes,
     previews: usage.previews,
   }
-  if (used[kind] + more > limit) throw exceeded(kind, limit)
+  if (used[kind] + more > limit) throw exceededBy(userId, kind, limit)
   if (kind === 'storage_bytes' && db === service.db && used[kind] + more > limit * NEARLY_FULL)
     await warn(service, userId, Math.floor(((used[kind] + more) / limit) * 100))
 }
@@ -142,6 +142,10 @@ const SENTENCES: Partial<Record<Exceeded, string>> = {
   shared_files: 'This account holds as many files as it may. Delete some first.',
   storage_bytes: 'This account’s storage is full. Delete files or versions first.',
 }
+
+/** The limit of an account that files count for, whoever changes them. */
+export const exceededBy = (userId: string, kind: QuotaKind, limit: number) =>
+  Object.assign(exceeded(kind, limit), { account: userId })
 
 /** `left`: what may still be done today, where fewer would have been let through. */
 export const exceeded = (kind: Exceeded, limit: number, left?: number) =>

@@ -1,6 +1,6 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { FileRow } from '../access/access.ts'
-import { exceeded, limitOf, requireRoom, roomForChanges } from '../accounts/quotas.ts'
+import { exceededBy, limitOf, requireRoom, roomForChanges } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { SEAL } from '../engines/data-keys.ts'
 import { type Db, one } from '../engines/db.ts'
@@ -80,7 +80,7 @@ export async function requireRoomAt(
   const areChangesStored = before > 0
   const isPlace = seq === last || seq === newest.seq
   if (areChangesStored ? size <= most : isPlace && arriving + more <= most) return
-  throw exceeded('storage_bytes', await limitOf(service, t, owner, 'storage_bytes'))
+  throw exceededBy(owner, 'storage_bytes', await limitOf(service, t, owner, 'storage_bytes'))
 }
 
 /** Stores a room's document as it is after frame `seq`. */

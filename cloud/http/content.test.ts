@@ -406,10 +406,13 @@ it('counts what is on its way, so that nobody fills the disk with halves', async
   expect(all.map(({ status }) => status).sort()).toEqual([200, 403, 403, 403])
   const { usage } = (await cloud.call('stranger', 'GET /me/usage')).json
   expect(usage.storageBytes).toBeGreaterThan(part)
-  // begun again it is the same one; by way of an editor, or of a deleted file, there is no more room either
+  // begun again it is the same one; by way of an editor, who reads whose room it is, or of a deleted file, there is no more
   const [n] = all.flatMap(({ status }, i) => (status === 200 ? [i + 1] : []))
   expect((await begin(n!)).status).toBe(200)
-  expect((await begin(5, 'editor')).status).toBe(403)
+  const [own, others] = [await begin(5), await begin(5, 'editor')]
+  expect([own.status, others.status]).toEqual([403, 403])
+  expect(own.json).not.toHaveProperty('ofOwner')
+  expect(others.json).toMatchObject({ ofOwner: true })
   await cloud.deleteFile('stranger', key)
   const other = await cloud.addFile({ owner_id: owner })
   const again = { params: { key: other, sha1: sha1(bytesOf('6')) }, body: { size: part + 1 } }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { SIZES, TRIES } from '../../src/shared/cloud/limits.ts'
 import { packFrames } from '../../src/shared/cloud/room.ts'
-import { exceeded, limitOf, roomForChanges } from '../accounts/quotas.ts'
+import { exceededBy, limitOf, roomForChanges } from '../accounts/quotas.ts'
 import { countTry } from '../counting.ts'
 import { type Db, one } from '../engines/db.ts'
 import { type Received, takeIn, wrongHash } from '../files/bytes.ts'
@@ -66,7 +66,7 @@ export const registerContent: Group = (serve, service) => {
   serve('PUT /files/:key/thumbnail', async ({ params, bytes, access, judgeAgain }) => {
     const { owner_id: owner } = access.file
     if ((await roomForChanges(service, db, owner)) <= 0)
-      throw exceeded('storage_bytes', await limitOf(service, db, owner, 'storage_bytes'))
+      throw exceededBy(owner, 'storage_bytes', await limitOf(service, db, owner, 'storage_bytes'))
     const picture = Buffer.concat(await bytes.stream.toArray())
     await judgeAgain()
     if (!picture.subarray(0, PNG.length).equals(PNG)) throw new Refusal('invalid', 'A thumbnail is a PNG')

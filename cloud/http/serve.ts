@@ -19,7 +19,7 @@ import { callerOfToken } from '../accounts/tokens.ts'
 import { counted } from '../engines/objects.ts'
 import { passGatesTo } from '../orgs/gates.ts'
 import { type Program, programOf } from '../orgs/tokens.ts'
-import { forbidden, notFound, Refusal, refusalFrom } from '../refusal.ts'
+import { forbidden, forCaller, notFound, Refusal, refusalFrom } from '../refusal.ts'
 import { fingerprint } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { isOwnAddress, isPrivate } from '../settings.ts'
@@ -139,7 +139,10 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
           languages: request.headers['accept-language'] ?? '',
         } as unknown as Parameters<typeof run>[0])
       }
-      const result = await (route.inRoom ? service.line.run(params.key, answer) : answer())
+      const answered = route.inRoom ? service.line.run(params.key, answer) : answer()
+      const result = await answered.catch((error) => {
+        throw forCaller(error, caller?.user.id)
+      })
       if (checkAnswer && !checkAnswer.Check(result))
         throw new Error(`Not the declared answer: ${JSON.stringify(checkAnswer.Errors(result)[0])}`)
       return send(reply, route, result)

@@ -84,6 +84,8 @@ export interface RefusalBody {
   limit?: number
   /** Of a day's limit, what is left today. */
   left?: number
+  /** The limit is that of a file's owner, who is somebody else than whoever called. */
+  ofOwner?: true
   /** What stands before an organisation's content, with the organisation's id. */
   gate?: { kind: string; orgId: string; [field: string]: unknown }
   /** domain_unverified: the records that were found. */

@@ -80,7 +80,13 @@ const REFUSALS: [status: number, body: object | string, code: string, message: s
     403,
     { error: 'no', code: 'quota_exceeded', kind: 'storage_bytes', limit: 5e9 },
     'forbidden',
-    expect.stringContaining('5 GB'),
+    expect.stringContaining('used your 5 GB'),
+  ],
+  [
+    403,
+    { error: 'no', code: 'quota_exceeded', kind: 'storage_bytes', limit: 5e9, ofOwner: true },
+    'forbidden',
+    expect.stringContaining('owner’s 5 GB'),
   ],
   [
     403,

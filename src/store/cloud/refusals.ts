@@ -56,7 +56,9 @@ export async function errorOf(answer: Response): Promise<StoreError> {
   if (code === 'quota_exceeded' && typeof rest.kind === 'string')
     return fail(
       status === 413 ? 'too-large' : 'forbidden',
-      quotaText(rest.kind, Number(rest.limit), Number(rest.left ?? 0)) ?? message,
+      (rest.ofOwner ? ownersQuotaText(rest.kind, Number(rest.limit)) : undefined) ??
+        quotaText(rest.kind, Number(rest.limit), Number(rest.left ?? 0)) ??
+        message,
     )
   if (code === 'account_suspended') return fail('forbidden', t('Your account is suspended.'))
   if (code === 'capacity_reached') return fail('unavailable', message)
@@ -82,6 +84,18 @@ export const refusalCode = (error: unknown): string | undefined =>
 /** What a failure of the cloud's says to the person; whatever else went wrong on the way is the connection's. */
 export const reasonOf = (error: unknown): string =>
   isStoreError(error) ? error.message : t("Couldn't reach the server. Check your connection and try again.")
+
+/** The same of somebody else's account, for which a file counts. */
+function ownersQuotaText(kind: string, limit: number): string | undefined {
+  if (kind === 'storage_bytes')
+    return t('The file owner’s {limit} of server storage are used up. Ask them to make room.', {
+      limit: sizeText(limit),
+    })
+  if (kind === 'shared_files')
+    return t('The file owner has reached the limit of {limit} files on the server. Ask them to make room.', {
+      limit,
+    })
+}
 
 /** What a limit of the account says; undefined for one that nobody knows here. `left` is what it still allows today. */
 export function quotaText(kind: string, limit: number, left = 0): string | undefined {

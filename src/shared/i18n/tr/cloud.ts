@@ -24,6 +24,10 @@ export const cloud: Catalogue = {
     'Sunucudaki {limit} dosya sınırına ulaştın. Yenisini eklemek için bir dosyayı sil veya paylaşmayı bırak.',
   "You've used your {limit} of server storage. Delete files or previews you no longer need.":
     'Sunucudaki {limit} depolama alanını doldurdun. Artık gerekmeyen dosyaları veya önizlemeleri sil.',
+  'The file owner’s {limit} of server storage are used up. Ask them to make room.':
+    'Dosya sahibinin sunucudaki {limit} depolama alanı doldu. Yer açmasını iste.',
+  'The file owner has reached the limit of {limit} files on the server. Ask them to make room.':
+    'Dosya sahibi sunucudaki {limit} dosya sınırına ulaştı. Yer açmasını iste.',
   "You've reached today's limit of {limit} uploads. Try again tomorrow.":
     'Bugünkü {limit} yükleme sınırına ulaştın. Yarın yeniden dene.',
   'You can have at most {limit} developer previews. Unpublish one first.':
