@@ -185,6 +185,38 @@ export class OrderedTexts {
 const done = ({ base, text }: TextWrite, now: TextData | undefined) =>
   base && now && text ? mergeText(base, now, text) : text
 
+/** Whether the text that `waiting` changes made anew has the letters already that a message puts into it. */
+function standsIn(waiting: readonly Message[], message: Message, place: TextPlace): boolean {
+  const change = changeOf(message, place)
+  let own: TextData | undefined
+  for (const each of waiting) {
+    const next = changeOf(each, place)
+    if (next) own = done(next, own)
+  }
+  if (!change?.base || !change.text || !own) return false
+  const without = mergeText(change.text, own, change.base)
+  const back = mergeText(change.base, without, change.text)
+  return without.characters !== own.characters && back.characters === own.characters
+}
+
+/** A message that repeats somebody's letters, less those that stand in their places in what `waiting` changes made anew. */
+export function withoutStanding(message: Message, waiting: readonly Message[]): Message {
+  const standing = typedIn(message).flatMap(([, place]) => (standsIn(waiting, message, place) ? place : []))
+  if (standing.length === 0) return message
+  const itemChanges = message.itemChanges?.map((each) => {
+    const isLeft = (name = '') =>
+      !standing.some(({ guid, field, key }) => key === name && field === each.field && isOf(each.guid, guid))
+    return { ...each, keys: each.keys?.filter(isLeft), texts: each.texts?.filter(({ key }) => isLeft(key)) }
+  })
+  const nodeChanges = message.nodeChanges?.map((change) => {
+    const isWhole = standing.some(({ guid, field }) => field === 'textData' && isOf(change.guid, guid))
+    if (!isWhole) return change
+    const { textData, name, ...rest } = change
+    return rest
+  })
+  return { ...message, nodeChanges, itemChanges }
+}
+
 /** A text without the `waiting` changes, which are merged into it. */
 export function withoutWaiting(
   place: TextPlace,

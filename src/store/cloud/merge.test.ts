@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { Hand } from '../../../cloud/testing/edits.ts'
 import {
+  AGAIN,
   changedItems,
   diffTables,
   NodeTable,
@@ -627,6 +628,36 @@ test.each([
     })
   },
 )
+
+test('letters that a colleague repeats for a text that both deleted and brought back are there once', async () => {
+  const guid = { sessionID: 1, localID: 1 }
+  const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
+  const made = (characters: string): NodeChange => ({
+    guid,
+    phase: 'CREATED',
+    type: 'TEXT',
+    parentIndex,
+    textData: { characters },
+  })
+  const [copy, colleague] = [new Copy(1), new Copy(2)]
+  const hear = (message: Message) => copy.hear({ from: colleague, seq: 1, message: encodeMessage(message) })
+  const repeat = (characters: string) =>
+    hear({
+      ackID: AGAIN,
+      nodeChanges: [{ guid, textData: { characters } }],
+      itemChanges: [
+        { guid, field: 'textData', keys: [''], texts: [{ key: '', data: { characters: 'Sale' } }] },
+      ],
+    })
+  await hear({ nodeChanges: [made('Sale')] })
+  await hear({ nodeChanges: [{ guid, phase: 'REMOVED' }] })
+  await hear({ nodeChanges: [made('Sale')] })
+  copy.write([encodeMessage({ nodeChanges: [{ guid, phase: 'REMOVED' }] })])
+  copy.write([encodeMessage({ nodeChanges: [made('Sale!')] })])
+  await repeat('Sale!')
+  await repeat('>Sale')
+  expect(copy.table.get(guid)!.textData!.characters).toBe('>Sale!')
+})
 
 test('a change that names no layer stops nobody who has changes of their own', async () => {
   const copy = new Copy(1)

@@ -12,6 +12,7 @@ import {
   type MadeLayers,
   madeIn,
   mainsIn,
+  mayType,
   NodeTable,
   nodeFieldName,
   notePlacings,
@@ -23,6 +24,7 @@ import {
   textAt,
   touchedBy,
   withoutPending,
+  withoutStanding,
   withoutWaiting,
   withPendingOnRemade,
 } from '../../shared/document/index.ts'
@@ -182,7 +184,8 @@ export class Merge {
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     if (!canMend) return entries
-    const again = this.#again(decoded, mending?.local)
+    const repeated = isRepeat(decoded) ? withoutStanding(decoded, typed) : decoded
+    const again = this.#again(repeated, mending?.local)
     if (again) entries.push({ kind: 'merge', message: again })
     entries.push(...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded)))
     return entries
@@ -191,7 +194,7 @@ export class Merge {
   /** What a frame changes in instances that this copy detached, and hasn't changed there itself. */
   #inside(frame: Uint8Array, theirs: Message): Entry[] {
     const made = this.waiting.made()
-    if (made.size === 0 || isRepeat(theirs)) return []
+    if (made.size === 0 || isRepeat(theirs) || !mayType(theirs)) return []
     const { own } = this.waiting.given()
     const left = withoutPending(frame, own)
     const touched = this.waiting.touched()
