@@ -167,6 +167,20 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await hands.page.waitForTimeout(1100)
   await keyboard.press('r')
   expect(await state(hands)).toMatchObject({ tool: 'RECTANGLE' })
+  // nor does who may only view all at once
+  await keyboard.press('t')
+  await hands.click(400, 200)
+  await keyboard.type('Over')
+  await hands.page.evaluate(() => {
+    const { engine, ui } = window.__quorixEditor!
+    ui.set({ viewOnly: true })
+    engine.setViewerMode(true)
+    const key = { key: 'h', code: 'KeyH', bubbles: true, cancelable: true }
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key))
+    ui.set({ viewOnly: false })
+    engine.setViewerMode(false)
+  })
+  expect(await state(hands)).toMatchObject({ tool: 'MOVE' })
 
   // nothing reaches the layers behind an old version, or beside a prototype that plays
   const { page } = hands

@@ -55,15 +55,16 @@ export function commandForKey(event: KeyboardEvent, mode?: string): EditorComman
 }
 
 /**
- * Keeps letters from the shortcuts when a colleague deletes the text that they are typed into: until the person
- * pauses, clicks or presses something else, they choose nothing.
+ * Keeps letters from the shortcuts when a colleague deletes the text that they are typed into, or takes the right to
+ * edit it: until the person pauses, clicks or presses something else, they choose nothing.
  */
-function attachTypingOn({ engine }: EditorController): () => void {
+function attachTypingOn({ engine, ui }: EditorController): () => void {
   /** A text is edited, and the person did nothing since that could end it. */
   let typing = false
   let until = 0
   const off = engine.on('TEXT_EDIT', ({ active, ref }) => {
-    if (!active && typing && !engine.readNode(ref)) until = performance.now() + TYPING_MS
+    const isTaken = !active && (ui.get().viewOnly || !engine.readNode(ref))
+    if (isTaken && typing) until = performance.now() + TYPING_MS
     typing = active
   })
   const press = () => {
