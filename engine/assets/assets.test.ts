@@ -254,6 +254,9 @@ test('a content hash names what an asset is, not where it lies or who works it o
   // what a layer is anyway is a change where the component says otherwise
   engine.setProps([find(engine, card, 'Label').guid], { opacity: 1 })
   expect(changed()).toContain(card)
+  // so is one inside the icon, whichever a property shows there
+  engine.setProps([find(engine, variants['Large Red'], 'Shape').guid], { opacity: 0.5 })
+  expect(changed()).toContain(variants['Large Red'])
 }, 120_000)
 
 test('the digest is the usual one', () => {

@@ -130,6 +130,10 @@ class Writer {
     const stale = staleFields(rec)
     let text = ''
     for (const { name, type, isArray } of fieldsOf('NodeChange', rec)) {
+      if (name === 'symbolData' && stale.has(name)) {
+        text += this.changesInside(rec)
+        continue
+      }
       const value = rec[name as keyof NodeChange]
       if (LEFT_OUT.has(name) || stale.has(name) || without.has(name)) continue
       // in an instance's change even a usual value says something
@@ -137,6 +141,13 @@ class Writer {
       text += `${name}:${this.value('NodeChange', name, type!, !!isArray, value)};`
     }
     return text
+  }
+
+  /** A property decides which component an instance shows, not what was changed in there. */
+  changesInside({ symbolData }: Readonly<NodeChange>): string {
+    const { symbolID: _, ...rest } = symbolData!
+    if (!rest.symbolOverrides?.length) return ''
+    return `symbolData:${this.value('NodeChange', 'symbolData', 'SymbolData', false, rest)};`
   }
 
   value(owner: string, name: string, type: string, isArray: boolean, value: unknown): string {

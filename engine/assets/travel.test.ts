@@ -118,6 +118,22 @@ test('a component that is cut into another file and back is the one it was, also
   expect(shown(a, '1:5', 'Ground').r).toBe(1)
 })
 
+test('undo takes a pasted component away, though instances name layers of another file by its id', () => {
+  const a = fileOf(
+    'A',
+    layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
+    layer('7:4', '1:1', '!'),
+    layer('1:2', '0:1', '"', instance('1:1')),
+  )
+  a.setProps(['I1:2;7:4'], { opacity: 0.5 })
+  const b = fileOf('B')
+  carry(a, ['1:2'], b)
+  const count = b.it.doc.size
+  expect(carry(a, ['1:1'], b)).toEqual(['7:4'])
+  b.undo()
+  expect(b.it.doc.size).toBe(count)
+})
+
 test('an asset that a library deleted comes back as its own', () => {
   const a = kit('A').engine
   const b = fileOf('B')

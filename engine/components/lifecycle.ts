@@ -181,10 +181,14 @@ const isVariable = ({ type }: DocNode) => type === 'VARIABLE' || type === 'VARIA
 /** Takes out of `going` those of the assets that something uses which stays, with all in them. */
 function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
   const shelf = shelfOf(doc)
-  const isUsed = (asset: DocNode) =>
-    [asset, ...below(asset)]
-      .flatMap(({ key, rec }) => (rec.layerKey ? [key] : [key, keyRef(key)]))
+  // instances keep what was changed in other variants; elsewhere such a key may be one of another file's layers
+  const isUsed = (asset: DocNode) => {
+    const family = familyOf(asset)
+    const isVariant = family !== asset && !going.has(family)
+    return [asset, ...below(asset)]
+      .flatMap(({ key, rec }) => (rec.layerKey || !isVariant ? [key] : [key, keyRef(key)]))
       .some((ref) => shelf.users(ref).some((user) => !going.has(user) && user.page && refersTo(user, ref)))
+  }
   // what stays may use assets that were passed over before
   for (let count = 0; count !== going.size; ) {
     count = going.size
