@@ -21,8 +21,8 @@ interface Use {
   smallComing: boolean
   /** So many pixels of it stay, however short memory is, until a moment */
   reserved: { side: number; until: number } | null
-  /** Since when exports wait for it */
-  missedSince: number | null
+  /** Since when exports wait for it, and whether one went on without it */
+  missed: { since: number; isLeft: boolean } | null
 }
 
 interface Demand {
@@ -45,6 +45,8 @@ const TOLERANCE = 1.25
 const BUDGET = 512 * 2 ** 20
 /** An export asks again and again while it waits; after so long without a word it was given up. */
 const RESERVED_MS = 15_000
+/** Others take a picture as it is at once, such as one of the screen: that says nothing of what comes. */
+const LONG_ENOUGH_MS = READY_TIMEOUT_MS / 2
 
 function demandOf(instance: EngineInstance): Demand {
   let found = demands.get(instance)
@@ -75,7 +77,7 @@ function findUse(instance: EngineInstance, hash: string, paint: Paint): Use {
       waiting: false,
       smallComing: false,
       reserved: null,
-      missedSince: null,
+      missed: null,
     }
     uses.set(hash, use)
   }
@@ -202,15 +204,25 @@ export function pendingPictures(
   for (const [use, side] of sides) {
     // a small copy has lost detail to its compression, which shows unless it is drawn much smaller still
     const needed = Math.ceil(side * scale) * (hasSmallCopy(use) ? 2 : 1)
-    if (!use.reserved || use.reserved.until < now) use.missedSince = null
+    if (!use.reserved || use.reserved.until < now) use.missed = null
     use.reserved = { side: needed, until: now + RESERVED_MS }
     if (isWanting(use, needed, 1)) ask(instance, use, needed)
     const enough = Math.min(needed, originalOf(use.paint) || needed)
     const isMissing = use.waiting && (pictureOf(use.hash)?.held ?? 0) < enough
-    use.missedSince = isMissing ? (use.missedSince ?? now) : null
-    if (use.missedSince !== null && now - use.missedSince < READY_TIMEOUT_MS) coming++
+    use.missed = isMissing ? (use.missed ?? { since: now, isLeft: false }) : null
+    if (use.missed && !use.missed.isLeft) coming++
   }
   return coming
+}
+
+/** An export goes on without what it waited for long enough. */
+export function leavePictures(instance: EngineInstance, paints: Iterable<readonly [Layer, Paint]>): void {
+  const { uses } = demandOf(instance)
+  const now = performance.now()
+  for (const [, paint] of paints) {
+    const missed = uses.get(pictureHash(paint.image?.hash))?.missed
+    if (missed && now - missed.since >= LONG_ENOUGH_MS) missed.isLeft = true
+  }
 }
 
 /** Makes pictures as small as they are needed, those that came first before the others, until all fit. */

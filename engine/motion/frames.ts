@@ -2,7 +2,7 @@ import type { Canvas } from 'canvaskit-wasm'
 import type { EnginePixels, ExportResult, Lacking, MotionFrameOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { pendingPictures } from '../look/demand.ts'
+import { leavePictures, pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { admitPictures } from '../look/pictures.ts'
 import { exportNodes, lackingIn, waitsForFont } from '../out/exports.ts'
@@ -36,7 +36,8 @@ export function renderFrame(
     number,
     number,
   ]
-  if (!allowPending) {
+  if (allowPending) leavePictures(it, shownPaints([design]))
+  else {
     const coming = pendingPictures(it, shownPaints([design]), scale)
     const waits = coming > 0 || [...shownLayers([design])].some(waitsForFont)
     passRequests(live, it)

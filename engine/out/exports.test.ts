@@ -176,12 +176,15 @@ describe('pictures in layers', () => {
       { w: 40, h: 40, fillPaints: [paint(5)] },
       { w: 40, h: 40, fillPaints: [paint(5), paint(6)] },
     ])
-    const run = (ref: string) => hooks.calls.exportNodes?.(engine, [ref], {})?.status
-    expect(run('1:10')).toBe('busy')
+    const run = (ref: string, allowPending = false) =>
+      hooks.calls.exportNodes?.(engine, [ref], {}, { allowPending })?.status
+    // whoever takes what there is at once has waited for nothing
+    expect([run('1:10'), run('1:10', true), run('1:10')]).toEqual(['busy', 'ok', 'busy'])
     now.mockReturnValue(READY_TIMEOUT_MS)
+    expect([run('1:10'), run('1:10', true)]).toEqual(['busy', 'ok'])
     expect([run('1:10'), run('1:11')]).toEqual(['ok', 'busy'])
     now.mockReturnValue(2 * READY_TIMEOUT_MS)
-    expect(run('1:11')).toBe('ok')
+    expect([run('1:11', true), run('1:11')]).toEqual(['ok', 'ok'])
     // who exports again after a while wants it tried again
     now.mockReturnValue(10 * READY_TIMEOUT_MS)
     expect(run('1:10')).toBe('busy')

@@ -14,7 +14,7 @@ import {
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { isP3 } from '../look/blend.ts'
-import { pendingPictures } from '../look/demand.ts'
+import { leavePictures, pendingPictures } from '../look/demand.ts'
 import { isBackdropEffect } from '../look/effects.ts'
 import { setKit } from '../look/kit.ts'
 import { sampling } from '../look/paints.ts'
@@ -81,7 +81,8 @@ export function exportNodes(
   // No words here: the page says that there is nothing to export.
   if (!target) return { status: 'error', code: E_INVALID, message: '' }
   const drawn = drawnLayers(target, settings)
-  if (!options.allowPending) {
+  if (options.allowPending) leavePictures(instance, shownPaints(drawn))
+  else {
     const coming = pendingPictures(instance, shownPaints(drawn), target.scale)
     if (coming > 0 || [...shownLayers(drawn)].some(waitsForFont)) return { status: 'busy' }
   }
