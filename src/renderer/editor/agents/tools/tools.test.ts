@@ -453,8 +453,15 @@ test('an instance whose properties are half known counts as changed', async () =
   expect(answer).toMatchObject({ touched: [nodeId] })
   expect(answer.isError).toBeFalsy()
   expect(text(answer)).toContain('no such property (has Label)')
-  // a layer of its component is hidden there, and that is no failure
   const word = `I${nodeId};${nodes[1].nodeId}`
+  // of a long text an agent has read the beginning, in the layer that shows it
+  const label = (Label: string) =>
+    json('update_nodes', { updates: [{ nodeId, componentProperties: { Label } }] })
+  await label('word '.repeat(2000))
+  const { characters } = (await json('get_design_context', { nodeId: word })).nodes[0]
+  await label(characters.replace('word', 'Word'))
+  expect((await json('get_design_context', { nodeId: word })).nodes[0].textLength).toBe(10_000)
+  // a layer of its component is hidden there, and that is no failure
   expect(await json('delete_nodes', { nodeIds: [word] })).toEqual({ deleted: 0, hidden: [word] })
   expect(await json('delete_nodes', { nodeIds: [word] })).toMatchObject({ notDeleted: [word] })
   // and one that has instances is gone for whoever looks at the page

@@ -1,5 +1,6 @@
 import { E_READONLY, type NodeRecord, OK, type WrittenFields } from '../../../../../engine/index.ts'
 import { fieldsOf, type NotTaken, notTaken, readProps } from '../../../../shared/agents/schema/index.ts'
+import { withUntold } from '../../../../shared/agents/schema/layers/texts.ts'
 import { tooLong } from '../../../../shared/agents/schema/limits.ts'
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
@@ -195,7 +196,9 @@ function readBack(engine: Engine, jobs: readonly Job[], creating: boolean) {
 // ---------------------------------------------------------------- instances
 
 const componentValues = (engine: Engine, id: string) =>
-  Object.fromEntries((engine.componentInfo(id)?.properties ?? []).map(({ name, value }) => [name, value]))
+  Object.fromEntries(
+    (engine.componentInfo(id)?.properties ?? []).map(({ name, value }) => [name, cutText(value)]),
+  )
 
 function setComponentProps(engine: Engine, ref: string, values: unknown): Refusal[] {
   if (!isObject(values)) return [{ property: 'componentProperties', reason: 'an object {name: value}' }]
@@ -207,8 +210,10 @@ function setComponentProps(engine: Engine, ref: string, values: unknown): Refusa
       return refusal(`no such property (has ${properties.map(({ name }) => name).join(', ') || 'none'})`)
     const excess = typeof value === 'string' && tooLong(value)
     if (excess) return refusal(excess)
-    const { id: prop, type, variantOptions } = property
-    const status = engine.command('SET_COMPONENT_PROPERTY', { ref, prop, value })
+    const { id: prop, type, variantOptions, value: old } = property
+    const isText = type === 'TEXT' && typeof value === 'string' && typeof old === 'string'
+    const whole = isText ? withUntold(old, value) : value
+    const status = engine.command('SET_COMPONENT_PROPERTY', { ref, prop, value: whole })
     if (status === OK) return []
     const options = variantOptions ? `: ${variantOptions.join(', ')}` : ''
     return refusal(`the engine refused ${JSON.stringify(value)} (status ${status}; ${type}${options})`)

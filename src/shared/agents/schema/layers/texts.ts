@@ -80,7 +80,7 @@ function isMadeOf(told: string, characters: string): boolean {
 }
 
 /** A text over the old one, of which agents may have seen the beginning alone: the rest stays behind what they saw. */
-function withUntold(old: string, characters: string): string {
+export function withUntold(old: string, characters: string): string {
   const told = clip(old, LONGEST_TOLD)
   if (told.length === old.length) return characters
   // what goes on where the telling ended was read elsewhere, or written by the same agent
