@@ -135,5 +135,5 @@ it('asks people for a review, who answer by themselves', async () => {
   const bell = await cloud.call('viewer', 'GET /notifications', { query: {} })
   expect(bell.json.items[0]).toMatchObject({ kind: 'branch_review_request' })
   await cloud.call('editor', 'POST /branches/:key/reviews/:review/close', of)
-  expect((await say('viewer', 'approved')).json.error).toBe('No review was requested')
+  expect((await say('viewer', 'approved')).json.error).toBe('This review was closed.')
 })

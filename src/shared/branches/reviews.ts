@@ -13,7 +13,8 @@ type Review = BranchReview | null
 /** Who answers while signed out. */
 const LOCAL = 'local'
 const invalid = (message: string) => new StoreError('invalid', message)
-const noReview = () => invalid(t('No review was requested'))
+const noReview = (review: Review) =>
+  invalid(review ? t('This review was closed.') : t('No review was requested'))
 const cleanText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 const isVerdict = (value: unknown): value is ReviewVerdict =>
   value === 'approved' || value === 'changes-suggested'
@@ -56,7 +57,7 @@ export function answered(
 ): BranchReview {
   const verdict = input?.verdict
   if (!isVerdict(verdict)) throw invalid(`bad verdict ${verdict}`)
-  if (!isOpen(review)) throw noReview()
+  if (!isOpen(review)) throw noReview(review)
   const userId = user.id ?? LOCAL
   const old = review.reviewers.find((each) => each.userId === userId) ?? pending(userId, user.name)
   return withReviewer(review, { ...old, verdict, comment: cleanText(input?.comment), at: now })
@@ -64,13 +65,13 @@ export function answered(
 
 /** Takes back what this person said. */
 export function withdrawn(review: Review, user: Person): BranchReview {
-  if (!isOpen(review)) throw noReview()
+  if (!isOpen(review)) throw noReview(review)
   const old = review.reviewers.find(({ userId }) => userId === (user.id ?? LOCAL))
   return old ? withReviewer(review, pending(old.userId, old.name)) : structuredClone(review)
 }
 
 export function closed(review: Review): BranchReview {
-  if (!review) throw noReview()
+  if (!review) throw noReview(review)
   return { ...structuredClone(review), state: 'closed' }
 }
 

@@ -98,7 +98,7 @@ describe('a review', () => {
 
   it('takes no answer once closed', () => {
     const done = closed(closed(asks(null, ['a'])))
-    expect(() => says(done, 'a', 'approved')).toThrow('No review was requested')
+    expect(() => says(done, 'a', 'approved')).toThrow('This review was closed.')
     expect(() => says(done, 'a', 'maybe')).toThrow('bad verdict maybe')
     expect(() => closed(null)).toThrow('No review was requested')
   })

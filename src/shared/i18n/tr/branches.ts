@@ -3,6 +3,7 @@ import type { Catalogue } from '../runtime.ts'
 /** Turkish for branches and versions. */
 export const branches: Catalogue = {
   'No review was requested': 'İnceleme istenmedi',
+  'This review was closed.': 'Bu inceleme kapatıldı.',
   'This branch was merged': 'Bu dal birleştirildi',
   'This branch was merged. What you change here won’t reach the main file.':
     'Bu dal birleştirildi. Burada yaptığın değişiklikler ana dosyaya ulaşmaz.',

@@ -45,6 +45,12 @@ const isStale = (error: unknown) => (error as { code?: string }).code === 'stale
 const fail = (text: string, error: unknown) =>
   showToast({ kind: 'error', message: say(text, { error: failureText(error) ?? '' }) })
 
+/** Why nobody can answer a review any more; null while they can. */
+function overText({ status, review }: BranchRecord): string | null {
+  if (status !== 'active') return say('This branch is merged or archived. You can only look at it.')
+  return review?.state === 'closed' ? say('This review was closed.') : null
+}
+
 /** What a branch would bring into its main file: looked at, reviewed by others, and merged. */
 export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
   const t = useT()
@@ -64,8 +70,14 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       (found) => open && setRecord(found),
       () => {},
     )
+    // a colleague may merge or archive the branch while somebody looks at it
+    const off = branches.watch((event) => {
+      if (event.type !== 'branch.main-changed' && event.branch.branchFileKey === branchFileKey)
+        setRecord(event.branch)
+    })
     return () => {
       open = false
+      off()
     }
   }, [branches, branchFileKey])
   useEffect(() => {
@@ -126,6 +138,8 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       return true
     } catch (error) {
       fail(text, error)
+      // the window may show a review that was closed meanwhile
+      await branches.get(branchFileKey).then(setRecord, () => {})
       return false
     }
   }
@@ -211,7 +225,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
           previewed={previewed}
           view={view}
           onView={setView}
-          onNext={() => mayMerge && setStep('merge')}
+          onNext={() => mayMerge && record?.status === 'active' && setStep('merge')}
           sides={[
             { side: 'base', caption: t('Before') },
             { side: 'branch', caption: t('Branch') },
@@ -235,7 +249,12 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
         />
       )}
       {dialog === 'finish' && (
-        <FinishReview branchFileKey={branchFileKey} onClose={() => setDialog(null)} onSubmit={submit} />
+        <FinishReview
+          branchFileKey={branchFileKey}
+          over={record && overText(record)}
+          onClose={() => setDialog(null)}
+          onSubmit={submit}
+        />
       )}
       {dialog === 'force' && (
         <ForceDialog direction="merge" onClose={() => setDialog(null)} onConfirm={force} />

@@ -5,12 +5,14 @@ import { useDraft } from '../../../../drafts.ts'
 
 interface FinishReviewProps {
   branchFileKey: string
+  /** Why no answer counts any more: what was typed stays, to be said elsewhere. */
+  over: string | null
   onClose: () => void
   /** True once the review is sent. */
   onSubmit: (verdict: ReviewVerdict, comment: string) => Promise<boolean>
 }
 
-export function FinishReview({ branchFileKey, onClose, onSubmit }: FinishReviewProps) {
+export function FinishReview({ branchFileKey, over, onClose, onSubmit }: FinishReviewProps) {
   const t = useT()
   const [verdict, setVerdict] = useState<ReviewVerdict>('approved')
   const [comment, setComment, forget] = useDraft(`review:${branchFileKey}`, '')
@@ -32,7 +34,7 @@ export function FinishReview({ branchFileKey, onClose, onSubmit }: FinishReviewP
       footer={
         <>
           <Button onClick={cancel}>{t('Cancel')}</Button>
-          <Button variant="primary" loading={busy} onClick={() => void submit()}>
+          <Button variant="primary" loading={busy} disabled={over !== null} onClick={() => void submit()}>
             {t('Submit')}
           </Button>
         </>
@@ -49,9 +51,10 @@ export function FinishReview({ branchFileKey, onClose, onSubmit }: FinishReviewP
           onChange={setVerdict}
         />
         <p>
-          {verdict === 'approved'
-            ? t('Add any comments you want to make (optional).')
-            : t('Add any general comments you want to make (optional).')}
+          {over ??
+            (verdict === 'approved'
+              ? t('Add any comments you want to make (optional).')
+              : t('Add any general comments you want to make (optional).'))}
         </p>
         <TextArea label={t('Comment')} value={comment} onChange={setComment} />
       </div>
