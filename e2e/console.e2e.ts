@@ -44,7 +44,7 @@ test('an admin settles people in the console, over the real service', { timeout:
     .fill('ben@example.com, BEN@example.com, eve@example.com')
   await press('Add people')
   // this service has no mail server
-  await home.getByText(/^Invited, but no email went out to \S+ and \S+. Send them/).waitFor()
+  await home.getByText(/^Invited, but no email went out to \S+ and \S+. They find/).waitFor()
   await row('eve@example.com').waitFor()
 
   // the last admin can't step down; who is removed is gone
