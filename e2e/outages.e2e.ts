@@ -104,6 +104,8 @@ async function draw(app: Application, editor: EditorHands, name: string, at: [nu
   await app.window.keyboard.press('r')
   await editor.drag(at, [at[0] + 40, at[1] + 30])
   await rename(editor, name)
+  // what a busy machine didn't let the hand draw isn't lost on its way
+  expect(await names(editor)).toContain(name.slice(0, 20).trim())
 }
 const rename = ({ page }: EditorHands, name: string) =>
   page.evaluate((name) => {

@@ -137,6 +137,21 @@ test('what is typed stays with its post, whichever is chosen next', async () => 
   await expect.poll(tags).toEqual([])
   await app.window.keyboard.type('yaz şölen ')
   await expect.poll(tags).toEqual(['yaz', 'şölen'])
+  // with nothing typed Undo is for the tags, and Escape leaves the field without what was typed
+  await app.window.keyboard.press('Control+z')
+  await expect.poll(tags).toEqual(['yaz'])
+  await app.window.keyboard.type('half')
+  await app.window.keyboard.press('Escape')
+  const isLeft = () => board.page.evaluate(() => document.activeElement?.localName !== 'input')
+  await expect.poll(isLeft).toBe(true)
+  expect(await tags()).toEqual(['yaz'])
+  // a date with its time in one go: the year ends after four digits
+  await board.page.getByLabel('Scheduled for').focus()
+  await app.window.keyboard.type('123120260930a')
+  await app.window.keyboard.press('Enter')
+  await expect
+    .poll(async () => (await posts())[1]!.data.scheduledAt)
+    .toBe(new Date(2026, 11, 31, 9, 30).getTime())
 })
 
 test('a post alone shows what is wrong with it, and what can be mended is', async () => {
