@@ -131,9 +131,15 @@ test('a picture seen from afar costs its small copy, and all of it once it is lo
       return images.requests
     })
   expect(await reads()).toBe(2)
-  await page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: 100, y: 100, zoom: 1 }))
-  // on a busy machine one more is asked for meanwhile
-  expect([3, 4]).toContain(await reads())
+  // a busy page may read one again meanwhile: what counts is what the canvas asks for
+  await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const asked = ((window as unknown as { asked: number[] }).asked = [] as number[])
+    engine.on('REQUEST_IMAGE', ({ maxDevicePx = 0 }) => void asked.push(maxDevicePx))
+    engine.setCamera({ x: 100, y: 100, zoom: 1 })
+  })
+  expect(await reads()).toBeGreaterThan(2)
+  expect(await page.evaluate(() => (window as unknown as { asked: number[] }).asked)).toEqual([2000])
 }, 60_000)
 
 /** The application draws with the processor where the graphics card is a program; the web build can be told not to. */
