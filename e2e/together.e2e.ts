@@ -171,6 +171,12 @@ test('what one has in hand ends where they let go of it, whatever the other does
   await shot('drawn')
   expect(drawn).toHaveLength(1)
   for (const hands of [first, second]) await expect.poll(() => onPage(hands, 'ELLIPSE')).toEqual(drawn)
+  // and there it stays when he takes that back
+  await second.page.evaluate(() => window.__quorixEditor!.engine.undo())
+  for (const hands of [first, second]) {
+    await expect.poll(() => onPage(hands, 'ROUNDED_RECTANGLE')).toEqual([place])
+    expect(await onPage(hands, 'ELLIPSE')).toEqual(drawn)
+  }
 })
 
 test('what one of them works on in a list stays what it is while the other changes the list', async () => {
