@@ -4,6 +4,7 @@ import { requireRoom } from '../accounts/quotas.ts'
 import { type Db, one } from '../engines/db.ts'
 import { SizeError } from '../engines/objects.ts'
 import { placeOf } from '../engines/placed.ts'
+import type { BytesAnswer } from '../http/serve.ts'
 import { Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -154,6 +155,17 @@ export async function findStored(service: Service, { object, size }: Stored): Pr
   const bytes = await service.objects.find(object, size)
   if (!bytes) await noteLost(service, object)
   return bytes
+}
+
+/** The same for whoever asked for it. What is lost is no fault that passes: nobody should ask for it again and again. */
+export async function readStored(
+  service: Service,
+  stored: Stored,
+  headers?: BytesAnswer['headers'],
+): Promise<BytesAnswer> {
+  const bytes = await findStored(service, stored)
+  if (!bytes) throw new Refusal('not_found', 'The server no longer has this')
+  return { bytes, size: stored.size, headers }
 }
 
 export async function isStored(service: Service, { object, size }: Stored): Promise<boolean> {

@@ -30,20 +30,35 @@ const newestOf = (db: Db, room: string, atMost = Number.MAX_SAFE_INTEGER) =>
     ),
   )
 
+const noContent = () => new Refusal('no_snapshot', 'This file’s content hasn’t arrived yet')
+
+/** Up to where a room's newest document goes. One that is lost counts for nothing: a copy sends it anew. */
+export const snapshotSeqOf = async (db: Db, room: string): Promise<number> =>
+  (
+    await one(
+      db.all<{ seq: number }>(
+        `SELECT s.seq FROM snapshots s JOIN objects o ON o.id = s.object
+         WHERE o.lost_at IS NULL AND s.room = $1 ORDER BY s.seq DESC LIMIT 1`,
+        [room],
+      ),
+    )
+  )?.seq ?? 0
+
 /**
  * The newest snapshot, or the newest that isn't past a place in the room's line. Where it is lost, the one before it: the
  * changes since are kept for that.
  */
 export async function readSnapshot(service: Service, room: string, atMost?: number): Promise<BytesAnswer> {
   let snapshot = await newestOf(service.db, room, atMost)
-  if (!snapshot) throw new Refusal('no_snapshot', 'This file’s content hasn’t arrived yet')
+  if (!snapshot) throw noContent()
   while (snapshot) {
     const { seq, sha1, size }: Snapshot = snapshot
     const bytes = await findStored(service, snapshot)
     if (bytes) return { bytes, size, headers: { 'x-seq': String(seq), 'x-sha1': sha1 } }
     snapshot = await newestOf(service.db, room, seq - 1)
   }
-  throw new Error(`${room}: every snapshot is lost`)
+  // whoever still has the file brings it again
+  throw noContent()
 }
 
 /**
@@ -95,7 +110,11 @@ export async function keepSnapshot(
   const { sha1, size } = received
   await keep(service, received, async (t, object) => {
     const there = await one(
-      t.all<Snapshot>('SELECT seq, sha1 FROM snapshots WHERE room = $1 AND seq = $2', [key, seq]),
+      t.all<Snapshot>(
+        `SELECT s.sha1 FROM snapshots s JOIN objects o ON o.id = s.object
+         WHERE o.lost_at IS NULL AND s.room = $1 AND s.seq = $2`,
+        [key, seq],
+      ),
     )
     // an answer that got lost; nobody writes over what others read already
     if (there?.sha1 === sha1) return
@@ -107,7 +126,8 @@ export async function keepSnapshot(
     if (!newest) mayFill(service, file, caller)
     const now = service.now()
     await t.all(
-      `INSERT INTO snapshots (room, seq, object, sha1, size, by_user, at) VALUES ($1, $2, $3, $4, $5, $6, $7)`,
+      `INSERT INTO snapshots (room, seq, object, sha1, size, by_user, at) VALUES ($1, $2, $3, $4, $5, $6, $7)
+       ON CONFLICT (room, seq) DO UPDATE SET object = $3, sha1 = $4, size = $5, by_user = $6, at = $7`,
       [key, seq, object, sha1, size, caller.user.id, now],
     )
     await addAutosave(service, t, key, seq, caller.user, AUTOSAVE_EVERY)

@@ -7,13 +7,13 @@ import { one, places } from '../engines/db.ts'
 import {
   arriving,
   discard,
-  findStored,
   hashing,
   isStored,
   keep,
   newObject,
   placedId,
   type Received,
+  readStored,
   takeIn,
   wrongHash,
 } from '../files/bytes.ts'
@@ -32,9 +32,8 @@ export const registerBlobs: Group = (serve, service) => {
 
   serve('GET /files/:key/blobs/:sha1', async ({ params }) => {
     const blob = await blobOf(service, params)
-    const bytes = blob && (await findStored(service, blob))
-    if (!bytes) throw notFound()
-    return { bytes, size: blob.size, headers: UNCHANGING }
+    if (!blob) throw notFound()
+    return readStored(service, blob, UNCHANGING)
   })
 
   serve('PUT /files/:key/blobs/:sha1', async ({ params, bytes, access, caller, judgeAgain }) => {

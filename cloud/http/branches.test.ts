@@ -101,6 +101,9 @@ it('takes an update only with the main file that it brings, and keeps every base
   expect((await step('editor', 'update', [5, 0])).json.branch.baseSeq).toBe(5)
   await put('5', 'forged')
   expect([await base('3'), await base('5')]).toEqual(['start', 'later'])
+  await cloud.damage('branch_bases', 'seq = 5 AND branch = $1', params.key)
+  const lost = await cloud.call('viewer', 'GET /branches/:key/base', { params, query: { seq: '5' } })
+  expect(lost.status).toBe(404)
 })
 
 it('asks people for a review, who answer by themselves', async () => {

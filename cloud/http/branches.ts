@@ -19,7 +19,7 @@ import { merge, requireActive, update } from '../branches/carry.ts'
 import { ring } from '../comments/ring.ts'
 import { one, places } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
-import { arriving, keep, takeIn } from '../files/bytes.ts'
+import { arriving, keep, readStored, takeIn } from '../files/bytes.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Call, Group } from './serve.ts'
@@ -51,7 +51,7 @@ function requireEditor({ main }: Access) {
 
 /** Branches of shared files: made, brought up to date, reviewed and merged. */
 export const registerBranches: Group = (serve, service) => {
-  const { db, objects } = service
+  const { db } = service
 
   serve('GET /files/:key/branches', async ({ params, query, caller }) => ({
     branches: await branchesOf(db, params.key, query.tab ?? 'active', caller.user.id),
@@ -101,8 +101,7 @@ export const registerBranches: Group = (serve, service) => {
       ),
     )
     if (!base) throw notFound()
-    const { object, size, seq } = base
-    return { bytes: await objects.get(object), size, headers: { 'x-seq': String(seq) } }
+    return readStored(service, base, { 'x-seq': String(base.seq) })
   })
 
   serve('PUT /branches/:key/base', async ({ params: { key }, query, bytes, access, judgeAgain }) => {

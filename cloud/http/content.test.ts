@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto'
 import { Agent, request } from 'node:http'
-import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { contentRoutes } from '../../src/shared/cloud/content-routes.ts'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
@@ -8,6 +7,7 @@ import { unpackFrames } from '../../src/shared/cloud/room.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
+import { snapshotSeqOf } from '../files/snapshots.ts'
 import { CopyLink, newDisk } from '../testing/copy.ts'
 import { settled } from '../testing/kills.ts'
 import { type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -295,27 +295,34 @@ it('takes a large blob in parts, and only whole', async () => {
   expect((await complete(wrong.uploadId, receipts)).json.code).toBe('hash_mismatch')
 })
 
-/** The disk loses the end of what a table's row points to, or all of it. */
-async function damage(table: 'snapshots' | 'file_blobs' | 'versions', where: string, arg: string, left = 0) {
-  const { db, objects } = cloud.service
-  const [{ object }] = await db.all<{ object: string }>(`SELECT object FROM ${table} WHERE ${where}`, [arg])
-  await objects.drop(object)
-  if (left > 0) await objects.put(object, Readable.from([Buffer.alloc(left)]), left)
-}
-
-it('breaks off where an object was damaged, so that nobody waits for the rest', async () => {
+it('reads a version whose document was lost from the file’s own, until somebody has it again', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'first')
   const { json } = await cloud.call('owner', 'POST /files/:key/versions', { params: { key }, body: {} })
   const params = { key, id: json.version.id }
   const bytes = bytesOf('a document that loses its end')
   await cloud.call('owner', 'PUT /files/:key/versions/:id/snapshot', { params, bytes })
-  await damage('versions', 'id = $1', params.id, 10)
+  await cloud.damage('versions', 'id = $1', params.id, 10)
   const read = () => cloud.call('viewer', 'GET /files/:key/versions/:id/snapshot', { params })
-  await expect(read()).rejects.toThrow()
+  expect((await read()).text).toBe('first')
   // the same bytes, sent to any file, mend it
   await putSnapshot(await cloud.addFile(), 0, 'a document that loses its end')
   expect((await read()).text).toBe('a document that loses its end')
+})
+
+it('has a copy bring a file’s document again once every one is lost', async () => {
+  const key = await cloud.addFile()
+  await putSnapshot(key, 0, 'first')
+  await edited(key, 3)
+  await putSnapshot(key, 3, 'second')
+  for (const seq of [0, 3]) await cloud.damage('snapshots', `seq = ${seq} AND room = $1`, key)
+  const read = () => cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
+  expect((await read()).json.code).toBe('no_snapshot')
+  expect(await snapshotSeqOf(cloud.service.db, key)).toBe(0)
+  // folded by another computer it has other bytes
+  expect((await putSnapshot(key, 3, 'second, of a colleague')).status).toBe(200)
+  expect((await read()).text).toBe('second, of a colleague')
+  expect(await snapshotSeqOf(cloud.service.db, key)).toBe(3)
 })
 
 it.each([0, 3])(
@@ -325,7 +332,7 @@ it.each([0, 3])(
     await putSnapshot(key, 0, 'first')
     await edited(key, 3)
     await putSnapshot(key, 2, 'second')
-    await damage('snapshots', 'seq = 2 AND room = $1', key, left)
+    await cloud.damage('snapshots', 'seq = 2 AND room = $1', key, left)
     const read = await cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
     expect([read.text, read.headers.get('x-seq'), read.headers.get('x-sha1')]).toEqual([
       'first',
@@ -348,7 +355,7 @@ it.each([0, 3])(
     const at = (key: string) => ({ params: { key, sha1: sha1(bytes) } })
     const put = (key: string) => cloud.call('editor', 'PUT /files/:key/blobs/:sha1', { ...at(key), bytes })
     for (const each of [key, other]) await put(each)
-    await damage('file_blobs', 'file_key = $1', key, left)
+    await cloud.damage('file_blobs', 'file_key = $1', key, left)
     const read = (key: string) => cloud.call('viewer', 'GET /files/:key/blobs/:sha1', at(key))
     expect((await read(key)).status).toBe(404)
     const body = { sha1s: [sha1(bytes)] }

@@ -78,6 +78,8 @@ it('shares fonts with those who may use them, and lets their managers alone chan
   const bytes = (who: Person) => cloud.call(who, 'GET /fonts/:sha1', { params: { sha1: poster.sha1 } })
   expect((await bytes('editor')).bytes).toEqual(new Uint8Array(plainFont('Poster', 'Bold', 700)))
   expect((await bytes('viewer')).status).toBe(404)
+  await cloud.damage('fonts', 'id = $1', poster.id)
+  expect((await bytes('editor')).status).toBe(404)
 
   const params = { org, font: poster.id }
   expect((await cloud.call('viewer', 'DELETE /orgs/:org/fonts/:font', { params })).status).toBe(403)

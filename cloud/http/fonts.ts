@@ -2,7 +2,7 @@ import type { GoogleFamily } from '../../src/shared/fonts/face.ts'
 import { GOOGLE_ADDRESSES, parseCatalog } from '../../src/shared/fonts/google.ts'
 import { countToday } from '../accounts/quotas.ts'
 import { one } from '../engines/db.ts'
-import { keep, takeIn } from '../files/bytes.ts'
+import { keep, readStored, takeIn } from '../files/bytes.ts'
 import {
   addFont,
   dropFonts,
@@ -41,11 +41,7 @@ export const registerFonts: Group = (serve, service) => {
     const font = fonts[gates.indexOf(null)] ?? fonts[0]
     if (!font) throw notFound()
     await passGates(service, db, font.org_id, person)
-    return {
-      bytes: await service.objects.get(font.object),
-      size: font.size,
-      headers: { 'cache-control': 'private, max-age=31536000, immutable' },
-    }
+    return readStored(service, font, { 'cache-control': 'private, max-age=31536000, immutable' })
   })
 
   serve('POST /orgs/:org/fonts/check', async ({ caller, params, body }) => {

@@ -141,7 +141,6 @@ it('publishes what it has whole, once, and offers it to files of the organisatio
 it('gives what is there of a library when the disk lost the rest, and takes that again', async () => {
   const [library] = files
   const wants = [button, blue].map(({ key, versionHash }) => ({ key, versionHash }))
-  const { db, objects } = cloud.service
   const read = async () => {
     const got = await cloud.call('viewer', 'POST /libraries/:library/payloads', {
       params: { library },
@@ -152,10 +151,7 @@ it('gives what is there of a library when the disk lost the rest, and takes that
   await send('editor', library, [payload({ ...blue, versionHash: hash('Blue2') })])
   wants.push({ key: blue.key, versionHash: hash('Blue2') })
   expect(await read()).toHaveLength(3)
-  const [{ object }] = await db.all<{ object: string }>('SELECT object FROM library_parts WHERE hash = $1', [
-    hash('Blue2'),
-  ])
-  await objects.drop(object)
+  await cloud.damage('library_parts', 'hash = $1', hash('Blue2'))
   expect(await read()).toEqual([button.key, blue.key])
   const { json } = await cloud.call('editor', 'POST /libraries/:key/missing', {
     params: { key: library },
@@ -331,4 +327,28 @@ it('reads no body of hundreds of thousands of empty lists, which would keep ever
   const pair = { key: hash('a'), versionHash: hash('b') }
   expect(await diff(Array(50_000).fill(pair))).toEqual([undefined, undefined])
   expect(await diff([pair, []])).toEqual(['invalid', 'have'])
+})
+
+it('takes nothing back and goes on publishing where the list of the newest version, or of all, is lost', async () => {
+  const [library] = files
+  const newer = { ...button, versionHash: hash('Button2') }
+  const latest = async () =>
+    (
+      await cloud.call('viewer', 'GET /libraries/:library/versions/:version', {
+        params: { library, version: 'latest' },
+      })
+    ).json
+  const names = async () => (await latest()).assets.map(({ versionHash }) => versionHash)
+  await cloud.damage('library_versions', 'n = 2 AND library_key = $1', library)
+  expect(await names()).toContain(button.versionHash)
+  const have = [{ key: button.key, versionHash: newer.versionHash }]
+  const diff = await cloud.call('viewer', 'POST /libraries/:library/diff', {
+    params: { library },
+    body: { have },
+  })
+  expect(diff.json).toEqual({ latestVersion: 2, updated: [], removed: [], moved: [] })
+  await cloud.damage('library_versions', 'n = 1 AND library_key = $1', library)
+  expect(await latest()).toMatchObject({ version: 2, assets: [] })
+  expect((await publish('editor', library, commit([newer], { baseVersion: 2 }))).status).toBe(200)
+  expect(await names()).toEqual([newer.versionHash])
 })

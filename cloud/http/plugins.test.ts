@@ -80,6 +80,16 @@ it('shows a plugin to its organisation once all of it is there', async () => {
   const old = await cloud.call('viewer', 'GET /plugins/:id/parts/:version/:part', get('code'))
   expect(old.text).toBe('run()')
 
+  // what the disk lost is there for nobody, and comes again with the next version
+  await cloud.damage('plugin_parts', "name = 'ui:main' AND version = 1 AND plugin_id = $1", id)
+  const lost = await cloud.call('viewer', 'GET /plugins/:id/parts/:version/:part', get('ui:main', '2'))
+  expect(lost.status).toBe(404)
+  const mending = (await start('owner', { code: 'run(2)', 'ui:main': '<p>Ğ</p>' }, id, ui)).json
+  expect(mending.missing).toEqual(['ui:main'])
+  await send('owner', id, 3, 'ui:main', '<p>Ğ</p>')
+  const mended = await cloud.call('viewer', 'GET /plugins/:id/parts/:version/:part', get('ui:main', '2'))
+  expect(mended.text).toBe('<p>Ğ</p>')
+
   // manifests take room, too
   const { db } = cloud.service
   const { id: editor } = cloud.people.editor

@@ -6,7 +6,7 @@ import type { Caller } from '../accounts/sessions.ts'
 import { ring } from '../comments/ring.ts'
 import { tellInbox } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
-import { keep, takeIn, wrongHash } from '../files/bytes.ts'
+import { keep, readStored, takeIn, wrongHash } from '../files/bytes.ts'
 import { partOf } from '../orgs/desk.ts'
 import { passGatesTo } from '../orgs/gates.ts'
 import { type By, type Org, orgOf } from '../orgs/orgs.ts'
@@ -121,7 +121,7 @@ export const registerPlugins: Group = (serve, service) => {
       ),
     )
     if (!part || asked > version) throw notFound()
-    return { bytes: await service.objects.get(part.object), size: part.size }
+    return readStored(service, part)
   })
   serve('POST /plugins/:id/versions/:version/commit', async (call) => {
     const { org } = await found(call)

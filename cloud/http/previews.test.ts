@@ -56,6 +56,14 @@ it('shows a preview to everybody from its last step on, until its end', async ()
     picture,
   )
 
+  await cloud.damage('preview_files', 'preview_id = $1', id)
+  expect((await cloud.call(null, 'GET /previews/:id/images/:sha1', { params: { id, sha1 } })).status).toBe(
+    404,
+  )
+  expect((await cloud.call('editor', 'POST /previews/:id/images/missing', missing)).json.missing).toEqual([
+    sha1,
+  ])
+
   // whoever may only look at the file by now changes nothing that people see of it
   const setRole = (role: string) =>
     cloud.service.db.all('UPDATE members SET role = $2 WHERE user_id = $1', [cloud.people.editor.id, role])

@@ -7,7 +7,7 @@ import { previewFault } from '../access/forbidden.ts'
 import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, one } from '../engines/db.ts'
-import { keep, takeIn, wrongHash } from '../files/bytes.ts'
+import { keep, readStored, takeIn, wrongHash } from '../files/bytes.ts'
 import { dropPreviews } from '../files/previews.ts'
 import { closedBy } from '../orgs/folders.ts'
 import type { By } from '../orgs/orgs.ts'
@@ -31,7 +31,7 @@ const FRESH = { 'cache-control': 'no-cache' }
 
 /** Read-only copies of files that their editors publish. */
 export const registerPreviews: Group = (serve, service) => {
-  const { db, objects } = service
+  const { db } = service
   const rowOf = (t: Db, id: string) =>
     one(
       t.all<PreviewRow>('SELECT id, user_id, file_key, manifest, expires_at FROM previews WHERE id = $1', [
@@ -131,12 +131,16 @@ export const registerPreviews: Group = (serve, service) => {
       ),
     )
     if (!file) throw notFound()
-    return { bytes: await objects.get(file.object), size: file.size, headers }
+    return readStored(service, file, headers)
   }
 
   serve('POST /previews/:id/images/missing', async ({ params: { id }, body, caller }) => {
     await ownPreview(id, caller)
-    const rows = await db.all<{ name: string }>('SELECT name FROM preview_files WHERE preview_id = $1', [id])
+    const rows = await db.all<{ name: string }>(
+      `SELECT p.name FROM preview_files p JOIN objects o ON o.id = p.object
+       WHERE o.lost_at IS NULL AND p.preview_id = $1`,
+      [id],
+    )
     const there = new Set(rows.map(({ name }) => name))
     return { missing: [...new Set(body.sha1s)].filter((sha1) => !there.has(sha1)) }
   })

@@ -7,7 +7,7 @@ import type { Access } from '../access/access.ts'
 import { makeCode, readCode } from '../accounts/codes.ts'
 import { countToday } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { receive } from '../files/bytes.ts'
+import { readStored, receive } from '../files/bytes.ts'
 import { headOf } from '../files/versions.ts'
 import { logCalls } from '../orgs/work-log.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
@@ -99,14 +99,9 @@ export const registerRest: Group = (serve, service) => {
   serve('GET /v1/renders/:id', async ({ params }) => {
     const render = (await readCode<Render>(service, 'render', params.id))?.data
     if (!render) throw notFound()
-    const { object, size, contentType } = render
     // others could hold a script
-    const isPlain = /^(image\/(png|jpeg)|application\/pdf)$/.test(contentType)
-    return {
-      bytes: await objects.get(object),
-      size,
-      headers: isPlain ? { 'content-type': contentType } : undefined,
-    }
+    const isPlain = /^(image\/(png|jpeg)|application\/pdf)$/.test(render.contentType)
+    return readStored(service, render, isPlain ? { 'content-type': render.contentType } : undefined)
   })
 
   serve('PUT /files/:key/rest-jobs/:id/parts/:name', async ({ params, access, bytes, caller }) => {

@@ -1,7 +1,7 @@
 import { ROOM_TIMES } from '../../src/shared/cloud/room.ts'
 import { one } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
-import { keep, takeIn } from '../files/bytes.ts'
+import { findStored, keep, takeIn } from '../files/bytes.ts'
 import { readSnapshot } from '../files/snapshots.ts'
 import { addAutosave, addVersion, headOf, type VersionRow, versionRecord } from '../files/versions.ts'
 import { notFound, Refusal } from '../refusal.ts'
@@ -9,7 +9,7 @@ import type { Group } from './serve.ts'
 
 /** A file's versions: places in its room's line. */
 export const registerVersions: Group = (serve, service) => {
-  const { db, objects } = service
+  const { db } = service
 
   async function versionOf({ key, id }: { key: string; id: string }): Promise<VersionRow> {
     const row = await one(db.all<VersionRow>('SELECT * FROM versions WHERE id = $1 AND room = $2', [id, key]))
@@ -55,8 +55,10 @@ export const registerVersions: Group = (serve, service) => {
 
   serve('GET /files/:key/versions/:id/snapshot', async ({ params }) => {
     const { seq, object, size } = await versionOf(params)
-    if (object === null) return readSnapshot(service, params.key, seq)
-    return { bytes: await objects.get(object), size, headers: { 'x-seq': String(seq) } }
+    const bytes = object && (await findStored(service, { object, size }))
+    // where it is lost, the file's own documents and changes may still reach back so far
+    if (!bytes) return readSnapshot(service, params.key, seq)
+    return { bytes, size, headers: { 'x-seq': String(seq) } }
   })
 
   serve('PUT /files/:key/versions/:id/snapshot', async ({ params, bytes, access, judgeAgain }) => {

@@ -9,26 +9,40 @@ import {
   withDependencies,
 } from '../../src/shared/store/libraries.ts'
 import { one, places } from '../engines/db.ts'
-import { isStored } from '../files/bytes.ts'
+import { findStored, isStored } from '../files/bytes.ts'
 import { notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { isOffered, type Library, movedFrom } from './library.ts'
 
-/** The list of assets of one version; null where there is none of that number. */
+/**
+ * The list of assets of one version; null where there is none of that number. For a lost one the one before it stands, and
+ * an empty one for the first: the library can still be published again.
+ */
 export async function manifestOf(
-  { db, objects }: Service,
+  service: Service,
   key: string,
   version: number,
 ): Promise<LibraryVersion | null> {
   const row = await one(
-    db.all<{ object: string }>('SELECT object FROM library_versions WHERE library_key = $1 AND n = $2', [
-      key,
-      version,
-    ]),
+    service.db.all<{ object: string; size: number; at: number }>(
+      'SELECT object, size, at FROM library_versions WHERE library_key = $1 AND n = $2',
+      [key, version],
+    ),
   )
   if (!row) return null
-  return JSON.parse((await wholeOf(await objects.get(row.object))).toString())
+  const bytes = await findStored(service, row)
+  if (bytes) return JSON.parse((await wholeOf(bytes)).toString())
+  return (await manifestOf(service, key, version - 1)) ?? emptyList(key, row.at)
 }
+
+const emptyList = (libraryFileKey: string, publishedAt: number): LibraryVersion => ({
+  libraryFileKey,
+  version: 0,
+  publishedAt,
+  description: '',
+  changes: { created: [], modified: [], removed: [], moved: [] },
+  assets: [],
+})
 
 const pairOf = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
 
@@ -69,10 +83,12 @@ function pastOf(service: Service, { key: library, latest }: Pick<Library, 'key' 
 
 export async function diffOf(service: Service, library: Library, have: AssetVersion[]): Promise<LibraryDiff> {
   const { latest } = library
-  if (!isOffered(library)) return { latestVersion: latest, updated: [], removed: [], moved: [] }
   const { history } = pastOf(service, library)
+  const newest = isOffered(library) ? await history.version(latest) : null
+  // where it is lost, an older list would take back what people have
+  if (newest?.version !== latest) return { latestVersion: latest, updated: [], removed: [], moved: [] }
   const movedOut = await movedFrom(service.db, library)
-  return diffWithHistory(await history.version(latest), latest, have, movedOut, history)
+  return diffWithHistory(newest, latest, have, movedOut, history)
 }
 
 interface Part {
@@ -197,5 +213,5 @@ export async function versionOf(service: Service, { key, latest }: Library, aske
   const version = asked === 'latest' ? latest : Number(asked)
   const manifest = Number.isInteger(version) ? await manifestOf(service, key, version) : null
   if (!manifest) throw notFound()
-  return manifest
+  return { ...manifest, version }
 }

@@ -123,7 +123,8 @@ export async function startVersion(
   for (const { name, sha1, size } of parts) {
     const same = await one(
       t.all<{ object: string }>(
-        `SELECT object FROM plugin_parts WHERE plugin_id = $1 AND sha1 = $2 AND size = $3 AND object IS NOT NULL`,
+        `SELECT p.object FROM plugin_parts p JOIN objects o ON o.id = p.object
+         WHERE o.lost_at IS NULL AND p.plugin_id = $1 AND p.sha1 = $2 AND p.size = $3`,
         [id, sha1, size],
       ),
     )

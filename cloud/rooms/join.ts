@@ -1,6 +1,6 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import { CLOSE, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
-import { one } from '../engines/db.ts'
+import { snapshotSeqOf } from '../files/snapshots.ts'
 import type { Service } from '../service.ts'
 import { BAD, type Hello } from './door.ts'
 import { reachesBack } from './frames.ts'
@@ -37,11 +37,7 @@ export async function join(
   if (!(await reachesBack(service.db, room.key, since, room.head))) {
     return endTooOld(session)
   }
-  const snapshot = await one(
-    service.db.all<{ seq: number }>('SELECT seq FROM snapshots WHERE room = $1 ORDER BY seq DESC LIMIT 1', [
-      room.key,
-    ]),
-  )
+  const snapshotSeq = await snapshotSeqOf(service.db, room.key)
   const id = await nextId()
   if (session.ended) return
   if (room.closed) return room.end(session, CLOSE.moving)
@@ -64,7 +60,7 @@ export async function join(
     label: session.judged.label,
     ...(session.cursorHidden && { cursorHidden: true }),
     peers,
-    snapshotSeq: snapshot?.seq ?? 0,
+    snapshotSeq,
     schema: hello.schema,
     ...(session.judged.policy && { policy: session.judged.policy }),
     // guests read: a relay works for people with an account

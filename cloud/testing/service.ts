@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { Readable } from 'node:stream'
 import pg from 'pg'
 import type { Answer, Body, Params, Query, RouteName } from '../../src/shared/cloud/routes.ts'
 import { openSession } from '../accounts/sessions.ts'
@@ -64,6 +65,8 @@ export interface TestCloud {
   addFile(columns?: Record<string, string | number | null>): Promise<string>
   /** By way of the trash. */
   deleteFile(who: Person, key: string): Promise<void>
+  /** The disk loses what a table's row points to, but for its first bytes. */
+  damage(table: string, where: string, arg: string, left?: number): Promise<void>
   /** Counts tries, with the time at the start of a window of so many ms: none ends while a test runs. */
   countTries(window: number): void
   stop(): Promise<void>
@@ -181,6 +184,13 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
     async deleteFile(who, key) {
       for (const route of ['POST /files/:key/trash', 'DELETE /files/:key'] as const)
         await cloud.call(who, route, { params: { key } })
+    },
+    async damage(table, where, arg, left = 0) {
+      const [{ object }] = await db.all<{ object: string }>(`SELECT object FROM ${table} WHERE ${where}`, [
+        arg,
+      ])
+      await service.objects.drop(object)
+      if (left > 0) await service.objects.put(object, Readable.from([Buffer.alloc(left)]), left)
     },
     countTries(window) {
       service.faults.limits = true
