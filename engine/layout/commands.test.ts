@@ -77,6 +77,21 @@ test.each([
   expect(engine.readNode(frame!)).toMatchObject({ stackMode: 'HORIZONTAL', stackSpacing })
 })
 
+test('what stands on a card’s ground stays there, and the ground grows with it', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', box(100, 50, 300, 80)),
+      layer('1:2', '0:1', '"', box(115, 70, 40, 40)),
+      layer('1:3', '0:1', '#', box(170, 80, 100, 20)),
+    ),
+  )
+  const [card] = engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1', '1:2', '1:3'] }).created
+  const look = () => places(engine, card!, '1:1', '1:2', '1:3')
+  expect(look()).toEqual(['100 50 300 80', '0 0 300 80', '15 20 40 40', '70 30 100 20'])
+  engine.setProps([card!], { size: { x: 400, y: 80 } })
+  expect(look().slice(1)).toEqual(['0 0 400 80', '15 20 40 40', '70 30 100 20'])
+})
+
 test('rows with thin lines between them stay close together', () => {
   const heights = [40, 1, 40, 0, 40]
   const engine = testEngine(

@@ -1,14 +1,16 @@
 import { type Given, list, number, oneOf, optional, refs, text } from '../../src/shared/calls/args.ts'
 import { isFlow, isFrame, isGroup, isInstance } from '../../src/shared/document/kinds.ts'
-import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, contains, unionBoxes } from '../../src/shared/geometry/matrix.ts'
 import { hugs, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { needSome } from '../commands/arrange.ts'
 import { command, layerCommand } from '../commands/command.ts'
 import { freeName, freeNames } from '../commands/free-name.ts'
 import { FRAME_ROUND, wrap } from '../commands/structure.ts'
+import { layerBox, outermost } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import { inOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { selectTracks } from './grid-tracks.ts'
 import { DEFAULT_SPACE, directionOf, findLayout, type Item } from './infer.ts'
@@ -71,11 +73,21 @@ function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: 
   // Rows taken together inside a layout keep their places; anything else gets room around it, as a button needs
   const together = nodes.length > 1 && nodes.some((node) => node.parent && hasLayout(node.parent))
   const filling = fillingOf(nodes)
-  const frame = wrap(it, nodes, { ...FRAME_ROUND, name: freeName(it, 'Frame') }, together ? 0 : DEFAULT_SPACE)
-  arrange(write, frame, false, asked)
+  const isCard = standOnGround(it, nodes)
+  const room = together || isCard ? 0 : DEFAULT_SPACE
+  const frame = wrap(it, nodes, { ...FRAME_ROUND, name: freeName(it, 'Frame') }, room)
+  arrange(write, frame, isCard, asked)
   fillInstead(write, frame, filling)
   it.select([frame.key])
   return [frame.key]
+}
+
+/** Whether the rearmost of some layers lies under all the others, as a card's or a button's ground does. */
+function standOnGround(it: EngineInstance, nodes: readonly DocNode[]): boolean {
+  const [ground, ...others] = inOrder(it, outermost(nodes)).map(layerBox)
+  const above = unionBoxes(others)
+  // one that is as large was pasted onto it
+  return !!above && contains(ground!, above) && !contains(above, ground!)
 }
 
 const removeFrom = (write: Write, frame: DocNode) =>
