@@ -228,6 +228,26 @@ it('empties the trash but for what came out of it elsewhere, and what the servic
   expect([there.file('Old'), here.store.ws.files.has(old)]).toEqual([undefined, false])
 })
 
+it('leaves nothing of a draft that is deleted while the service hears of it', async () => {
+  const [here, ada] = [await computer(), await newcomer(cloud)]
+  await here.signIn(await ada.login())
+  let isTold = false
+  here.net.pass = async (url, answer) => {
+    if (!url.endsWith('/me/drafts')) return answer
+    isTold = true
+    await new Promise((later) => setTimeout(later, 300))
+    return answer
+  }
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await expect.poll(() => isTold).toBe(true)
+  await here.api.workspace.trash({ files: [fileKey] })
+  await here.api.workspace.emptyTrash()
+  here.net.pass = async (_, answer) => answer
+  await here.drafts.sync()
+  await here.drafts.sync()
+  expect(here.file('Plan')).toBeUndefined()
+})
+
 it('lets nobody wait who throws away hundreds of files, and takes them back', async () => {
   const key = await cloud.addFile({})
   cloud.service.faults.limits = true

@@ -57,6 +57,8 @@ export class PersonalDrafts {
   readonly #lines = new Map<string, SerialQueue>()
   /** Drafts whose old link is about to end: they have no room yet. */
   readonly #leaving = new Set<string>()
+  /** Drafts of which the service hears just now: what becomes of them can be said to it only afterwards. */
+  readonly #registering = new Map<string, Promise<void>>()
   #status: DraftsStatus = { uid: null, online: false, checked: false, syncedAt: null, migration: null }
   /** Grows with every change of account: what began before stops. */
   #generation = 0
@@ -291,14 +293,19 @@ export class PersonalDrafts {
         fileKey,
         () => this.parts.content(fileKey),
         async (key, name) => {
-          await links.client.call('POST /me/drafts', {
-            body: { key, name, ...(editorType && { editorType }) },
-          })
-          isRegistered = true
-          await host.patchMeta(fileKey, { cloud: { uid, key } })
-          // its room will say where it lies, and it may have been thrown away meanwhile
-          if (host.getMeta(fileKey)?.trashedAt)
-            await links.client.call('POST /files/:key/trash', { params: { key } }).catch(() => {})
+          const register = async () => {
+            await links.client.call('POST /me/drafts', {
+              body: { key, name, ...(editorType && { editorType }) },
+            })
+            isRegistered = true
+            await host.patchMeta(fileKey, { cloud: { uid, key } })
+            // its room will say where it lies, and it may have been thrown away meanwhile
+            if (host.getMeta(fileKey)?.trashedAt)
+              await links.client.call('POST /files/:key/trash', { params: { key } }).catch(() => {})
+          }
+          const registering = register().finally(() => this.#registering.delete(fileKey))
+          this.#registering.set(fileKey, registering)
+          await registering
         },
         key,
       )
@@ -397,10 +404,15 @@ export class PersonalDrafts {
     })
   }
 
+  async #registered(fileKey: string): Promise<void> {
+    await this.#registering.get(fileKey)?.catch(() => {})
+  }
+
   /** Before drafts go to the trash here, or come back: where the service can't be reached nothing changes. */
   async trashFirst(fileKeys: readonly string[], isTrashed: boolean): Promise<void> {
     const { host, links } = this.parts
     await eachOf(fileKeys, AT_ONCE, async (fileKey) => {
+      await this.#registered(fileKey)
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
       if (!place || (host.trashedAt(meta!) !== null) === isTrashed) return
@@ -429,6 +441,7 @@ export class PersonalDrafts {
     const { host, links } = this.parts
     const refused = new Map<string, DeletionRefused>()
     await eachOf(fileKeys, AT_ONCE, async (fileKey) => {
+      await this.#registered(fileKey)
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
       if (!isRegistered(place)) return

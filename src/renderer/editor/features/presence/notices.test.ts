@@ -5,11 +5,14 @@ import { attachNotices } from './notices.ts'
 
 const room = vi.hoisted(() => ({
   state: {} as object,
+  requests: [] as { name: string }[],
   hear: (_event: object) => {},
   toasts: new Map<number, string>(),
 }))
 vi.mock('../../../../store/page/index.ts', () => ({
-  getStoreClient: () => ({ multiplayer: { fileState: async () => room.state } }),
+  getStoreClient: () => ({
+    multiplayer: { fileState: async () => room.state, requests: async () => room.requests },
+  }),
 }))
 vi.mock('../../presence/service.ts', () => ({
   presenceOf: () => ({ subscribe: () => () => {} }),
@@ -41,4 +44,16 @@ test('who comes to a full file reads so once, until there is room', async () => 
   expect([...room.toasts.values()]).toEqual([expect.stringContaining('now visible')])
   room.hear({ state: {}, message: { t: 'error', code: 'bad-frame', message: '' } })
   expect([...room.toasts.values()].at(-1)).toBe('Experiencing server issues.')
+})
+
+test('a request to edit that was answered is offered for review no more', async () => {
+  room.toasts.clear()
+  room.state = {}
+  attachNotices({ source: { fileKey: 'file' } } as EditorController)
+  for (const name of ['Ben', 'Eve'])
+    room.hear({ state: {}, message: { t: 'notice', kind: 'access-request', name } })
+  expect(room.toasts.size).toBe(2)
+  room.requests = [{ name: 'Eve' }]
+  room.hear({ state: {}, message: { t: 'requests' } })
+  await vi.waitFor(() => expect([...room.toasts.values()]).toEqual([expect.stringContaining('Eve')]))
 })

@@ -18,7 +18,7 @@ async function tellGranted(fileKey: string): Promise<void> {
 const lookForRequests = (fileKey: string) =>
   getStoreClient()
     .multiplayer.requests(fileKey)
-    .catch(() => {})
+    .catch(() => null)
 
 /** Says what the room tells this person once: signals, requests to edit and their answers, rules that changed. */
 export function attachNotices(ed: EditorController): (() => void) | undefined {
@@ -39,6 +39,18 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     if (full?.toast) dismissToast(full.toast)
     full = signal && { signal, toast: say(signal, state) }
   }
+  /** Who asks to edit, by the toast that says so. */
+  const asking = new Map<number, string>()
+  /** Somebody answered, here or elsewhere: there is nothing to review any more. */
+  const dropAnswered = async () => {
+    const requests = asking.size > 0 && (await lookForRequests(fileKey))
+    if (!requests) return
+    for (const [toast, who] of asking) {
+      if (requests.some(({ name }) => name === who)) continue
+      dismissToast(toast)
+      asking.delete(toast)
+    }
+  }
   // the room may have said so before the editor was there
   getStoreClient()
     .multiplayer.fileState(fileKey)
@@ -48,14 +60,16 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     if (message?.t === 'mp-signal') say(message.name, state)
     else if (message?.t === 'error' && message.code === 'bad-frame') say('message-decode-failure', state)
     else if (message?.t === 'cursor') say(`cursor-visible-${message.why}`, state)
+    else if (message?.t === 'requests') void dropAnswered()
     else if (message?.t === 'notice') {
       const { kind, name } = message
       if (kind === 'access-request') {
         void lookForRequests(fileKey)
-        showToast({
+        const toast = showToast({
           message: t('{name} asked to edit this file', { name: name || t('Someone') }),
           action: { label: t('Review'), onAction: () => ed.ui.set({ shareOpen: true }) },
         })
+        asking.set(toast, name)
       } else if (kind === 'access-granted') void tellGranted(fileKey)
       else showToast({ message: t('Your request to edit wasn’t approved') })
     }
