@@ -6,10 +6,10 @@ import {
   IDENTITY,
   invert,
   type Matrix,
+  moved,
   multiply,
   placedBox,
   rotation,
-  translation,
   union,
 } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
@@ -56,11 +56,12 @@ const QUARTER = Math.PI / 2
 /** Moves a layer on its page, or along the sides of the frame that leans; one in a flow stays where that puts it. */
 function shift(it: EngineInstance, node: DocNode, dx: number, dy: number, lean = IDENTITY) {
   if ((!dx && !dy) || isPlacedByFlow(node)) return
-  const by = apply(lean, dx, dy)
-  const onPage = multiply(translation(by.x, by.y), it.doc.pageMatrix(node))
+  const onPage = apply(lean, dx, dy)
   const parent = node.parent!
-  const transform = placeUnder(parent, onPage)
-  it.steps.write!.setShown(node, { transform })
+  // in a frame that motion scales to nothing a place on the page says nothing: there the layer goes along the frame's own
+  const space = parent.type === 'CANVAS' ? IDENTITY : invert(it.doc.pageMatrix(parent))
+  const by = apply({ ...space, m02: 0, m12: 0 }, onPage.x, onPage.y)
+  it.steps.write!.setShown(node, { transform: moved(node.laid.transform, by.x, by.y) })
 }
 
 /** As one sees it on the page or from the frame that leans; of shapes joined into one what is left of them. */

@@ -88,6 +88,27 @@ test.each([false, true])(
   },
 )
 
+test('a layer moves in a frame that is scaled to nothing', () => {
+  const engine = testEngine(
+    frame(
+      layer('1:2', '1:1', '!', { type: 'FRAME', transform: at(50, 40) }),
+      layer('1:3', '1:2', '!', { transform: at(20, 10) }),
+    ),
+  )
+  for (const [timeUs, scale] of [
+    [0, 0],
+    [SECOND, 1],
+  ] as const) {
+    const value = { x: scale, y: scale }
+    const given = { nodes: ['1:2'], field: 'SCALE_XY', timeUs, value, easing: 'LINEAR' }
+    engine.runMotionCommand('MOTION_ADD_KEYFRAME', given)
+  }
+  engine.setMotion({ on: true, root: '1:1', timeUs: 0 })
+  engine.setSelection(['1:3'])
+  expect(engine.command('NUDGE', { dx: 10 })).toBe(0)
+  expect(engine.it.doc.node('1:3')!.rec.transform).toEqual(at(30, 10))
+})
+
 test('commands go by the design itself, whatever time shows', () => {
   const { engine, show, key, look, stored } = scene()
   key('TRANSLATION_XY', 0, { x: 0, y: 0 })

@@ -1,5 +1,6 @@
-import { OK } from '../../../../engine/index.ts'
+import { E_BUSY, OK } from '../../../../engine/index.ts'
 import { oneLine } from '../../../shared/agents/one-line.ts'
+import { SOCIAL_FORMATS } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { deferredListener } from '../controller/hooks.ts'
 import { endAll } from '../ends.ts'
@@ -18,15 +19,18 @@ export const nameFor = (headline: string | undefined): string => oneLine(headlin
 const headlineName = (ed: EditorController, post: string): string =>
   nameFor(slotsOf(ed, post).find(({ data }) => data.role === 'headline')?.characters)
 
-const nameOf = ({ engine }: EditorController, post: string) =>
-  engine.readNode(post, { fields: ['name'] })?.name
+/** Nobody chose the name: it is that of the headline or, as of a new post, of its format. */
+function isGiven({ engine }: EditorController, post: string, headline: string): boolean {
+  const name = engine.readNode(post, { fields: ['name'] })?.name
+  return name === headline || SOCIAL_FORMATS.some((format) => format.name === name)
+}
 
 /** Runs what writes into a post's texts. */
 export function keepNamed(ed: EditorController, post: string, write: () => void): void {
   const before = headlineName(ed, post)
   write()
   const name = headlineName(ed, post)
-  if (before && name && name !== before && nameOf(ed, post) === before) ed.engine.setProps([post], { name })
+  if (before && name && name !== before && isGiven(ed, post, before)) ed.engine.setProps([post], { name })
 }
 
 /** The same for what is typed on the canvas or into a panel: the name joins that step. */
@@ -34,6 +38,7 @@ export function attachPostNames(ed: EditorController): () => void {
   const { engine, store } = ed
   /** What the headlines of the posts that somebody works in gave as names when they were last looked at. */
   const headlines = new Map<string, string>()
+  let isDue = false
   const look = () => {
     headlines.clear()
     for (const ref of ed.selection.slice(0, MOST_FOLLOWED)) {
@@ -42,15 +47,18 @@ export function attachPostNames(ed: EditorController): () => void {
     }
   }
   const amend = deferredListener(() => {
+    isDue = false
     if (engine.destroyed || !headlines.size || !canWritePosts(ed)) return
     const renamed = [...headlines].flatMap(([post, before]) => {
       const name = headlineName(ed, post)
-      return name && before && name !== before ? [{ post, name, isNamed: nameOf(ed, post) !== before }] : []
+      return name && before && name !== before ? [{ post, name, isGiven: isGiven(ed, post, before) }] : []
     })
-    const writes = renamed.filter(({ isNamed }) => !isNamed)
+    const writes = renamed.filter((each) => each.isGiven)
     // busy: the step that is open tells of its end
     if (writes.length) {
-      if (engine.txnBeginAmend(engine.undoState().undoLabel) !== OK) return
+      const begun = engine.txnBeginAmend(engine.undoState().undoLabel)
+      isDue = begun === E_BUSY
+      if (begun !== OK) return
       engine.setEach(writes.map(({ post, name }) => ({ refs: [post], fields: { name } })))
       engine.txnCommit()
     }
@@ -59,9 +67,12 @@ export function attachPostNames(ed: EditorController): () => void {
   const offs = [
     store.subscribe('selection', look),
     engine.on('DOCUMENT_CHANGED', ({ kind, actor }) => {
-      if (kind === 'USER' && !actor) amend()
-      // a name that came with its headline goes with it, too
-      else look()
+      if (kind === 'USER' && !actor) {
+        isDue = true
+        amend()
+      }
+      // a name that came with its headline goes with it, too; what was just typed still needs the words before
+      else if (!isDue) look()
     }),
   ]
   return () => endAll(offs)

@@ -7,7 +7,7 @@ import { assets } from '../../variables/variable-index.ts'
 import { postsInOrder, socialOf } from '../board.ts'
 import { updateBrandLibrary } from '../brand-library/write.ts'
 import { attachAutoCheck } from '../checks/auto.ts'
-import { applyChecks, checkPost } from '../checks/check.ts'
+import { applyChecks, checkPost, writeFindings } from '../checks/check.ts'
 import { fixProblem } from '../checks/fix.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
 import { attachPostNames } from '../names.ts'
@@ -251,6 +251,10 @@ test('a plain frame becomes a template of posts, whose names follow their headli
   pasteCells(ed, editorWriter(ed), [{ id, column: 'headline', value: 'New' }])
   const name = () => ed.engine.readNode(id)!.name
   expect(name()).toBe('New')
+  // a new post is called like its format, which nobody chose
+  const fresh = (await insertTemplate(ed, write, { key }))!
+  pasteCells(ed, editorWriter(ed), [{ id: fresh, column: 'headline', value: 'First' }])
+  expect(ed.engine.readNode(fresh)!.name).toBe('First')
   // typed on the canvas, and taken back
   const stop = attachPostNames(ed)
   const headline = slotsOf(ed, id).find(({ data }) => data.role === 'headline')!.nodeId
@@ -260,6 +264,10 @@ test('a plain frame becomes a template of posts, whose names follow their headli
   await expect.poll(name).toBe('Typed')
   ed.engine.undo()
   await expect.poll(name).toBe('New')
+  // while a check of it is written down
+  ed.engine.setProps([headline], { textData: { characters: 'Checked' } })
+  writeFindings(ed, id, [{ id: 'check:logo', kind: 'logo', detail: 'No logo', fix: '', source: 'check' }])
+  await expect.poll(name).toBe('Checked')
   stop()
   ed.engine.setProps([id], { name: 'Mine' })
   pasteCells(ed, editorWriter(ed), [{ id, column: 'headline', value: 'Newer' }])
