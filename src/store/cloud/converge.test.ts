@@ -327,7 +327,7 @@ async function misplacedAfter(seed: number): Promise<string[]> {
       return { ackID: STILL, nodeChanges: [...out, { guid: frame.guid, phase: 'REMOVED' }] }
     }
     const nest = (): Message => {
-      const [layer, parent] = [one(shapes())!, one(frames(), where)]
+      const [layer, parent] = [one(person.layers)!, one(frames(), where)]
       if (!parent || person.below(layer).includes(parent)) return {}
       return {
         ackID: STILL,
@@ -375,17 +375,25 @@ const SEEDS = Array.from(
   { length: Number(process.env.MIRELO_SEEDS ?? 12) },
   (_, i) => i + Number(process.env.MIRELO_FIRST_SEED ?? 0),
 )
-// somebody once lost what was to follow when their program started again
-if (!process.env.MIRELO_SEEDS) SEEDS.push(51)
 
 test.each([
-  ['what people did last to layers that are deleted and brought back stands in all copies', faultsAfter],
-  ['layers stay where they were dropped, whatever is put around them meanwhile', misplacedAfter],
-])(
+  // somebody once lost what was to follow when their program started again
+  [
+    'what people did last to layers that are deleted and brought back stands in all copies',
+    faultsAfter,
+    [51],
+  ],
+  // an older place once stood over the last one
+  [
+    'layers stay where they were dropped, whatever is put around them meanwhile',
+    misplacedAfter,
+    [37, 194, 370],
+  ],
+] as const)(
   '%s',
-  async (_, run) => {
+  async (_, run, more) => {
     const found: Record<number, string[]> = {}
-    for (const seed of SEEDS) {
+    for (const seed of process.env.MIRELO_SEEDS ? SEEDS : [...SEEDS, ...more]) {
       const faults = await run(seed)
       if (faults.length > 0) found[seed] = faults
     }

@@ -43,7 +43,7 @@ export interface RoomTree {
 
 /** `frame` is the message's number in the room. */
 export function followRoom(room: RoomTree, message: Message, frame = 0): RoomTree {
-  for (const key of movedIn(room, [message], frame)) room.moves.set(key, sourceOf(message, frame))
+  for (const [key, source] of movedIn(room, [message], frame)) room.moves.set(key, source)
   for (const { guid, phase } of message.nodeChanges ?? []) {
     const key = guid && guidKey(guid)
     if (phase === 'REMOVED' && key && room.tree.has(key)) room.gone.set(key, room.tree.get(key)!)
@@ -59,18 +59,19 @@ export function roomTreeOf(messages: Iterable<Message>): RoomTree {
   return room
 }
 
-/** The layers that somebody moved with these messages, and nobody later. */
-function movedIn(room: RoomTree, messages: readonly Message[], frame: number): Set<GuidText> {
-  const moved = new Set<GuidText>()
+/** The layers that somebody moved with these messages, and nobody later, with the frame that first did. */
+function movedIn(room: RoomTree, messages: readonly Message[], frame: number): Map<GuidText, number> {
+  const moved = new Map<GuidText, number>()
   if (frame === 0) return moved
   const before = new Places(room.places)
   const after = new Places(room.places, messages.reduce(notePlacings, new Map()))
   for (const message of messages)
     for (const { guid, phase, transform } of (message.ackID !== STILL && message.nodeChanges) || []) {
       const key = guid && transform && !phase && guidKey(guid)
-      if (!key || sourceOf(message, frame) < (room.moves.get(key) ?? 0)) continue
+      const source = sourceOf(message, frame)
+      if (!key || source < (moved.get(key) ?? room.moves.get(key) ?? 0)) continue
       // where somebody put it was told wrongly before
-      if (message.ackID === KEPT || hasMoved(before, after, key)) moved.add(key)
+      if (message.ackID === KEPT || hasMoved(before, after, key)) moved.set(key, source)
     }
   return moved
 }
@@ -140,7 +141,6 @@ function inSight(
   const noted = (messages: readonly Message[]) => messages.reduce(notePlacings, new Map() as Placings)
   const [others, given] = [noted(theirs), noted([{ nodeChanges: [...found] }])]
   const moved = movedIn(room, theirs, frame)
-  const source = Math.max(0, ...theirs.map((each) => sourceOf(each, frame)))
   const isNew = !theirs.some(isRepeat)
   const before = new Places(room.places)
   const asMine = new Places(room.places, places.all)
@@ -165,7 +165,10 @@ function inSight(
       continue
     }
     const [mine, other] = [places.meant.get(key), others.get(key)]
-    const isMine = own.has(key)
+    const known = room.moves.get(key) ?? 0
+    const source = moved.get(key) ?? known
+    // others may have moved it after what is only kept here
+    const isMine = own.moved.has(key) || (own.kept.has(key) && source <= known)
     const isTheirs = !isMine && (moved.has(key) || (!before.has(key) && !places.all.has(key)))
     let { parentIndex } = placing
     if (!corrected && other?.parentIndex && isNew) {
@@ -181,14 +184,17 @@ function inSight(
     if (!corrected && isSame && sameValue(parentIndex, placing.parentIndex)) continue
     // a place says nothing without what it is in
     correct({ ...placed, ...(transform && { transform }) })
-    ackIDs.set(key, isMine ? KEPT : repeatOf(isTheirs ? source : (room.moves.get(key) ?? 0)))
+    ackIDs.set(key, isMine ? KEPT : repeatOf(source))
   }
   return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEPT]))
 }
 
-/** Which of some layers this copy's changes moved on their page, and didn't only put into something else. */
-function movedHere(room: RoomTree, mine: readonly Message[], keys: ReadonlySet<GuidText>): Set<GuidText> {
-  const moved = new Set<GuidText>()
+/**
+ * Which of some layers this copy's changes moved on their page, and didn't only put into something else, and which they
+ * only kept where the room has them from an earlier change of this copy.
+ */
+function movedHere(room: RoomTree, mine: readonly Message[], keys: ReadonlySet<GuidText>) {
+  const [moved, kept] = [new Set<GuidText>(), new Set<GuidText>()]
   const made: Placings = new Map()
   const places = new Places(room.places, made)
   for (const message of mine) {
@@ -201,12 +207,14 @@ function movedHere(room: RoomTree, mine: readonly Message[], keys: ReadonlySet<G
     notePlacings(made, message)
     for (const { key, isNew, old } of placed) {
       const now = places.onPage(key)
-      // from here on it is where somebody else put it
-      if (isRepeat(message)) moved.delete(key)
+      // from here on it is where somebody else put it, where anybody did
+      if (isRepeat(message)) {
+        if (sourceOf(message, 0) > 0) for (const each of [moved, kept]) each.delete(key)
+      } else if (message.ackID === KEPT) kept.add(key)
       else if (isNew || (!message.ackID && now && !(old && isNear(old, now)))) moved.add(key)
     }
   }
-  return moved
+  return { moved, kept }
 }
 
 /** A node and all that lies in it, the innermost first. */
