@@ -104,6 +104,23 @@ it('leaves an editor their copy of somebody’s file, unless viewers may not cop
   expect(await found(kept.there)).toEqual([])
 })
 
+it('makes a copy its person’s own when the link that they had it by expires, and what they drew in a branch of it', async () => {
+  const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
+  const [here, there] = [await at(ada), await at(bob)]
+  const { fileKey: own } = await here.api.workspace.createFile({ name: 'Plan' })
+  await live(here, own)
+  await here.api.multiplayer.setLinkAccess(own, 'editor')
+  const { fileKey } = await there.api.multiplayer.openShared(here.links.record(own)!.key)
+  await live(there, fileKey)
+  const { branchFileKey } = await there.api.branches.create(fileKey, 'Try')
+  await live(there, branchFileKey)
+  await here.api.multiplayer.updateLink(own, { linkExpiresAt: Date.now() + 500 })
+  await soon(async () => expect(await found(there)).toEqual(['Plan (your copy)', 'Try (your copy)']))
+  await there.draw(branchFileKey, 'Later')
+  await live(there, branchFileKey)
+  await soon(() => expect(there.links.live(branchFileKey)?.pendingCount).toBe(0))
+})
+
 it('keeps refused work with its author, whoever logs in while the fresh copy comes', async () => {
   const { here, there, bob, own, fileKey, draw } = await edited('hers')
   const carol = await newcomer(cloud)

@@ -11,6 +11,8 @@ export interface AccessHost {
   gone(fileKey: string): Promise<void>
 }
 
+/** Nothing lets the person in any more, or only a link that is over. */
+const LOST: ReadonlySet<unknown> = new Set(['not_found', 'link_expired'])
 /** Copies that are asked about at once while people wait for other things. */
 const AT_ONCE = 4
 
@@ -107,6 +109,10 @@ export class Access {
       await this.host.gone(fileKey)
       return true
     }
+    if (LOST.has(code)) {
+      await links.lose(fileKey)
+      return true
+    }
     if (!closesFile(code)) return false
     const { gate } = (error as StoreError).detail as { gate?: unknown }
     await links.refuse(fileKey, { code: code!, gate })
@@ -127,9 +133,7 @@ export class Access {
         // whoever knows the password is asked for it when they open the file
         if (needsPassword && record.invited) await links.lose(fileKey, null)
       } catch (error) {
-        if (links.client.session !== session) return
-        if (refusalCode(error) === 'not_found') await links.lose(fileKey)
-        else await this.#heed(fileKey, error)
+        if (links.client.session === session) await this.#heed(fileKey, error)
       }
     })
   }
