@@ -136,6 +136,29 @@ test('a click on a handle chooses its layer, and so does a link that is let go o
   expect([engine.getSelection().refs, interactions()]).toEqual([[START], []])
 })
 
+test('a press on the padding of a selected list, where a link would begin, asks for no value', () => {
+  const padding = {
+    stackHorizontalPadding: 20,
+    stackPaddingRight: 20,
+    stackVerticalPadding: 20,
+    stackPaddingBottom: 20,
+  }
+  engine = testEngine(
+    documentOf(
+      frame(START, '!', 100, 100, { stackMode: 'HORIZONTAL', size: { x: 100, y: 100 }, ...padding }),
+    ),
+  )
+  look()
+  engine.setSelection([START])
+  const asked = () => {
+    drag([110, 150], [110, 150])
+    return engine.events().filter(({ type }) => type === 'REQUEST_INLINE_EDIT').length
+  }
+  expect(asked()).toBe(0)
+  engine.setViewOptions({ prototypeLinks: false })
+  expect(asked()).toBe(1)
+})
+
 test('a layer in an instance has a link of its own', () => {
   engine = testEngine(
     documentOf(

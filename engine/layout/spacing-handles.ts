@@ -32,6 +32,8 @@ function areaAt(
   event: PointerInput,
 ): { frame: Layer; area: Area; onBar: boolean } | null {
   if (it.tool !== 'MOVE' || it.readOnly || it.mode || it.steps.open || it.selection.length !== 1) return null
+  // links begin at the same places
+  if (it.view.prototypeLinks) return null
   const [frame] = it.selected
   if (!frame || frame.get('locked') || (kindOf(frame) !== 'ROW' && kindOf(frame) !== 'COLUMN')) return null
   const at = it.toLayer(frame, event.x, event.y)

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { DRAFTS } from '../shared/account/unsent.ts'
 import { type FormChanges, formChanges, withChanges } from '../shared/form-changes.ts'
 import { keep, kept } from './kept.ts'
 
@@ -16,7 +17,7 @@ function draftAt<Of>(key: string): Of | undefined {
  * is saved, or what it was about is gone.
  */
 export function useDraft<Of>(about: string, initial: Of): [Of, (draft: Of) => void, () => void] {
-  const key = `quorix.draft.${about}`
+  const key = DRAFTS + about
   const [draft, setDraft] = useState(() => draftAt<Of>(key))
   const change = (next: Of) => {
     keep(key, next === initial ? null : JSON.stringify(next))
@@ -38,7 +39,7 @@ const NOTHING: FormChanges<object> = { was: {}, is: {} }
 
 /** The same for a form of several fields. Of what others change meanwhile nothing comes back as it was. */
 export function useFormDraft<Fields extends object>(about: string, now: Fields): FormDraft<Fields> {
-  const key = `quorix.form.${about}`
+  const key = `${DRAFTS}form.${about}`
   const [changes, setChanges] = useState(
     () => draftAt<FormChanges<Fields>>(key) ?? (NOTHING as FormChanges<Fields>),
   )

@@ -6,6 +6,7 @@ import { Field, HexField, Rows } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
 import { type BrandFields, brandFields, brandInput, storedColors } from './inputs.ts'
 import { Pictures } from './Pictures.tsx'
+import { forgetPictures } from './pictures.ts'
 import { brandStart } from './prefill.ts'
 import { useBrands } from './repo.ts'
 import { useSaving } from './saving.ts'
@@ -31,13 +32,15 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
     const { name = '', description = '', tone = '', fonts = [], colors = FIRST_COLORS, formats = [] } = start
     return { name, description, tone, fonts: fonts.join(', '), colors, formats }
   })
-  const { fields, edit, forget } = useFormDraft(card ?? `brand:${brand?.id}`, opened)
+  const about = card ?? `brand:${brand?.id}`
+  const { fields, edit, forget } = useFormDraft(about, opened)
   const { name, description, tone, fonts, colors, formats } = fields
+  const { savedId, problem, setProblem, busy, edits, save } = useSaving(about, brand?.id ?? null, onDone)
   const cancel = () => {
     forget()
+    forgetPictures(about)
     onClose()
   }
-  const { savedId, problem, setProblem, busy, edits, save } = useSaving(brand?.id ?? null, onDone)
   const before = useRef(brandFields(brand))
   const stored = useBrands().brands?.find(({ id }) => id === savedId)?.logos ?? brand?.logos ?? []
 

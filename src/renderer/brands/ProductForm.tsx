@@ -7,6 +7,7 @@ import { Field, Rows } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
 import { type ProductFields, productFields, productInput } from './inputs.ts'
 import { Pictures } from './Pictures.tsx'
+import { forgetPictures } from './pictures.ts'
 import { productStart } from './prefill.ts'
 import { useBrands } from './repo.ts'
 import { useSaving } from './saving.ts'
@@ -42,11 +43,12 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
   const about = card ?? `product:${brand.id}:${product?.id}`
   const { fields, edit, forget } = useFormDraft(about, opened)
   const { name, series, shape, notes, labels, confirmed } = fields
+  const { savedId, problem, setProblem, busy, edits, save } = useSaving(about, product?.id ?? null, onDone)
   const cancel = () => {
     forget()
+    forgetPictures(about)
     onClose()
   }
-  const { savedId, problem, setProblem, busy, edits, save } = useSaving(product?.id ?? null, onDone)
   const before = useRef(productFields(product))
   const known = useBrands().brands?.find(({ id }) => id === brand.id)
   const stored = known?.products.find(({ id }) => id === savedId)?.images ?? product?.images ?? []

@@ -178,8 +178,17 @@ export class PictureEdits {
   }
 }
 
-export function usePictureEdits(): PictureEdits {
-  const [edits] = useState(() => new PictureEdits())
+/** They outlast the form, as what is typed does, until the page goes: they are too large to be written down. */
+const editsOf = new Map<string, PictureEdits>()
+
+/** `about`: what the form is about. */
+export function usePictureEdits(about: string): PictureEdits {
+  const [edits] = useState(() => editsOf.get(about) ?? new PictureEdits())
+  useEffect(() => {
+    editsOf.set(about, edits)
+  }, [about, edits])
   useSyncExternalStore(edits.subscribe, edits.get)
   return edits
 }
+
+export const forgetPictures = (about: string): void => void editsOf.delete(about)

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { BrandImage } from '../../shared/brands/records.ts'
 import type { BrandsRepository } from '../../shared/store/index.ts'
-import { usePictureEdits } from './pictures.ts'
+import { forgetPictures, usePictureEdits } from './pictures.ts'
 import { brandsRepo, problemText } from './repo.ts'
 
 interface Stored {
@@ -15,11 +15,11 @@ interface Stored {
  * How a brand's and a product's form save: the record, then its pictures. Where those are refused the record is there
  * all the same, so it keeps its id and the next press changes it. `id`: null for a new one.
  */
-export function useSaving(id: string | null, onDone: (id: string) => void) {
+export function useSaving(about: string, id: string | null, onDone: (id: string) => void) {
   const [savedId, setSavedId] = useState(id)
   const [problem, setProblem] = useState<string | null>(null)
   const [busy, setBusy] = useState(false)
-  const edits = usePictureEdits()
+  const edits = usePictureEdits(about)
   const save = async (store: (repository: BrandsRepository, known: { id?: string }) => Promise<Stored>) => {
     if (busy) return
     setBusy(true)
@@ -28,6 +28,8 @@ export function useSaving(id: string | null, onDone: (id: string) => void) {
       const repository = brandsRepo()
       const saved = await store(repository, savedId ? { id: savedId } : {})
       setSavedId(saved.id)
+      // the next new one has pictures of its own, also where these are refused now
+      if (id === null) forgetPictures(about)
       await edits.apply(repository, saved.brandId, saved.productId, saved.pictures)
       onDone(saved.id)
     } catch (error) {

@@ -5,8 +5,10 @@ export interface PageItems {
   write(key: string, value: string | null): void
 }
 
+/** How the keys of what is written in long forms begin. */
+export const DRAFTS = 'quorix.draft.'
 /** What people began to write: comments, messages to agents, long forms. */
-const UNSENT = ['quorix.comments.unsent.', 'quorix.agents.drafts.', 'quorix.draft.']
+const UNSENT = ['quorix.comments.unsent.', 'quorix.agents.drafts.', DRAFTS]
 const WHOSE = 'quorix.unsent.whose'
 const putAsideFor = (userId: string) => `quorix.unsent.of.${userId}.`
 
