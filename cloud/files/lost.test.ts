@@ -194,6 +194,18 @@ it('makes a file for who is logged in, however slow the service is', async () =>
   expect(drafts.map(({ name }) => name)).toEqual(['Eve’s'])
 })
 
+it('takes nobody’s copies for lost before the service has said who logged in', async () => {
+  const { there, bob, fileKey } = await edited('hers')
+  const token = await (await newcomer(cloud)).login()
+  there.net.pass = async (url, answer) => {
+    if (url.endsWith('/me')) await new Promise((later) => setTimeout(later, 300))
+    return answer
+  }
+  const signingIn = there.setSession({ server: cloud.service.origin, token })
+  await Promise.all([signingIn, there.access.checkOthers(() => true), there.access.check(fileKey)])
+  expect(there.links.record(fileKey)).toMatchObject({ uid: bob.id, role: 'editor' })
+})
+
 it('takes what a person lost while their computer was off out of its lists, too', async () => {
   const { email, id, login } = await newcomer(cloud)
   const team = { team: place.team, principal: `u:${id}`, email }

@@ -293,7 +293,9 @@ export class CloudLinks {
 
   /** Whether a link is the signed-in person's, or nobody's yet. Somebody else's copy has their rights and their work. */
   isOwn({ uid }: Pick<LinkRecord, 'uid'>): boolean {
-    return uid === undefined || this.userId === null || uid === this.userId
+    if (uid === undefined) return true
+    // the service may still have to say who logged in
+    return this.userId === null ? !this.signedIn : uid === this.userId
   }
 
   /** The signed-in person's local copy of a room's file. */

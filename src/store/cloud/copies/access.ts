@@ -88,16 +88,20 @@ export class Access {
   /** The room refused a copy. True when it is for more than a moment: then the copy doesn't knock again by itself. */
   async check(fileKey: string): Promise<boolean> {
     const { links } = this
+    const { session } = links.client
     const record = links.record(fileKey)
-    if (!record) return false
+    if (!record || !links.isOwn(record)) return false
+    // what the service says to whoever logged in meanwhile is said of them
+    const isOver = () => links.client.session !== session
     try {
-      if (!(await this.#info(record.key)).needsPassword) return false
+      const { needsPassword } = await this.#info(record.key)
+      if (!needsPassword || isOver()) return false
       links.client.passes.delete(record.key)
       if (record.invited) await links.lose(fileKey, null)
       else links.lock(fileKey)
       return true
     } catch (error) {
-      return this.#heed(fileKey, error)
+      return !isOver() && this.#heed(fileKey, error)
     }
   }
 
@@ -123,6 +127,9 @@ export class Access {
   async checkOthers(isWanted: (fileKey: string) => boolean): Promise<void> {
     const { links } = this
     const { session } = links.client
+    // somebody else's copies look lost to a service that hasn't said yet who is here
+    await links.introduced
+    if (links.userId === null) return
     const isUnheard = ([fileKey, record]: [string, LinkRecord]) =>
       links.isOwn(record) && !record.pendingUpload && !links.live(fileKey) && !links.isClosed(fileKey)
     const copies = (await links.records()).filter((copy) => isUnheard(copy) && isWanted(copy[0]))
@@ -131,7 +138,8 @@ export class Access {
       try {
         const { needsPassword } = await this.#info(record.key)
         // whoever knows the password is asked for it when they open the file
-        if (needsPassword && record.invited) await links.lose(fileKey, null)
+        if (needsPassword && record.invited && links.client.session === session)
+          await links.lose(fileKey, null)
       } catch (error) {
         if (links.client.session === session) await this.#heed(fileKey, error)
       }
