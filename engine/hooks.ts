@@ -228,6 +228,8 @@ export interface Look {
   mediaFrame?(layer: Layer): Image | undefined
   /** Where a layer lies in its parent, while that isn't what layout says. */
   place?(layer: Layer): Matrix
+  /** What stands for a layer that is on its way to another look. */
+  standIn?(layer: Layer): Layer | null
   /** Paints one child; the canvas stands in its parent's space. Painters call this instead of themselves. */
   child(canvas: Canvas, layer: Layer): void
   /** The same look without bounds, where children are more than what the document has. */

@@ -1,10 +1,10 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { transformPath } from '../../src/shared/look/path.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { drawnBounds } from './bounds.ts'
 import { kit } from './kit.ts'
-import { inParent } from './outline.ts'
 import { drawOutline } from './outlines.ts'
 import { nativeMatrix } from './paints.ts'
 import { clipPath } from './shape.ts'
@@ -38,16 +38,20 @@ export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: Look
 function throughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], look: Look): void {
   if (shown.length === 0) return
   const type = mask.get('maskType') ?? 'ALPHA'
+  // it may scroll, or be on its way
+  const stand = look.standIn?.(mask)
+  const seen = stand ?? mask
+  const place = stand?.laid.transform ?? look.place?.(mask) ?? mask.laid.transform
   canvas.save()
   if (type === 'OUTLINE') {
-    clipPath(canvas, inParent(mask, inkArea(mask)))
+    clipPath(canvas, transformPath(inkArea(seen), place))
     paintMasked(canvas, shown, look)
     canvas.restore()
     return
   }
   const module = kit()
-  const b = drawnBounds(mask)
-  const box = boundsOf(mask.laid.transform, b.x, b.y, b.width, b.height)
+  const b = drawnBounds(seen)
+  const box = boundsOf(place, b.x, b.y, b.width, b.height)
   const rect = [box.x, box.y, box.x + box.width, box.y + box.height]
   canvas.clipRect(rect, module.ClipOp.Intersect, false)
   canvas.saveLayer(undefined, rect)

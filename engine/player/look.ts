@@ -84,6 +84,7 @@ export function lookOf(
     view: DEFAULT_VIEW,
     mediaFrame: (layer: Layer) => painter.media.imageOf(layer.standsFor ?? layer),
     place: (layer: Layer) => run.placed(layer, shifts).transform,
+    standIn: (layer: Layer) => motions.standIn(layer, run.placed(layer, shifts)),
     child(into: Canvas, layer: Layer) {
       if (without?.has(layer)) return
       if (layer instanceof Still) put(into, layer, layer.laid.transform)

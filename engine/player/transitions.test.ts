@@ -317,6 +317,38 @@ describe('smart animation', () => {
   })
 })
 
+test.each(['ALPHA', 'OUTLINE'] as const)('a mask (%s) is where it is seen', (maskType) => {
+  const photo: Drawn = { name: 'Photo', w: 200, h: 1000, fillPaints: [red] }
+  const cut = (y: number): Drawn[] => [
+    { name: 'Mask', mask: true, maskType, x: 0, y, w: 200, h: 40, fillPaints: [blue] },
+    photo,
+  ]
+  const smart = linear('SMART_ANIMATE')
+  const play = playing(kit, [
+    screen(1, white, cut(0), { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+    screen(2, white, cut(100), { h: 1000 }),
+  ])
+  play.player.start({})
+  play.frame()
+  play.click(100, 100)
+  play.frame()
+  play.wait(160)
+  expect(play.frame([100, 40], [100, 60], [100, 80], [100, 110])).toEqual([
+    '#ffffff',
+    '#ff0000',
+    '#ff0000',
+    '#ffffff',
+  ])
+  play.wait(200)
+  play.wheel(100, 100, 50)
+  expect(play.frame([100, 40], [100, 60], [100, 80], [100, 110])).toEqual([
+    '#ffffff',
+    '#ff0000',
+    '#ff0000',
+    '#ffffff',
+  ])
+})
+
 test('a layer that both screens have moves on its own while they push each other', () => {
   const header = (x: number): Drawn => ({ name: 'Logo', x, y: 0, w: 20, h: 20, fillPaints: [solid(0, 1, 0)] })
   const push = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
