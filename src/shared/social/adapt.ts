@@ -1,4 +1,5 @@
 import type { Matrix } from '../geometry/matrix.ts'
+import { groupBy } from '../group-by.ts'
 import type { Insets } from './catalogue.ts'
 
 /** Lays a post out anew for a format of another size. */
@@ -7,6 +8,9 @@ import type { Insets } from './catalogue.ts'
 export const COVER = 0.9
 /** A layer whose middle is so close to the post's, as a share of that, stays there. */
 const CENTERED = 0.05
+/** Layers that lie further apart, as shares of the post, may come so near to each other; and so where there's little room. */
+const APART = 0.05
+const LEAST_APART = 0.02
 /** In the post's units: a layer that ends so close to an edge touches it. */
 const HAIR = 0.5
 
@@ -165,12 +169,12 @@ export function planAdapt(
       return { id, scale, x: left, y: y * sy, w: w * scale, h: h * sy }
     return { id, scale, x: left, y: top }
   })
-  const grounds = layers.map((_, at) => groundOf(layers, at, from))
+  const grounds = groupBy([...layers.keys()], (at) => groundOf(layers, at, from))
   const stayOn = () => {
-    for (const [at, ground] of grounds.entries())
+    for (const [ground, on] of grounds)
       if (ground >= 0) {
-        stayOnGround(layers, steps, [at, ground], across, ACROSS)
-        stayOnGround(layers, steps, [at, ground], down, DOWN)
+        stayOnGround(layers, steps, [on, ground], across, ACROSS)
+        stayOnGround(layers, steps, [on, ground], down, DOWN)
       }
   }
   stayOn()
@@ -189,30 +193,39 @@ const groundOf = (layers: readonly LayerBox[], at: number, from: Size): number =
     return x >= ground.x - HAIR && y >= ground.y - HAIR && right <= HAIR && bottom <= HAIR
   })
 
-/** White words on a photo can't be read beside it: what would leave its ground keeps its place on that. */
+/** White words on a photo can't be read beside it: once one would leave its ground, all keep their places on that. */
 function stayOnGround(
   layers: readonly LayerBox[],
   steps: readonly AdaptStep[],
-  [at, under]: readonly [number, number],
+  [on, under]: readonly [readonly number[], number],
   { from, to, old, now, scale }: Axis,
-  [start, length]: Along,
+  along: Along,
 ): void {
-  const [layer, ground, step, base] = [layers[at]!, layers[under]!, steps[at]!, steps[under]!]
-  const size = step[length] ?? layer[length] * scale
+  const [start, length] = along
+  const [ground, base] = [layers[under]!, steps[under]!]
   const room = base[length] ?? ground[length] * base.scale
-  const [low, high] = [base[start], base[start] + room - size]
-  if (high < low || (step[start] >= low - HAIR && step[start] <= high + HAIR)) return
-  // as far from its edges as before, so that what begins on one line still does where the ground is stretched
-  const before = layer[start] - ground[start]
-  const behind = ground[length] - layer[length] - before
-  const [first, last] = [low + before * scale, high - behind * scale]
-  const isCentered = first > last || Math.abs(before - behind) <= HAIR
-  step[start] = isCentered ? (first + last) / 2 : Math.min(last, Math.max(first, step[start]))
-  step[start] = Math.min(high, Math.max(low, step[start]))
-  if (!within(layer[start], layer[length], old, from)) return
+  const [low, high] = [base[start], base[start] + room]
+  const fitting = on
+    .map((at) => ({
+      box: layers[at]!,
+      step: steps[at]!,
+      size: steps[at]![length] ?? layers[at]![length] * scale,
+    }))
+    .filter(({ size }) => size <= room + HAIR)
+  if (fitting.every(({ step, size }) => step[start] >= low - HAIR && step[start] + size <= high + HAIR))
+    return
+  const own = { from: ground[length], to: room, old: [0, 0], now: [0, 0], scale } as const
+  const boxes = fitting.map(({ box }) => ({ ...box, [start]: box[start] - ground[start] }))
+  for (const [at, { step }] of fitting.entries())
+    step[start] = low + placeBeside(boxes, { at: boxes[at]![start], size: boxes[at]![length] }, own, along)
   // clear of what the platform lays over it, as far as the ground reaches
-  const safe = Math.min(to - now[1] - size, Math.max(now[0], step[start]))
-  step[start] = Math.min(high, Math.max(low, safe))
+  const safe = fitting.filter(({ box }) => within(box[start], box[length], old, from))
+  const over = Math.max(0, ...safe.map(({ step, size }) => step[start] + size - to + now[1]))
+  const before = Math.max(0, ...safe.map(({ step }) => now[0] - step[start]))
+  const by = over
+    ? -Math.min(over, ...fitting.map(({ step }) => step[start] - low))
+    : Math.min(before, ...fitting.map(({ step, size }) => high - size - step[start]))
+  for (const { step } of fitting) step[start] += by
 }
 
 /**
@@ -231,34 +244,45 @@ function keepApart(
     .sort((a, b) => a.box[start] - b.box[start])
   type Standing = (typeof stands)[number]
   const isFixed = ({ box }: Standing) => touchesStart(box[start]) || touchesEnd(box[start], box[length], from)
-  const gap = ({ box: a }: Standing, { box: b }: Standing) =>
+  const gap = ({ box: a }: Standing, { box: b }: Standing, apart: number) =>
     a[beside] < b[beside] + b[breadth] &&
     b[beside] < a[beside] + a[breadth] &&
     a[start] + a[length] <= b[start] + HAIR
-      ? (b[start] - a[start] - a[length]) * scale
+      ? Math.min(b[start] - a[start] - a[length], apart * from) * scale
       : null
-  const goBehind = (band: number) => {
+  /** With one goes what begins on its line or, where nothing does, ends there. */
+  const lined = stands.map((one) => {
+    const free = stands.filter((each) => !isFixed(each))
+    const on = (edge: (each: Standing) => number) =>
+      free.filter((each) => Math.abs(edge(each) - edge(one)) <= HAIR)
+    const beginning = on(({ box }) => box[start])
+    return beginning.length > 1 ? beginning : on(({ box }) => box[start] + box[length])
+  })
+  const shift = (at: number, by: number) => {
+    for (const { step } of lined[at]!) step[start] += by
+  }
+  const goBehind = (band: number, apart: number) => {
     for (const [at, later] of stands.entries())
       for (const first of stands.slice(0, at)) {
-        const room = gap(first, later)
+        const room = gap(first, later, apart)
         if (room === null || isFixed(later)) continue
+        const left = Math.min(...lined[at]!.map(({ step, size }) => to - band - size - step[start]))
         const behind = first.step[start] + first.size + room
-        later.step[start] = Math.max(later.step[start], Math.min(behind, to - later.size - band))
+        shift(at, Math.max(0, Math.min(behind - later.step[start], left)))
       }
   }
-  goBehind(now[1])
+  goBehind(now[1], APART)
   // where that leaves too little room, what stands before goes back, into a safe band if need be
-  for (const [at, first] of [...stands.entries()].reverse()) {
-    const least = Math.min(first.step[start], first.box[start] * scale)
+  for (const [at, first] of [...stands.entries()].reverse())
     for (const later of stands.slice(at + 1)) {
-      const room = gap(first, later)
+      const room = gap(first, later, LEAST_APART)
       if (room === null || isFixed(first)) continue
+      const left = Math.min(...lined[at]!.map(({ box, step }) => step[start] - box[start] * scale))
       const before = later.step[start] - first.size - room
-      first.step[start] = Math.min(first.step[start], Math.max(before, least))
+      shift(at, Math.min(0, Math.max(before - first.step[start], -Math.max(0, left))))
     }
-  }
   // words on a photo can't be read at all: rather that than under what the platform shows
-  goBehind(0)
+  goBehind(0, LEAST_APART)
 }
 
 /** The upright bounds of a layer in what it lies in. */

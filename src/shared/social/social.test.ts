@@ -272,6 +272,46 @@ test('what lies on a photo stays on it in every format', () => {
   }
 })
 
+test('whatever format becomes another one, words stay apart, on their line, and clear of what platforms show', () => {
+  for (const from of SOCIAL_FORMATS) {
+    const size = { w: from.width, h: from.height }
+    const { insets: old } = safeAreaOf(from.id, size.w, size.h)
+    const unit = Math.min(size.w, size.h) / 1080
+    const box = (id: string, x: number, y: number, w: number, h: number) => ({
+      id,
+      x,
+      y,
+      w: w * unit,
+      h: h * unit,
+    })
+    const [right, bottom] = [size.w - old.right, size.h - old.bottom]
+    const photo = { id: 'photo', x: 0, y: size.h / 2, w: size.w, h: size.h / 2 }
+    const words = [
+      box('headline', old.left, bottom - 220 * unit, 600, 90),
+      box('text', old.left, bottom - 100 * unit, 400, 100),
+      box('logo', right - 100 * unit, bottom - 100 * unit, 100, 100),
+    ]
+    if (bottom - 220 * unit < photo.y) continue
+    for (const to of SOCIAL_FORMATS)
+      for (const ground of [null, photo]) {
+        const { insets } = safeAreaOf(to.id, to.width, to.height)
+        const layers = ground ? [ground, ...words] : words
+        const steps = planAdapt(layers, size, { w: to.width, h: to.height }, old, insets)
+        const ends = steps.map(({ y, scale }, at) => y + layers[at]!.h * scale)
+        const [headline, text, logo] = steps.slice(-3)
+        const end = logo!.x + words[2]!.w * logo!.scale
+        const isWide = (right - old.left) * logo!.scale > to.width - insets.left - insets.right
+        expect([
+          `${from.id} → ${to.id}`,
+          ends.at(-3)! <= text!.y && ends.at(-3)! <= logo!.y,
+          Math.abs(headline!.x - text!.x) < 1,
+          !ground || headline!.y >= steps[0]!.y - 1,
+          isWide || end <= to.width - insets.right + 1,
+        ]).toEqual([`${from.id} → ${to.id}`, true, true, true, true])
+      }
+  }
+})
+
 test.each([
   ['85', 0.85],
   ['85 %', 0.85],
