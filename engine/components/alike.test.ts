@@ -57,7 +57,7 @@ const homes = [
 const ties = ['MIN', 'MAX', 'CENTER', 'STRETCH', 'SCALE'] as const
 
 /** Where the instance lies that steps are done to: on a page, or where other instances show or hold it. */
-const places = ['in a frame', 'in an instance', 'in a slot'] as const
+const places = ['in a frame', 'in an instance', 'in a slot', 'in a slot as it came'] as const
 
 interface Scene {
   engine: TestEngine
@@ -102,12 +102,18 @@ function buildScene(seed: number, place: (typeof places)[number]): Scene {
   for (const axis of pick<Axis[]>([[], ['x'], ['y'], ['x', 'y']])) size(engine, one, axis, 'FILL')
   if (!isInside) return { engine, one: () => named(engine, 'One').key, home: '1:20', top: null }
 
-  const isSlot = place === 'in a slot'
+  const isSlot = place !== 'in an instance'
   const card = isSlot ? run(engine, 'FRAME_SELECTION', { refs: ['1:20'] })[0]! : '1:20'
+  const stackMode = isSlot && pick(['NONE', 'NONE', 'VERTICAL', 'HORIZONTAL'] as const)
+  if (stackMode && stackMode !== 'NONE') {
+    engine.setProps([card], { stackMode })
+    for (const axis of pick<Axis[]>([[], ['x'], ['y'], ['x', 'y']])) size(engine, '1:20', axis, 'FILL')
+  }
   run(engine, 'CREATE_COMPONENT', { refs: [card] })
   if (isSlot) run(engine, 'CONVERT_TO_SLOT', { refs: ['1:20'] })
   const top = run(engine, 'INSERT_INSTANCE', { main: card, x: 0, y: 1000 })[0]!
-  if (!isSlot) return { engine, one: () => `I${top};${one}`, home: top, top }
+  if (place !== 'in a slot')
+    return { engine, one: () => `I${top};${one}`, home: isSlot ? `I${top};1:20` : top, top }
   const own = run(engine, 'DUPLICATE', { refs: [`I${top};${one}`] })
   engine.setProps(own, { name: 'Two' })
   return { engine, one: () => named(engine, 'Two').key, home: `I${top};1:20`, top }
@@ -141,14 +147,16 @@ const atHome =
   ({ engine, home }) =>
     void engine.runCommand(name, { refs: [home], ...args })
 
-const sized: Step[] = [
-  ...(['x', 'y'] as const).flatMap((axis) =>
+const sizings = (of: (scene: Scene) => string): Step[] =>
+  (['x', 'y'] as const).flatMap((axis) =>
     (['FIXED', 'HUG', 'FILL'] as const).map(
       (sizing): Step =>
-        ({ engine, one }) =>
-          size(engine, one(), axis, sizing),
+        (scene) =>
+          size(scene.engine, of(scene), axis, sizing),
     ),
-  ),
+  )
+const sized: Step[] = [
+  ...sizings(({ one }) => one()),
   write({ stackPositioning: 'ABSOLUTE' }),
   write({ stackPositioning: 'AUTO' }),
   write({ size: { x: 90, y: 70 } }),
@@ -188,10 +196,17 @@ const atHomes: Step[] = [
   atHome('SCALE_LAYERS', { factor: 0.5 }),
   atHome('GROUP'),
 ]
+// the layers that came in it stand where the component has them once it has no layout
+const slots: Step[] = [
+  ...sizings(({ home }) => home),
+  writeHome({ stackMode: 'VERTICAL' }),
+  writeHome({ stackMode: 'HORIZONTAL' }),
+]
 const steps: Record<(typeof places)[number], Step[]> = {
   'in a frame': [...sized, ...moved, ...atHomes],
   'in an instance': sized,
-  'in a slot': [...sized, ...moved],
+  'in a slot': [...sized, ...moved, ...slots, writeHome({ stackSpacing: 30 })],
+  'in a slot as it came': slots,
 }
 
 /** Where everything lies and how large it is, whatever it is made of. */
@@ -220,11 +235,12 @@ test.each(places)(
       const [asInstance, asFrame] = [buildScene(seed, place), buildScene(seed, place)]
       const { engine, top } = asFrame
       run(engine, 'DETACH_INSTANCE', { refs: [top ?? asFrame.one()] })
-      if (place === 'in a slot') asFrame.home = engine.readNode(asFrame.one())!.parentIndex!.guid as string
-      if (place === 'in an instance') {
+      if (place === 'in an instance' || place === 'in a slot as it came') {
         const inner = engine.readNodes([top!], { subtree: true }).find(({ name }) => name === 'One')!.guid
         asFrame.one = () => inner
       }
+      if (place.startsWith('in a slot'))
+        asFrame.home = engine.readNode(asFrame.one())!.parentIndex!.guid as string
       const next = random(seed + 1e6)
       for (let i = 0; i < 2; i++) {
         const step = steps[place][Math.floor(next() * steps[place].length)]!

@@ -22,7 +22,8 @@ import type { DocNode } from '../doc/node.ts'
 import { checkedFields } from '../doc/walk.ts'
 import { E_INVALID, OK, type Status } from '../engine.ts'
 import type { Layer } from '../layer.ts'
-import { noteSizes, sizeLeft } from '../layout/kept-size.ts'
+import { saysSizeInside, sizeLeft } from '../layout/kept-size.ts'
+import { noteInside } from '../layout/store.ts'
 import type { Write } from '../steps/write.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { isPlain } from '../variables/shown.ts'
@@ -240,7 +241,7 @@ function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
   const entries = Object.entries(given)
   const open = entries.filter(([field]) => !CLOSED.has(field) && (field !== 'size' || sized))
   if (open.length === 0 && entries.length > 0) return E_INVALID
-  const size = sized || layer.sub.filling ? sizeLeft(layer, given) : null
+  const size = sizeLeft(layer, given)
   const fields = {
     ...(open.length < entries.length ? (Object.fromEntries(open) as Fields) : given),
     ...(size && { size }),
@@ -254,7 +255,8 @@ function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
     assign(write, layer.holder, id, { value }, seen)
   }
   const { filling } = layer.sub
-  if (filling) noteSizes(write.doc, filling, fields)
+  if (filling) noteInside(write.doc, filling, fields)
+  else if (saysSizeInside(fields)) keepInside(write, layer, fields)
   for (const _ in rest) {
     const { symbolData = {} } = layer.top.rec
     writeEntry(write, layer, rest)
@@ -263,6 +265,14 @@ function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
     break
   }
   return OK
+}
+
+/** Instances that nothing sizes any more once their container has these fields keep the size that they show. */
+function keepInside(write: Write, container: InnerLayer, fields: Fields) {
+  for (const child of container.children) {
+    const size = child instanceof InnerLayer && child.sub.isInstance && sizeLeft(child, {}, fields)
+    if (size) writeInside(write, child, { size })
+  }
 }
 
 /** Where the outermost instance keeps its changes of a layer. */

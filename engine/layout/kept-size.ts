@@ -33,6 +33,7 @@ const SIZING: ReadonlySet<string> = new Set<keyof NodeChange>([
 const SIZING_CHILDREN: ReadonlySet<string> = new Set<keyof NodeChange>(['stackMode', 'type', 'resizeToFit'])
 
 export const saysSize = (fields: Partial<NodeChange>) => hasOneOf(fields, SIZING)
+export const saysSizeInside = (fields: Partial<NodeChange>) => hasOneOf(fields, SIZING_CHILDREN)
 
 function hasOneOf(fields: object, names: ReadonlySet<string>): boolean {
   for (const field in fields) if (names.has(field)) return true
@@ -42,9 +43,14 @@ function hasOneOf(fields: object, names: ReadonlySet<string>): boolean {
 /** What gives a side its length: the layer's own size, what lies in it, the flow or the edges around it. */
 type Ruler = 'SIZE' | 'CONTENT' | 'FLOW' | 'EDGES'
 
-function rulerOf(layer: Layer, axis: Axis, fields: Partial<NodeChange> = {}): Ruler {
+function rulerOf(
+  layer: Layer,
+  axis: Axis,
+  fields: Partial<NodeChange> = {},
+  around: Partial<NodeChange> = {},
+): Ruler {
   const node = { ...sizingNode(layer), ...fields } as SizingNode
-  const parent = layer.parent && sizingNode(layer.parent)
+  const parent = layer.parent && ({ ...sizingNode(layer.parent), ...around } as SizingNode)
   const sizing = sizingOf(node, parent, axis)
   if (sizing !== 'FIXED') return sizing === 'FILL' ? 'FLOW' : 'CONTENT'
   if (!layer.parent || isInFlow(node, parent) || holdsDesigns(layer.parent.get('type'))) return 'SIZE'
@@ -52,11 +58,18 @@ function rulerOf(layer: Layer, axis: Axis, fields: Partial<NodeChange> = {}): Ru
   return tie === 'STRETCH' || tie === 'SCALE' ? 'EDGES' : 'SIZE'
 }
 
-/** The size that a layer inside an instance has to be given with these fields, as nothing else would size it then. */
-export function sizeLeft(layer: Layer, fields: Partial<NodeChange>): Vector | null {
-  if ('size' in fields || !saysSize(fields)) return null
+/**
+ * The size that a layer inside an instance has to be given with these fields of its own, or of what lies around it, as
+ * nothing else would size it then.
+ */
+export function sizeLeft(
+  layer: Layer,
+  fields: Partial<NodeChange>,
+  around: Partial<NodeChange> = {},
+): Vector | null {
+  if ('size' in fields || !(saysSize(fields) || saysSizeInside(around))) return null
   const isLeft = (axis: Axis) => {
-    const [before, after] = [rulerOf(layer, axis), rulerOf(layer, axis, fields)]
+    const [before, after] = [rulerOf(layer, axis), rulerOf(layer, axis, fields, around)]
     return before !== 'SIZE' && before !== after && (after === 'SIZE' || after === 'EDGES')
   }
   return AXES.some(isLeft) ? layer.laid.size : null
@@ -77,7 +90,7 @@ export function noteSizes(doc: Doc, node: DocNode, fields: Partial<NodeChange>) 
   if (node.type === 'INSTANCE') {
     if ('size' in fields) forgetSize(doc, node)
     else if (saysSize(fields)) noteSize(doc, node)
-  } else if (hasOneOf(fields, SIZING_CHILDREN)) for (const child of node.nodes) noteSize(doc, child)
+  } else if (saysSizeInside(fields)) for (const child of node.nodes) noteSize(doc, child)
 }
 
 function noteSize(doc: Doc, node: DocNode) {

@@ -72,9 +72,8 @@ export function beforeWrite(
     fold(doc, node)
     return
   }
-  noteSizes(doc, node, fields)
-  if (endsFlow(node, fields)) for (const child of node.nodes) storeStanding(doc, child)
-  else if (saysSize(fields) && isPlacedByFlow(node)) storeStanding(doc, node)
+  const ends = noteInside(doc, node, fields)
+  if (!ends && saysSize(fields) && isPlacedByFlow(node)) storeStanding(doc, node)
   if (node.type === 'TEXT' && TYPED.some((field) => field in fields)) noteRetyped(node)
   if ('gridReflowEnabled' in fields && !fields.gridReflowEnabled) keepCells(doc, node)
   const { parent } = node
@@ -91,6 +90,14 @@ export function beforeWrite(
     if (!open) spaces.set(doc.trace, (open = new Map()))
     if (!open.has(node)) open.set(node, recordedSize(node))
   }
+}
+
+/** Before fields that may end what sizes and places the layers in a container. Answers whether they end its flow. */
+export function noteInside(doc: Doc, container: DocNode, fields: Partial<NodeChange>): boolean {
+  noteSizes(doc, container, fields)
+  const ends = endsFlow(container, fields)
+  if (ends) for (const child of container.nodes) storeStanding(doc, child)
+  return ends
 }
 
 /** Children that were placed by their order are tied to the cells where they stand, or they'd all share the first. */

@@ -99,12 +99,15 @@ export class Write {
   moveAll(nodes: readonly DocNode[], parent: DocNode, index: number, { keepLocal = false } = {}) {
     const moving = new Set(nodes)
     const around = chain(parent)
+    const left = new Set<DocNode>()
     for (const node of moving) {
       // a circle of parents would take both out of the document
       if (around.includes(node)) throw new Error(`${node.key} can't go into itself`)
       this.doc.layOutOwed(node)
       if (!node.parent || node.parent === parent) continue
-      hooks.beforeWrite(this, node.parent, null, false)
+      // whatever its list of children has to do with is asked for all that leave it
+      if (!left.has(node.parent)) hooks.beforeWrite(this, node.parent, null, false)
+      left.add(node.parent)
       hooks.beforeWrite(this, node, ELSEWHERE, false)
     }
     const at = Math.max(0, Math.min(index, parent.nodes.length - moving.size))
