@@ -135,12 +135,20 @@ test('layers are made anew from what was read of them', async () => {
   const read = await json('get_design_context', { nodeId: long.created[0].id })
   expect(read.nodes[0]).toMatchObject({ characters: 'word '.repeat(1000), textLength: 100_000 })
   expect(read.note).toContain('Long texts are cut')
+  const write = (characters: string) =>
+    json('update_nodes', { updates: [{ nodeId: long.created[0].id, characters, fontSize: 30 }] })
   const written = async (characters: string) => {
-    await json('update_nodes', { updates: [{ nodeId: long.created[0].id, characters, fontSize: 30 }] })
+    await write(characters)
     return ed.engine.readNode(long.created[0].id)?.textData?.characters
   }
   expect(await written(read.nodes[0].characters)).toBe(story.characters)
   expect(await written(`New ${read.nodes[0].characters}`)).toBe(`New ${story.characters}`)
+  // who means to shorten it hears that the rest is there still, and how it goes
+  const shorter = story.characters.slice(0, 2000)
+  expect((await write(shorter)).kept).toContain('characters (95004 characters)')
+  await write('')
+  expect((await write(shorter)).kept).toBeUndefined()
+  expect(await written(shorter)).toBe(shorter)
   expect(await written('Short')).toBe('Short')
   const { id } = again.created[0]
   const changed = await json('update_nodes', { updates: [{ id, name: 'Second' }] })

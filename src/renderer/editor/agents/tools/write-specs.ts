@@ -1,6 +1,6 @@
 import { E_READONLY, type NodeRecord, OK, type WrittenFields } from '../../../../../engine/index.ts'
 import { fieldsOf, type NotTaken, notTaken, readProps } from '../../../../shared/agents/schema/index.ts'
-import { withUntold } from '../../../../shared/agents/schema/layers/texts.ts'
+import { untoldBehind } from '../../../../shared/agents/schema/layers/texts.ts'
 import { tooLong } from '../../../../shared/agents/schema/limits.ts'
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
@@ -34,6 +34,8 @@ export interface LayerWriteResult {
   values: Record<string, unknown>
   /** Some of an instance's properties were set, though not all that were asked. */
   isPartly?: boolean
+  /** How much of the old text stayed behind a new one, by property. */
+  kept?: Record<string, number>
 }
 
 /** These come last, when every layer has its layout and what lies in it. */
@@ -103,7 +105,7 @@ export function writeSpecs(
   for (const job of found)
     if (job.result.applied.includes('componentProperties')) {
       const asked = job.spec.componentProperties
-      const refused = setComponentProps(engine, job.id, asked)
+      const refused = setComponentProps(engine, job.id, asked, job.result)
       job.result.rejected.push(...refused)
       job.result.isPartly = isObject(asked) && refused.length < Object.keys(asked).length
     }
@@ -132,6 +134,9 @@ function writePass(
       applied.push('image')
     }
     if (applied.length === 0) continue
+    const { characters } = job.spec
+    if (typeof characters === 'string' && fields.textData?.characters)
+      noteKept(job.result, 'characters', characters, fields.textData.characters)
     const written = { ...node, ...fields } as NodeRecord
     // what lies in it goes by its new layout
     nodes.set(job.id, written)
@@ -154,6 +159,12 @@ function writePass(
     if (own === OK) job.result.applied.push(...applied)
     else job.result.rejected.push(...applied.map((property) => ({ property, reason: refusedBy(own) })))
   }
+}
+
+/** An agent that was told the beginning of a text may have meant to write all of a shorter one. */
+function noteKept(result: LayerWriteResult, property: string, asked: string, written: string) {
+  const kept = written.length - asked.replaceAll('\r\n', '\n').length
+  if (kept > 0) result.kept = { ...result.kept, [property]: kept }
 }
 
 /** A new group begins where its first layers do, so they lie where they were put and yet count from elsewhere. */
@@ -200,7 +211,12 @@ const componentValues = (engine: Engine, id: string) =>
     (engine.componentInfo(id)?.properties ?? []).map(({ name, value }) => [name, cutText(value)]),
   )
 
-function setComponentProps(engine: Engine, ref: string, values: unknown): Refusal[] {
+function setComponentProps(
+  engine: Engine,
+  ref: string,
+  values: unknown,
+  result: LayerWriteResult,
+): Refusal[] {
   if (!isObject(values)) return [{ property: 'componentProperties', reason: 'an object {name: value}' }]
   const properties = engine.componentInfo(ref)?.properties ?? []
   return Object.entries(values).flatMap(([key, value]) => {
@@ -212,9 +228,12 @@ function setComponentProps(engine: Engine, ref: string, values: unknown): Refusa
     if (excess) return refusal(excess)
     const { id: prop, type, variantOptions, value: old } = property
     const isText = type === 'TEXT' && typeof value === 'string' && typeof old === 'string'
-    const whole = isText ? withUntold(old, value) : value
+    const whole = isText ? value + untoldBehind(old, value) : value
     const status = engine.command('SET_COMPONENT_PROPERTY', { ref, prop, value: whole })
-    if (status === OK) return []
+    if (status === OK) {
+      if (isText) noteKept(result, `componentProperties.${key}`, value, whole as string)
+      return []
+    }
     const options = variantOptions ? `: ${variantOptions.join(', ')}` : ''
     return refusal(`the engine refused ${JSON.stringify(value)} (status ${status}; ${type}${options})`)
   })
@@ -277,14 +296,19 @@ export function writeResult(
   const what = n === 1 ? '1 property was' : `${n} properties were`
   const listed = problems.slice(0, MOST_PROBLEMS).join('; ') + (n > MOST_PROBLEMS ? ' …' : '')
   const summary = n === 0 ? `${tool}: everything applied.` : `${tool}: ${what} NOT applied — ${listed}`
+  const kept = results.flatMap(({ nodeId, kept = {} }) =>
+    Object.entries(kept).map(([property, count]) => `${nodeId} ${property} (${count} characters)`),
+  )
+  const told = kept.slice(0, MOST_PROBLEMS).join(', ') + (kept.length > MOST_PROBLEMS ? ' …' : '')
+  const note = `What you weren't told of the old text stays behind the new one: ${told}. To shorten it, set it to "" first, then to the new text.`
   const made = new Set(extra.created?.map(({ id }) => id))
   const touched = results.filter(
     ({ nodeId, applied, isPartly }) => applied.length > 0 || isPartly || made.has(nodeId),
   )
-  const told = worthTelling(results)
-  const untold = results.length - told.length
-  const nodes = told.map((result) => {
-    const { rejected, notApplied, isPartly, ...rest } = result
+  const shown = worthTelling(results)
+  const untold = results.length - shown.length
+  const nodes = shown.map((result) => {
+    const { rejected, notApplied, isPartly, kept: _, ...rest } = result
     if (results.length > MOST_REPEATED && isWhole(result)) return { nodeId: rest.nodeId, name: rest.name }
     return {
       ...rest,
@@ -293,7 +317,10 @@ export function writeResult(
     }
   })
   return {
-    ...textResult({ summary, ...extra, nodes, ...(untold > 0 && { untold }) }, n > 0 && touched.length === 0),
+    ...textResult(
+      { summary, ...(kept.length > 0 && { kept: note }), ...extra, nodes, ...(untold > 0 && { untold }) },
+      n > 0 && touched.length === 0,
+    ),
     touched: touched.map(({ nodeId }) => nodeId),
   }
 }

@@ -79,18 +79,18 @@ function isMadeOf(told: string, characters: string): boolean {
   return pieces.filter((piece) => characters.includes(piece)).length > pieces.length / 2
 }
 
-/** A text over the old one, of which agents may have seen the beginning alone: the rest stays behind what they saw. */
-export function withUntold(old: string, characters: string): string {
+/** What stays of an old text behind a new one: agents may have seen the beginning alone, and mended that. */
+export function untoldBehind(old: string, characters: string): string {
   const told = clip(old, LONGEST_TOLD)
-  if (told.length === old.length) return characters
+  if (told.length === old.length) return ''
   // what goes on where the telling ended was read elsewhere, or written by the same agent
   const seam = old.slice(told.length - KNOWN / 2, told.length + KNOWN / 2)
   const knowsRest = characters.includes(seam) && !told.includes(seam)
   const isWhole = characters.length >= old.length && characters.endsWith(old.slice(-KNOWN))
-  if (knowsRest || isWhole || !isMadeOf(told, characters)) return characters
+  if (knowsRest || isWhole || !isMadeOf(told, characters)) return ''
   // a blank at the end is easily left out, and would join two words
   const blank = /\s$/.test(characters) ? '' : /\s*$/.exec(told)![0]
-  return characters + blank + old.slice(told.length)
+  return blank + old.slice(told.length)
 }
 
 const oneOf = (field: 'textCase' | 'textDecoration', definition: string, otherwise: string): Property => ({
@@ -109,7 +109,7 @@ export const TEXTS = {
     write(value: unknown, { node }: { node: Layer }) {
       const characters = needShort(value).replace(/\r\n?/g, '\n')
       const { textData = {} } = node
-      const all = withUntold(textData.characters ?? '', characters)
+      const all = characters + untoldBehind(textData.characters ?? '', characters)
       return { textData: setCharacters(textData, all) as Layer['textData'] }
     },
     schema: STRING,
