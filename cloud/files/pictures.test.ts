@@ -1,6 +1,6 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { encodeMessage } from '../../src/shared/schema/index.ts'
+import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { usageOf } from '../accounts/quotas.ts'
 import { newcomer } from '../testing/newcomer.ts'
@@ -48,6 +48,16 @@ const has = ({ store }: Computer, sha1: string) => store.blobs.has([sha1]).then(
 const rowOf = (one: Computer, fileKey: string) =>
   one.tracker.list().findLast((row) => row.fileKey === fileKey && !row.direction)
 
+async function erase({ api, store }: Computer, fileKey: string, layer: string) {
+  const { table } = await store.documents.snapshots.headTable(fileKey)
+  const { guid } = [...table.nodes.values()].find(({ name }) => name === layer)!
+  const { sessionID } = await api.files.open(fileKey, { mode: 'edit' })
+  const nodeChanges = [{ guid, phase: 'REMOVED' as const }]
+  const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
+  await api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+  await api.files.close(fileKey, sessionID)
+}
+
 /** Leaves an account less storage than a picture takes. */
 async function fill(userId: string) {
   const { db } = cloud.service
@@ -86,6 +96,53 @@ it.each([
     await expect.poll(() => there.links.record(copy)).not.toHaveProperty('images')
   },
 )
+
+it('nobody reads of a picture that can’t upload, nor is it owed, once its layer is gone', async () => {
+  const { here, fileKey } = await pair()
+  here.net.refuse = /PUT .*blobs/
+  const [kept, undone] = await Promise.all([1, 2].map(() => here.api.blobs.put(picture())))
+  await here.draw(fileKey, 'Kept', kept!.sha1)
+  await here.draw(fileKey, 'Undone', undone!.sha1)
+  const error = () => rowOf(here, fileKey)?.error
+  await expect.poll(error).toContain('2 images couldn’t upload.')
+  await erase(here, fileKey, 'Undone')
+  here.tracker.retry(rowOf(here, fileKey)!.id)
+  await expect.poll(error).toContain('1 image couldn’t upload.')
+  expect(here.links.record(fileKey)?.owed).toEqual([kept!.sha1])
+  await erase(here, fileKey, 'Kept')
+  here.tracker.retry(rowOf(here, fileKey)!.id)
+  await expect.poll(() => rowOf(here, fileKey)?.state).toBe('done')
+  expect(here.links.record(fileKey)).not.toHaveProperty('owed')
+})
+
+it('a thousand pictures at once cost whoever gets them few calls, and one row', async () => {
+  const { here, there, fileKey, copy } = await pair()
+  let asked = 0
+  there.net.pass = async (_, answer) => {
+    asked++
+    return answer
+  }
+  const ids = (await Promise.all(Array.from({ length: 150 }, () => here.api.blobs.put(picture())))).map(
+    ({ sha1 }) => sha1,
+  )
+  const { sessionID } = await here.api.files.open(fileKey, { mode: 'edit' })
+  const nodeChanges = ids.map((id, i) => ({
+    guid: { sessionID, localID: i + 1 },
+    phase: 'CREATED' as const,
+    type: 'FRAME' as const,
+    name: id,
+    parentIndex: { guid: FIRST_PAGE_GUID, position: id },
+    fillPaints: [{ type: 'IMAGE' as const, image: { hash: Buffer.from(id, 'hex') } }],
+  }))
+  const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
+  await here.api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+  await expect
+    .poll(async () => (await there.store.blobs.has(ids)).every(Boolean), { timeout: 60_000 })
+    .toBe(true)
+  // each picture once, and not each three times
+  expect(asked).toBeLessThan(250)
+  expect(there.tracker.list().filter(({ direction }) => direction)).toHaveLength(1)
+})
 
 it('changes go on while the service says nothing about a picture, which follows after a restart', async () => {
   const { here, there, ada, fileKey, copy } = await pair()
@@ -198,12 +255,7 @@ it('an older version brings its pictures to a computer that never had them', asy
   const isSent = () => expect.poll(() => here.links.live(fileKey)?.pendingCount, { timeout: 10_000 }).toBe(0)
   await isSent()
   const { id } = await files.createVersion(fileKey, { title: 'With a photo' })
-  const { table } = await here.store.documents.snapshots.headTable(fileKey)
-  const photo = [...table.nodes.values()].find(({ name }) => name === 'Photo')!
-  const { sessionID } = await files.open(fileKey, { mode: 'edit' })
-  const nodeChanges = [{ guid: photo.guid, phase: 'REMOVED' as const }]
-  const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
-  await files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+  await erase(here, fileKey, 'Photo')
   await isSent()
   // whoever comes from now on hears nothing of the photo
   const { key, since } = here.links.record(fileKey)!

@@ -375,7 +375,10 @@ function send(reply: FastifyReply, route: Route, result: unknown) {
     })
     if (!(bytes instanceof Readable) || size === null) return reply.send(bytes)
     // a damaged object breaks off: with bytes missing, its reader would wait for ever
-    return reply.send(Readable.from(counted(size)(bytes), { objectMode: false }))
+    const whole = Readable.from(counted(size)(bytes), { objectMode: false })
+    // whoever hangs up before its first byte leaves no open file behind
+    whole.once('close', () => bytes.destroy())
+    return reply.send(whole)
   }
   return reply.send(result)
 }

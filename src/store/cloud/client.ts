@@ -184,8 +184,11 @@ export class CloudClient {
 function fail(error: unknown): never {
   // who gave up knows why
   if (isAbort(error)) throw error
-  throw new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
+  throw unreachable()
 }
+
+export const unreachable = () =>
+  new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
 
 /** Values come out of links that strangers send: none may lead to another path, which would get the token. */
 function pathOf(pattern: string, params: Record<string, string>): string {

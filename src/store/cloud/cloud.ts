@@ -232,11 +232,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const seated = new Promise<void>((resolve) => {
     markSeated = resolve
   })
-  /** Whoever sits here next sees no transfer of the person before either. */
+  /** Whoever sits here next sees no transfer of the person before either, and waits for none. */
   const seat: typeof ws.seat = (...people) => {
     ws.seat(...people)
     markSeated()
     tracker.removeOf(isForeign)
+    images.downloads.forget(isForeign)
   }
 
   /** Of images that leave for the cloud: those still on their way here are asked for, and not waited for. */
@@ -284,7 +285,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const images = new SharedImages(
     links,
     tracker,
-    { name, has: (ids) => blobs.has(ids), put: (bytes) => blobs.put(bytes), log },
+    { name, has: (ids) => blobs.has(ids), put: (bytes) => blobs.put(bytes), time, log },
     {
       ...options,
       onArrived(sha1) {
@@ -296,7 +297,15 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const owed = new OwedImages(
     links,
     tracker,
-    { name, image, comes: (id) => images.comes(id), mend: (key, id) => images.mend(key, id), time, log },
+    {
+      name,
+      image,
+      shown: async (fileKey) => (await content(fileKey)).images,
+      comes: (id) => images.comes(id),
+      mend: (key, id) => images.mend(key, id),
+      time,
+      log,
+    },
     options,
   )
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { newDocumentMessage } from '../../../shared/document/index.ts'
 import type { NodeChange, Paint } from '../../../shared/schema/index.ts'
 import { CloudClient } from '../client.ts'
@@ -19,13 +19,14 @@ const idOf = (text: string) => {
 function start(rooms: Record<string, string[]>, atOnce = 1) {
   const here = new Set<string>()
   const asked: string[] = []
-  const net = { isDown: false, isBad: false, missed(_: string) {} }
-  const fetchFrom = async (url: string) => {
+  const net = { isDown: false, isBad: false, silent: '', missed(_: string) {} }
+  const fetchFrom = async (url: string, signal?: AbortSignal | null) => {
     const [, key, what] = /files\/([^/]+)\/blobs\/(\w+)/.exec(url)!
     if (what === 'sizes') return Response.json({ sizes: {} })
     const text = ids.get(what!)!
     asked.push(`${key}:${text}`)
     if (net.isDown) throw new TypeError('fetch failed')
+    if (key === net.silent) return new Promise<never>((_, fail) => signal!.addEventListener('abort', fail))
     if (!rooms[key!]?.includes(text)) {
       net.missed(text)
       return Response.json({ code: 'not_found' }, { status: 404 })
@@ -36,7 +37,7 @@ function start(rooms: Record<string, string[]>, atOnce = 1) {
     log: () => {},
     onEnded: () => {},
     readDelays: [],
-    fetch: (url) => fetchFrom(String(url)),
+    fetch: (url, init) => fetchFrom(String(url), init?.signal),
   })
   client.use({ server: 'http://cloud.test', token: 'secret' })
   const tracker = new UploadTracker(new SlowTime())
@@ -89,6 +90,29 @@ test('misses no image that comes to its room while that is asked for it', async 
   await add('a', [], ['1'])
   await downloads.whenIdle()
   expect(here.size).toBe(1)
+})
+
+test('waits for no answer for ever, and not at all behind the files of who sat here before', async () => {
+  const { add, downloads, net, here, tracker } = start({ 'room-a': ['1', '2', '3'], 'room-b': ['1', '4'] }, 2)
+  net.silent = 'room-a'
+  await add('a', [], ['1', '2', '3'])
+  await add('b', [], ['1', '4'])
+  downloads.forget((fileKey) => fileKey === 'a')
+  await downloads.whenIdle()
+  expect([...here].map((id) => ids.get(id)).sort()).toEqual(['1', '4'])
+
+  vi.useFakeTimers()
+  try {
+    await add('a', [], ['2'])
+    await vi.advanceTimersByTimeAsync(70_000)
+    await downloads.whenIdle()
+  } finally {
+    vi.useRealTimers()
+  }
+  expect(tracker.list().find(({ fileKey }) => fileKey === 'a')).toMatchObject({
+    state: 'failed',
+    error: '1 image couldn’t download. Check your connection.',
+  })
 })
 
 test('says what failed, keeps it for another try, and believes no damaged image', async () => {

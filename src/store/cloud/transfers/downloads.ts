@@ -2,7 +2,7 @@ import { COUNTS } from '../../../shared/cloud/limits.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../../shared/store/index.ts'
 import type { Log } from '../../log.ts'
-import type { CloudClient } from '../client.ts'
+import { type CloudClient, unreachable } from '../client.ts'
 import { type Delays, type Sleep, withRetry } from '../retry.ts'
 import { sha1Of } from '../schemas.ts'
 import { type DownloadFile, DownloadRow } from './download-row.ts'
@@ -10,6 +10,8 @@ import type { UploadTracker } from './tracker.ts'
 
 export const DOWNLOADS_AT_ONCE = 4
 export const DOWNLOAD_RETRY_DELAYS: Delays = [1000, 5000, 20_000]
+/** ms after which an image that stands still counts as unreachable. */
+const SILENCE = 30_000
 
 /** An editor waits for it; the page shows it that the file opens on; everything else. */
 const NOW = 0
@@ -29,6 +31,7 @@ interface Job {
   /** It came to a room while rooms were asked for it. */
   isNew: boolean
   received: number
+  stop: AbortController
   waiters: ((isHere: boolean) => void)[]
 }
 
@@ -132,6 +135,7 @@ export class ImageDownloads {
         isRunning: false,
         isNew: false,
         received: 0,
+        stop: new AbortController(),
         waiters: [],
       }
       this.#jobs.set(sha1, job)
@@ -194,6 +198,20 @@ export class ImageDownloads {
     return this.#jobs.size === 0 ? Promise.resolve() : new Promise((done) => this.#idle.push(done))
   }
 
+  /** Gives up what comes for these files: whoever sits here next doesn't wait behind it. */
+  forget(isMeant: (fileKey: string) => boolean): void {
+    for (const fileKey of [...this.#rows.keys()].filter(isMeant)) this.#rows.delete(fileKey)
+    for (const [sha1, job] of [...this.#jobs]) {
+      if (![...job.files].some(isMeant)) continue
+      if (job.isRunning) this.#running--
+      job.stop.abort()
+      this.#end(job, sha1, false)
+      // others may want it, too, from rooms of their own
+      for (const { file } of this.#rowsOf(job)) this.#queue(sha1, file.key, file.fileKey, job.priority)
+    }
+    this.#pump()
+  }
+
   /** Nothing new starts; what runs comes to its end. */
   close(): void {
     this.#closed = true
@@ -222,6 +240,7 @@ export class ImageDownloads {
       job.isRunning = true
       this.#running++
       void this.#run(job).finally(() => {
+        if (job.stop.signal.aborted) return
         this.#running--
         this.#pump()
       })
@@ -233,7 +252,7 @@ export class ImageDownloads {
   }
 
   async #run(job: Job): Promise<void> {
-    const { sha1 } = job
+    const { sha1, stop } = job
     const { log } = this.store
     let outcome: Outcome = 'skipped'
     let isOffline = false
@@ -244,6 +263,7 @@ export class ImageDownloads {
         await this.#fetch(job, job.keys[i]!)
         outcome = 'done'
       } catch (error) {
+        if (stop.signal.aborted) return
         if (isStoreError(error) && error.code === 'not-found') {
           if (job.isNew) i = -1
           continue
@@ -254,6 +274,7 @@ export class ImageDownloads {
       }
     }
     if (outcome === 'skipped') log('warn', `image ${sha1} isn't in its room`)
+    if (stop.signal.aborted) return
     const rows = this.#rowsOf(job)
     this.#end(job, sha1, outcome === 'done')
     if (outcome === 'done') this.options.onArrived?.(sha1)
@@ -267,7 +288,7 @@ export class ImageDownloads {
   }
 
   async #fetch(job: Job, key: string): Promise<void> {
-    const { sha1 } = job
+    const { sha1, stop } = job
     const { retryDelays = DOWNLOAD_RETRY_DELAYS, sleep } = this.options
     const onReceived = (received: number, total: number | null) => {
       job.received = received
@@ -277,7 +298,7 @@ export class ImageDownloads {
       }
     }
     const get = async () => {
-      const bytes = await imageFrom(this.client, key, sha1, { onReceived })
+      const bytes = await imageFrom(this.client, key, sha1, { signal: stop.signal, onReceived })
       await this.store.put(bytes)
       job.received = bytes.length
     }
@@ -288,18 +309,32 @@ export class ImageDownloads {
   }
 }
 
-/** An image out of a room, sure to be the one that was asked for. */
+/** An image out of a room, sure to be the one that was asked for. Nobody waits for ever for an answer that never comes. */
 export async function imageFrom(
   client: CloudClient,
   key: string,
   sha1: string,
   {
-    signal,
+    signal: given,
     onReceived,
   }: { signal?: AbortSignal; onReceived?: (received: number, total: number | null) => void } = {},
 ): Promise<Uint8Array> {
-  const params = { key, sha1 }
-  const { bytes } = await client.bytes('GET /files/:key/blobs/:sha1', { params, signal }, onReceived)
+  const silent = new AbortController()
+  const listen = () => setTimeout(() => silent.abort(), SILENCE)
+  let alarm = listen()
+  const hear = (received: number, total: number | null) => {
+    clearTimeout(alarm)
+    alarm = listen()
+    onReceived?.(received, total)
+  }
+  const signal = given ? AbortSignal.any([given, silent.signal]) : silent.signal
+  const asked = { params: { key, sha1 }, signal }
+  const { bytes } = await client
+    .bytes('GET /files/:key/blobs/:sha1', asked, hear)
+    .catch((error) => {
+      throw silent.signal.aborted ? unreachable() : error
+    })
+    .finally(() => clearTimeout(alarm))
   if ((await sha1Of(bytes)) !== sha1) throw new StoreError('corrupt', t('This image arrived damaged'))
   return bytes
 }

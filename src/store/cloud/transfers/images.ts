@@ -2,6 +2,7 @@ import type { Message } from '../../../shared/schema/index.ts'
 import { isStoreError } from '../../../shared/store/index.ts'
 import { eachOf } from '../../each-of.ts'
 import type { Log } from '../../log.ts'
+import type { Time } from '../link-host.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { aborted, isTransient } from '../retry.ts'
@@ -17,16 +18,21 @@ import type { UploadTracker } from './tracker.ts'
 
 /** ms that a colleague's change waits for its images. */
 const SOON = 1000
+/** ms in which images that come to a room are gathered: somebody may add a thousand at once. */
+const GATHER = 300
 
 export interface ImagesHost extends ImageStore {
   /** Null for a file that isn't here any more. */
   name(fileKey: string): string | null
+  time: Time
   log: Log
 }
 
 /** The images of shared files: what hasn't come is kept with the file's link, and comes after the next start. */
 export class SharedImages {
   readonly downloads: ImageDownloads
+  /** Images that came to rooms just now, by file. */
+  readonly #came = new Map<string, string[]>()
 
   constructor(
     private readonly links: CloudLinks,
@@ -91,7 +97,11 @@ export class SharedImages {
 
   /** With each connection: images may have come to a file's room while nobody here heard of them. */
   async ask(fileKey: string): Promise<void> {
-    const lacking = await this.#lacking(fileKey)
+    await this.#askFor(fileKey, await this.#lacking(fileKey))
+  }
+
+  /** Gets what the room has. It says when the others come: nobody asks for a thousand one by one that aren't there. */
+  async #askFor(fileKey: string, lacking: string[]): Promise<void> {
     const key = this.links.record(fileKey)?.key
     if (!key || lacking.length === 0) return
     const there = await this.downloads.sizes(key, lacking).catch(() => null)
@@ -101,7 +111,13 @@ export class SharedImages {
   /** The file's room has an image since just now. */
   async came(fileKey: string, sha1: string): Promise<void> {
     if (this.downloads.came(sha1) || !this.links.record(fileKey)?.images?.includes(sha1)) return
-    await this.#add(fileKey, { rest: [sha1] })
+    const others = this.#came.get(fileKey)
+    if (others) return void others.push(sha1)
+    const rest = [sha1]
+    this.#came.set(fileKey, rest)
+    await new Promise<void>((done) => void this.host.time.after(GATHER, done))
+    this.#came.delete(fileKey)
+    await this.#add(fileKey, { rest })
   }
 
   /**
@@ -158,7 +174,7 @@ export class SharedImages {
     }
     // the queue asks again for what failed
     const rest = [...late].filter((id) => !absent.has(id))
-    if (rest.length > 0) await this.#add(fileKey, { rest })
+    if (rest.length > 0) void this.#askFor(fileKey, rest)
   }
 }
 

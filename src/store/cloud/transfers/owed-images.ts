@@ -22,6 +22,8 @@ export interface OwedHost {
   /** Null for a file that isn't here any more. */
   name(fileKey: string): string | null
   image: ReadImage
+  /** The images that a file shows now. */
+  shown(fileKey: string): Promise<readonly string[]>
   /** Waits for an image that is on its way here. Fails where only the connection is lacking; false: nobody can give it. */
   comes(id: string): Promise<boolean>
   /** Gets an image that is damaged here out of a room. */
@@ -44,6 +46,8 @@ interface Debt {
   /** Some are noted on the disk. */
   isSaved: boolean
   tries: number
+  /** Changes whose images weren't there. */
+  sends: number
   cancelAgain: (() => void) | null
   /** In the list of transfers, and what stands there. */
   row: string
@@ -79,6 +83,7 @@ export class OwedImages {
     // once something is late, the next changes don't wait either
     const isBehind = debt.underWay.size > 0
     record.owed = [...new Set([...(record.owed ?? []), ...owed])]
+    debt.sends++
     const settled = this.#settle(fileKey, owed, { isNew: true })
     if (!isBehind)
       await Promise.race([settled, new Promise<void>((late) => void host.time.after(SOON, late))])
@@ -135,6 +140,7 @@ export class OwedImages {
         lost: new Set(),
         isSaved: false,
         tries: 0,
+        sends: 0,
         cancelAgain: null,
         row: '',
         told: '',
@@ -234,9 +240,38 @@ export class OwedImages {
     // without a connection it is asked for again with the next one
     const comes = await this.host.comes(id).catch(() => null)
     if (comes) return this.#settle(fileKey, [id], { isNew, mayWait: false })
-    if (comes === null || !isNew) return
-    debt.lost.add(id)
+    if (comes === null) return
+    if (isNew) debt.lost.add(id)
     this.#tell(fileKey, debt)
+    this.#tryAgain(fileKey, debt)
+  }
+
+  /** What nobody sees any more is owed to nobody: its layer was deleted, or never came to be by Undo. */
+  async #forgetUnseen(fileKey: string, debt: Debt): Promise<void> {
+    const { links } = this
+    // a change that is still on its way here may show them
+    if (links.live(fileKey)?.connection !== 'live') return
+    const { sends } = debt
+    const shown = await this.host.shown(fileKey).catch(() => null)
+    const record = links.record(fileKey)
+    if (!shown || !record?.owed || debt.sends !== sends) return
+    const seen = new Set(shown)
+    const isOver = (id: string) => !seen.has(id) && !debt.underWay.has(id)
+    const over = record.owed.filter(isOver)
+    if (over.length === 0) return
+    record.owed = record.owed.filter((id) => !isOver(id))
+    if (record.owed.length === 0) delete record.owed
+    for (const id of over) {
+      debt.refused.delete(id)
+      debt.lost.delete(id)
+    }
+    await this.#save(fileKey, debt)
+    this.#tell(fileKey, debt)
+  }
+
+  async #again(fileKey: string, debt: Debt): Promise<void> {
+    await this.#forgetUnseen(fileKey, debt)
+    await this.follow(fileKey)
   }
 
   #tryAgain(fileKey: string, debt: Debt): void {
@@ -244,7 +279,7 @@ export class OwedImages {
     const wait = Math.min(LONGEST_AGAIN, AGAIN * 2 ** debt.tries++)
     debt.cancelAgain = this.host.time.after(wait, () => {
       debt.cancelAgain = null
-      void this.follow(fileKey)
+      void this.#again(fileKey, debt)
     })
   }
 
@@ -273,7 +308,7 @@ export class OwedImages {
     const retry = () => {
       debt.told = null
       tracker.begin(about)
-      void this.follow(fileKey).then(() => this.#tell(fileKey, debt))
+      void this.#again(fileKey, debt).then(() => this.#tell(fileKey, debt))
     }
     debt.row = tracker.begin(about, { retry, cancel: () => tracker.remove(debt.row) })
     tracker.failed(debt.row, text)

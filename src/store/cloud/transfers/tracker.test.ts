@@ -50,6 +50,9 @@ test('a transfer that failed begins anew in its own row; a finished one leaves a
   tracker.done(id)
   tracker.retry(id)
   expect([tries, tracker.inFlight, tracker.of('a')]).toEqual([1, 1, null])
+  // images come in small lots while a colleague adds them
+  tracker.done(tracker.of('a', 'download')!)
+  tracker.begin({ ...FILE, direction: 'download' })
   await time.pass(60_000)
   expect(tracker.list()).toHaveLength(2)
   await time.pass(1)

@@ -61,8 +61,16 @@ export class UploadTracker {
 
   /** The file's transfer in that direction, unless it is done. */
   of(fileKey: string, direction?: 'download'): string | null {
+    return this.#find(fileKey, direction, ({ state }) => state !== 'done')
+  }
+
+  #find(
+    fileKey: string,
+    direction: 'download' | undefined,
+    isMeant: (record: UploadRecord) => boolean,
+  ): string | null {
     for (const [id, { record }] of this.#entries)
-      if (record.fileKey === fileKey && record.direction === direction && record.state !== 'done') return id
+      if (record.fileKey === fileKey && record.direction === direction && isMeant(record)) return id
     return null
   }
 
@@ -70,9 +78,12 @@ export class UploadTracker {
     return [...this.#entries.values()].filter(({ record }) => !hasEnded(record)).length
   }
 
-  /** A file has one row in each direction: what failed, or still runs, begins anew. */
+  /**
+   * A file has one row in each direction: what failed, or still runs, begins anew. So does a finished download: images come
+   * in many small lots while somebody adds them.
+   */
   begin({ fileKey, name, destination = '', direction, quiet }: Begun, controls?: Controls): string {
-    const known = this.of(fileKey, direction)
+    const known = direction ? this.#find(fileKey, direction, () => true) : this.of(fileKey)
     const old = known === null ? null : this.#entries.get(known)!
     const startedAt = Date.now()
     const id = known ?? `${direction ? 'dn' : 'up'}_${startedAt.toString(36)}_${(++this.#count).toString(36)}`
