@@ -116,7 +116,7 @@ it('nobody reads of a picture that can’t upload, nor is it owed, once its laye
 })
 
 it('a thousand pictures at once cost whoever gets them few calls, and one row', async () => {
-  const { here, there, fileKey, copy } = await pair()
+  const { here, there, fileKey } = await pair()
   let asked = 0
   there.net.pass = async (_, answer) => {
     asked++
