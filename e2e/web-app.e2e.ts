@@ -131,14 +131,24 @@ test('what somebody types while a colleague’s tab closes stands there once, fo
   await ben.close()
   await typing
   await ada.keyboard.press('Escape')
-  const again = await ben.context().newPage()
+  ben = await ben.context().newPage()
   const newcomer = await person()
-  for (const page of [again, newcomer]) {
+  for (const page of [ben, newcomer]) {
     await page.goto(link)
     await opened(page)
     await expect.poll(() => words(page)).toBe('one two three four five six seven eight nine ten')
   }
   await newcomer.context().close()
+})
+
+test('the browser’s tab has the file’s name, also one that a colleague gives it', async () => {
+  await ada.getByText('Untitled', { exact: true }).first().dblclick()
+  await ada.keyboard.type('Summer')
+  await ada.keyboard.press('Enter')
+  await expect.poll(() => ada.title()).toBe('Summer')
+  await expect.poll(() => ben.title()).toBe('Summer')
+  expect(await ben.getByText('Summer', { exact: true }).count()).toBe(1)
+  await ada.evaluate(() => window.__quorixEditor!.source.rename!('Untitled'))
 })
 
 test('a name that is still being typed counts when the tab closes', async () => {

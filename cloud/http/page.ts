@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { type VuzirColor, vuzirColor } from '../../src/shared/design/theme-colors.ts'
 import { escapeHtml } from '../../src/shared/html.ts'
 import { t } from '../../src/shared/i18n/index.ts'
+import { ICON } from '../../src/shared/icon.ts'
 import { inLanguage } from '../language.ts'
 
 /** Marks text that is HTML already. */
@@ -96,7 +97,7 @@ export function page(
     const { title, body, embed } = content()
     return html`<!doctype html>
 <html lang="${language}"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width">
-<title>${title} – Mirelo</title><style>${new Html(STYLE)}</style></head>
+<title>${title} – Mirelo</title><link rel="icon" href="${ICON}"><style>${new Html(STYLE)}</style></head>
 <body><main${embed && new Html(' class="embed"')}>${body}</main><script>${new Html(SCRIPT)}</script></body></html>`
       .text
   })

@@ -1,6 +1,7 @@
 /** The documents of views and windows: built once, completed for each load with what its page must know. */
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { ICON } from '../../shared/icon.ts'
 import type { BridgeStart, HostStart } from '../../shared/wire.ts'
 
 interface Chunk {
@@ -138,11 +139,6 @@ export const previewDocument = (nonce: string) => `<!doctype html><body><script 
   window.close = () => top.close()
   for (let i = 0; i < top.opener.length; i++) try { top.opener[i].__previewOpened(window) } catch {}
 </script>`
-
-/** A pen's way that forms an M. */
-const ICON = `data:image/svg+xml,${encodeURIComponent(
-  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 32 32"><rect width="32" height="32" rx="8" fill="#0c8ce9"/><path d="M8 23V10l8 9 8-9v13" fill="none" stroke="#fff" stroke-width="3.5" stroke-linecap="round" stroke-linejoin="round"/></svg>`,
-)}`
 
 const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 

@@ -1,6 +1,7 @@
 /** The one page document's entry: chooses the page, brings it into the user's language, then renders. */
 import { Suspense } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
+import { ICON } from '../../shared/icon.ts'
 import '../design/base.css'
 import { installHeldFocus } from '../design/overlay/held-focus.ts'
 import { DevTools } from './DevTools.tsx'
@@ -17,6 +18,7 @@ declare global {
 
 // loaded before the first render: React shows what it had to wait for only a third of a second later
 const loadPage = pageFor(location.search)
+if (isWebApp()) document.querySelector('link[rel=icon]')!.setAttribute('href', ICON)
 const page = isWebApp()
   ? import('../account/web-people.ts').then(({ keepFilesOfPeople }) => {
       keepFilesOfPeople()

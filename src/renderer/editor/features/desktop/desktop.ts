@@ -1,3 +1,4 @@
+import type { EditorBridge } from '../../../../shared/bridge.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { showPlace } from '../sharing/intent.ts'
@@ -9,35 +10,44 @@ const giveCopy = async (ed: EditorController): Promise<void> => {
   await giveForCopy(ed)
 }
 
-/** Joins an open file to its tab of the desktop application; nothing happens in a plain browser. */
+/** Joins an open file to its tab: the desktop application's, or the browser's. */
 export function attachDesktop(ed: EditorController): (() => void) | undefined {
   const bridge = editorBridge()
-  if (!bridge) return undefined
+  let title = ed.ui.get().fileName
+  const tell = () => (bridge ? bridge.tab.report({ title }) : void (document.title = title))
+  const offs = [
+    ed.ui.subscribe(() => {
+      const { fileName } = ed.ui.get()
+      if (fileName === title) return
+      title = fileName
+      tell()
+    }),
+    ed.source.onMetaChanged?.(({ fileName, trashed, deleted }) => {
+      ed.ui.set({ fileName })
+      if (!trashed && !deleted) return
+      if (bridge) bridge.tab.close()
+      else location.assign(location.pathname)
+    }),
+  ]
+  if (bridge) offs.push(...joinDesktop(ed, bridge, title))
+  else tell()
+  return () => offs.forEach((off) => void off?.())
+}
+
+function joinDesktop(ed: EditorController, { tab, menu }: EditorBridge, title: string) {
   // opened unseen, for nothing else
   if (new URLSearchParams(location.search).has('localCopy')) void giveCopy(ed)
-  let title = ed.ui.get().fileName
-  bridge.tab.report({ title, status: 'ready' })
-  const offs = [
+  tab.report({ title, status: 'ready' })
+  return [
     // a failure keeps the tab open and reaches the user in the application's own words
-    bridge.tab.onFlush((reason) => {
+    tab.onFlush((reason) => {
       const staysOpen = reason === 'hide' || reason === 'copy'
       if (reason === 'discard' && [...ed.atWork].some((works) => works()))
         throw new Error('Something is still at work in the file')
       const flushed = ed.flush(staysOpen ? 'hide' : 'leave')
       return reason === 'copy' ? flushed.then(() => giveCopy(ed)) : flushed
     }),
-    ed.ui.subscribe(() => {
-      const { fileName } = ed.ui.get()
-      if (fileName === title) return
-      title = fileName
-      bridge.tab.report({ title })
-    }),
-    ed.source.onMetaChanged?.(({ fileName, trashed, deleted }) => {
-      ed.ui.set({ fileName })
-      if (trashed || deleted) bridge.tab.close()
-    }),
-    attachMenuBar(ed, bridge.menu),
-    bridge.tab.onNavigate((place) => void showPlace(ed, place)),
+    attachMenuBar(ed, menu),
+    tab.onNavigate((place) => void showPlace(ed, place)),
   ]
-  return () => offs.forEach((off) => void off?.())
 }
