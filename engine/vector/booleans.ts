@@ -1,13 +1,16 @@
 import { flag, optional, refs } from '../../src/shared/calls/args.ts'
+import { isDesign, isText } from '../../src/shared/document/kinds.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { BooleanOperation } from '../../src/shared/schema/index.ts'
 import { command, layerCommand } from '../commands/command.ts'
 import { removeEmptied, wrap } from '../commands/structure.ts'
+import { paintsChildren, shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Matrix } from '../layer.ts'
+import type { Layer, Matrix, NodeChange } from '../layer.ts'
 import { outline } from '../look/outline.ts'
+import { isShown } from '../look/paints.ts'
 import type { Write } from '../steps/write.ts'
 import { lookOf, targetsOf } from './targets.ts'
 
@@ -28,6 +31,31 @@ export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
 /** Removes the groups whose last layers went somewhere else. */
 export const dropEmptied = (write: Write, left: ReadonlySet<DocNode>): void => removeEmptied(write, left)
 
+/**
+ * How a layer is painted, for the area that it becomes part of. Groups, repeats and frames without a fill show what
+ * lies in them; of an open line its ink is the area, which needs no line around it.
+ */
+function lookOfArea(layer: Layer): Partial<NodeChange> {
+  const look = lookOf(layer)
+  const isGround = isDesign(shownKind(layer)) && look.fillPaints?.some(isShown)
+  const inner =
+    paintsChildren(layer) && !isGround
+      ? layer.children.findLast((child) => child.get('visible') && !child.get('mask'))
+      : undefined
+  if (inner) {
+    const shown = lookOfArea(inner)
+    return { ...shown, opacity: (look.opacity ?? 1) * (shown.opacity ?? 1) }
+  }
+  if (isText(layer.get('type')) || outline(layer).filled) return look
+  return {
+    ...look,
+    fillPaints: look.strokePaints,
+    styleIdForFill: look.styleIdForStrokeFill,
+    strokePaints: [],
+    styleIdForStrokeFill: undefined,
+  }
+}
+
 function booleanCommand(operation: BooleanOperation): Command {
   const label = NAMES[operation]
   return layerCommand(
@@ -46,7 +74,7 @@ function booleanCommand(operation: BooleanOperation): Command {
       }
       if (nodes.length < 2) it.refuse({ code: 'needs-two-shapes' })
       return it.write(label, (write) => {
-        const look = lookOf(operation === 'SUBTRACT' ? nodes[0] : nodes[nodes.length - 1])
+        const look = lookOfArea(operation === 'SUBTRACT' ? nodes[0] : nodes[nodes.length - 1])
         const holder = wrap(it, nodes, {
           type: 'BOOLEAN_OPERATION',
           booleanOperation: operation,

@@ -192,6 +192,35 @@ describe('joined shapes', () => {
     expect(runCommand(engine, 'BOOLEAN_UNION').created).toEqual(created)
   })
 
+  it.each([
+    ['groups', { type: 'FRAME', resizeToFit: true }, { fillPaints: red }],
+    ['a repeat', { type: 'TRANSFORM' }, { fillPaints: red }],
+    ['a frame without a fill', { type: 'FRAME', fillPaints: [] }, { fillPaints: red }],
+    [
+      'lines',
+      {},
+      {
+        type: 'LINE',
+        y: 50,
+        h: 0,
+        fillPaints: [],
+        strokePaints: red,
+        strokeWeight: 20,
+        strokeAlign: 'CENTER',
+      },
+    ],
+  ] as [string, Drawn, Drawn][])('of %s look like what is seen in them', (_, around, shape) => {
+    const piece = (x: number): Drawn => {
+      const drawn = { x: 0, y: 0, w: 100, h: 100, ...shape }
+      return around.type ? { x, y: 0, w: 100, h: 100, ...around, children: [drawn] } : { ...drawn, x }
+    }
+    const engine = engineOf(kit, [piece(0), piece(60)])
+    const before = picture(engine)
+    const refs = engine.doc.pages[0].nodes.map(({ key }) => key)
+    runCommand(engine, 'BOOLEAN_UNION', { refs })
+    expect(different(before, picture(engine))).toBe(0)
+  })
+
   it('are called by their operation until somebody names them', () => {
     const engine = engineOf(kit, two)
     const [shape] = runCommand(engine, 'BOOLEAN_UNION', { refs: ['1:10', '1:11'] }).created

@@ -2,7 +2,7 @@ import { isShape } from '../../src/shared/document/kinds.ts'
 import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { NodeChange } from '../layer.ts'
+import type { Layer, NodeChange } from '../layer.ts'
 
 /** Layers that are a path, or become one when their points change. */
 export const hasPath = (type: string): boolean => isShape(type) || type === 'TEXT_PATH'
@@ -49,7 +49,7 @@ const LOOK = [
 ] as const satisfies readonly (keyof NodeChange)[]
 
 /** How a layer is painted, for one that takes its place. */
-export function lookOf(node: DocNode): Partial<NodeChange> {
+export function lookOf(node: Layer): Partial<NodeChange> {
   const look: Record<string, unknown> = {}
   for (const field of LOOK) {
     const value = node.get(field)
