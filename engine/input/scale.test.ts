@@ -1,18 +1,30 @@
 import { expect, test } from 'vitest'
+import { moved, rotation } from '../../src/shared/geometry/matrix.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import type { PointerInput } from '../kernel.ts'
 import { type Handle, selectionBox } from './box.ts'
 import { Resizing } from './gestures/resize.ts'
 
-/** The bounds of a group with an upright and a turned layer before and after a drag of one of its sides. */
-function pull(handle: Handle, by: number) {
-  const half = Math.SQRT1_2
-  const turned = { m00: half, m01: -half, m02: 150, m10: half, m11: half, m12: 20 }
+const half = Math.SQRT1_2
+const aslant = (x: number, y: number, side = 1) => moved(rotation((side * Math.PI) / 4), x, y)
+const turned = { size: { x: 40, y: 20 }, transform: aslant(150, 20) }
+const layers = {
+  mixed: [{}, turned],
+  turned: [turned, { ...turned, transform: aslant(220, 60) }],
+  one: [turned],
+  // an arrow's head, drawn with two lines
+  lines: [
+    { type: 'LINE', size: { x: 40, y: 0 }, transform: aslant(0, 0) },
+    { type: 'LINE', size: { x: 40, y: 0 }, transform: aslant(0, 80 * half, -1) },
+  ],
+} satisfies Record<string, Parameters<typeof layer>[3][]>
+
+/** The bounds of a group before and after a drag of one of its sides. */
+function pull(handle: Handle, by: number, inside: keyof typeof layers = 'mixed') {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', resizeToFit: true }),
-      layer('1:2', '1:1', '!'),
-      layer('1:3', '1:1', '"', { size: { x: 40, y: 20 }, transform: turned }),
+      ...layers[inside].map((fields, i) => layer(`1:${i + 2}`, '1:1', '!"'[i]!, fields)),
     ),
   )
   engine.setSelection(['1:1'])
@@ -26,16 +38,27 @@ function pull(handle: Handle, by: number) {
 }
 
 test.each([
-  ['right', { x: 1, y: 0 }, 60, { x: 60 }],
-  ['left', { x: -1, y: 0 }, -60, { x: 60 }],
-  ['bottom', { x: 0, y: 1 }, 60, { y: 60 }],
-] as const)('the %s side of a group with a turned layer is pulled alone', (_, handle, by, grown) => {
-  const { before, after } = pull(handle, by)
+  ['right', 'mixed', { x: 1, y: 0 }, 60, { x: 60 }],
+  ['left', 'mixed', { x: -1, y: 0 }, -60, { x: 60 }],
+  ['bottom', 'mixed', { x: 0, y: 1 }, 60, { y: 60 }],
+  ['left', 'turned', { x: -1, y: 0 }, -60, { x: 60 }],
+  ['right', 'lines', { x: 1, y: 0 }, 60, { x: 60 }],
+  ['top', 'lines', { x: 0, y: -1 }, 20, { y: -20 }],
+] as const)('the %s side of a group is pulled alone (%s)', (_, inside, handle, by, grown) => {
+  const { before, after } = pull(handle, by, inside)
   const [x, y] = ['x' in grown ? grown.x : 0, 'y' in grown ? grown.y : 0]
-  expect(after.x).toBeCloseTo(before.x + Math.min(0, by && handle.x * x), 3)
-  expect(after.y).toBeCloseTo(before.y, 3)
+  expect(after.x).toBeCloseTo(before.x + (handle.x < 0 ? by : 0), 3)
+  expect(after.y).toBeCloseTo(before.y + (handle.y < 0 ? by : 0), 3)
   expect(after.width).toBeCloseTo(before.width + x, 3)
   expect(after.height).toBeCloseTo(before.height + y, 3)
+})
+
+test('a group of one turned layer grows evenly from the side across', () => {
+  const { before, after } = pull({ x: -1, y: 0 }, -60 * half, 'one')
+  expect(after.x + after.width).toBeCloseTo(before.x + before.width, 3)
+  expect(after.width).toBeCloseTo(before.width * 2, 3)
+  expect(after.height).toBeCloseTo(before.height * 2, 3)
+  expect(after.y + after.height / 2).toBeCloseTo(before.y + before.height / 2, 3)
 })
 
 test('a side that is pushed into a turned layer stops, and the other one stays', () => {

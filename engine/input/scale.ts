@@ -1,7 +1,15 @@
 import { isSizedByContent, isText } from '../../src/shared/document/kinds.ts'
 import { LARGEST } from '../../src/shared/document/largest.ts'
-import { boundsOf } from '../../src/shared/geometry/matrix.ts'
-import { fitSpans } from '../../src/shared/geometry/spans.ts'
+import {
+  apply,
+  type Matrix,
+  multiply,
+  placedBox,
+  scaling,
+  straightened,
+  translation,
+} from '../../src/shared/geometry/matrix.ts'
+import { canFit, fitSpans } from '../../src/shared/geometry/spans.ts'
 import { scaledFields } from '../../src/shared/look/scaled.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
@@ -9,6 +17,12 @@ import type { NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 
 type Rec = Readonly<NodeChange>
+type Placing = { size: Vector; transform: Matrix }
+
+/** No side gets shorter. */
+const LEAST = 0.01
+
+const isLine = (size: Vector) => size.y === 0
 
 /** Records of a subtree as they were, so that each step of a drag scales from the start; places without motion. */
 export function remember(node: DocNode, into = new Map<DocNode, Rec>()): Map<DocNode, Rec> {
@@ -19,33 +33,38 @@ export function remember(node: DocNode, into = new Map<DocNode, Rec>()): Map<Doc
   return into
 }
 
+/** Where a stretched layer comes to lie: lines go from end to end, others keep their turn around their middle. */
+export function stretched(size: Vector, m: Matrix, stretch: Matrix, keepsSize = false): Placing {
+  if (isLine(size)) {
+    const { transform, length } = straightened(multiply(stretch, m), size.x)
+    return { size: { x: Math.max(LEAST, length), y: 0 }, transform }
+  }
+  // its sides grow by how far each points along the stretched axes
+  const along = (x: number, y: number) =>
+    keepsSize ? 1 : Math.hypot(x * stretch.m00, y * stretch.m11) / (Math.hypot(x, y) || 1)
+  const width = Math.max(LEAST, size.x * along(m.m00, m.m10))
+  const height = Math.max(LEAST, size.y * along(m.m01, m.m11))
+  const middle = apply(m, size.x / 2, size.y / 2)
+  const { x, y } = apply(stretch, middle.x, middle.y)
+  const m02 = x - (m.m00 * width + m.m01 * height) / 2
+  const m12 = y - (m.m10 * width + m.m11 * height) / 2
+  return { size: { x: width, y: height }, transform: { ...m, m02, m12 } }
+}
+
 /** Places and sizes of a group's content follow its box; a frame's follow their constraints instead. */
 export function stretchContent(
   write: Write,
   group: DocNode,
   start: ReadonlyMap<DocNode, Rec>,
-  sx: number,
-  sy: number,
+  stretch: Matrix,
 ) {
   for (const child of group.nodes) {
-    const { size, transform: m } = start.get(child) ?? child.rec
-    if (!size || !m) continue
-    // a turned layer's sides grow by how far each points along the stretched axes; its turn stays
-    const kx = Math.hypot(m.m00 * sx, m.m10 * sy) / (Math.hypot(m.m00, m.m10) || 1)
-    const ky = Math.hypot(m.m01 * sx, m.m11 * sy) / (Math.hypot(m.m01, m.m11) || 1)
-    const cx = (m.m00 * size.x + m.m01 * size.y) / 2 + m.m02
-    const cy = (m.m10 * size.x + m.m11 * size.y) / 2 + m.m12
-    const width = Math.max(0.01, size.x * kx)
-    const height = size.y === 0 ? 0 : Math.max(0.01, size.y * ky)
-    write.setRecord(child, {
-      size: { x: width, y: height },
-      transform: {
-        ...m,
-        m02: cx * sx - (m.m00 * width + m.m01 * height) / 2,
-        m12: cy * sy - (m.m10 * width + m.m11 * height) / 2,
-      },
-    })
-    if (isSizedByContent(child)) stretchContent(write, child, start, kx, ky)
+    const { size, transform } = start.get(child) ?? child.rec
+    if (!size || !transform) continue
+    const next = stretched(size, transform, stretch)
+    write.setRecord(child, next)
+    if (isSizedByContent(child))
+      stretchContent(write, child, start, scaling(next.size.x / (size.x || 1), next.size.y / (size.y || 1)))
   }
 }
 
@@ -76,38 +95,28 @@ export function stretchAlong(
   const layers = group.nodes.flatMap((node) => {
     const { size, transform: m } = start.get(node) ?? node.rec
     if (!size || !m) return []
-    const turned = Math.min(Math.hypot(m.m00, m.m11), Math.hypot(m.m01, m.m10)) > 1e-6
-    return [{ node, size, m, turned, box: boundsOf(m, 0, 0, size.x, size.y) }]
+    const turned = !isLine(size) && Math.min(Math.hypot(m.m00, m.m11), Math.hypot(m.m01, m.m10)) > 1e-6
+    return [{ node, size, m, turned, box: placedBox(m, size) }]
   })
-  if (layers.every(({ turned }) => turned)) {
-    const { size } = start.get(group) ?? group.rec
-    return stretchContent(write, group, start, to.x / (size?.x || 1), to.y / (size?.y || 1))
+  const across = layers.map(({ turned, box }) => ({ from: box.x, to: box.x + box.width, turned }))
+  const down = layers.map(({ turned, box }) => ({ from: box.y, to: box.y + box.height, turned }))
+  if (!canFit(pulled.x ? across : down)) {
+    // nothing but their size can make up for it, and that grows to all sides
+    const { size = to } = start.get(group) ?? group.rec
+    const by = pulled.x ? to.x / (size.x || 1) : to.y / (size.y || 1)
+    const [x, y] = pulled.x ? [0, (size.y * (1 - by)) / 2] : [(size.x * (1 - by)) / 2, 0]
+    return stretchContent(write, group, start, multiply(translation(x, y), scaling(by, by)))
   }
-  const across = fitSpans(
-    layers.map(({ turned, box }) => ({ from: box.x, to: box.x + box.width, turned })),
-    to.x,
-  )
-  const down = fitSpans(
-    layers.map(({ turned, box }) => ({ from: box.y, to: box.y + box.height, turned })),
-    to.y,
-  )
+  const x = fitSpans(across, to.x)
+  const y = fitSpans(down, to.y)
   // a group begins at its pulled side where that is the left or the upper one
-  if (pulled.x < 0) across.shift += to.x - across.length
-  if (pulled.y < 0) down.shift += to.y - down.length
-  for (const { node, size, m, turned, box } of layers) {
-    const middle = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
-    const quarter = Math.abs(m.m01) > Math.abs(m.m00)
-    const [kx, ky] = turned ? [1, 1] : quarter ? [down.by, across.by] : [across.by, down.by]
-    const next = { x: Math.max(0.01, size.x * kx), y: size.y === 0 ? 0 : Math.max(0.01, size.y * ky) }
-    write.setRecord(node, {
-      size: next,
-      transform: {
-        ...m,
-        m02: middle.x * across.by + across.shift - (m.m00 * next.x + m.m01 * next.y) / 2,
-        m12: middle.y * down.by + down.shift - (m.m10 * next.x + m.m11 * next.y) / 2,
-      },
-    })
-    if (isSizedByContent(node)) stretchAlong(write, node, start, next, pulled)
+  if (pulled.x < 0) x.shift += to.x - x.length
+  if (pulled.y < 0) y.shift += to.y - y.length
+  const stretch = multiply(translation(x.shift, y.shift), scaling(x.by, y.by))
+  for (const { node, size, m, turned } of layers) {
+    const next = stretched(size, m, stretch, turned)
+    write.setRecord(node, next)
+    if (isSizedByContent(node)) stretchAlong(write, node, start, next.size, pulled)
   }
 }
 

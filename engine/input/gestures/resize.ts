@@ -10,7 +10,7 @@ import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Matrix, NodeChange, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
 import { type Handle, type SelectionBox, screenBox, selectionBox } from '../box.ts'
-import { remember, scaleAll, stretchAlong, stretchContent } from '../scale.ts'
+import { remember, scaleAll, stretchAlong, stretchContent, stretched } from '../scale.ts'
 import { Snapping } from '../snap.ts'
 
 const LEAST = 0.01
@@ -180,23 +180,20 @@ export class Resizing implements Gesture {
         onPage = multiply(box.matrix, mirror)
       } else {
         // several layers: places scale with the box, sides by how they lie in it
-        const inBox = multiply(invert(box.matrix), own)
-        const old = start.size ?? { x: 0, y: 0 }
-        const kx = Math.hypot(inBox.m00 * sx, inBox.m10 * sy) / (Math.hypot(inBox.m00, inBox.m10) || 1)
-        const ky = Math.hypot(inBox.m01 * sx, inBox.m11 * sy) / (Math.hypot(inBox.m01, inBox.m11) || 1)
-        next = { x: Math.max(LEAST, old.x * kx), y: old.y === 0 ? 0 : Math.max(LEAST, old.y * ky) }
-        const middle = apply(inBox, old.x / 2, old.y / 2)
-        const cx = at.x + (flipX ? size.x - middle.x * sx : middle.x * sx)
-        const cy = at.y + (flipY ? size.y - middle.y * sy : middle.y * sy)
-        onPage = multiply(box.matrix, {
-          ...inBox,
-          m02: cx - (inBox.m00 * next.x + inBox.m01 * next.y) / 2,
-          m12: cy - (inBox.m10 * next.x + inBox.m11 * next.y) / 2,
+        const put = stretched(start.size ?? { x: 0, y: 0 }, multiply(invert(box.matrix), own), {
+          m00: flipX ? -sx : sx,
+          m01: 0,
+          m02: at.x + (flipX ? size.x : 0),
+          m10: 0,
+          m11: flipY ? -sy : sy,
+          m12: at.y + (flipY ? size.y : 0),
         })
+        next = put.size
+        onPage = multiply(box.matrix, put.transform)
       }
       const transform = space ? multiply(space, onPage) : onPage
       if (this.#keyed.has(node)) {
-        const grown = scaling(next.x / (start.size?.x || 1), next.y / (start.size?.y || 1))
+        const grown = scaling(next.x / (start.size?.x || 1), next.y / (start.size?.y || 1) || 1)
         this.#write.setShown(node, { transform: multiply(transform, grown) })
       } else if (this.scaling) {
         scaleAll(this.#write, node, this.#start, sx)
@@ -206,7 +203,7 @@ export class Resizing implements Gesture {
         const isSide = !this.handle.x || !this.handle.y
         if (isSide && Math.abs(kx - ky) > 1e-9)
           stretchAlong(this.#write, node, this.#start, next, this.handle)
-        else stretchContent(this.#write, node, this.#start, kx, ky)
+        else stretchContent(this.#write, node, this.#start, scaling(kx, ky))
         this.#write.set(node, { transform, size: next }, true)
       } else {
         const axes = { x: next.x !== start.size?.x, y: next.y !== start.size?.y }

@@ -56,6 +56,15 @@ export function rotation(angle: number, x = 0, y = 0): Matrix {
   return { m00: cos, m01: -sin, m02: x - cos * x + sin * y, m10: sin, m11: cos, m12: y - sin * x - cos * y }
 }
 
+/** A line along the x axis of a matrix that may stretch and slant it: its length there, and how a layer lies so. */
+export function straightened(m: Matrix, length: number): { length: number; transform: Matrix } {
+  const by = Math.hypot(m.m00, m.m10)
+  if (by === 0) return { length: 0, transform: { ...IDENTITY, m02: m.m02, m12: m.m12 } }
+  const [x, y] = [m.m00 / by, m.m10 / by]
+  const side = m.m00 * m.m11 < m.m01 * m.m10 ? -1 : 1
+  return { length: length * by, transform: { ...m, m00: x, m01: -side * y, m10: y, m11: side * x } }
+}
+
 const settled = (part: number) => Math.round(part * 1e12) / 1e12 + 0
 
 /** Without the traces of rounding: a layer that was turned back stands upright again. */

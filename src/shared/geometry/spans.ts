@@ -24,6 +24,10 @@ const ends = (spans: readonly Span[], by: number) => {
 /** Where turned layers leave the others too little room, these keep at least this share of their part of it. */
 const LEAST_SHARE = 0.5
 
+/** Whether moving and growing makes the spans longer together: turned ones around one middle stay as they are. */
+export const canFit = (spans: readonly Span[]): boolean =>
+  spans.some(({ turned, from, to }) => !turned || Math.abs(from + to - spans[0]!.from - spans[0]!.to) > 1e-3)
+
 /** Makes all spans together `wanted` long and keeps where they begin; turned layers may be too long for that. */
 export function fitSpans(spans: readonly Span[], wanted: number): Fit & { length: number } {
   const now = ends(spans, 1)

@@ -8,6 +8,7 @@ import { EffectsSection } from '../../panel/effects/EffectsSection.tsx'
 import { LayoutGuideSection } from '../../panel/guides/LayoutGuideSection.tsx'
 import { componentContext } from '../../panel/header/context.ts'
 import { multiEdits, setMultiEdit } from '../../panel/header/multi-edit.ts'
+import { childIds } from '../../panel/hooks.ts'
 import { GridTrackEditor } from '../../panel/layout/GridTrackEditor.tsx'
 import { canFit, resizeToFit } from '../../panel/layout/spacing.ts'
 import { refsOf } from '../../panel/mixed.ts'
@@ -69,7 +70,10 @@ export const feature: Feature = {
       id: 'object.resize-to-fit',
       label: 'Resize to fit',
       agents: 'write',
-      enabled: (ed) => ed.selectedNodes().some((node) => canFit(node) && !isInner(node.guid)),
+      enabled: (ed) =>
+        ed
+          .selectedNodes()
+          .some((node) => canFit(node) && !isInner(node.guid) && childIds(ed, node.guid).length > 0),
       run: (ed) => resizeToFit(ed, refsOf(ed.selectedNodes())),
     },
   ],

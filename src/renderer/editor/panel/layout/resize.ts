@@ -8,6 +8,7 @@ import {
   multiply,
   placedBox,
   scaling,
+  straightened,
   translation,
 } from '../../../../shared/geometry/matrix.ts'
 import {
@@ -140,8 +141,8 @@ function scaleTo(ed: EditorController, leaves: readonly NodeRecord[], world: Mat
   const back = invert(world)
   const boxes = leaves.map((leaf) => {
     const at = multiply(back, worldTransform(ed, leaf))
-    const turned = Math.min(Math.hypot(at.m00, at.m11), Math.hypot(at.m01, at.m10)) > 1e-6
-    return { ...placedBox(at, leaf.size ?? { x: 0, y: 0 }), turned }
+    const aslant = Math.min(Math.hypot(at.m00, at.m11), Math.hypot(at.m01, at.m10)) > 1e-6
+    return { ...placedBox(at, leaf.size ?? { x: 0, y: 0 }), turned: aslant && leaf.type !== 'LINE' }
   })
   const across = fitSpans(
     boxes.map(({ x, width, turned }) => ({ from: x, to: x + width, turned })),
@@ -156,7 +157,7 @@ function scaleTo(ed: EditorController, leaves: readonly NodeRecord[], world: Mat
 
 /**
  * Scales the layers of a group along its own axes, inside the caller's edit. The scale goes into their sizes, so
- * strokes and corners stay as they are; layers turned against the group only move.
+ * strokes and corners stay as they are; lines go from end to end, other layers turned against the group only move.
  */
 export function scaleGroupTo(ed: EditorController, group: NodeRecord, size: Size): void {
   const now = group.size ?? { x: 0, y: 0 }
@@ -170,6 +171,13 @@ export function scaleGroupTo(ed: EditorController, group: NodeRecord, size: Size
     const toParent = multiply(leaf.transform ?? IDENTITY, invert(at))
     const extent = leaf.size ?? { x: 0, y: 0 }
     const next = multiply(scale, at)
+    if (leaf.type === 'LINE') {
+      const { length, transform } = straightened(next, extent.x)
+      return {
+        guid: leaf.guid,
+        fields: { size: { x: length, y: 0 }, transform: multiply(toParent, transform) },
+      }
+    }
     const change = linear(multiply(invert(at), next))
     if (Math.abs(change.m01) < 1e-6 && Math.abs(change.m10) < 1e-6) {
       const [x, y] = [Math.abs(change.m00) || 1, Math.abs(change.m11) || 1]
