@@ -19,7 +19,14 @@ import { paddingOf } from './notes.ts'
 import { num, px } from './numbers.ts'
 import { cssColor, visibleEffects, visiblePaints } from './paints.ts'
 
-const DRAWN = new Set<string | undefined>(['VECTOR', 'STAR', 'LINE', 'REGULAR_POLYGON', 'BOOLEAN_OPERATION'])
+const DRAWN = new Set<string | undefined>([
+  'VECTOR',
+  'STAR',
+  'LINE',
+  'REGULAR_POLYGON',
+  'BOOLEAN_OPERATION',
+  'TRANSFORM',
+])
 /** Layers that CSS has no box for: developers take them as SVG. */
 export const isVectorClass = (node: Pick<EngineNodeChange, 'type' | 'arcData'>): boolean =>
   DRAWN.has(node.type) || isArc(node)

@@ -22,11 +22,15 @@ describe('CSS of a layer', () => {
   it.each([
     [
       { transform: { m00: Math.cos(Math.PI / 6), m01: -0.5, m02: 0, m10: 0.5, m11: 0.866, m12: 0 } },
-      'rotate(-30deg)',
+      'transform-origin: 0 0;\ntransform: rotate(30deg);',
+    ],
+    [
+      { transform: { m00: -1, m01: 0, m02: 90, m10: 0, m11: 1, m12: 0 } },
+      'transform: matrix(-1, 0, 0, 1, 0, 0);',
     ],
     [
       { stackMode: 'HORIZONTAL', stackHorizontalPadding: 16, stackVerticalPadding: 8 },
-      'padding: 8px 16px 8px 16px;',
+      'padding: 8px 16px 8px 16px;\ngap: 0px;\nbox-sizing: border-box;',
     ],
     [{ type: 'TEXT', lineHeight: { value: 100, units: 'PERCENT' } }, 'line-height: normal;'],
     [{ type: 'TEXT', lineHeight: { value: 1.5, units: 'RAW' } }, 'line-height: 1.5;'],

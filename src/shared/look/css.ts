@@ -55,13 +55,18 @@ export function cssOf(node: CssNode): string {
 
 function boxLines({ size, transform: t }: CssNode): string[] {
   const angle = t ? round((Math.atan2(t.m10, t.m00) * 180) / Math.PI, 2) : 0
+  const isMirrored = t && t.m00 * t.m11 < t.m01 * t.m10
+  const turn = isMirrored
+    ? `matrix(${[t.m00, t.m10, t.m01, t.m11].map((part) => round(part, 4)).join(', ')}, 0, 0)`
+    : angle && `rotate(${angle}deg)`
   return [
     'position: absolute;',
     `width: ${px(size?.x)};`,
     `height: ${px(size?.y)};`,
     `left: ${px(t?.m02)};`,
     `top: ${px(t?.m12)};`,
-    ...(angle ? [`transform: rotate(${-angle}deg);`] : []),
+    // layers turn around the corner that their place names
+    ...(turn ? ['transform-origin: 0 0;', `transform: ${turn};`] : []),
   ]
 }
 
@@ -74,6 +79,8 @@ const FLEX: Record<string, string> = {
   SPACE_EVENLY_CSS: 'space-evenly',
   SPACE_AROUND: 'space-around',
 }
+
+const BORDER_BOX = 'box-sizing: border-box;'
 
 function lookLines(node: CssNode): string[] {
   const size = node.size ?? { x: 0, y: 0 }
@@ -89,7 +96,7 @@ function lookLines(node: CssNode): string[] {
   const weight = effective(node, 'strokeWeight')
   if (!text && stroke && weight > 0) {
     lines.push(`border: ${px(weight)} solid ${strokeColor(stroke)};`)
-    if (effective(node, 'strokeAlign') === 'INSIDE') lines.push('box-sizing: border-box;')
+    if (effective(node, 'strokeAlign') === 'INSIDE' && !lines.includes(BORDER_BOX)) lines.push(BORDER_BOX)
   }
   lines.push(...cornerLines(node), ...effectLines(node))
   if ((node.opacity ?? 1) < 1) lines.push(`opacity: ${round(node.opacity ?? 1, 2)};`)
@@ -131,6 +138,8 @@ function flexLines(node: CssNode): string[] {
     `align-items: ${align};`,
     `padding: ${padding.join(' ')};`,
     `gap: ${px(node.stackSpacing)};`,
+    // its size holds the padding
+    ...(padding.some((side) => side !== px(0)) ? [BORDER_BOX] : []),
     '',
   ]
 }
