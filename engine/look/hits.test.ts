@@ -20,6 +20,11 @@ const level = encodeNetwork({
   regions: [],
 })
 const stroke = { strokePaints: fill, strokeWeight: 10 }
+const repeated: Drawn = {
+  type: 'TRANSFORM',
+  transformModifiers: [{ type: 'REPEAT', count: 3, offset: { x: 20, y: 0 } }],
+  children: [{ fillPaints: fill }],
+}
 
 describe('a point hits', () => {
   it.each([
@@ -49,6 +54,13 @@ describe('a point hits', () => {
     ['a filled circle up to its edge', { type: 'ELLIPSE', fillPaints: fill }, [99, 50], [101.5, 50]],
     ['a frame up to its edge', { type: 'FRAME', fillPaints: fill }, [50, 1], [50, -1.5]],
     ['a box as thin as a line nearby', { fillPaints: fill, h: 1 }, [50, -1], [50, -3]],
+    ['a repeated box in its copies', repeated, [250, 50], [110, 50]],
+    [
+      'joined shapes in the copies of one',
+      { type: 'BOOLEAN_OPERATION', fillPaints: fill, children: [repeated, { type: 'ELLIPSE', y: 50 }] },
+      [250, 50],
+      [110, 50],
+    ],
     ['a star between its points no more', { type: 'STAR', fillPaints: fill }, [50, 50], [20, 10]],
   ] as [string, Drawn, [number, number], [number, number]][])('%s', (_name, layer, on, off) => {
     const node = docOf([layer], [level]).pages[0].nodes[0]

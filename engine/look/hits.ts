@@ -1,4 +1,5 @@
 import { isDesign } from '../../src/shared/document/kinds.ts'
+import { apply, invert } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { paintsItself, shownKind } from '../doc/layers.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
@@ -7,6 +8,7 @@ import type { Layer } from '../layer.ts'
 import { strokeReach } from './bounds.ts'
 import { kit } from './kit.ts'
 import { outline } from './outline.ts'
+import { contentBox, repeatPlaces } from './repeat-places.ts'
 import { hasStroke, type StrokePiece, strokePieces } from './stroke.ts'
 
 /**
@@ -20,13 +22,16 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   const beside = (side: number) => Math.max(0, reach - side / 2)
   const [besideX, besideY] = [beside(w), beside(h)]
   const inBox = x >= -besideX && y >= -besideY && x <= w + besideX && y <= h + besideY
+  if (type === 'TRANSFORM') return inBox || isInCopy(layer, x, y)
   const boxLike = !paintsItself(layer) || isDesign(shownKind(layer))
   if (boxLike || type === 'TEXT' || type === 'SLICE') return inBox
   const shape = outline(layer)
   if (type === 'TEXT_PATH') return nearPath(shape.line, x, y, Math.max(reach, layer.get('fontSize')))
   const stroked = hasStroke(layer)
   const band = Math.max(strokeReach(layer), reach)
-  if (x < -band || y < -band || x > w + band || y > h + band) return false
+  // what is repeated in joined shapes lies around their box
+  const isAside = x < -band || y < -band || x > w + band || y > h + band
+  if (isAside && type !== 'BOOLEAN_OPERATION') return false
   const filled = layer.get('fillPaints').some((p) => p.visible !== false)
   const hasInside = (filled || shape.regions) && shape.filled
   if (hasInside) {
@@ -37,6 +42,14 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   }
   if (nearPath(shape.line, x, y, reach)) return true
   return stroked && (strokePieces(layer).some((piece) => isPainted(piece, x, y)) || inGap(layer, x, y))
+}
+
+function isInCopy(layer: Layer, x: number, y: number): boolean {
+  const box = contentBox(layer)
+  return repeatPlaces(box, layer.get('transformModifiers')).some((place) => {
+    const p = apply(invert(place), x, y)
+    return p.x >= box.x && p.y >= box.y && p.x <= box.x + box.width && p.y <= box.y + box.height
+  })
 }
 
 const areas = new WeakMap<StrokePiece, PathData>()
