@@ -348,8 +348,14 @@ test('brands are kept once: a form loses nothing, and every window shows them at
   await field('Label text').fill('250 g')
   await press('Save')
   await home.getByText('No shape +1').waitFor()
-  // left with Escape, a form has its words again
+  // left with Escape, a form has its words and pictures again
   await press('New product')
+  await home
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles(await picture('lid.png'))
+  const lid = home.getByRole('img', { name: 'lid.png' })
+  await lid.waitFor()
   await field('Notes').fill('With a lid')
   await press('Add text')
   await field('Label text').fill('500 g')
@@ -361,8 +367,10 @@ test('brands are kept once: a form loses nothing, and every window shows them at
     'With a lid',
     '500 g',
   ])
+  await lid.waitFor()
   await press('Cancel')
   await press('New product')
+  expect(await lid.count()).toBe(0)
   expect(await field('Notes').inputValue()).toBe('')
   await press('Cancel')
   await press('Back')
