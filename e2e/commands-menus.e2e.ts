@@ -124,6 +124,14 @@ test('the main menu’s entries say what applies, and a properties copy changes 
 
   const [first, triangle] = [await at('First'), await at('Triangle')]
   await page.mouse.click(first.x, first.y)
+  // any menu's button does so, pressed again as well
+  const zoom = page.getByRole('button', { name: 'Zoom', exact: true })
+  for (const close of [() => page.keyboard.press('Escape'), () => zoom.click()]) {
+    await zoom.click()
+    await page.getByRole('menu').waitFor()
+    await close()
+    expect(await focused()).toBe('Canvas')
+  }
   await page.keyboard.press('Control+Alt+C')
   await page.mouse.click(triangle.x, triangle.y)
   const before = await page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]!)

@@ -78,6 +78,11 @@ test('two collections with modes, aliases and an extension are made by hand and 
     { type: 'FRAME', size: { x: 200, y: 200 }, transform: at(0, 0), fillPaints: [hex('#888888')] },
   ])
   await open()
+  // a press on the window's edge is one in the window, whose next keys are no tools
+  await page.evaluate(() => window.__quorixEditor!.focusCanvas())
+  await page.locator('.variables-edge[data-edge="s"]').click()
+  await press('r')
+  expect(await page.evaluate(() => window.__quorixEditor!.store.tool)).toBe('MOVE')
   await makeCollection('Primitives')
   await make('Color', 'white')
   await make('Color', 'blue')

@@ -1,6 +1,6 @@
-import { type ComponentProps, type ReactNode, useRef, useState } from 'react'
+import { type ComponentProps, type ReactNode, useState } from 'react'
 import { cx } from '../cx.ts'
-import { focusOpener } from '../overlay/focus.tsx'
+import { useMenuOpener } from '../overlay/focus.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import { ContextMenu } from './ContextMenu.tsx'
 import type { MenuEntry } from './entries.ts'
@@ -60,7 +60,7 @@ export function MenuButton({
   className,
   ...rest
 }: MenuButtonProps) {
-  const button = useRef<HTMLButtonElement>(null)
+  const { button, onPointerDown, giveBack } = useMenuOpener()
   const [at, setAt] = useState<MenuPosition | null>(null)
 
   const open = () => {
@@ -76,9 +76,10 @@ export function MenuButton({
       flipY: flip && placement !== 'top' ? box.top - gap : undefined,
     })
   }
-  const close = () => {
+  const closeMenu = () => {
     setAt(null)
     onHighlight?.(null)
+    giveBack()
   }
   const text = tooltip === true ? label : tooltip || undefined
   return (
@@ -94,7 +95,8 @@ export function MenuButton({
         aria-expanded={at !== null}
         tabIndex={tabIndex ?? (overField ? -1 : undefined)}
         className={cx('ds-menu-button', className)}
-        onClick={() => (at ? close() : open())}
+        onPointerDown={at ? undefined : onPointerDown}
+        onClick={() => (at ? closeMenu() : open())}
         onKeyDown={(event) => {
           if (event.key !== 'ArrowDown' || at || placement !== 'bottom') return
           event.preventDefault()
@@ -110,10 +112,7 @@ export function MenuButton({
           at={at}
           entries={typeof entries === 'function' ? entries() : entries}
           onSelect={onSelect}
-          onClose={() => {
-            close()
-            focusOpener(button.current)
-          }}
+          onClose={closeMenu}
           ignore={button}
           above={placement === 'top'}
           keepTop

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, type RefObject, useContext, useEffect, useState } from 'react'
+import { createContext, type ReactNode, type RefObject, useContext, useEffect, useRef, useState } from 'react'
 
 const FOCUSABLE =
   'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable="true"], [contenteditable=""]'
@@ -34,12 +34,39 @@ export function backInto(field: HTMLInputElement): () => void {
   }
 }
 
+/** A menu, or the button that closes it as well. */
+const MENU = '[data-ds="Menu"], [aria-haspopup="menu"]'
+
 /** Gives the focus back to what opened a menu, unless the choice took it elsewhere: a tool, to the canvas. */
 export function focusOpener(opener: HTMLElement | null): void {
   if (!opener) return
   const { activeElement, body } = opener.ownerDocument
-  if (!activeElement || activeElement === body || activeElement.closest('[data-ds="Menu"]'))
+  if (!activeElement || activeElement === body || activeElement.closest(MENU))
     opener.focus({ preventScroll: true })
+}
+
+/** What holds the keyboard while people work in it. */
+const HELD = '#ds-overlays, [role="dialog"], [data-holds-focus]'
+
+/**
+ * A menu's button, which has the keyboard again when the menu closes. Whoever came from a canvas by mouse goes on there:
+ * their next Enter isn't for the menu.
+ */
+export function useMenuOpener() {
+  const button = useRef<HTMLButtonElement>(null)
+  const canvas = useRef<HTMLCanvasElement | null>(null)
+  return {
+    button,
+    onPointerDown: () => {
+      const { activeElement } = document
+      const isFromCanvas = activeElement instanceof HTMLCanvasElement && !button.current?.closest(HELD)
+      canvas.current = isFromCanvas ? activeElement : null
+    },
+    giveBack: () => {
+      focusOpener(canvas.current ?? button.current)
+      canvas.current = null
+    },
+  }
 }
 
 /** Lets Tab go round inside a container: what stands behind it in the page is not what follows. */

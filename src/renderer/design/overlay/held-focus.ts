@@ -6,6 +6,8 @@ const HOLDERS = '[role="dialog"]:not([data-leaves-focus]), [data-holds-focus]'
 /** What floats over a window belongs to whoever opened it. */
 const FLOATS = '#ds-overlays, [role="menu"]'
 
+const WORKED_IN = `${HOLDERS}, ${FLOATS}, input, textarea, [contenteditable="true"]`
+
 /** Whether it can't have the keyboard any more: it was taken away, switched off or hidden. */
 const isGone = (element: HTMLElement): boolean =>
   !element.isConnected || element.matches(':disabled') || element.getClientRects().length === 0
@@ -18,6 +20,12 @@ const homeOf = (holder: HTMLElement): HTMLElement =>
 
 function letFocus(element: HTMLElement): void {
   if (!element.matches('[tabindex], textarea')) element.tabIndex = -1
+}
+
+function focusHome(holder: HTMLElement): void {
+  const home = homeOf(holder)
+  letFocus(home)
+  home.focus({ preventScroll: true })
 }
 
 /**
@@ -50,6 +58,8 @@ export function installHeldFocus(win: Window & typeof globalThis = window): () =
     pressed = target
     setTimeout(() => {
       pressed = null
+      // a press that begins a drag, as on a window's edge, moves no focus; nor does one beside a text that is written
+      if (holder?.isConnected && !doc.activeElement?.closest(WORKED_IN)) focusHome(holder)
     })
   }
   /** True when nobody is left without the keyboard. */
@@ -64,9 +74,7 @@ export function installHeldFocus(win: Window & typeof globalThis = window): () =
     holders = holders.filter((each) => !isGone(each))
     const holder = holders.at(-1)
     if (!holder) return true
-    const home = homeOf(holder)
-    letFocus(home)
-    home.focus({ preventScroll: true })
+    focusHome(holder)
     return true
   }
   const hold = ({ target, relatedTarget }: FocusEvent) => {

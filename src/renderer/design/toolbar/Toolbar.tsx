@@ -1,4 +1,4 @@
-import { type ComponentProps, type CSSProperties, useRef, useState } from 'react'
+import { type ComponentProps, type CSSProperties, useState } from 'react'
 import { useT } from '../../boot/locale.ts'
 import { Divider } from '../basic/Small.tsx'
 import { cx } from '../cx.ts'
@@ -6,7 +6,7 @@ import { Icon } from '../icons/Icon.tsx'
 import { ContextMenu } from '../menus/ContextMenu.tsx'
 import type { MenuEntry } from '../menus/entries.ts'
 import type { MenuPosition } from '../menus/placing.ts'
-import { focusOpener } from '../overlay/focus.tsx'
+import { useMenuOpener } from '../overlay/focus.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import './Toolbar.css'
 
@@ -85,13 +85,18 @@ export function ToolButton({
   forceOpen = false,
 }: ToolButtonProps) {
   const t = useT()
-  const chevron = useRef<HTMLButtonElement>(null)
+  const { button: chevron, onPointerDown, giveBack } = useMenuOpener()
   const [at, setAt] = useState<MenuPosition | null>(null)
   const open = forceOpen || at !== null
   const menuName = menuLabel ?? t('{label} options', { label })
+  const close = () => {
+    setAt(null)
+    giveBack()
+  }
   const toggle = () => {
     const box = chevron.current?.getBoundingClientRect()
-    setAt(at || !box ? null : { x: box.left, y: box.top - 4 })
+    if (at) close()
+    else if (box) setAt({ x: box.left, y: box.top - 4 })
   }
   return (
     <span data-ds="ToolButton" data-tool={name} data-active={active ? '' : undefined} className="ds-tool">
@@ -118,6 +123,7 @@ export function ToolButton({
           data-open={open ? '' : undefined}
           disabled={menuDisabled}
           className="ds-tool-menu"
+          onPointerDown={at ? undefined : onPointerDown}
           onClick={toggle}
         >
           <Icon name={open ? '16.chevron.up.small' : '16.chevron.down.small'} />
@@ -133,10 +139,7 @@ export function ToolButton({
           entries={menu}
           ignore={chevron}
           onSelect={(id) => onMenuSelect?.(id)}
-          onClose={() => {
-            setAt(null)
-            focusOpener(chevron.current)
-          }}
+          onClose={close}
         />
       )}
     </span>

@@ -11,18 +11,19 @@ function useMainMenu() {
   const [at, setAt] = useState<{ x: number; y: number } | null>(null)
   /** The keyboard goes back to the button of whoever came by keys, else to the canvas. */
   const opener = useRef<HTMLElement | null>(null)
-  const toggle = ({ detail }: MouseEvent) => {
-    opener.current = detail === 0 ? button.current : ed.canvas
-    const box = button.current?.getBoundingClientRect()
-    // the strip's button reaches to the window's edge, what shows of it doesn't
-    setAt(at || !box ? null : { x: Math.max(4, box.left), y: box.bottom + 4 })
-  }
-  const run = (id: string) => {
-    if (runMenuItem(ed, id) && !id.startsWith('view.toggle')) ed.focusCanvas()
-  }
   const close = () => {
     setAt(null)
     focusOpener(opener.current)
+  }
+  const toggle = ({ detail }: MouseEvent) => {
+    opener.current = detail === 0 ? button.current : ed.canvas
+    if (at) return close()
+    const box = button.current?.getBoundingClientRect()
+    // the strip's button reaches to the window's edge, what shows of it doesn't
+    if (box) setAt({ x: Math.max(4, box.left), y: box.bottom + 4 })
+  }
+  const run = (id: string) => {
+    if (runMenuItem(ed, id) && !id.startsWith('view.toggle')) ed.focusCanvas()
   }
   const menu = at && (
     <ContextMenu
