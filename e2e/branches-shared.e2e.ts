@@ -97,19 +97,21 @@ test('a branch that one person makes is worked on by another, who brings it up t
   await shot(ben, 'shared-words')
 
   // he takes it back while she answers
-  await switchTo(ada, 'Try', adasBranch)
-  await fileMenu(adasBranch, 'Review and merge changes…')
+  const home = await ada.frame('files')
+  await ada.command('file.open-file-browser')
+  await home.getByRole('button', { name: /^Notifications/ }).click()
+  await home.getByText('Requested your review of a branch').click()
   await button(adasBranch, 'Add your review').click({ timeout: 20_000 })
   const answer = adasBranch.page.getByRole('textbox', { name: 'Comment' })
   await answer.fill('Wider, please')
   await button(branch, 'Close request').click()
   await button(branch, 'Close request').waitFor({ state: 'detached' })
-  await button(adasBranch, 'Submit').click()
   await adasBranch.page.getByText('This review was closed.', { exact: true }).waitFor()
   await shot(ada, 'shared-closed')
   expect(await button(adasBranch, 'Submit').isDisabled()).toBe(true)
   expect(await answer.inputValue()).toBe('Wider, please')
-  for (const app of [ada, ada, ben]) await app.window.keyboard.press('Escape')
+  await button(adasBranch, 'Cancel').click()
+  for (const app of [ada, ben]) await app.window.keyboard.press('Escape')
 
   // Ada goes on without the service, until her computer stops
   await cloud.kill()

@@ -8,7 +8,7 @@ export interface RoomNotice {
   to: string | 'editors' | 'all'
   notice: Extract<
     FromRoom,
-    { t: 'notice' | 'requests' | 'image' | 'comments' | 'dev-resources' | 'code-connect' }
+    { t: 'notice' | 'requests' | 'review' | 'image' | 'comments' | 'dev-resources' | 'code-connect' }
   >
 }
 
@@ -23,6 +23,9 @@ export const tellRoom = (
 /** A request to edit waits no longer: whoever counts them counts anew. */
 export const tellAnswered = (service: Service, key: string) =>
   tell(service, { key, to: 'editors', notice: { t: 'requests' } })
+
+export const tellReview = (service: Service, branchKey: string) =>
+  tell(service, { key: branchKey, to: 'all', notice: { t: 'review' } })
 
 export const tellImage = (service: Service, key: string, sha1: string) =>
   tell(service, { key, to: 'all', notice: { t: 'image', sha1 } })

@@ -134,7 +134,9 @@ it('asks people for a review, who answer by themselves', async () => {
   const letters: string[] = []
   cloud.service.mail = { send: async ({ to, text }) => void letters.push(`${to} ${text}`) }
   await writeLetters(cloud.service)
-  expect(letters.find((letter) => letter.startsWith('editor@'))).toContain('“viewer: wider, please”')
+  const letter = letters.find((each) => each.startsWith('editor@'))
+  expect(letter).toContain('“viewer: wider, please”')
+  expect(letter).toContain(`/f/${params.key}?review=1`)
   const bell = await cloud.call('viewer', 'GET /notifications', { query: {} })
   expect(bell.json.items[0]).toMatchObject({ kind: 'branch_review_request' })
   await cloud.call('editor', 'POST /branches/:key/reviews/:review/close', of)

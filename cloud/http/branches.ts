@@ -5,6 +5,7 @@ import { type Envelope, unpackEnvelope } from '../../src/shared/cloud/envelope.t
 import { Count, Sha1, Text } from '../../src/shared/cloud/records.ts'
 import type { BranchReview } from '../../src/shared/store/branches.ts'
 import { type Access, hasFile } from '../access/access.ts'
+import { tellReview } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import {
@@ -150,7 +151,7 @@ export const registerBranches: Group = (serve, service) => {
     key: string,
     step: (review: BranchReview | null, row: BranchRow) => BranchReview,
   ): Promise<{ review: BranchReview; row: BranchRow }> {
-    return db.tx(async (t) => {
+    const done = await db.tx(async (t) => {
       const row = await branchOf(t, key)
       const next = step(reviewOf(row), row)
       const ids = next.reviewers.map(({ userId }) => userId)
@@ -170,6 +171,8 @@ export const registerBranches: Group = (serve, service) => {
       await t.all('UPDATE branches SET review = $2 WHERE key = $1', [key, JSON.stringify(named)])
       return { review: named, row }
     })
+    tellReview(service, key)
+    return done
   }
   const personOf = ({ user: { id, name } }: Caller) => ({ id, name })
   /** An answer to another request than the one that stands. */

@@ -28,7 +28,13 @@ test.each([
 })
 
 test('an intent survives its way through an address', () => {
-  const intent = { nodeId: '12:3', mode: 'dev', devMode: 'ready', commentId: 'thread1' } as const
+  const intent = {
+    nodeId: '12:3',
+    mode: 'dev',
+    devMode: 'ready',
+    review: true,
+    commentId: 'thread1',
+  } as const
   expect(intentFromLink(`https://x.test/?editor${intentQuery(intent)}`)).toEqual(intent)
   const version = { versionId: '0aB_-9' }
   expect(intentFromLink(`https://x.test/?editor${intentQuery(version)}`)).toEqual(version)

@@ -8,6 +8,8 @@ export interface OpenIntent {
   /** An earlier state of the file. */
   versionId?: string
   devMode?: 'ready'
+  /** What a branch would bring into its main file, and what people wrote of it. */
+  review?: boolean
 }
 
 /** What of it leads to a place in the file. */
@@ -61,6 +63,7 @@ export function intentFromLink(link: string): OpenIntent {
   const version = /#version-([\w-]{1,64})$/.exec(link)
   if (version) intent.versionId = version[1]
   if (query.get('dev') === 'ready') intent.devMode = 'ready'
+  if (query.get('review') === '1') intent.review = true
   return intent
 }
 
@@ -80,6 +83,7 @@ export function intentQuery(intent: OpenIntent | undefined): string {
   if (intent?.nodeId) query.set('node-id', intent.nodeId.replace(':', '-'))
   if (intent?.mode) query.set('m', intent.mode)
   if (intent?.devMode) query.set('dev', intent.devMode)
+  if (intent?.review) query.set('review', '1')
   const text = String(query)
   const place = intent?.commentId
     ? `#comment-${intent.commentId}`

@@ -1,6 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
-import { organizationOf } from '../../shared/notifications/actions.ts'
+import { notificationLink, organizationOf } from '../../shared/notifications/actions.ts'
 import type { NotificationItem } from '../../shared/notifications/records.ts'
+import { intentFromLink } from '../../shared/shared-link.ts'
 import { AccountButton } from '../account/AccountButton.tsx'
 import { useAccount } from '../account/use-account.ts'
 import { IconButton, SearchField, useT } from '../design/index.ts'
@@ -15,7 +16,7 @@ import { slots } from './slots.ts'
 
 /** The bell names files as their server does. */
 async function openNews(browser: Browser, item: NotificationItem) {
-  const { fileKey, threadId } = item
+  const { fileKey } = item
   const inside = organizationOf(item)
   if (inside) {
     const { orgId, place } = inside
@@ -28,7 +29,7 @@ async function openNews(browser: Browser, item: NotificationItem) {
     return
   }
   if (!fileKey) return
-  const intent = threadId ? { commentId: threadId } : {}
+  const intent = intentFromLink(notificationLink(item) ?? '')
   await attempt(
     async () => {
       const opened = await openSharedFile(fileKey, intent)

@@ -3,7 +3,9 @@ import { Count, Nothing, OneOf, OrNull, Session, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 /** What a link shows first: see `OpenIntent`. */
-const Intent = Type.Partial(Type.Object({ 'node-id': Text(100), m: Text(20), dev: Text(20) }))
+const Intent = Type.Partial(
+  Type.Object({ 'node-id': Text(100), m: Text(20), dev: Text(20), review: Text(20) }),
+)
 
 export const pageRoutes = {
   /** For who opens the address that the service prints. */

@@ -151,6 +151,8 @@ export type FromRoom =
   | { t: 'notice'; kind: 'access-request' | 'access-granted' | 'access-denied'; name: string }
   /** A request to edit was answered, for those who could answer it, too. */
   | { t: 'requests' }
+  /** Somebody asked for the branch's review, answered it or closed it. Services of earlier builds never say it. */
+  | { t: 'review' }
   /** A picture came: changes that show it may have come before it. Services of earlier builds never say it. */
   | { t: 'image'; sha1: string }
   /** Somebody wrote, changed or read comments. */

@@ -81,11 +81,16 @@ export const notificationAction = (item: NotificationItem): string =>
 
 const COMMENT_KINDS = new Set(['comment', 'reply', 'mention', 'reaction'])
 const DEV_KINDS = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
+const REVIEW_KINDS = new Set(['branch_review_request', 'branch_review'])
 
-/** Leads to the thread, or to the designs that are ready; null for what is about no file. */
+/** Leads to the thread, the designs that are ready or the branch's review; null for what is about no file. */
 export function notificationLink({ kind, fileKey, threadId }: NotificationItem): string | null {
   if (!fileKey) return null
-  const query = new URLSearchParams({ key: fileKey, ...(DEV_KINDS.has(kind) && { m: 'dev', dev: 'ready' }) })
+  const query = new URLSearchParams({
+    key: fileKey,
+    ...(DEV_KINDS.has(kind) && { m: 'dev', dev: 'ready' }),
+    ...(REVIEW_KINDS.has(kind) && { review: '1' }),
+  })
   const thread = COMMENT_KINDS.has(kind) && threadId ? `#comment-${threadId}` : ''
   return `quorix://open?${query}${thread}`
 }

@@ -51,7 +51,8 @@ export async function connectCloud(store: LocalStore, outside: Partial<Outside> 
   store.serviceEvents.on(({ topic, d }) => {
     const { fileKey, message } = d as { fileKey?: string; message?: { t: string } }
     // who was merged comes back as a viewer
-    if (topic === 'multiplayer' && fileKey && message?.t === 'welcome') store.branches.cameBack(fileKey)
+    const isNews = message?.t === 'welcome' || message?.t === 'review'
+    if (topic === 'multiplayer' && fileKey && isNews) store.branches.cameBack(fileKey)
   })
   store.extension = {
     serve: (api, owner) => servedWithCloud(api, cloud, store.ws, owner),

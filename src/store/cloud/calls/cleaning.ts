@@ -13,13 +13,14 @@ const textLike = (value: unknown, form: RegExp): value is string =>
 /** What a link is to show, out of a page's word. */
 export function cleanIntent(value: unknown): OpenIntent | undefined {
   if (!isObject(value)) return undefined
-  const { devMode, nodeId, mode, commentId, versionId } = value
+  const { devMode, nodeId, mode, commentId, versionId, review } = value
   return {
     ...(devMode === 'ready' && { devMode }),
     ...(textLike(nodeId, /^\d+:\d+$/) && { nodeId }),
     ...((mode === 'dev' || mode === 'proto') && { mode }),
     ...(textLike(commentId, /^[\w-]{6,64}$/) && { commentId }),
     ...(textLike(versionId, /^[\w-]{1,64}$/) && { versionId }),
+    ...(review === true && { review }),
   }
 }
 

@@ -100,6 +100,12 @@ export class Branching {
     )
   }
 
+  /** For whoever was asked for one, or has an answer; a branch that is merged or archived has none any more. */
+  async showReview(): Promise<void> {
+    const record = await this.branches.get(this.fileKey).catch(() => null)
+    if (record?.status === 'active') this.open({ kind: 'review', branchFileKey: this.fileKey })
+  }
+
   open(window: BranchWindow | null): void {
     this.state.set({ window })
   }

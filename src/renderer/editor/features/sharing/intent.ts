@@ -5,6 +5,7 @@ import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { land } from '../../links/follow.ts'
 import { editorBridge } from '../../route/adoption.ts'
+import { branchingOf } from '../branching/state.ts'
 import { showThread } from '../comments/service.ts'
 
 /** Shows what the link asked for by which somebody opened the file; the window has led to its layer by now. */
@@ -24,6 +25,7 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
     else return location.replace(await playerAddress(fileKey, { 'node-id': intent.nodeId }))
   }
   if (ready) ed.ui.set({ readyOpen: true })
+  if (intent.review) await branchingOf(ed)?.showReview()
   await showPlace(ed, { ...intent, nodeId: undefined })
 }
 
