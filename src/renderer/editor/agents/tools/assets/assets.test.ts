@@ -43,6 +43,15 @@ test('a screen with colours bound to modes turns dark', async () => {
     nodes: [{ nodeId, bindings: [{ target: 'fillPaints[2].color', value: '#FFFFFF' }] }],
   })
   expect(ed.engine.readNode(nodeId)?.fillPaints).toHaveLength(3)
+  // a group shows no fill of its own
+  const children = [{ type: 'ELLIPSE' }]
+  const [group] = (await json('create_nodes', { nodes: [{ type: 'GROUP', children }] })).created
+  const both = { nodeIds: [nodeId, group.id], field: 'fills[2]', variableId }
+  expect(await json('bind_variable', both)).toMatchObject({
+    nodes: [{ nodeId }],
+    notApplied: { nodes: [group.id] },
+  })
+  expect(await text('bind_variable', { ...both, nodeIds: [group.id] })).toContain("doesn't fit these layers")
   await json('set_variable_mode', { collectionId, mode: 'Dark', nodeId: '0:1' })
   expect((await json('get_variable_defs', { nodeId })).surface.value).toBe('#000000')
   await json('set_variable_mode', { collectionId, mode: 'auto', nodeId: '0:1' })

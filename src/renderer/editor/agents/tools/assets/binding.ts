@@ -6,11 +6,16 @@ import { boundVariables, valueText } from '../reading/variables.ts'
 import { runOrRefuse } from '../run-engine.ts'
 import { BIND_HELP, bindTargets } from './bind-targets.ts'
 import { collectionOf, modeOf } from './collections.ts'
+import { NEEDS, unfitFor } from './styles.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
 const MOST_PAINTS = 32
+
+/** Whose paints a target is about. */
+const paintsOf = (target: string) =>
+  /^(fill|stroke)Paints\[/.exec(target)?.[1] as 'fill' | 'stroke' | undefined
 
 /** Nothing could be bound: the write is taken back, with the paints that were added for it. */
 class NothingBound extends Error {}
@@ -32,7 +37,7 @@ function addPaints({ ed: { engine } }: ToolEnv, refs: readonly string[], target:
 
 export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
   const { engine } = env.ed
-  const refs = [...new Set(writeTargets(env, args, 'bind_variable'))]
+  const given = [...new Set(writeTargets(env, args, 'bind_variable'))]
   const field = String(args.field ?? '')
   const targets = bindTargets(field) ?? refuse(`Unknown field "${field}". ${BIND_HELP}.`)
   const past = targets.find((target) => Number(/Paints\[(\d+)\]/.exec(target)?.[1] ?? 0) >= MOST_PAINTS)
@@ -42,6 +47,10 @@ export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
     id === null
       ? null
       : (engine.variable(id) ?? refuse(`No variable ${id} (get_variable_defs with all: true lists them).`))
+  const paints = paintsOf(targets[0]!)
+  const unfit = variable && paints ? unfitFor(env, given, paints) : []
+  const refs = given.filter((ref) => !unfit.includes(ref))
+  if (refs.length === 0) refuse(`${variable?.name} doesn't fit these layers: ${NEEDS[paints!]}.`)
   const failures: string[] = []
   const bind = () => {
     for (const target of targets) {
@@ -73,7 +82,11 @@ export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
   }))
   const summary = failures.length > 0 ? `NOT bound: ${failures.join('; ')}` : done
   const isNothing = failures.length === targets.length
-  return { ...textResult({ summary, nodes }, isNothing), touched: isNothing ? [] : refs }
+  const notApplied = paints && unfit.length > 0 && { nodes: unfit, reason: NEEDS[paints] }
+  return {
+    ...textResult({ summary, nodes, ...(notApplied && { notApplied }) }, isNothing),
+    touched: isNothing ? [] : refs,
+  }
 }
 
 /** Which of a collection's modes pages and layers show; what lies in them follows. */

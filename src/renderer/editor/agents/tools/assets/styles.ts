@@ -13,7 +13,7 @@ export type StyleTool = keyof typeof STYLE_PROPERTIES
 
 const OTHERS: ReadonlySet<string> = new Set(['name', 'fromNodeId', 'description', 'applyTo'])
 
-const NEEDS: Readonly<Record<StyleSlot, string>> = {
+export const NEEDS: Readonly<Record<StyleSlot, string>> = {
   fill: 'groups and repeats show no fill of their own: apply it to the layers in them',
   stroke: 'groups and repeats show no stroke of their own: apply it to the layers in them',
   text: 'only texts take a text style',
@@ -21,8 +21,8 @@ const NEEDS: Readonly<Record<StyleSlot, string>> = {
   grid: 'only frames take layout guides',
 }
 
-/** Layers that show nothing of a style in this slot. */
-const unfitFor = ({ ed }: ToolEnv, nodes: readonly string[], slot: StyleSlot) =>
+/** Layers that show nothing of what a style gives in this slot. */
+export const unfitFor = ({ ed }: ToolEnv, nodes: readonly string[], slot: StyleSlot) =>
   ed.engine
     .readNodes(nodes, { fields: ['resizeToFit'] })
     .flatMap((node) => (takesStyle(node, slot) ? [] : [node.guid]))
