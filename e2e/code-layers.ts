@@ -279,6 +279,12 @@ export const LAYERS: Record<string, Drawn> = {
     lineHeight: { value: 18, units: 'PIXELS' },
   }),
   'words with a shadow': text('Stone', { fontSize: 30, effects: [shadow({ radius: 6 })] }),
+  'outlined words': text('Hob', {
+    fontSize: 40,
+    strokePaints: [solid(1, 0, 0)],
+    strokeWeight: 4,
+    strokeAlign: 'OUTSIDE',
+  }),
   'shadow of what it holds': frame([box(50, 50, { x: 20, y: 15 })], { fillPaints: [], effects: [shadow()] }),
   'two shadows': {
     fillPaints: blue,

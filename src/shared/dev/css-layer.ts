@@ -278,8 +278,13 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
   if (isVectorClass(node)) {
     set('stroke', color, { hint })
     set('stroke-width', width)
-  } else if (isText(node.type)) set('-webkit-text-stroke', `${width} ${color}`, { hint })
-  else if (node.borderStrokeWeightsIndependent) {
+  } else if (isText(node.type)) {
+    // browsers draw it on both sides of a letter's edge: outside is what the letter leaves of twice the width
+    const isOutside = strokeAlign === 'OUTSIDE'
+    const both = width.startsWith('var(') ? `calc(2 * ${width})` : px(2 * strokeWeight)
+    set('-webkit-text-stroke', `${isOutside ? both : width} ${color}`, { hint })
+    if (isOutside) set('paint-order', 'stroke fill')
+  } else if (node.borderStrokeWeightsIndependent) {
     const sides = ['Top', 'Right', 'Bottom', 'Left'] as const
     const weights = sides.map((side) => borderOf(node, `border${side}Weight`))
     const widths = weights.map((weight, i) => v(`BORDER_${sides[i].toUpperCase()}_WEIGHT`, px(weight)))

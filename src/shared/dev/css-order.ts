@@ -79,6 +79,7 @@ export const CSS_GROUPS = {
     '-webkit-background-clip',
     '-webkit-text-fill-color',
     '-webkit-text-stroke',
+    'paint-order',
     'mix-blend-mode',
   ],
   effect: ['text-shadow', 'box-shadow', 'filter', 'backdrop-filter'],
