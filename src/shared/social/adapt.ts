@@ -218,13 +218,16 @@ function stayOnGround(
   const boxes = fitting.map(({ box }) => ({ ...box, [start]: box[start] - ground[start] }))
   for (const [at, { step }] of fitting.entries())
     step[start] = low + placeBeside(boxes, { at: boxes[at]![start], size: boxes[at]![length] }, own, along)
-  // clear of what the platform lays over it, as far as the ground reaches
+  // clear of what the platform lays over it, as far as the ground reaches, without sticking to its edge
   const safe = fitting.filter(({ box }) => within(box[start], box[length], old, from))
   const over = Math.max(0, ...safe.map(({ step, size }) => step[start] + size - to + now[1]))
   const before = Math.max(0, ...safe.map(({ step }) => now[0] - step[start]))
-  const by = over
-    ? -Math.min(over, ...fitting.map(({ step }) => step[start] - low))
-    : Math.min(before, ...fitting.map(({ step, size }) => high - size - step[start]))
+  const edge = APART * room
+  const [toStart, toEnd] = [
+    Math.min(...fitting.map(({ step }) => step[start] - low - edge)),
+    Math.min(...fitting.map(({ step, size }) => high - edge - step[start] - size)),
+  ]
+  const by = over ? -Math.max(0, Math.min(over, toStart)) : Math.max(0, Math.min(before, toEnd))
   for (const { step } of fitting) step[start] += by
 }
 
