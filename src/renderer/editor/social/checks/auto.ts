@@ -1,6 +1,7 @@
 import type { DocumentChange, NodeRecord } from '../../../../../engine/index.ts'
 import { isComponent } from '../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { isSocialFile } from '../../controller/modes.ts'
 import { endAll } from '../../ends.ts'
 import { whenIdle } from '../../session/idle.ts'
 import { type BoardPost, canWritePosts, onBoard, socialOf } from '../board.ts'
@@ -30,11 +31,13 @@ export function attachAutoCheck(ed: EditorController): () => void {
     timer = undefined
     if (engine.destroyed) return
     if (ed.handsBusy) return schedule()
-    if (!onBoard(ed) || !canWritePosts(ed)) {
+    if (!canWritePosts(ed)) {
       touched.clear()
       due = []
       return
     }
+    // templates are often changed in Design mode: their posts are checked once somebody is back among them
+    if (!onBoard(ed)) return
     const { posts } = socialOf(ed).get()
     const all = new Set(posts.map(({ id }) => id))
     const hit = new Set([...due, ...(postsOf(ed, touched, all) ?? all)])
@@ -62,7 +65,7 @@ export function attachAutoCheck(ed: EditorController): () => void {
   /** What lost layers: those themselves say no more where they were. */
   let parents: string[] | null = []
   const follow = (event: DocumentChange & { type: 'DOCUMENT_CHANGED' }) => {
-    const [changed, isOwn] = [parents, event.kind !== 'SYSTEM' && onBoard(ed)]
+    const [changed, isOwn] = [parents, event.kind !== 'SYSTEM' && isSocialFile(ed)]
     parents = []
     if (!isOwn) return
     for (const { guid, phase, ...fields } of engine.changesOf(event)) {
@@ -83,6 +86,9 @@ export function attachAutoCheck(ed: EditorController): () => void {
       parents = parents && event.parents && [...parents, ...event.parents]
     }),
     engine.on('DOCUMENT_CHANGED', follow),
+    ed.ui.subscribe(() => {
+      if (touched.size && !timer && onBoard(ed)) schedule()
+    }),
     () => clearTimeout(timer),
     () => cancelIdle(),
   ]

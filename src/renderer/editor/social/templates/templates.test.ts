@@ -300,7 +300,17 @@ test('a mended colour goes on with the brand, and posts are checked when a brand
   const primary = assets(ed).variables.find(({ name }) => name === 'Color/Primary')!
   for (const mode of primary.values.keys())
     run('SET_VARIABLE_VALUE', { variable: primary.id, mode, value: { r: 0.1, g: 0.1, b: 0.1, a: 1 } })
-  await expect.poll(() => readPost(ed, post)?.problems.map(({ kind }) => kind)).toContain('contrast')
+  const kinds = () => readPost(ed, post)?.problems.map(({ kind }) => kind)
+  await expect.poll(kinds).toContain('contrast')
+  // in Design mode, too, once somebody is back
+  const { mode } = ed.ui.get()
+  ed.ui.set({ mode: 'design' })
+  for (const at of primary.values.keys())
+    run('SET_VARIABLE_VALUE', { variable: primary.id, mode: at, value: { r: 1, g: 1, b: 1, a: 1 } })
+  await new Promise((done) => setTimeout(done, 1000))
+  expect(kinds()).toContain('contrast')
+  ed.ui.set({ mode })
+  await expect.poll(kinds).not.toContain('contrast')
   stop()
 })
 
