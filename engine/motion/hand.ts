@@ -1,5 +1,5 @@
 import { isMoved, sameValue, wentTo } from '../../src/shared/document/index.ts'
-import { apply, IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { apply, IDENTITY, invert, isFlat, multiply } from '../../src/shared/geometry/matrix.ts'
 import { clipsAt, withoutClips } from '../../src/shared/motion/clips.ts'
 import { fieldKey, type KeyframeField, type KeyframeValue } from '../../src/shared/motion/fields.ts'
 import { sizedAs } from '../../src/shared/motion/root.ts'
@@ -247,7 +247,6 @@ function arranged(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<No
   return Object.keys(lists).length ? (lists as Partial<NodeChange>) : null
 }
 
-const isFlat = ({ m00, m01, m10, m11 }: Matrix) => Math.abs(m00 * m11 - m01 * m10) < 1e-9
 /** A layer that is scaled to nothing has a place alone: how large it is and how it's turned can't be read from it. */
 const shifted = (rest: Matrix, from: Vector, to: Vector): Matrix => ({
   ...rest,

@@ -24,6 +24,9 @@ export function multiply(a: Matrix, b: Matrix): Matrix {
   }
 }
 
+/** Whether it leaves nothing of a layer but a line or a point, as motion may for a moment. */
+export const isFlat = ({ m00, m01, m10, m11 }: Matrix): boolean => Math.abs(m00 * m11 - m01 * m10) < 1e-9
+
 /** A matrix without an inverse counts as the identity, so that what lies under it stays reachable. */
 export function invert(m: Matrix): Matrix {
   const det = m.m00 * m.m11 - m.m01 * m.m10

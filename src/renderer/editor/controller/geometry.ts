@@ -3,6 +3,7 @@ import { isGroup, isLayer } from '../../../shared/document/kinds.ts'
 import {
   type Box,
   IDENTITY,
+  isFlat,
   type Matrix,
   multiply,
   type Point,
@@ -41,7 +42,8 @@ export function groupChain(ed: Reader, node: NodeRecord): Matrix {
     chain = multiply(up.transform ?? IDENTITY, chain)
     up = parentOf(ed, up)
   }
-  return chain
+  // of a group that motion scales to nothing no place can be told
+  return isFlat(chain) ? IDENTITY : chain
 }
 
 /** From the layer's own space to the page's. */
