@@ -292,6 +292,8 @@ test('pages become layers that stand where the page had its boxes', async () => 
   const misplaced: string[] = []
   const looks = new Map<string, string | undefined>()
   const images: string[] = []
+  const lines: unknown[] = []
+  let hebrew = {}
   for (const name of ['shop', 'article', 'dashboard', 'landing', 'form']) {
     const before = new Set((await placed()).map(({ guid }) => guid))
     const made = await agent.call('capture_web_design', {
@@ -314,6 +316,9 @@ test('pages become layers that stand where the page had its boxes', async () => 
     }
     for (const { node } of layers) {
       const [paint] = node.fillPaints ?? []
+      if (/^(?:first|last) cell$/.test(node.name))
+        lines.push([node.name, node.borderRightWeight ?? node.strokeWeight])
+      if (node.name === 'שלום') hebrew = node
       if (node.textData) looks.set(node.textData.characters, paint?.type)
       else if (paint?.type === 'IMAGE') images.push(node.name)
     }
@@ -325,7 +330,13 @@ test('pages become layers that stand where the page had its boxes', async () => 
   for (const words of ['Hidden words', 'Closed answer', 'Submenu'])
     expect([...looks.keys()]).not.toContain(words)
   expect(images.filter((name) => name === 'Field')).toHaveLength(4)
-  expect(images).toEqual(expect.arrayContaining(['kind', 'progress']))
+  expect(images).toEqual(expect.arrayContaining(['kind', 'progress', 'i', 'halo']))
+  // cells share the line between them, and who writes from right to left begins on the right
+  expect(lines).toEqual([
+    ['first cell', 0],
+    ['last cell', 1],
+  ])
+  expect(hebrew).toMatchObject({ textAlignHorizontal: 'RIGHT' })
   await agent.end()
 
   agent = await answering('Bring a part in')

@@ -79,6 +79,8 @@ const landing = page(
   .hero em { font-style: normal } .round { font-size: 32px; line-height: 40px; background: radial-gradient(#a5f3fc, #fff); background-clip: text; -webkit-text-fill-color: transparent } .call { padding: 12px 24px; border-radius: 24px; background: white; color: #1c1b22 }
   .glow { position: absolute; right: 100px; top: 60px; width: 120px; height: 120px; border-radius: 50%; background: #fff4; z-index: 1; animation: move 9s infinite }
   .behind { background: url(/tea.svg); height: 200px; padding: 24px } .ways { display: flex; align-items: start; gap: 48px; padding: 24px } .ways > * { width: 300px }
+  .icon { width: 24px; height: 24px; background: #5b21b6; mask: url(/tea.svg) center / contain } .halo { width: 200px; height: 48px; background: radial-gradient(#fde047, #f472b6) }
+  table { border-collapse: collapse; margin: 24px } td { border: 1px solid #999; padding: 8px }
   .teaser { display: -webkit-box; -webkit-box-orient: vertical; -webkit-line-clamp: 2; overflow: hidden; text-overflow: ellipsis } .later { list-style: upper-roman inside }
   @keyframes move { to { transform: translateX(40px) } }`,
   `<section class="hero"><h1 class="headline">Tea, sent <em>weekly</em></h1><p class="round">To your door</p><a class="call" href="/join">Join</a><div class="glow"></div></section>
@@ -87,7 +89,9 @@ const landing = page(
   <ul><li class="point">Leaves</li><li>Water<ul><li>Soft</li></ul></li></ul>
   <ol start="9"><li class="ninth">Pour</li><li>Wait until the leaves have sunk to the ground and the water has the colour of honey</li></ol>
   <div><ol class="later"><li>Drink</li></ol><details class="more"><summary>More</summary>Hidden words</details>
-  <div style="height: 0; overflow: hidden"><ul><li>Closed answer</li></ul></div><div style="position: absolute; visibility: hidden">Submenu</div></div></section>`,
+  <div style="height: 0; overflow: hidden"><ul><li>Closed answer</li></ul></div><div style="position: absolute; visibility: hidden">Submenu</div></div></section>
+  <i class="icon" style="display: block"></i><div class="halo">Halo</div><p dir="rtl" class="right">שלום</p>
+  <table><tr><td class="first-cell">One</td><td class="last-cell">Two</td></tr></table>`,
 )
 const form = page(
   'Form',

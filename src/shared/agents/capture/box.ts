@@ -62,6 +62,8 @@ export interface CaptureBox {
   mar?: Sides
   /** Widths of the borders. */
   bw?: Sides
+  /** How they are drawn, if not as plain lines. */
+  bs?: 'dashed' | 'dotted'
   /** Top left, top right, bottom right, bottom left. */
   radius?: Sides
   /** Between rows, and between columns. */
@@ -71,6 +73,8 @@ export interface CaptureBox {
   /** The computed background-image. */
   bgi?: string
   sh?: BoxShadow[]
+  /** px by which all of it is blurred. */
+  blur?: number
   clip?: boolean
   /** The number by which the page shows its picture alone. */
   pic?: number

@@ -159,6 +159,32 @@ test('letters show their part of a background, and end where the page cuts them'
   expect(texts[1]).not.toHaveProperty('maxLines')
 })
 
+test('borders of several colours, dashes and blurs look as in the page', async () => {
+  const card = row([box(14, 11, 50, 38)], {
+    c: { bt: '#DDDDDD', br: '#DDDDDD', bb: '#DDDDDD', bl: '#0000FF' },
+    bw: [1, 1, 1, 4],
+    bs: 'dashed',
+    blur: 3,
+    radius: [8, 0, 0, 6],
+  })
+  const { spec } = await made(card)
+  expect(spec).toMatchObject({
+    padding: [11, 11, 11, 14],
+    strokes: [{ color: '#DDDDDD' }],
+    strokeLeftWeight: 0,
+    dashPattern: [2, 1],
+    effects: [{ type: 'LAYER_BLUR', radius: 6 }],
+  })
+  expect(spec.children!.at(-1)).toMatchObject({
+    fills: [{ color: '#0000FF' }],
+    layoutPositioning: 'ABSOLUTE',
+    x: 0,
+    y: 8,
+    width: 4,
+    height: 46,
+  })
+})
+
 test('a column is as wide as it was, whatever the one thing in it that doesn’t fill it', async () => {
   const column = {
     d: 'flex',

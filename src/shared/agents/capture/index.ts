@@ -1,7 +1,7 @@
 import { autoLayout, type FlexLayout } from './auto-layout.ts'
-import { type CaptureBox, isPicture, isZero } from './box.ts'
+import { type CaptureBox, isPicture, isZero, type Sides } from './box.ts'
 import { gradients } from './gradients.ts'
-import { fontOf, round, type Spec, textSpec } from './text-spec.ts'
+import { fontOf, round, type Spec, shadowEffects, textSpec } from './text-spec.ts'
 import { foldText, plainName, prep } from './tidy.ts'
 
 export type { CaptureBox } from './box.ts'
@@ -140,17 +140,25 @@ const nameOf = ({ cls = [], tag }: CaptureBox): string =>
   NAMES[tag] ?? (cls[0] || plainName(tag.replace(/^(?:div|span)$/, '')) || 'Box')
 
 function looks(node: CaptureBox, isFrame: boolean): Record<string, unknown> {
-  const { c = {}, bgi, bw, radius, sh = [], opacity = 1, clip } = node
+  const { c = {}, bgi, bs, radius, sh = [], blur = 0, opacity = 1, clip } = node
   const sides = [c.bt, c.br, c.bb, c.bl]
   // a layer has one colour for all of its sides
-  const border = sides.find((color, at) => color && (bw?.[at] ?? 0) > 0)
-  const isEven = bw?.every((width) => width === bw[0])
-  const [top = 0, right = 0, bottom = 0, left = 0] = bw ?? []
+  const border = sides.find((color, at) => color && (node.bw?.[at] ?? 0) > 0)
+  // a tab that isn't chosen keeps the room of its line
+  const [top, right, bottom, left] = sides.map((color, at) => (color ? (node.bw?.[at] ?? 0) : 0)) as Sides
+  const isEven = top === right && right === bottom && bottom === left
+  const widest = Math.max(top, right, bottom, left)
+  const effects = [
+    ...shadowEffects(sh),
+    // twice as far as style sheets say it
+    ...(blur > 0 ? [{ type: 'LAYER_BLUR', radius: blur * 2 }] : []),
+  ]
   return {
     fills: [...(c.bg ? [{ type: 'SOLID', color: c.bg }] : []), ...gradients(bgi, node)],
     ...(border && {
       strokes: [{ type: 'SOLID', color: border }],
       strokeAlign: 'INSIDE',
+      ...(bs && { dashPattern: bs === 'dashed' ? [widest * 2, widest] : [widest, widest] }),
       ...(isEven
         ? { strokeWeight: top }
         : {
@@ -163,15 +171,7 @@ function looks(node: CaptureBox, isFrame: boolean): Record<string, unknown> {
     ...(!isZero(radius) && {
       cornerRadius: radius!.every((one) => one === radius![0]) ? radius![0] : radius,
     }),
-    ...(sh.length > 0 && {
-      effects: sh.map(({ x, y, blur, spread, color, inset }) => ({
-        type: inset ? 'INNER_SHADOW' : 'DROP_SHADOW',
-        color,
-        offset: { x, y },
-        radius: blur,
-        spread,
-      })),
-    }),
+    ...(effects.length > 0 && { effects }),
     ...(opacity < 1 && { opacity: round(opacity) }),
     ...(isFrame && { clipsContent: clip === true }),
   }

@@ -1,5 +1,5 @@
 import { styleFor } from '../../text/styles.ts'
-import type { CaptureBox } from './box.ts'
+import type { BoxShadow, CaptureBox } from './box.ts'
 import { gradientsIn } from './gradients.ts'
 import { plainName } from './tidy.ts'
 
@@ -49,6 +49,15 @@ export function fontOf(list = ''): string {
   return 'Inter'
 }
 
+export const shadowEffects = (shadows: readonly BoxShadow[]) =>
+  shadows.map(({ x, y, blur, spread, color, inset }) => ({
+    type: inset ? 'INNER_SHADOW' : 'DROP_SHADOW',
+    color,
+    offset: { x, y },
+    radius: blur,
+    spread,
+  }))
+
 /** What a text's parent does with its sides. */
 export interface TextPlace {
   /** Where it stands; nothing where a layout places it. */
@@ -59,7 +68,7 @@ export interface TextPlace {
 
 export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spec {
   const { at, fillsWidth } = place
-  const { chars = '', c = {}, lines = 1, multi, fixed, boxW, vcenter, useph, w, h } = node
+  const { chars = '', c = {}, lines = 1, multi, fixed, boxW, vcenter, useph, sh = [], w, h } = node
   const style = node.ts ?? { size: 14, weight: 400 }
   const { size, weight, italic = false, tt = '', td = '', ell, most } = style
   const color = useph ? c.ph : c.fg
@@ -91,6 +100,7 @@ export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spe
     ...(CASES[tt] && { textCase: CASES[tt] }),
     ...(td.includes('underline') && { textDecoration: 'UNDERLINE' }),
     ...(td.includes('line-through') && { textDecoration: 'STRIKETHROUGH' }),
+    ...(sh.length > 0 && { effects: shadowEffects(sh) }),
     textAutoResize: resize,
     ...(resize !== 'WIDTH_AND_HEIGHT' && !fillsWidth && { width: round(w) }),
     ...(resize === 'NONE' && !fillsHeight && { height: round(h) }),

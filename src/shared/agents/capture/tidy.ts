@@ -1,4 +1,4 @@
-import { type CaptureBox, isZero, paints } from './box.ts'
+import { type CaptureBox, isZero, paints, type Sides } from './box.ts'
 
 /** px by which two boxes may differ and still be the same. */
 const SAME = 0.5
@@ -16,8 +16,48 @@ export const plainName = (text: string): string =>
     .slice(0, MOST_NAME)
     .trim()
 
+/** A layer has one colour for all of its sides: a border of another one becomes a layer of its own. */
+function withEdges(box: CaptureBox): CaptureBox {
+  const { x, y, w, h, c = {}, bw, pad = [0, 0, 0, 0], radius = [0, 0, 0, 0], children = [] } = box
+  if (!bw || box.kind !== 'box') return box
+  const [top, right, bottom, left] = bw
+  // round corners stay free
+  const [topLeft, topRight, bottomRight, bottomLeft] = radius
+  const across = (y: number, h: number, from: number, to: number) => ({ x: x + from, y, w: w - from - to, h })
+  const down = (x: number, w: number, from: number, to: number) => ({ x, y: y + from, w, h: h - from - to })
+  const sides = [
+    { color: c.bt, ...across(y, top, topLeft, topRight) },
+    { color: c.br, ...down(x + w - right, right, topRight, bottomRight) },
+    { color: c.bb, ...across(y + h - bottom, bottom, bottomLeft, bottomRight) },
+    { color: c.bl, ...down(x, left, topLeft, bottomLeft) },
+  ]
+  const first = sides.find(({ color }, side) => color && bw[side])?.color
+  const isOther = sides.map(({ color, w, h }) => color !== undefined && color !== first && w > 0 && h > 0)
+  if (!isOther.includes(true)) return box
+  const edges = sides.filter((_, side) => isOther[side])
+  return {
+    ...box,
+    bw: bw.map((width, side) => (isOther[side] ? 0 : width)) as Sides,
+    // what lies in the box stays where it is
+    pad: pad.map((room, side) => room + (isOther[side] ? bw[side]! : 0)) as Sides,
+    children: [
+      ...children,
+      ...edges.map(
+        ({ color, ...at }): CaptureBox => ({
+          kind: 'box',
+          tag: 'border',
+          pos: 'absolute',
+          ...at,
+          c: { bg: color },
+        }),
+      ),
+    ],
+  }
+}
+
 /** Leaves out the boxes that pages have for their layout alone. */
-export function prep(given: CaptureBox): CaptureBox {
+export function prep(bare: CaptureBox): CaptureBox {
+  const given = withEdges(bare)
   const box = {
     ...given,
     ...(given.tag.startsWith('::') && { pos: 'absolute', d: 'block' }),

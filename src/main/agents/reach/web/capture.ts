@@ -66,8 +66,8 @@ export async function captureWebDesign(
       const area = {
         x: left,
         y: top,
-        width: Math.min(Math.ceil(w), width - left),
-        height: Math.min(Math.ceil(h), whole - top),
+        width: Math.min(Math.ceil(x + w), width) - left,
+        height: Math.min(Math.ceil(y + h), whole) - top,
       }
       if (area.width < 1 || area.height < 1) return null
       await page.run(showAlone, pic ?? null)

@@ -31,15 +31,31 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     embed: 'raster',
     progress: 'raster',
     meter: 'raster',
+    audio: 'raster',
   }
   const DRAWN = /^(?:checkbox|radio|range|color|file|date|datetime-local|month|week|time)$/
   /** What the browser draws itself, and so is known by its picture alone. */
   const isDrawn = (element: Element, style: CSSStyleDeclaration): boolean =>
-    element instanceof HTMLInputElement
+    isCutOut(element, style) ||
+    (element instanceof HTMLInputElement
       ? DRAWN.test(element.type)
       : element instanceof HTMLSelectElement
         ? style.appearance !== 'none' && !style.backgroundImage.includes('url(')
-        : /^(?:progress|meter)$/.test(element.localName)
+        : /^(?:progress|meter|audio)$/.test(element.localName))
+  /** A colour in the shape of a sign, as pages have their icons, and arrows that are nothing but borders. */
+  const isCutOut = (element: Element, { clipPath, maskImage, width, height }: CSSStyleDeclaration): boolean =>
+    (maskImage !== 'none' || clipPath !== 'none' || (width === '0px' && height === '0px')) &&
+    element.localName !== 'svg' &&
+    element.childElementCount === 0 &&
+    !element.textContent?.trim()
+  /** Layers have straight gradients over all of a box. What else is painted there is known by its picture alone. */
+  const isPainted = (style: CSSStyleDeclaration): boolean => {
+    const { backgroundImage: image, backgroundSize: size, backgroundClip: clip } = style
+    if (image === 'none' || isBehindLetters(style)) return false
+    const isTiled = /\d/.test(size.replaceAll('100%', ''))
+    const areClipped = new Set(clip.split(', ')).size > 1
+    return /url\(|radial-|conic-|repeating-|\dpx/.test(image) || isTiled || areClipped
+  }
   const SKIPPED = new Set([
     'script',
     'style',
@@ -106,7 +122,10 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     ...(style.fontStyle !== 'normal' && { italic: true }),
     ...(style.lineHeight !== 'normal' && { lh: px(style.lineHeight) }),
     ls: px(style.letterSpacing),
-    align: style.textAlign,
+    // where a line starts is up to its direction
+    align: style.textAlign.replace(/^(?:start|end)$/, (side) =>
+      (side === 'end') === (style.direction === 'rtl') ? 'left' : 'right',
+    ),
     tt: style.textTransform,
     td: style.textDecorationLine,
     ell: style.textOverflow === 'ellipsis',
@@ -136,10 +155,13 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   function look(style: CSSStyleDeclaration, of: DOMRect): Partial<CaptureBox> {
     const four = (name: (side: string) => string) =>
       ['top', 'right', 'bottom', 'left'].map((side) => px(style.getPropertyValue(name(side)))) as Sides
+    // the browser's own fields and buttons have a thin grey line, whatever they say
+    const isOwn = /^(?:inset|outset)$/.test(style.borderTopStyle)
     const border = (side: string) =>
       px(style.getPropertyValue(`border-${side}-width`)) > 0
-        ? seen(style.getPropertyValue(`border-${side}-color`))
+        ? seen(isOwn ? '#767676' : style.getPropertyValue(`border-${side}-color`))
         : undefined
+    const [blur] = /(?<=\bblur\()[\d.]+/.exec(style.filter) ?? []
     const corner = (name: string) => {
       const [radius = '0'] = style.getPropertyValue(`border-${name}-radius`).split(' ')
       const value = radius.endsWith('%') ? (px(radius) / 100) * of.width : px(radius)
@@ -164,15 +186,30 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       fg: px(style.flexGrow),
       pad: four((side) => `padding-${side}`),
       mar: four((side) => `margin-${side}`),
-      bw: four((side) => `border-${side}-width`),
+      bw: isOwn ? [1, 1, 1, 1] : four((side) => `border-${side}-width`),
+      ...(/^(?:dashed|dotted)$/.test(style.borderTopStyle) && {
+        bs: style.borderTopStyle as CaptureBox['bs'],
+      }),
       gap: [px(style.rowGap), px(style.columnGap)],
       radius: [corner('top-left'), corner('top-right'), corner('bottom-right'), corner('bottom-left')],
       c: colors,
       sh: shadows(style.boxShadow),
+      ...(blur && { blur: px(blur) }),
       opacity: px(style.opacity),
       ...(style.backgroundImage !== 'none' && !isBehindLetters(style) && { bgi: style.backgroundImage }),
       clip: style.overflowX !== 'visible',
     }
+  }
+
+  /** Cells without a gap share the line between them: it belongs to the one on its right, or below it. */
+  function linesOfCell(cell: HTMLTableCellElement, [top, right, bottom, left]: Sides): Sides {
+    const has = (other: Element | null | undefined, side: string) =>
+      !!other && px(getComputedStyle(other).getPropertyValue(`border-${side}-width`)) > 0
+    const row = cell.closest('tr')
+    const below = row && cell.closest('table')?.rows[row.rowIndex + cell.rowSpan]?.cells[0]
+    const isRtl = getComputedStyle(cell).direction === 'rtl'
+    const after = has(cell.nextElementSibling, isRtl ? 'right' : 'left')
+    return [top, after && !isRtl ? 0 : right, has(below, 'top') ? 0 : bottom, after && isRtl ? 0 : left]
   }
 
   /** Lines that begin below this aren't shown: a teaser ends after a few. In px of the window. */
@@ -252,6 +289,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       lines,
       multi: lines > 1,
       ...inked(style),
+      sh: shadows(style.textShadow),
       ts: { ...textStyle(style)!, lh: rounded(lh) },
     }
   }
@@ -424,6 +462,9 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     if (rect.width < 1 || rect.height < 1 || isHidden(style) || isOff(rect)) return children
     boxes++
     const parts = [...element.getClientRects()]
+    const looks = look(style, rect)
+    if (element instanceof HTMLTableCellElement && style.borderCollapse === 'collapse')
+      looks.bw = linesOfCell(element, looks.bw!)
     if (style.display === 'inline' && parts.length > 1)
       // one that goes on in the next line is a box in each, and what it holds lies above them
       return [
@@ -435,13 +476,13 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
         kind,
         tag,
         ...place(rect),
-        ...look(style, rect),
+        ...looks,
         ts: textStyle(style),
         cls: [...element.classList].slice(0, 3),
         // its window scrolls in its place
         ...(element === document.body && { clip: false }),
         ...(drawn && BARE),
-        ...((drawn || style.backgroundImage.includes('url(')) && { pic: numbered(element) }),
+        ...((drawn || isPainted(style)) && { pic: numbered(element) }),
         children,
       },
     ]
@@ -520,8 +561,8 @@ export function showAlone(picture: number | null): void {
       ${one}, ${one}:is(svg, picture) * { visibility: visible !important }
       ${one} { box-shadow: none !important; opacity: 1 !important }
       ${one}:not(${drawn}) { border-color: #0000 !important }
-      ${one}:not(svg, ${drawn}) { color: #0000 !important }
-      ${one}:not(svg, input${drawn}) { -webkit-text-fill-color: #0000 !important }`)
+      ${one}:not(svg, video, ${drawn}) { color: #0000 !important }
+      ${one}:not(svg, video, audio, input${drawn}) { -webkit-text-fill-color: #0000 !important }`)
     document.adoptedStyleSheets.push(sheet)
   }
   document.querySelector('[data-mirelo-shown]')?.removeAttribute('data-mirelo-shown')

@@ -188,7 +188,7 @@ test('a part of a page becomes layers once, however long that takes', async () =
   expect(holdClock).toHaveBeenCalledTimes(1)
   const [{ name, args }] = runInFile.mock.calls[0]!
   expect([name, args.parentId]).toEqual(['create_nodes', '1:2'])
-  expect(args.nodes).toMatchObject([{ name: 'Tea — main', children: [{ image: { data: btoa('20x20') } }] }])
+  expect(args.nodes).toMatchObject([{ name: 'Tea — main', children: [{ image: { data: btoa('21x20') } }] }])
 
   answers.walkPage = { ...page, tree: { ...tree, children: new Array(2001).fill(picture) } }
   expect(resultText(await capture({ parentId: '1:2' }))).toMatch(/^That is 2002 layers \(the limit is 2000\)/)
