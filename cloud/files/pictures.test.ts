@@ -111,8 +111,8 @@ it('nobody reads of a picture that can’t upload, nor is it owed, once its laye
   expect(here.links.record(fileKey)?.owed).toEqual([kept!.sha1])
   await erase(here, fileKey, 'Kept')
   here.tracker.retry(rowOf(here, fileKey)!.id)
-  await expect.poll(() => rowOf(here, fileKey)?.state).toBe('done')
-  expect(here.links.record(fileKey)).not.toHaveProperty('owed')
+  await expect.poll(() => here.links.record(fileKey)).not.toHaveProperty('owed')
+  await expect.poll(error).toBe(undefined)
 })
 
 it('a thousand pictures at once cost whoever gets them few calls, and one row', async () => {

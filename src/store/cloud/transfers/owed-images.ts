@@ -266,7 +266,10 @@ export class OwedImages {
       debt.lost.delete(id)
     }
     await this.#save(fileKey, debt)
-    this.#tell(fileKey, debt)
+    if (record.owed) return this.#tell(fileKey, debt)
+    // nothing was uploaded that it could tell of
+    this.tracker.remove(debt.row)
+    debt.told = ''
   }
 
   async #again(fileKey: string, debt: Debt): Promise<void> {
