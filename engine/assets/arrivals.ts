@@ -1,13 +1,22 @@
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
-import { guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
+import { valuesEqual } from '../../src/shared/document/values.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  guidKey,
+  type Message,
+  MODEL,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
+import { encodeNodes } from '../doc/message.ts'
 import { isCalled } from '../doc/names.ts'
 import type { DocNode } from '../doc/node.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { assetRefs } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { assetFor } from './closure.ts'
-import { layersOf } from './content.ts'
+import { LEFT_OUT, layersOf } from './content.ts'
 import { assetKey, formerKey, isKnownAs, isOurFile } from './keys.ts'
 import { ownAssets } from './list.ts'
 import { isRedirected, type Pairs, pairedByKey, pairedByName } from './pairs.ts'
@@ -30,6 +39,15 @@ interface Known {
   /** Null where they have the same ids. */
   pairs: Pairs | null
 }
+
+const PLACE: ReadonlySet<string> = new Set(['parentIndex', 'transform'])
+
+const contentOf = (layer: NodeChange = {}, isRoot: boolean): NodeChange =>
+  Object.fromEntries(
+    Object.entries(layer).filter(([field]) => !LEFT_OUT.has(field) && !(isRoot && PLACE.has(field))),
+  )
+
+const setOf = ({ variableSetID }: NodeChange) => variableSetID?.guid && guidKey(variableSetID.guid)
 
 /** The assets that come with pasted layers, and which of them are here already. */
 export class Arrivals {
@@ -82,7 +100,7 @@ export class Arrivals {
   }
 
   #find(asset: Arriving): Known | null {
-    const own = this.#own(asset)
+    const own = this.#own(asset) ?? this.#unchanged(asset)
     if (own && !this.#lacks(own, asset)) return own
     for (const node of this.named(asset)) {
       const known = node !== own?.node && this.#paired(node, asset)
@@ -102,6 +120,45 @@ export class Arrivals {
     const first = doc.node(layerKey)
     const isFirst = first?.type === type && isKnownAs(doc.file, first!.key, key, [name, first!.rec.name])
     return isFirst ? this.#paired(first!, this.#treeOf.get(guidKey(guid!))!) : null
+  }
+
+  /** This file's own asset where it comes from a duplicate of the file, or from its original, and is the same in both. */
+  #unchanged(asset: Arriving): Known | null {
+    const { root, layers, library } = asset
+    const pairs = library ? null : this.#sameLayers(asset)
+    if (!pairs) return null
+    const id = guidKey(root.guid!)
+    // a collection is the same with all variables that come
+    const inside = root.type === 'VARIABLE_SET' ? this.all.filter(({ root: each }) => setOf(each) === id) : []
+    if (!inside.every((variable) => this.#sameLayers(variable))) return null
+    const needed = layers.flatMap((layer) => assetRefs(layer).flatMap((ref) => this.#treeOf.get(ref) ?? []))
+    const isSame = (other: Arriving) =>
+      other === asset || this.find(other)?.node === this.doc.node(other.root.guid)
+    return needed.every(isSame) ? { node: pairs.get(root)!, pairs } : null
+  }
+
+  /** Duplicates go on with the ids of their original. Files that have nothing in common share some, but no whole asset. */
+  #sameLayers({ root, layers }: Arriving): Pairs | null {
+    const { doc, message } = this
+    const own = doc.node(root.guid)
+    if (!own || own.rec.name !== root.name || own.rec.sourceLibraryKey || isStandIn(own)) return null
+    const ownLayers = layersOf(own)
+    if (ownLayers.length !== layers.length) return null
+    // as a copy has them: numbers lose some of their places on the way
+    const ours = decodeMessage(encodeMessage(encodeNodes(doc, ownLayers)))
+    const byId = new Map(ours.nodeChanges!.map((layer) => [guidKey(layer.guid!), layer]))
+    const blobsOf =
+      ({ blobs }: Message) =>
+      (index: number) =>
+        blobs?.[index]?.bytes
+    const [ourBlob, theirBlob] = [blobsOf(ours), blobsOf(message)]
+    const isSame = (layer: NodeChange) => {
+      const [mine, theirs] = [byId.get(guidKey(layer.guid!)), layer].map((each) =>
+        contentOf(each, layer === root),
+      )
+      return valuesEqual(MODEL, 'NodeChange', false, mine, theirs, ourBlob, theirBlob)
+    }
+    return layers.every(isSame) ? new Map(layers.map((layer) => [layer, doc.node(layer.guid)!])) : null
   }
 
   #paired(node: DocNode, { layers }: Arriving): Known {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { guidKey } from '../../src/shared/schema/index.ts'
+import { withNewAssetIdentity } from '../../src/shared/document/versions.ts'
+import { decodeMessage, encodeMessage, guidKey } from '../../src/shared/schema/index.ts'
 import { buildCards, fill, find, run } from '../components/fixture.ts'
 import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
 import { formerKey } from './keys.ts'
@@ -19,7 +20,7 @@ function kit(key: string) {
   const engine = fileOf(
     key,
     page('0:9', 'Kit', '"') as never,
-    layer('1:1', '0:9', '!', { type: 'SYMBOL', name: 'Button' }),
+    layer('1:1', '0:9', '!', { type: 'SYMBOL', name: 'Button', description: key }),
     layer('1:2', '1:1', '!', { name: 'Ground', fillPaints: red }),
     layer('1:3', '0:9', '"', { type: 'SYMBOL', name: 'Card' }),
     layer('1:4', '1:3', '!', { ...instance('1:1'), name: 'Button' }),
@@ -29,7 +30,7 @@ function kit(key: string) {
     layer('1:8', '1:5', '#', { name: 'Bound', fillPaints: red }),
   )
   const [style] = run(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Brand' })
-  engine.setProps([style!], { fillPaints: green })
+  engine.setProps([style!], { fillPaints: green, description: key })
   run(engine, 'APPLY_STYLE', { refs: ['1:7'], style })
   const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
   const color = { r: 1, g: 1, b: 1, a: 1 }
@@ -279,6 +280,29 @@ test('a branch and its main file know each other’s assets, and another file kn
   const third = fileOf('C')
   const [card] = carry(branch, ['1:6'], third)
   expect(third.readNode(third.componentInfo(card!)!.main!.ref)!.sourceLibraryKey).toBe('M')
+})
+
+test('what is pasted between a file and its duplicate finds the assets that are the same in both', () => {
+  const a = kit('A').engine
+  const copy = testEngine(undefined, 9)
+  a.ensureAssetKeys()
+  a.setProps(['1:2'], { opacity: 0.3 })
+  copy.loadKiwi(encodeMessage(withNewAssetIdentity(decodeMessage(a.encodeDocumentKiwi()!))))
+  copy.setFileKey('copy')
+  const before = assetsOf(a)
+  for (const [from, to] of [
+    [copy, a],
+    [a, copy],
+  ] as const) {
+    carry(from, ['1:5'], to)
+    expect(assetsOf(to)).toEqual(before)
+  }
+  // what was changed in one of them looks as it did there
+  copy.setProps(['1:2'], { fillPaints: blue })
+  const [screen] = carry(copy, ['1:5'], a)
+  expect([shown(a, screen!, 'Ground').b, shown(a, '1:5', 'Ground').b]).toEqual([1, 0])
+  // the button, and the card that shows it
+  expect(assetsOf(a)).toHaveLength(before.length + 2)
 })
 
 test('links to layers lead there, or nowhere, and to the layers again once they are back', () => {
