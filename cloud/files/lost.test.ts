@@ -169,6 +169,23 @@ it('shows nobody’s files after a log-out, and those of who only lost their ses
   expect(await found(here)).toEqual(['Plan', 'Plan (Copy)'])
 })
 
+it('leaves whoever deletes their account the files of their computer, also under a new one', async () => {
+  const { there, bob, fileKey } = await edited('hers')
+  const { api } = there
+  const { fileKey: own } = await api.workspace.createFile({ name: 'Mine' })
+  await there.draw(own, 'Card')
+  await live(there, own)
+  await api.branches.create(own, 'Try')
+  await there.links.client.call('DELETE /me', { body: { confirm: bob.email } })
+  await api.multiplayer.setSession({ userId: bob.id, isDeleted: true })
+  const all = ['Mine', 'Plan (your copy)', 'Try']
+  await soon(async () => expect(await found(there)).toEqual(all))
+  await there.signIn(await (await newcomer(cloud)).login())
+  expect(await found(there)).toEqual(all)
+  expect(await there.layers(own)).toEqual(['Card'])
+  for (const each of [own, fileKey]) await live(there, each)
+})
+
 it('makes a file for who is logged in, however slow the service is', async () => {
   const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
   const here = await at(ada)

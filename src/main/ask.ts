@@ -110,6 +110,20 @@ export class Questions {
     return answer === action
   }
 
+  async logOutOffline(window: AppWindow | null, server: string): Promise<boolean> {
+    const answer = await this.ask(window, {
+      type: 'warning',
+      message: t('Log out though {server} can’t be reached?', { server: new URL(server).host }),
+      detail: t(
+        'This account’s files stay on this computer, but open again only once you log in. Save local copies of what you need until then.',
+      ),
+      buttons: ['Log out', 'Cancel'],
+      defaultId: 1,
+      cancelId: 1,
+    })
+    return answer === 'Log out'
+  }
+
   async restartRequired(window: AppWindow): Promise<boolean> {
     const answer = await this.ask(window, {
       type: 'info',

@@ -22,6 +22,7 @@ let refusal: string
 /** What the store heard last of who is here. */
 let seated: unknown
 let comesBack: boolean
+let isDown: boolean
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'account-'))
@@ -29,11 +30,13 @@ beforeEach(() => {
   refused = new Set()
   refusal = 'session_ended'
   comesBack = true
+  isDown = false
   vi.stubEnv('MIRELO_SERVER', HERE)
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.stubGlobal('fetch', async (address: string | URL, request: RequestInit = {}) => {
     const { host, origin, pathname } = new URL(address)
     if (host.startsWith('127.')) return reach(address, request)
+    if (isDown) throw new TypeError('fetch failed')
     asked.push(`${request.method ?? 'GET'} ${origin}${pathname}`)
     if (pathname === '/health') return Response.json({ ok: true })
     const user = { id: `ada at ${host}`, email: 'ada@example.com', name: 'Ada', picture: null }
@@ -116,6 +119,26 @@ test.each([
   expect(seated).toEqual(expected)
   // "Log in" in a shared file that is still open leads back to where it is shared
   expect(await shell.account.signIn()).toMatchObject({ ok: true, state: { server: HERE } })
+})
+
+test('who deletes their account keeps their files, as this computer’s own', async () => {
+  await draws()
+  const told = vi.spyOn(shell.store.client.multiplayer, 'setSession')
+  const body = { confirm: 'ada@example.com' }
+  expect(await shell.account.request({ method: 'DELETE', path: '/me', body })).toMatchObject({ status: 200 })
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith({ userId: 'ada at here.test', isDeleted: true }))
+  await vi.waitFor(() => expect(seated).toEqual({ userId: 'ada at here.test' }))
+  expect(shell.account.state.user).toBeNull()
+})
+
+test('who logs out reads before that their files open only after they log in, if nobody can', async () => {
+  const page = await draws()
+  isDown = true
+  memory.answers = ['Cancel', 'Log out']
+  expect((await shell.account.signOut()).user).not.toBeNull()
+  expect(page.destroyed).toBe(false)
+  expect((await shell.account.signOut()).user).toBeNull()
+  expect([page.destroyed, memory.asked.length]).toEqual([true, 2])
 })
 
 test('whoever gives up logging in to another server is still logged in, with all files open', async () => {

@@ -28,6 +28,7 @@ interface SignInRequest {
 /** While no window is open, nobody has work in one. */
 const NO_WINDOWS: AccountWindows = {
   settle: async () => true,
+  leavesFiles: async () => true,
   leave: async () => {},
   arrived: async () => {},
 }
@@ -54,6 +55,8 @@ export class Account {
   /** The last session ended because nobody was there. */
   #wentIdle = false
   #google = false
+  /** Who deleted their account here, until the store has made their files this computer's own. */
+  #deleted: string | null = null
 
   constructor(needs: AccountNeeds) {
     this.#needs = needs
@@ -195,9 +198,17 @@ export class Account {
       : person === ''
         ? null
         : { userId: person }
-    await store.client.multiplayer
-      .setSession(given)
-      .catch((error) => console.warn("[account] the store didn't take the session", error))
+    const { multiplayer } = store.client
+    const deleted = this.#deleted
+    try {
+      if (deleted !== null && deleted !== session?.user.id) {
+        await multiplayer.setSession({ userId: deleted, isDeleted: true })
+        this.#deleted = null
+      }
+      await multiplayer.setSession(given)
+    } catch (error) {
+      console.warn("[account] the store didn't take the session", error)
+    }
   }
 
   async #sessionEnded(): Promise<void> {
@@ -278,7 +289,13 @@ export class Account {
   staySignedIn = () => this.#after(this.#idle.stay())
 
   async request(given: { method: unknown; path: unknown; body?: unknown }): Promise<AccountAnswer> {
+    const person = this.session?.user.id
     const answer = await this.#accounts?.request(given)
+    if (given.method === 'DELETE' && given.path === '/me' && answer?.status === 200) {
+      this.#deleted = person ?? null
+      // the session may have ended before the answer came
+      void this.toStore()
+    }
     const { prefs } = (given.body ?? {}) as { prefs?: Record<string, unknown> }
     if (given.method === 'PATCH' && given.path === '/me/profile' && answer?.status === 200 && prefs)
       this.prefsSaved.emit(prefs)

@@ -1,3 +1,4 @@
+import { healthOf } from '../../shared/account/health.ts'
 import { type IdleSession, idleSession } from '../../shared/account/idle.ts'
 import { isAccountRequest } from '../../shared/account/paths.ts'
 import { type AccountSession, accountUser } from '../../shared/account/session.ts'
@@ -13,6 +14,8 @@ import { Pictures } from './pictures.ts'
 export interface AccountWindows {
   /** Saves all work, and asks where that fails. False when somebody wants to stay. */
   settle(): Promise<boolean>
+  /** Asks whether somebody logs out though nobody can log in again for now. */
+  leavesFiles(server: string): Promise<boolean>
   leave(): Promise<unknown>
   arrived(): Promise<unknown>
 }
@@ -37,6 +40,8 @@ export type Switched = 'switched' | 'same' | 'stayed' | 'unknown' | 'full'
 
 const REQUEST_TIMEOUT = 20_000
 const ME_TIMEOUT = 10_000
+/** ms that a log-out waits for a server to say that it is there. */
+const HEALTH_TIMEOUT = 3000
 
 /** Who is signed in. Changes of account run one after another: none may begin while windows still leave the last. */
 export class Accounts {
@@ -197,17 +202,24 @@ export class Accounts {
     })
   }
 
+  /** Files of who logged out open again only when they log in: they hear so before, where that isn't possible. */
+  async #mayGo(): Promise<boolean> {
+    const { windows, server } = this.parts
+    const { ok } = await healthOf(server, HEALTH_TIMEOUT)
+    return (ok === true || (await windows.leavesFiles(server))) && windows.settle()
+  }
+
   signOut(): Promise<AccountState> {
     return this.#flow(async () => {
       const { current } = this.#list
-      if (current && (await this.parts.windows.settle())) await this.#drop([current])
+      if (current && (await this.#mayGo())) await this.#drop([current])
       return this.state
     })
   }
 
   signOutAll(): Promise<AccountState> {
     return this.#flow(async () => {
-      if (this.#list.current && !(await this.parts.windows.settle())) return this.state
+      if (this.#list.current && !(await this.#mayGo())) return this.state
       this.parts.file.forget()
       await this.#drop(this.#list.all())
       return this.state

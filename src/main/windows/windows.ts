@@ -147,6 +147,10 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     return true
   }
 
+  leavesFiles(server: string): Promise<boolean> {
+    return this.#needs.questions.logOutOffline(this.front?.win ?? null, server)
+  }
+
   async leave() {
     const all = [...this.controllers.values()]
     // strokes made while another tab's question was up

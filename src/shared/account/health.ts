@@ -2,9 +2,12 @@
 const TIMEOUT = 10_000
 
 /** What a cloud service says of itself; nothing where there is none. */
-export async function healthOf(server: string): Promise<{ ok?: unknown; google?: unknown }> {
+export async function healthOf(
+  server: string,
+  timeout = TIMEOUT,
+): Promise<{ ok?: unknown; google?: unknown }> {
   try {
-    const answer = await fetch(new URL('/health', server), { signal: AbortSignal.timeout(TIMEOUT) })
+    const answer = await fetch(new URL('/health', server), { signal: AbortSignal.timeout(timeout) })
     return answer.ok ? ((await answer.json()) ?? {}) : {}
   } catch {
     return {}

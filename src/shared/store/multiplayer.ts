@@ -86,6 +86,8 @@ export interface SessionGiven {
 /** Nobody is signed in, though nobody logged out: the session of `userId` was lost. Missing where nobody noted whose. */
 export interface SessionLost {
   userId?: string
+  /** With their account: nobody can log in as them again. */
+  isDeleted?: boolean
 }
 /** The session ended: nobody asked for it here. */
 export interface SessionEvent {

@@ -196,6 +196,9 @@ export const app: Catalogue = {
   'Close Anyway': 'Yine de kapat',
   'Quit Anyway': 'Yine de çık',
   'Reload Anyway': 'Yine de yeniden yükle',
+  'Log out though {server} can’t be reached?': '{server} adresine ulaşılamıyor. Yine de çıkış yapılsın mı?',
+  'This account’s files stay on this computer, but open again only once you log in. Save local copies of what you need until then.':
+    'Bu hesabın dosyaları bu bilgisayarda kalır, ancak yalnızca yeniden giriş yaptığında açılır. O zamana kadar ihtiyaç duyacaklarının yerel kopyalarını kaydet.',
   '“{title}” crashed.': '“{title}” çöktü.',
   'Your work is saved up to the moment the tab stopped. Your other tabs are fine.':
     'Çalışman sekmenin durduğu ana kadar kaydedildi. Diğer sekmelerinde sorun yok.',

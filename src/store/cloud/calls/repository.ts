@@ -17,10 +17,13 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
 
   return {
     async setSession(session: unknown) {
-      const { server, token, userId, isGuest } = (session ?? {}) as Fields
+      const { server, token, userId, isGuest, isDeleted } = (session ?? {}) as Fields
       const person = typeof userId === 'string' ? { userId } : {}
-      if (typeof server !== 'string' || typeof token !== 'string')
-        return cloud.setSession(null, session == null ? null : person.userId)
+      if (typeof server !== 'string' || typeof token !== 'string') {
+        const status = await cloud.setSession(null, session == null ? null : person.userId)
+        if (isDeleted === true && person.userId) await drafts.release(person.userId)
+        return status
+      }
       return cloud.setSession({ server, token, ...person, ...(isGuest === true && { isGuest }) })
     },
     status: async () => ({ signedIn: links.signedIn }),

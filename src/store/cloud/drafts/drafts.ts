@@ -231,6 +231,21 @@ export class PersonalDrafts {
     void this.created(fileKey).catch((error) => host.log('warn', "a kept copy didn't become a draft", error))
   }
 
+  /**
+   * An account is deleted, and nobody can log in as its person again: their files stay theirs as files of this computer.
+   * What they had from others ends as access does.
+   */
+  async release(uid: string): Promise<void> {
+    const { host, links } = this.parts
+    for (const { fileKey } of host.metas().filter((meta) => host.ownerOf(meta.fileKey) === uid)) {
+      await links.lose(fileKey)
+      const meta = host.getMeta(fileKey)
+      if (!meta || links.record(fileKey)) continue
+      if (placeOf(meta)?.remote) await host.forget(fileKey)
+      else await host.patchMeta(fileKey, { cloud: null })
+    }
+  }
+
   /** The page that made a file may have closed between its registration and its link; home finds that in the list. */
   async #goOnRegistering(): Promise<void> {
     const { host, links, sharing, alone } = this.parts
