@@ -45,6 +45,7 @@ function application() {
     server: origin,
     file: new AccountsFile(new DataFolder(dir), origin, { keys }),
     windows: {
+      leavesFiles: async () => true,
       async settle() {
         steps.push('settle')
         return !browser.stays

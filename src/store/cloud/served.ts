@@ -20,23 +20,21 @@ export function servedWithCloud(
   const { drafts, copies, labels, thumbnails, orgs } = cloud
   const { files, workspace } = api
   const multiplayer = multiplayerRepository(cloud, owner)
+  /** A store that has just started hasn't heard yet who is here. */
+  const seated = async (fileKey: string) => {
+    const file = ws.files.get(fileKey)
+    if (file && ws.isForeign(file)) await cloud.seated()
+  }
   /** A file's document may still be on its way, or only in the cloud. Somebody else's of this computer stays closed. */
   const here = async (fileKey: string) => {
     await copies.settled(fileKey)
-    const file = ws.files.get(fileKey)
-    // a store that has just started hasn't heard yet who is here
-    if (file && ws.isForeign(file)) await cloud.seated()
+    await seated(fileKey)
     requireOwn(fileKey)
     await drafts.ensureLocal(fileKey)
     requireOwn(fileKey)
   }
   const requireOwn = (fileKey: string) => {
-    const file = ws.files.get(fileKey)
-    if (file && ws.isForeign(file))
-      throw new StoreError(
-        'forbidden',
-        t('It belongs to another account on this computer. Log in with that account to open it.'),
-      )
+    if (ws.files.has(fileKey)) ws.ownMeta(fileKey)
     // with a link its page says why
     if (ws.isLost(fileKey) && !cloud.links.record(fileKey))
       throw new StoreError('forbidden', t('You don’t have access to this file any more.'))
@@ -151,6 +149,10 @@ export function servedWithCloud(
     },
     workspace: {
       ...workspace,
+      async getFile(fileKey) {
+        await seated(fileKey)
+        return workspace.getFile(fileKey)
+      },
       async duplicateFile(fileKey, options) {
         await copying(fileKey)
         return workspace.duplicateFile(fileKey, options)

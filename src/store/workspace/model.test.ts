@@ -3,7 +3,7 @@ import type { WorkspaceEvent } from '../../shared/store/index.ts'
 import { HlcClock } from '../clock.ts'
 import { folderContents, listFolders } from './listing.ts'
 import { WorkspaceModel } from './model.ts'
-import { trashContents } from './repository.ts'
+import { type FileOperations, trashContents, workspaceRepository } from './repository.ts'
 import { defaultPrefs, newId, newMeta, newWorkspaceRecord } from './rules.ts'
 
 const FILE = 'a'.repeat(22)
@@ -145,7 +145,16 @@ test('of two people on one computer nobody sees the other’s folders, or takes 
   await ws.moveFiles([OTHER], plans.id)
   expect(names('ben')).toEqual(['Work', 'Inner', 'Plans'])
 
-  await ws.moveFiles([draft.fileKey], inner.id)
+  const calls = workspaceRepository(ws, {} as FileOperations)
+  const { fileKey } = draft
+  for (const asking of [
+    calls.getFile(fileKey),
+    calls.renameFile(fileKey, 'Mine'),
+    calls.moveFiles([fileKey], null),
+    calls.trash({ files: [fileKey] }),
+  ])
+    await expect(asking).rejects.toMatchObject({ code: 'forbidden' })
+  await ws.patchFile(fileKey, { folderId: inner.id })
   await ws.trash({ folders: [work.id] })
   const doomed = ws.collectDeletion({ folders: [work.id] })
   expect(doomed).toEqual({ files: [FILE], folders: [work.id, inner.id] })

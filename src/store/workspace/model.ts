@@ -100,6 +100,17 @@ export class WorkspaceModel {
     return meta
   }
 
+  /** The same for whoever sits here: somebody else's file stays closed, also to who still knows its key. */
+  ownMeta(fileKey: string): FileMeta {
+    const meta = this.getMeta(fileKey)
+    if (this.isForeign(meta))
+      throw new StoreError(
+        'forbidden',
+        t('It belongs to another account on this computer. Log in with that account to open it.'),
+      )
+    return meta
+  }
+
   getFolder(id: string): FolderRecord {
     const folder = this.folders.get(id)
     if (!folder) throw new StoreError('not-found', t('No such folder'))
@@ -297,7 +308,7 @@ export class WorkspaceModel {
 
   async renameFile(fileKey: string, name: string): Promise<FileMeta> {
     const checked = checkName(name, 'file')
-    const meta = this.getMeta(fileKey)
+    const meta = this.ownMeta(fileKey)
     return meta.name === checked ? structuredClone(meta) : this.patchFile(fileKey, { name: checked })
   }
 
@@ -473,7 +484,7 @@ export class WorkspaceModel {
 
   #items(items: ItemSelection) {
     return {
-      files: [...new Set(items.files ?? [])].map((key) => this.getMeta(key)),
+      files: [...new Set(items.files ?? [])].map((key) => this.ownMeta(key)),
       folders: [...new Set(items.folders ?? [])].map((id) => this.getFolder(id)),
     }
   }

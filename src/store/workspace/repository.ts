@@ -19,7 +19,7 @@ export function workspaceRepository(
     getPrefs: async () => structuredClone(ws.prefs),
     listFolders: async () => listFolders(ws),
     listFiles: async (query) => ws.listFiles(query),
-    getFile: async (fileKey) => ws.recordOf(ws.getMeta(fileKey)),
+    getFile: async (fileKey) => ws.recordOf(ws.ownMeta(fileKey)),
     recordViewed: (fileKey) => run(() => ws.recordViewed(fileKey)),
     createFile: (input) => operations.createFile(input),
     duplicateFile: (fileKey, options) => operations.duplicateFile(fileKey, options),
