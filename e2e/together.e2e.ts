@@ -177,6 +177,32 @@ test('what one has in hand ends where they let go of it, whatever the other does
     await expect.poll(() => onPage(hands, 'ROUNDED_RECTANGLE')).toEqual([place])
     expect(await onPage(hands, 'ELLIPSE')).toEqual(drawn)
   }
+  // nor does it matter to what she has taken out of it by then
+  await first.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const layers = engine.readNodes([store.page], { subtree: true })
+    engine.setSelection(layers.flatMap(({ guid, type }) => (type === 'ROUNDED_RECTANGLE' ? guid : [])))
+  })
+  await hold([x + 200, y + 100], [450, 640])
+  await second.page.evaluate(() => window.__quorixEditor!.engine.redo())
+  await second.saved()
+  await ada.window.waitForTimeout(1000)
+  const [taken] = await onPage(first, 'ROUNDED_RECTANGLE')
+  await ada.window.mouse.up()
+  expect(taken).not.toBe(place)
+  await expect.poll(() => onPage(first, 'FRAME')).toEqual([])
+  const expectTaken = async () => {
+    for (const hands of [first, second])
+      await expect.poll(() => onPage(hands, 'ROUNDED_RECTANGLE')).toEqual([taken])
+  }
+  await expectTaken()
+  await shot('taken')
+  await second.page.evaluate(() => window.__quorixEditor!.engine.undo())
+  await expect.poll(() => onPage(first, 'FRAME')).not.toEqual([])
+  await expectTaken()
+  await first.page.evaluate(() => window.__quorixEditor!.engine.undo())
+  for (const hands of [first, second])
+    await expect.poll(() => onPage(hands, 'ROUNDED_RECTANGLE')).toEqual([place])
 })
 
 test('what one of them works on in a list stays what it is while the other changes the list', async () => {

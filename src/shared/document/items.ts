@@ -10,7 +10,8 @@ import {
   type TextData,
 } from '../schema/index.ts'
 import { nameOf } from '../text/clip.ts'
-import { mergeText } from '../text/merge-text.ts'
+import { mergeRepeated, mergeText } from '../text/merge-text.ts'
+import { isRepeat } from './intents.ts'
 import { type Parts, type Shape, shapeOf, TEXT, within } from './lists.ts'
 import { sameValue } from './values.ts'
 
@@ -113,6 +114,7 @@ export function withItems(
   keys: readonly string[],
   others = false,
   texts: readonly TextBase[] = [],
+  mergeLetters: typeof mergeText = mergeText,
 ): unknown {
   const top = shapeOf(field)
   if (!top) return from
@@ -121,7 +123,7 @@ export function withItems(
     if (!shape || shape === TEXT) {
       if (named.has(at) === others) return a
       const base = shape && (a || !at) && b && texts.find(({ key = '' }) => key === at)?.data
-      return base ? mergeText<TextData>(base, a ?? {}, b) : b
+      return base ? mergeLetters<TextData>(base, a ?? {}, b) : b
     }
     // changes from before an item fell into parts name it alone
     const isWhole = at && named.has(at) && !keys.some((key) => key.startsWith(`${at}#`))
@@ -165,13 +167,14 @@ export function itemMerger(message: Message): (held: NodeChange, change: NodeCha
   if (!message.itemChanges?.length) return (_, change) => change
   const byNode = itemChangesByNode(message)
   const { byName } = MODEL.def('NodeChange')
+  const merge = isRepeat(message) ? mergeRepeated : mergeText
   return (held, change) => {
     let result = change
     for (const { field = '', keys = [], others, texts } of byNode.get(guidKey(change.guid!)) ?? []) {
       const id = byName.get(field)?.value
       const given = change[field as keyof NodeChange]
       if (id === undefined || (given == null && !change.clearedFields?.includes(id))) continue
-      const value = withItems(field, held[field as keyof NodeChange], given, keys, others, texts)
+      const value = withItems(field, held[field as keyof NodeChange], given, keys, others, texts, merge)
       if (value === given) continue
       const cleared = (result.clearedFields ?? []).filter((each) => each !== id)
       result = { ...result, [field]: value, clearedFields: value === undefined ? [...cleared, id] : cleared }

@@ -10,7 +10,8 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import { mergeText } from '../text/merge-text.ts'
+import { mergeRepeated, mergeText } from '../text/merge-text.ts'
+import { isRepeat } from './intents.ts'
 import { itemAt, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
 import { nodeFieldName } from './values.ts'
 
@@ -46,6 +47,7 @@ interface TextWrite {
   value: unknown
   /** The layer came whole. */
   isNew: boolean
+  isRepeated: boolean
 }
 
 const placeKey = ({ guid, field, key }: TextPlace) => `${guidKey(guid)}/${field}#${key}`
@@ -182,40 +184,8 @@ export class OrderedTexts {
   }
 }
 
-const done = ({ base, text }: TextWrite, now: TextData | undefined) =>
-  base && now && text ? mergeText(base, now, text) : text
-
-/** Whether the text that `waiting` changes made anew has the letters already that a message puts into it. */
-function standsIn(waiting: readonly Message[], message: Message, place: TextPlace): boolean {
-  const change = changeOf(message, place)
-  let own: TextData | undefined
-  for (const each of waiting) {
-    const next = changeOf(each, place)
-    if (next) own = done(next, own)
-  }
-  if (!change?.base || !change.text || !own) return false
-  const without = mergeText(change.text, own, change.base)
-  const back = mergeText(change.base, without, change.text)
-  return without.characters !== own.characters && back.characters === own.characters
-}
-
-/** A message that repeats somebody's letters, less those that stand in their places in what `waiting` changes made anew. */
-export function withoutStanding(message: Message, waiting: readonly Message[]): Message {
-  const standing = typedIn(message).flatMap(([, place]) => (standsIn(waiting, message, place) ? place : []))
-  if (standing.length === 0) return message
-  const itemChanges = message.itemChanges?.map((each) => {
-    const isLeft = (name = '') =>
-      !standing.some(({ guid, field, key }) => key === name && field === each.field && isOf(each.guid, guid))
-    return { ...each, keys: each.keys?.filter(isLeft), texts: each.texts?.filter(({ key }) => isLeft(key)) }
-  })
-  const nodeChanges = message.nodeChanges?.map((change) => {
-    const isWhole = standing.some(({ guid, field }) => field === 'textData' && isOf(change.guid, guid))
-    if (!isWhole) return change
-    const { textData, name, ...rest } = change
-    return rest
-  })
-  return { ...message, nodeChanges, itemChanges }
-}
+const done = ({ base, text, isRepeated }: TextWrite, now: TextData | undefined) =>
+  base && now && text ? (isRepeated ? mergeRepeated : mergeText)(base, now, text) : text
 
 /** A text without the `waiting` changes, which are merged into it. */
 export function withoutWaiting(
@@ -263,7 +233,13 @@ function changeOf(message: Message, place: TextPlace): TextWrite | null {
     const items = message.itemChanges?.find((each) => each.field === field && isOf(each.guid, guid))
     const base = items?.texts?.find((each) => (each.key ?? '') === key)?.data
     const value = change[field as keyof typeof change]
-    found = { base, value, isNew: change.phase === 'CREATED', text: textAt(field, value, key) }
+    found = {
+      base,
+      value,
+      isNew: change.phase === 'CREATED',
+      isRepeated: isRepeat(message),
+      text: textAt(field, value, key),
+    }
   }
   return found
 }

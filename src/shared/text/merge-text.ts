@@ -350,3 +350,11 @@ function alignLetters(
     isStay = stays[before]! - 1 === best
   }
 }
+
+/** The same for a change that somebody repeats, as others may have done already: letters that are in their place stay once. */
+export function mergeRepeated<T extends StyledText>(base: T, now: T, next: T): T {
+  const without = mergeText(next, now, base)
+  const isThere =
+    without.characters !== now.characters && mergeText(base, without, next).characters === now.characters
+  return isThere ? now : mergeText(base, now, next)
+}

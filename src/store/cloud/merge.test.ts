@@ -655,6 +655,8 @@ test('letters that a colleague repeats for a text that both deleted and brought 
   copy.write([encodeMessage({ nodeChanges: [{ guid, phase: 'REMOVED' }] })])
   copy.write([encodeMessage({ nodeChanges: [made('Sale!')] })])
   await repeat('Sale!')
+  // two others who brought it back may do so
+  await repeat('>Sale')
   await repeat('>Sale')
   expect(copy.table.get(guid)!.textData!.characters).toBe('>Sale!')
 })

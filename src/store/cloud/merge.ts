@@ -19,12 +19,12 @@ import {
   OrderedTexts,
   type Placings,
   type Structure,
+  structureTouched,
   type TextPlace,
   type Touched,
   textAt,
   touchedBy,
   withoutPending,
-  withoutStanding,
   withoutWaiting,
   withPendingOnRemade,
 } from '../../shared/document/index.ts'
@@ -48,6 +48,7 @@ import {
   roomTreeOf,
   settleCrossing,
 } from './crossing.ts'
+import { bringBackTaken, mayTakeOut, without } from './taken-out.ts'
 import { isOfTree, placesOf, type Waiting, withoutLetters } from './waiting.ts'
 
 /** While nothing waits, more than these are read anew when they are needed: they are kept with each frame. */
@@ -168,27 +169,44 @@ export class Merge {
     await this.learn(decoded, readRoom)
     const typed = this.waiting.typed()
     this.#texts.follow(decoded)
-    const mains = mainsIn(decoded)
     this.#noteRemoved(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
+    const told = placesOf(decoded)
+    const back = told && canMend ? await this.#takenOut(told, decoded, readRoom) : null
+    if (back) {
+      decoded = without(decoded, keysOf(back))
+      frame = encodeMessage(decoded)
+    }
+    const mains = mainsIn(decoded)
     const touched = this.#touchedFor(decoded)
     const places = placesOf(decoded)
     const mending = places && canMend ? await this.#mend(readRoom, places, number) : null
-    if (this.#room && places) followRoom(this.#room, places, number)
+    if (this.#room && told) followRoom(this.#room, told, number)
     const corrections = mending?.corrections ?? []
     if (canMend) corrections.push(...(await this.#keepMains(mains, [decoded], readRoom, corrections)))
     const left = this.#kept(frame, touched, corrections)
     const { removed } = this.waiting.treeTouched()
     const kept = left && this.#texts.together(left, decoded, typed, removed)
+    if (back) corrections.unshift(encodeMessage(back))
     const entries: Entry[] = corrections.map((message) => ({ kind: 'merge', message }))
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     if (!canMend) return entries
-    const repeated = isRepeat(decoded) ? withoutStanding(decoded, typed) : decoded
-    const again = this.#again(repeated, mending?.local)
+    const again = this.#again(decoded, mending?.local)
     if (again) entries.push({ kind: 'merge', message: again })
     entries.push(...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded)))
     return entries
+  }
+
+  /** What brings back layers that one side took out of what the other deletes. */
+  async #takenOut(places: Message, frame: Message, readRoom: ReadRoom): Promise<Message | null> {
+    if (!mayTakeOut(this.waiting.treeTouched(), [places])) return null
+    const room = await readRoom(this.waiting.seqs())
+    if (!room) return null
+    const [echoed, waiting] = [this.waiting.echoedParts(), this.waiting.parts()].map((parts) =>
+      parts.map(({ message }) => decodeMessage(message)),
+    ) as [Message[], Message[]]
+    return bringBackTaken([...room, ...echoed], [frame], waiting)
   }
 
   /** What a frame changes in instances that this copy detached, and hasn't changed there itself. */
@@ -258,7 +276,12 @@ export class Merge {
    * the last frame's in the room.
    */
   async late(seq: number, missed: readonly Missed[], readRoom: ReadRoom, number = 0): Promise<Entry[]> {
-    const messages = missed.map(({ message }) => decodeMessage(message))
+    const known = missed.map(({ message }) => decodeMessage(message))
+    const own = this.waiting.partsOf(seq).map(({ message }) => decodeMessage(message))
+    const readBoth = async () => [...((await readRoom([...missed.map((each) => each.seq), seq])) ?? [])]
+    const isTaken = mayTakeOut(structureTouched(own), known)
+    const back = isTaken ? bringBackTaken(await readBoth(), known, own) : null
+    const messages = back ? known.map((each) => without(each, keysOf(back))) : known
     const theirs = messages.flatMap((message) => placesOf(message) ?? [])
     const mine = this.waiting.partsOf(seq).flatMap(({ places }) => places ?? [])
     const all = mine.reduce(notePlacings, new Map() as Placings)
@@ -275,10 +298,10 @@ export class Merge {
         })
       : null
     const mains = messages.map(mainsIn)
-    const known = { shown: mains.flatMap(({ shown }) => shown), ended: mains.flatMap(({ ended }) => ended) }
+    const met = { shown: mains.flatMap(({ shown }) => shown), ended: mains.flatMap(({ ended }) => ended) }
     const corrections = mending?.corrections ?? []
-    corrections.push(...(await this.#keepMains(known, [], readRoom, corrections)))
-    const own = this.waiting.partsOf(seq).map(({ message }) => decodeMessage(message))
+    if (back) corrections.unshift(encodeMessage(back))
+    corrections.push(...(await this.#keepMains(met, [], readRoom, corrections)))
     const [made, detached] = [own, messages].map((each) =>
       each.reduce((all, message) => madeIn(message, all), new Map() as MadeLayers),
     ) as [MadeLayers, MadeLayers]
@@ -429,6 +452,9 @@ function only(change: NodeChange, fields: ReadonlySet<string> = new Set()): Node
   const kept = Object.entries(change).filter(([name]) => names.has(name))
   return { guid, ...Object.fromEntries(kept), ...(cleared?.length && { clearedFields: cleared }) }
 }
+
+const keysOf = ({ nodeChanges = [] }: Message): Set<GuidText> =>
+  new Set(nodeChanges.flatMap(({ guid }) => (guid ? guidKey(guid) : [])))
 
 /** What messages change in instances that are detached goes to the layers made of those. */
 const insideOf = (messages: readonly Message[], made: MadeLayers, hand: typeof forMade = forMade): Entry[] =>

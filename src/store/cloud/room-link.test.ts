@@ -6,10 +6,11 @@ import {
   HEARTBEAT_REPLY,
   HEARTBEAT_TEXT,
 } from '../../shared/cloud/room.ts'
-import { STILL } from '../../shared/document/index.ts'
+import { diffTables, NodeTable, newDocumentMessage, STILL } from '../../shared/document/index.ts'
 import { translation } from '../../shared/geometry/matrix.ts'
 import {
   DOCUMENT_GUID,
+  decodeMessage,
   encodeMessage,
   FIRST_PAGE_GUID,
   type GUID,
@@ -326,6 +327,7 @@ test('what somebody has in hand while a colleague changes the tree ends where th
     ackID: STILL,
     nodeChanges: [{ guid: shape, ...at(page, 310) }, ...remove(frame).nodeChanges!],
   }
+  const takeOut: Message = { nodeChanges: [{ guid: shape, ...at(page, 500) }] }
   const keyframe: Message = {
     nodeChanges: [
       {
@@ -343,18 +345,32 @@ test('what somebody has in hand while a colleague changes the tree ends where th
     [unframe, move, shape, at(page, 390)],
     [move, wrap, shape, at(around, 83)],
     [remove(shape), keyframe, made, undefined],
+    // whoever holds a layer outside of a frame keeps it when that is deleted, but not when the layer itself is
+    [remove(shape, frame), takeOut, shape, at(page, 500)],
+    [takeOut, remove(shape, frame), shape, at(page, 500)],
+    [remove(shape, frame), wrap, shape, at(around, 3)],
+    [remove(shape, frame, page), takeOut, shape, undefined],
+    [remove(shape), takeOut, shape, undefined],
+    [remove(shape, frame), move, shape, undefined],
   ]
-  for (const [theirs, mine, guid, ends] of cases) {
-    const copy = start()
-    await copy.welcome(5)
-    await copy.frame(1, 4, 1, document)
-    const seen = copy.disk.journal.length
-    await copy.frame(2, 4, 2, theirs)
-    // longer than anybody would guess
-    await copy.time.pass(60_000)
-    await copy.editLate(seen, mine)
-    const { parentIndex, transform } = copy.disk.table.get(guid) ?? {}
-    expect(parentIndex && { parentIndex, transform }).toEqual(ends)
-    copy.link.stop()
-  }
+  for (const [theirs, mine, guid, ends] of cases)
+    for (const isLate of [true, false]) {
+      const copy = start()
+      await copy.welcome(5)
+      await copy.frame(1, 4, 1, document)
+      const seen = copy.disk.journal.length
+      if (!isLate) await copy.edit(mine)
+      await copy.frame(2, 4, 2, theirs)
+      // longer than anybody would guess
+      await copy.time.pass(60_000)
+      if (isLate) await copy.editLate(seen, mine)
+      const { parentIndex, transform } = copy.disk.table.get(guid) ?? {}
+      expect(parentIndex && { parentIndex, transform }).toEqual(ends)
+      // a colleague's copy
+      const room = NodeTable.fromMessage(newDocumentMessage())
+      const own = copy.disk.journal.filter(({ isOwn }) => isOwn).map(({ message }) => decodeMessage(message))
+      for (const each of [document, theirs, ...own]) room.apply(each)
+      expect(diffTables(room, copy.disk.table).nodeChanges).toEqual([])
+      copy.link.stop()
+    }
 })

@@ -1,0 +1,93 @@
+// Somebody deletes a frame while a colleague takes a layer out of it. For them it wasn't in there any more: it stays where
+// they put it, with all that lies in it.
+import {
+  asCreated,
+  KEPT,
+  NodeTable,
+  notePlacings,
+  type Placings,
+  rebaseBlobIndices,
+  STILL,
+  type structureTouched,
+  withoutDerived,
+} from '../../shared/document/index.ts'
+import { type GuidText, guidKey, type Message, MODEL, type NodeChange } from '../../shared/schema/index.ts'
+
+const removedIn = ({ nodeChanges = [] }: Message): Set<GuidText> =>
+  new Set(nodeChanges.flatMap(({ guid, phase }) => (guid && phase === 'REMOVED' ? guidKey(guid) : [])))
+
+/** The layers that somebody put into something else, and didn't only correct. */
+function putElsewhere(movers: readonly Message[]): Placings {
+  const places: Placings = new Map()
+  for (const each of movers) if (!each.ackID || each.ackID === STILL) notePlacings(places, each)
+  for (const [key, { phase, parentIndex }] of places) if (phase || !parentIndex) places.delete(key)
+  return places
+}
+
+/** Whether one side may have put a layer elsewhere that the other removes; of one it is known what it `touched`. */
+export function mayTakeOut(
+  { placed, removed }: ReturnType<typeof structureTouched>,
+  others: readonly Message[],
+): boolean {
+  const isMet = ({ guid, phase, parentIndex }: NodeChange) => {
+    if (!guid) return false
+    if (phase === 'REMOVED') return placed.has(guidKey(guid))
+    return !phase && !!parentIndex && removed.has(guidKey(guid))
+  }
+  return others.some(({ nodeChanges = [] }) => nodeChanges.some(isMet))
+}
+
+/** The layers that went with what they lay in, though the movers had put them elsewhere. */
+function takenFrom(before: NodeTable, movers: readonly Message[], deleters: readonly Message[]): GuidText[] {
+  const last = deleters.reduce(notePlacings, new Map() as Placings)
+  const isGone = (key: GuidText) => last.get(key)?.phase === 'REMOVED'
+  const deletions = deleters.map(removedIn)
+  return [...putElsewhere(movers)].flatMap(([key, { parentIndex }]) => {
+    const old = before.get(key)?.parentIndex
+    const [from, to] = [old && guidKey(old.guid), guidKey(parentIndex!.guid)]
+    const isAlong = from && deletions.some((removed) => removed.has(key) && removed.has(from))
+    return isAlong && isGone(key) && !isGone(to) ? key : []
+  })
+}
+
+/** What brings them back behind both sides' changes, which began with the document `before`; null for nothing. */
+export function bringBackTaken(
+  [start, ...changes]: readonly Message[],
+  theirs: readonly Message[],
+  mine: readonly Message[],
+): Message | null {
+  if (!start) return null
+  const table = NodeTable.fromMessage(start)
+  for (const each of changes) table.apply(each)
+  const taken = new Set([...takenFrom(table, mine, theirs), ...takenFrom(table, theirs, mine)])
+  if (taken.size === 0) return null
+  const gone = new Set<GuidText>()
+  for (const message of [...theirs, ...mine]) {
+    const removed = removedIn(message)
+    const isMeant = ![...removed].some((key) => taken.has(key))
+    if (!isMeant) for (const key of removed) gone.add(key)
+    table.apply(isMeant ? message : without(message, removed))
+  }
+  const inside = new Map<GuidText, GuidText[]>()
+  for (const [key, { parentIndex }] of table.nodes) {
+    const parent = parentIndex && guidKey(parentIndex.guid)
+    if (!parent) continue
+    if (inside.has(parent)) inside.get(parent)!.push(key)
+    else inside.set(parent, [key])
+  }
+  for (const key of taken) for (const child of inside.get(key) ?? []) taken.add(child)
+  const dense = table.denseBlobs()
+  const nodeChanges = [...taken].flatMap((key): NodeChange | [] => {
+    const record = gone.has(key) && table.get(key)
+    return record ? asCreated(rebaseBlobIndices(MODEL, withoutDerived(record), dense.index)) : []
+  })
+  return { type: 'NODE_CHANGES', sessionID: 0, ackID: KEPT, nodeChanges, blobs: dense.blobs }
+}
+
+/** A message that leaves these layers where they are. */
+export const without = (message: Message, spared: ReadonlySet<GuidText>): Message => ({
+  ...message,
+  nodeChanges: message.nodeChanges?.filter(
+    ({ guid, phase }) => phase !== 'REMOVED' || !guid || !spared.has(guidKey(guid)),
+  ),
+})
