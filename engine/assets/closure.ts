@@ -3,10 +3,9 @@ import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { definerOf, mainAround } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { NodeChange } from '../layer.ts'
 import { assetRefs } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
-import { layersOf } from './content.ts'
+import { paintedWith } from './content.ts'
 
 /** The asset that a reference means: a variant's is its set, a variable's also its collection. */
 export function assetFor(doc: Doc, id: string): DocNode | null {
@@ -75,33 +74,6 @@ export function assetClosure(doc: Doc, nodes: readonly DocNode[]): DocNode[] {
     fresh = all.slice(first)
   }
   return all
-}
-
-/** The brushes and patterns' layers that layers are painted with, and those that these need, but for what lies in them. */
-export function paintSources(doc: Doc, layers: readonly DocNode[]): DocNode[] {
-  const found = new Set<DocNode>()
-  const known = new Set(layers)
-  const open = [...layers]
-  for (const layer of open)
-    for (const source of paintedWith(doc, layer.rec)) {
-      if (known.has(source)) continue
-      found.add(source)
-      for (const each of layersOf(source)) {
-        known.add(each)
-        open.push(each)
-      }
-    }
-  return [...found]
-}
-
-function* paintedWith(doc: Doc, { strokeBrush, fillPaints, strokePaints }: Readonly<NodeChange>) {
-  const brush = strokeBrush && doc.node(strokeBrush)
-  if (brush) yield brush
-  for (const paints of [fillPaints, strokePaints])
-    for (const { type, sourceNodeId } of paints ?? []) {
-      const source = type === 'PATTERN' && sourceNodeId && doc.node(sourceNodeId)
-      if (source) yield source
-    }
 }
 
 const holdsAny = (node: DocNode, known: ReadonlySet<DocNode>): boolean =>

@@ -41,7 +41,41 @@ export function layersOf(root: DocNode): DocNode[] {
   return found
 }
 
-const hashes = new WeakMap<DocNode, { stamp: string; hash: string }>()
+/** The brushes and patterns' layers that layers are painted with, and those that these need, but for what lies in them. */
+export function paintSources(doc: Doc, layers: readonly DocNode[]): DocNode[] {
+  const found = new Set<DocNode>()
+  const known = new Set(layers)
+  const open = [...layers]
+  for (const layer of open)
+    for (const source of paintedWith(doc, layer.rec)) {
+      if (known.has(source)) continue
+      found.add(source)
+      for (const each of layersOf(source)) {
+        known.add(each)
+        open.push(each)
+      }
+    }
+  return [...found]
+}
+
+export function* paintedWith(doc: Doc, { strokeBrush, fillPaints, strokePaints }: Readonly<NodeChange>) {
+  const brush = strokeBrush && doc.node(strokeBrush)
+  if (brush) yield brush
+  for (const paints of [fillPaints, strokePaints])
+    for (const { type, sourceNodeId } of paints ?? []) {
+      const source = type === 'PATTERN' && sourceNodeId && doc.node(sourceNodeId)
+      if (source) yield source
+    }
+}
+
+/** With the brushes and patterns that were looked at, as they were then. */
+interface Hashed {
+  stamp: string
+  hash: string
+  painted: readonly { source: DocNode; rev: number }[]
+}
+
+const hashes = new WeakMap<DocNode, Hashed>()
 
 /**
  * Names an asset's content: equal on every computer, and the same after the asset was moved on its page or its layers
@@ -51,20 +85,26 @@ export function versionHash(root: DocNode): string {
   // other assets are named by their keys
   const stamp = `${root.rev} ${shelfOf(root.doc).keyVersion} ${root.doc.file.key}`
   const known = hashes.get(root)
-  if (known?.stamp === stamp) return known.hash
-  const hash = sha1(contentText(root))
-  hashes.set(root, { stamp, hash })
+  const isAsItWas = ({ source, rev }: Hashed['painted'][number]) =>
+    source.rev === rev && root.doc.node(source.guid) === source
+  if (known?.stamp === stamp && known.painted.every(isAsItWas)) return known.hash
+  const sources = paintSources(root.doc, layersOf(root))
+  const hash = sha1(contentText(root, sources))
+  hashes.set(root, { stamp, hash, painted: sources.map((source) => ({ source, rev: source.rev })) })
   return hash
 }
 
-export function contentText(root: DocNode): string {
-  const layers = layersOf(root)
+export function contentText(root: DocNode, painted: readonly DocNode[] = []): string {
+  const tops = new Set([root, ...painted])
+  const layers = [...tops].flatMap(layersOf)
   const places = new Map(layers.map((layer, i) => [layer.key, i]))
   const writer = new Writer(root.doc, places)
   return layers
-    .map((layer, i) => {
-      const parent = i ? places.get(layer.parent!.key) : ''
-      return `${parent}|${writer.node(layer.rec, i ? PLACE : ROOT_PLACE)}${i ? placeText(layer) : sizeText(layer)}`
+    .map((layer) => {
+      const isTop = tops.has(layer)
+      const parent = isTop ? '' : places.get(layer.parent!.key)
+      const place = isTop ? sizeText(layer) : placeText(layer)
+      return `${parent}|${writer.node(layer.rec, isTop ? ROOT_PLACE : PLACE)}${place}`
     })
     .join('\n')
 }

@@ -13,8 +13,8 @@ import { encodeNodes } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import { shelfOf } from '../variables/shelf.ts'
-import { assetFor, assetRoots, paintSources } from './closure.ts'
-import { layersOf, versionHash } from './content.ts'
+import { assetFor, assetRoots } from './closure.ts'
+import { layersOf, paintSources, versionHash } from './content.ts'
 import { describe, ensureKeys, ownAssets } from './list.ts'
 
 /** Marks of the asset here, which say nothing in another document. */

@@ -179,8 +179,8 @@ test('a library’s component is painted with the brushes and patterns of its ow
   )
   const b = fileOf('B')
   const { key } = a.ensureAssetKeys(['7:4'])[0]!
-  const put = (version: string) => {
-    const assets = a.encodeAssetsKiwi([key]).assets.map((each) => ({ ...each, versionHash: version }))
+  const put = () => {
+    const { assets } = a.encodeAssetsKiwi([key])
     b.importAssets(assets, { libraryKey: 'A' })
     b.updateAssets(assets, { libraryKey: 'A' })
     const { strokeBrush, fillPaints } = find(
@@ -191,12 +191,12 @@ test('a library’s component is painted with the brushes and patterns of its ow
     const tile = fillPaints![0]!.sourceNodeId!
     return [b.readNode(strokeBrush!)!.name, b.readNode(tile)!.name, shown(b, tile, 'Shape').r]
   }
-  expect(put('1')).toEqual(['Ink', 'Tile', 1])
+  expect(put()).toEqual(['Ink', 'Tile', 1])
   const count = b.it.doc.size
-  expect(put('2')).toEqual(['Ink', 'Tile', 1])
+  expect(put()).toEqual(['Ink', 'Tile', 1])
   expect(b.it.doc.size).toBe(count)
   a.setProps(['7:1'], { name: 'New tile' })
-  expect(put('3')).toEqual(['Ink', 'New tile', 1])
+  expect(put()).toEqual(['Ink', 'New tile', 1])
   expect(b.localAssets()).toEqual([])
 })
 

@@ -222,7 +222,7 @@ const hashing = usual(() => {
     for (const main of draft.it.page!.nodes) versionHash(main)
   })
 }, 5)
-const texts = draft.it.page!.nodes.map(contentText)
+const texts = draft.it.page!.nodes.map((root) => contentText(root))
 const blocks = texts.reduce((sum, text) => sum + text.length, 0) / 8192
 show('hash', usual(() => timed(() => texts.forEach(sha1))) / blocks, 'ms for 8 KB (about 0.15)')
 show(
