@@ -172,7 +172,7 @@ export class Merge {
     this.#noteRemoved(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
     const told = placesOf(decoded)
-    const back = told && canMend ? await this.#takenOut(told, decoded, readRoom) : null
+    const back = told && canMend ? await this.#takenOut(decoded, readRoom) : null
     if (back) {
       decoded = without(decoded, keysOf(back))
       frame = encodeMessage(decoded)
@@ -199,8 +199,8 @@ export class Merge {
   }
 
   /** What brings back layers that one side took out of what the other deletes. */
-  async #takenOut(places: Message, frame: Message, readRoom: ReadRoom): Promise<Message | null> {
-    if (!mayTakeOut(this.waiting.treeTouched(), [places])) return null
+  async #takenOut(frame: Message, readRoom: ReadRoom): Promise<Message | null> {
+    if (!mayTakeOut(this.waiting.treeTouched(), this.waiting.touched(), [frame])) return null
     const room = await readRoom(this.waiting.seqs())
     if (!room) return null
     const [echoed, waiting] = [this.waiting.echoedParts(), this.waiting.parts()].map((parts) =>
@@ -279,7 +279,11 @@ export class Merge {
     const known = missed.map(({ message }) => decodeMessage(message))
     const own = this.waiting.partsOf(seq).map(({ message }) => decodeMessage(message))
     const readBoth = async () => [...((await readRoom([...missed.map((each) => each.seq), seq])) ?? [])]
-    const isTaken = mayTakeOut(structureTouched(own), known)
+    const isTaken = mayTakeOut(
+      structureTouched(own),
+      own.reduce((all, each) => touchedBy(each, all), new Map() as Touched),
+      known,
+    )
     const back = isTaken ? bringBackTaken(await readBoth(), known, own) : null
     const messages = back ? known.map((each) => without(each, keysOf(back))) : known
     const theirs = messages.flatMap((message) => placesOf(message) ?? [])

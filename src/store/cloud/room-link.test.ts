@@ -14,6 +14,7 @@ import {
   encodeMessage,
   FIRST_PAGE_GUID,
   type GUID,
+  INTERNAL_CANVAS_GUID,
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
@@ -328,6 +329,12 @@ test('what somebody has in hand while a colleague changes the tree ends where th
     nodeChanges: [{ guid: shape, ...at(page, 310) }, ...remove(frame).nodeChanges!],
   }
   const takeOut: Message = { nodeChanges: [{ guid: shape, ...at(page, 500) }] }
+  const hide: Message = {
+    nodeChanges: [
+      { guid: shape, ...at(INTERNAL_CANVAS_GUID, 10), isSoftDeleted: true },
+      ...remove(frame).nodeChanges!,
+    ],
+  }
   const keyframe: Message = {
     nodeChanges: [
       {
@@ -349,6 +356,9 @@ test('what somebody has in hand while a colleague changes the tree ends where th
     [remove(shape, frame), takeOut, shape, at(page, 500)],
     [takeOut, remove(shape, frame), shape, at(page, 500)],
     [remove(shape, frame), wrap, shape, at(around, 3)],
+    [hide, takeOut, shape, at(page, 500)],
+    [takeOut, hide, shape, at(page, 500)],
+    [hide, move, shape, at(INTERNAL_CANVAS_GUID, 390)],
     [remove(shape, frame, page), takeOut, shape, undefined],
     [remove(shape), takeOut, shape, undefined],
     [remove(shape, frame), move, shape, undefined],
@@ -364,8 +374,9 @@ test('what somebody has in hand while a colleague changes the tree ends where th
       // longer than anybody would guess
       await copy.time.pass(60_000)
       if (isLate) await copy.editLate(seen, mine)
-      const { parentIndex, transform } = copy.disk.table.get(guid) ?? {}
+      const { parentIndex, transform, isSoftDeleted = false } = copy.disk.table.get(guid) ?? {}
       expect(parentIndex && { parentIndex, transform }).toEqual(ends)
+      expect(isSoftDeleted).toBe(ends?.parentIndex?.guid === INTERNAL_CANVAS_GUID)
       // a colleague's copy
       const room = NodeTable.fromMessage(newDocumentMessage())
       const own = copy.disk.journal.filter(({ isOwn }) => isOwn).map(({ message }) => decodeMessage(message))

@@ -5,34 +5,52 @@ import {
   KEPT,
   NodeTable,
   notePlacings,
+  type Placing,
   type Placings,
   rebaseBlobIndices,
   STILL,
   type structureTouched,
+  type Touched,
   withoutDerived,
 } from '../../shared/document/index.ts'
-import { type GuidText, guidKey, type Message, MODEL, type NodeChange } from '../../shared/schema/index.ts'
+import {
+  type GuidText,
+  guidKey,
+  INTERNAL_CANVAS_GUID,
+  type Message,
+  MODEL,
+  type NodeChange,
+} from '../../shared/schema/index.ts'
+
+/** Components that something still shows are hidden away instead of removed. */
+const isDeletion = ({ phase, isSoftDeleted }: NodeChange) => phase === 'REMOVED' || !!isSoftDeleted
+const HIDDEN = guidKey(INTERNAL_CANVAS_GUID)
+const isHidden = ({ parentIndex }: Placing) => !!parentIndex && guidKey(parentIndex.guid) === HIDDEN
 
 const removedIn = ({ nodeChanges = [] }: Message): Set<GuidText> =>
-  new Set(nodeChanges.flatMap(({ guid, phase }) => (guid && phase === 'REMOVED' ? guidKey(guid) : [])))
+  new Set(nodeChanges.flatMap((change) => (change.guid && isDeletion(change) ? guidKey(change.guid) : [])))
 
 /** The layers that somebody put into something else, and didn't only correct. */
 function putElsewhere(movers: readonly Message[]): Placings {
   const places: Placings = new Map()
   for (const each of movers) if (!each.ackID || each.ackID === STILL) notePlacings(places, each)
-  for (const [key, { phase, parentIndex }] of places) if (phase || !parentIndex) places.delete(key)
+  for (const [key, place] of places)
+    if (place.phase || !place.parentIndex || isHidden(place)) places.delete(key)
   return places
 }
 
 /** Whether one side may have put a layer elsewhere that the other removes; of one it is known what it `touched`. */
 export function mayTakeOut(
   { placed, removed }: ReturnType<typeof structureTouched>,
+  touched: Touched,
   others: readonly Message[],
 ): boolean {
-  const isMet = ({ guid, phase, parentIndex }: NodeChange) => {
-    if (!guid) return false
-    if (phase === 'REMOVED') return placed.has(guidKey(guid))
-    return !phase && !!parentIndex && removed.has(guidKey(guid))
+  const isMet = (change: NodeChange) => {
+    const key = change.guid && guidKey(change.guid)
+    if (!key) return false
+    if (isDeletion(change)) return placed.has(key)
+    const isGone = () => removed.has(key) || !!touched.get(key)?.has('isSoftDeleted')
+    return !change.phase && !!change.parentIndex && isGone()
   }
   return others.some(({ nodeChanges = [] }) => nodeChanges.some(isMet))
 }
@@ -40,7 +58,7 @@ export function mayTakeOut(
 /** The layers that went with what they lay in, though the movers had put them elsewhere. */
 function takenFrom(before: NodeTable, movers: readonly Message[], deleters: readonly Message[]): GuidText[] {
   const last = deleters.reduce(notePlacings, new Map() as Placings)
-  const isGone = (key: GuidText) => last.get(key)?.phase === 'REMOVED'
+  const isGone = (key: GuidText) => last.get(key)?.phase === 'REMOVED' || isHidden(last.get(key) ?? {})
   const deletions = deleters.map(removedIn)
   return [...putElsewhere(movers)].flatMap(([key, { parentIndex }]) => {
     const old = before.get(key)?.parentIndex
@@ -88,6 +106,6 @@ export function bringBackTaken(
 export const without = (message: Message, spared: ReadonlySet<GuidText>): Message => ({
   ...message,
   nodeChanges: message.nodeChanges?.filter(
-    ({ guid, phase }) => phase !== 'REMOVED' || !guid || !spared.has(guidKey(guid)),
+    (change) => !isDeletion(change) || !change.guid || !spared.has(guidKey(change.guid)),
   ),
 })
