@@ -254,3 +254,21 @@ test.each(places)(
   },
   600_000,
 )
+
+test('a text that an instance has longer keeps its width when it is no longer as wide as its words', () => {
+  const text: Fields = { type: 'TEXT', textAutoResize: 'WIDTH_AND_HEIGHT', textData: { characters: 'Hi' } }
+  const engine = testEngine(
+    documentOf(layer('1:1', '0:1', '!', frame), layer('1:2', '1:1', '!', text)),
+    1,
+    kit,
+  )
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const word = `I${run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 1000 })[0]};1:2`
+  engine.setProps([word], { textData: { characters: 'So many words that they need room' } })
+  const { size } = engine.readNode(word)!
+  expect(size!.x).toBeGreaterThan(100)
+  for (const textAutoResize of ['HEIGHT', 'NONE'] as const) {
+    engine.setProps([word], { textAutoResize })
+    expect(engine.readNode(word)!.size).toEqual(size)
+  }
+})

@@ -67,7 +67,8 @@ export function sizeLeft(
   fields: Partial<NodeChange>,
   around: Partial<NodeChange> = {},
 ): Vector | null {
-  if ('size' in fields || !(saysSize(fields) || saysSizeInside(around))) return null
+  const isAsked = saysSize(fields) || 'textAutoResize' in fields || saysSizeInside(around)
+  if ('size' in fields || !isAsked) return null
   const isLeft = (axis: Axis) => {
     const [before, after] = [rulerOf(layer, axis), rulerOf(layer, axis, fields, around)]
     return before !== 'SIZE' && before !== after && (after === 'SIZE' || after === 'EDGES')
