@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { hooks } from '../parts.ts'
-import { type Drawn, docOf, lookFor, solid, startLookInNode } from './fixture.ts'
+import { startTextInNode } from '../text/fixture.ts'
+import { type Drawn, docOf, lookFor, pngOf, solid, startLookInNode } from './fixture.ts'
 
 const kit = await startLookInNode()
+await startTextInNode()
 
 test.each<[string, Paint]>([
   ['no picture', { type: 'IMAGE' }],
@@ -17,6 +19,20 @@ test('the colour of a line inside of a star does not show through its fill', () 
   const star: Drawn = { type: 'STAR', fillPaints: [solid(0, 1, 0, 0.5)] }
   const lined: Drawn = { ...star, strokePaints: [solid(1, 0, 0)], strokeAlign: 'INSIDE', strokeWeight: 2 }
   expect(pixelOf(lined)).toEqual(pixelOf(star))
+})
+
+test('no ground shines through between letters and the line around them', () => {
+  const text: Drawn = {
+    type: 'TEXT',
+    fontSize: 40,
+    textData: { characters: 'Wax' },
+    fillPaints: [solid(1, 1, 1)],
+  }
+  const lined = (strokeAlign: 'OUTSIDE' | 'CENTER', strokeWeight: number) => {
+    const line = { strokeAlign, strokeWeight, strokePaints: [solid(1, 1, 1)] }
+    return pngOf(kit, docOf([{ fillPaints: [solid(1, 0, 0)] }, { ...text, ...line }]), 100, 100)
+  }
+  expect(lined('OUTSIDE', 4)).toEqual(lined('CENTER', 8))
 })
 
 /** What is painted near the middle of a layer. */

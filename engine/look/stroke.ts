@@ -96,7 +96,7 @@ function widened(layer: Layer): readonly StrokePiece[] | null {
   if (sideWeights(layer) || outline(layer).joins || layer.get('dashPattern')?.length || !(weight > 0))
     return null
   const style = { width: weight * 2, join: layer.get('strokeJoin'), miterLimit: layer.get('miterLimit') }
-  return [line(outline(layer).line, style)]
+  return [line(strokedShape(layer).line, style)]
 }
 
 export const hasStroke = (layer: Layer): boolean =>

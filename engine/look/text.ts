@@ -11,6 +11,7 @@ import type { GlyphRun, TextDecorationBox, TextLayout } from '../text/types.ts'
 import { bendContour } from './brush.ts'
 import { type ColorLetters, onlyGlyphs } from './color-letters.ts'
 import { kit } from './kit.ts'
+import { isOpaque } from './paints.ts'
 import { fillPath } from './shape.ts'
 
 /** Letters of one style, with the paints they take. */
@@ -39,6 +40,10 @@ export function lettersOf(layer: Layer, without: readonly ColorLetters[] = []): 
     decoration,
   }))
 }
+
+/** Whether nothing shows through any of a text's letters and lines. */
+export const hideGround = (layer: Layer): boolean =>
+  textStarted() && lettersOf(layer).every(({ paints }) => paints.some(isOpaque))
 
 function decorationPaints(layer: Layer, style: number): readonly Paint[] {
   const own = styleField(layer, style, 'textDecorationFillPaints')
