@@ -140,7 +140,10 @@ export function ownBrowser() {
 export function callsOf(origin: string, email: string) {
   let token = ''
   const send = async (method: string, path: string, body?: object) => {
-    const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
+    const headers = {
+      authorization: `Bearer ${token}`,
+      ...(body && { 'content-type': 'application/json' }),
+    }
     const answer = await fetch(origin + path, { method, headers, body: body && JSON.stringify(body) })
     if (!answer.ok) throw new Error(`${method} ${path}: ${await answer.text()}`)
     return answer.json()

@@ -6,7 +6,7 @@ import { developmentId } from '../src/shared/plugins/manifest.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { type Application, underMouse } from './application.ts'
 import { type EditorHands, openEditor, switchTo } from './editor.ts'
-import { CloudProcess, startAs } from './people.ts'
+import { CloudProcess, callsOf, startAs } from './people.ts'
 
 const cloud = new CloudProcess()
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-private-plugins-'))
@@ -133,6 +133,15 @@ test('a plugin of one organisation runs where another approved it, and nowhere e
   await switchTo(app, 'Web', inWeb)
   await run(inWeb, 'recent')
   await said(inWeb, 'Your organization only allows approved plugins')
+
+  // what an admin removed elsewhere stands among the last ones of whoever ran it, and doesn't start any more
+  await switchTo(app, 'Tools', lab)
+  const call = callsOf(cloud.origin, 'ada@example.com')
+  const labId = await lab.page.evaluate(() => window.__quorixEditor!.source.fileSpace!()!.orgId)
+  const { plugins } = await call('GET', `/orgs/${labId}/plugins`)
+  await call('DELETE', `/plugins/${plugins.find(({ name }: { name: string }) => name === 'Impostor').id}`)
+  await run(lab, 'recent', 'Impostor')
+  await said(lab, 'Your organization removed it')
 
   // a start without the service finds the plugin and its approval on this computer
   await cloud.kill()
