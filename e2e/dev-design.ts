@@ -68,8 +68,8 @@ export const devDesign = (page: string): EngineMessage => ({
         {
           type: 'GRADIENT_LINEAR',
           stops: [
-            { color: { r: 0.4, g: 0.3, b: 1, a: 1 }, position: 0 },
-            { color: { r: 0.1, g: 0.8, b: 0.7, a: 1 }, position: 1 },
+            { color: { r: 0.4, g: 0.2, b: 1, a: 1 }, position: 0 },
+            { color: { r: 0, g: 0.8, b: 0.6, a: 1 }, position: 1 },
           ],
           transform: { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
         },

@@ -12,6 +12,7 @@ import {
   turnedSize,
 } from './box.ts'
 import { cssVariables } from './code-variables.ts'
+import { innerBorder, innerPicture, maskCss, shorthand } from './css-inner.ts'
 import { backgroundCss, blendCss, colorOf } from './css-paints.ts'
 import { typography, wordsInBox } from './css-typography.ts'
 import { type CssDecl, type InspectInput, sizeOf, type VariableWriter } from './inspection.ts'
@@ -56,6 +57,9 @@ export function declsOf(input: InspectInput): CssDecl[] {
     wordsInBox(node, sizingOf(input).height !== 'Hug', set)
   } else if (!isVectorClass(node)) boxDecls(input, set, v)
   effectDecls(node, set, strokeDecls(input, set, v))
+  // it keeps its place in a row
+  if (node.mask) set('visibility', 'hidden', { hint: { id: 'mask' } })
+  else if (input.mask) set(...maskCss(node, input.mask))
   const { opacity = 1 } = node
   if (opacity !== 1) set('opacity', v('OPACITY', num(opacity)))
   if (blendCss(node) !== 'normal') set('mix-blend-mode', blendCss(node))
@@ -67,7 +71,7 @@ const flowAbove = ({ parentStackMode, parent, node }: InspectInput): string | nu
   return mode && isFlow(mode) && node.stackPositioning !== 'ABSOLUTE' ? mode : null
 }
 
-const clips = (node: EngineNodeChange): boolean =>
+export const clips = (node: EngineNodeChange): boolean =>
   isDesign(node) && !isGroup(node) && node.type !== 'SECTION' && !node.frameMaskDisabled
 
 function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
@@ -85,6 +89,9 @@ function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
     const still = along === 'Fixed' || clips(node)
     set('flex', along === 'Fill' ? '1 0 0' : still ? 'none' : null)
     if (across === 'Fill') set('align-self', 'stretch')
+  } else if (flow === 'GRID') {
+    if (sizing.width === 'Fill') set('justify-self', 'stretch')
+    if (sizing.height === 'Fill') set('align-self', 'stretch')
   }
   const limit = (property: string, target: string, value: number | undefined) =>
     set(property, value ? v(target, px(value)) : null)
@@ -161,6 +168,9 @@ const ALIGN: Partial<Record<string, string>> = {
   SPACE_AROUND: 'space-around',
 }
 
+const inCell = (align: string | undefined) =>
+  align === 'CENTER' || align === 'BASELINE' ? align.toLowerCase() : align === 'MAX' ? 'end' : 'start'
+
 const SIDES = ['top', 'right', 'bottom', 'left']
 
 function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
@@ -184,6 +194,9 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
       v('GRID_COLUMN_GAP', px(node.gridColumnGap ?? 0)),
     ]
     if (gaps.some((gap) => gap !== px(0))) set('gap', shorthand(gaps))
+    // left alone they'd stretch to their cells
+    set('justify-items', inCell(node.stackPrimaryAlignItems))
+    set('align-items', inCell(node.stackCounterAlignItems))
     return
   }
   const { stackPrimaryAlignItems: along = 'MIN', stackCounterAlignItems: across = 'MIN' } = node
@@ -209,18 +222,14 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
     set('gap', shorthand(gaps), { ...(overlaps && { hint: { id: 'negative_gap' } }) })
 }
 
-/** Top, right, bottom, left, or row and column, without what repeats. */
-export function shorthand(values: readonly string[]): string {
-  const short = [...values]
-  if (short.length === 4 && short[3] === short[1]) short.pop()
-  if (short.length === 3 && short[2] === short[0]) short.pop()
-  if (short.length === 2 && short[1] === short[0]) short.pop()
-  return short.join(' ')
-}
-
 function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter) {
   const size: Vector = sizeOf(node)
-  const fills = node.fillPaints ?? []
+  const inner = innerPicture(node)
+  const fills = (node.fillPaints ?? []).map((paint, i) =>
+    i === inner ? { ...paint, visible: false } : paint,
+  )
+  // the picture lies over the other fills and under all that the layer holds
+  if (inner >= 0) set('isolation', 'isolate')
   // CSS lists the uppermost first, and only the lowest may be a plain colour
   const lowest = fills.findIndex(
     (paint) => paint.visible !== false && backgroundCss(paint, input, 0, size, false),
@@ -271,10 +280,13 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
   const strokeWeight = effective(node, 'strokeWeight')
   const strokeAlign = effective(node, 'strokeAlign')
   if (!paint || isGroup(node)) return []
+  const isBox = !isVectorClass(node) && !isText(node.type)
+  if (isBox && innerBorder(node, clips(node))) return []
   const { value: color, hint } = colorOf(paint, input, 'strokePaints', node.strokePaints!.indexOf(paint))
   const width = v('STROKE_WEIGHT', px(strokeWeight))
   const line = node.dashPattern?.length ? 'dashed' : 'solid'
-  const takesSpace = strokeAlign === 'INSIDE' && (!isDesign(node) || node.bordersTakeSpace)
+  const takesSpace =
+    strokeAlign === 'INSIDE' && (!isDesign(node) || node.bordersTakeSpace) && innerPicture(node) < 0
   if (isVectorClass(node)) {
     set('stroke', color, { hint })
     set('stroke-width', width)

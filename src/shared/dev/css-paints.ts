@@ -102,12 +102,13 @@ export function backgroundCss(
   index: number,
   size: Vector,
   top: boolean,
+  list: PaintList = 'fillPaints',
 ): string | null {
-  const stops = () => stopsCss(paint, input, 'fillPaints', index)
+  const stops = () => stopsCss(paint, input, list, index)
   switch (paint.type) {
     case 'SOLID': {
       if (!paint.color) return null
-      const { value } = colorOf(paint, input, 'fillPaints', index)
+      const { value } = colorOf(paint, input, list, index)
       return top ? `linear-gradient(0deg, ${value} 0%, ${value} 100%)` : value
     }
     case 'GRADIENT_LINEAR':

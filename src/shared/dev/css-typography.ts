@@ -22,6 +22,8 @@ export function typography(
   const type = typographyOf(node)
   if (type.align !== 'LEFT')
     set({ property: 'text-align', value: type.align === 'JUSTIFIED' ? 'justify' : type.align.toLowerCase() })
+  // browsers draw spaces and line breaks in a row as one space
+  if (/ {2}|\n/.test(node.textData?.characters ?? '')) set({ property: 'white-space', value: 'pre-wrap' })
   if (node.textWrapStyle === 'BALANCE' || node.textWrapStyle === 'PRETTY')
     set({ property: 'text-wrap-style', value: node.textWrapStyle.toLowerCase() })
   if (node.leadingTrim === 'CAP_HEIGHT') {

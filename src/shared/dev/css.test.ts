@@ -199,12 +199,88 @@ describe('sections', () => {
   })
 
   test.each<[string, string, EngineNodeChange]>([
-    ['unsupported_fill_look', 'background', { fillPaints: [{ type: 'IMAGE', rotation: 90 }] }],
+    [
+      'unsupported_fill_look',
+      'background',
+      { fillPaints: [{ type: 'IMAGE', rotation: 90, imageScaleMode: 'TILE' }] },
+    ],
     ['unsupported_fill_look', 'background', { fillPaints: [solid(black, { blendMode: 'MULTIPLY' })] }],
     ['negative_gap', 'gap', { stackMode: 'HORIZONTAL', stackSpacing: -8 }],
   ])('%s is said where CSS falls short', (id, property, node) => {
     const lines = cssSections(input({ type: 'FRAME', ...node })).flatMap((section) => section.lines)
     expect(lines.find(({ code }) => code.startsWith(`${property}:`))?.hint).toEqual({ id })
+  })
+
+  test('what no background or border can be is an element inside', () => {
+    const turned = { type: 'IMAGE', rotation: 90, opacity: 0.5 } as const
+    const node: EngineNodeChange = {
+      type: 'RECTANGLE',
+      rectangleCornerRadiiIndependent: true,
+      rectangleTopLeftCornerRadius: 8,
+      fillPaints: [solid(), turned],
+      strokePaints: [gradient('GRADIENT_LINEAR')],
+      strokeWeight: 2,
+      strokeAlign: 'OUTSIDE',
+    }
+    const { Style, Picture, Border } = written(node)
+    expect(Style).toEqual(['border-radius: 8px 0px 0px;', 'background: #000;'])
+    // a quarter clockwise brings its last corner to the first one's place
+    expect(Picture).toEqual([
+      '&::before {',
+      'content: "";',
+      'position: absolute;',
+      'z-index: -1;',
+      'left: 25px;',
+      'top: -25px;',
+      'width: 50px;',
+      'height: 100px;',
+      'border-radius: 0px 0px 0px 8px;',
+      'background: url(<path-to-image>) 50% / cover no-repeat;',
+      'opacity: 0.5;',
+      'transform: rotate(90deg);',
+      '}',
+    ])
+    expect(Border.slice(3, 7)).toEqual([
+      'inset: -2px;',
+      'padding: 2px;',
+      'border-radius: 10px 0px 0px;',
+      'background: linear-gradient(90deg, #000 0%, #fff 100%);',
+    ])
+    // a frame that hides what reaches out would hide it, too
+    expect(written({ ...node, type: 'FRAME' }).Style[1]).toBe('outline: 2px solid #000;')
+  })
+
+  test.each<[string, EngineNodeChange, string]>([
+    ['an ellipse', { type: 'ELLIPSE' }, 'clip-path: ellipse(20px 10px at 10px 30px);'],
+    [
+      'a card',
+      { type: 'ROUNDED_RECTANGLE', cornerRadius: 4 },
+      'clip-path: inset(20px 70px 10px -10px round 4px);',
+    ],
+    [
+      'brightness',
+      { type: 'ELLIPSE', maskType: 'LUMINANCE' },
+      'mask: url(<path-to-mask>) -10px 20px / 40px 20px no-repeat luminance;',
+    ],
+    ['a drawing', { type: 'STAR' }, 'mask: url(<path-to-mask>) -10px 20px / 40px 20px no-repeat;'],
+  ])('a layer shows through %s', (_, shape, css) => {
+    const mask = {
+      ...shape,
+      size: { x: 40, y: 20 },
+      transform: matrix(1, 0, 20, 0, 1, 20),
+      fillPaints: [solid()],
+    }
+    const node: EngineNodeChange = { type: 'RECTANGLE', transform: matrix(1, 0, 30, 0, 1, 0) }
+    expect(written(node, { mask }).Style).toEqual([css])
+    expect(written({ ...mask, mask: true }).Style).toContain('visibility: hidden;')
+  })
+
+  test('what stands in a grid keeps its size, unless it fills its cell', () => {
+    expect(written({ type: 'FRAME', stackMode: 'GRID' }).Layout).toEqual(
+      expect.arrayContaining(['justify-items: start;', 'align-items: start;']),
+    )
+    const filling = written({ type: 'FRAME', stackChildPrimaryGrow: 1 }, { parentStackMode: 'GRID' })
+    expect(filling.Layout).toContain('justify-self: stretch;')
   })
 
   test('a freely placed layer asks for a parent that holds it, unless that is placed so itself', () => {

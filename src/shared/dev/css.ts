@@ -1,5 +1,6 @@
 import { isText } from '../document/kinds.ts'
-import { declsOf, isVectorClass } from './css-layer.ts'
+import { innerBoxes } from './css-inner.ts'
+import { clips, declsOf, isVectorClass } from './css-layer.ts'
 import { groupOf, sortDecls } from './css-order.ts'
 import { runsOf } from './css-typography.ts'
 import {
@@ -24,7 +25,8 @@ export function cssSnippet(input: InspectInput): CssSnippet {
     style: [],
     effect: [],
   } as Record<string, CssDecl[]>
-  for (const decl of sortDecls(declsOf(input))) {
+  const decls = sortDecls(declsOf(input))
+  for (const decl of decls) {
     const { property } = decl
     const group = property === 'text-shadow' ? 'shadow' : groupOf(property)
     const typed = group === 'shadow' || group === 'font' || group === 'typography'
@@ -39,6 +41,7 @@ export function cssSnippet(input: InspectInput): CssSnippet {
     typography: [...typography, ...shadow, ...font],
     style: [...style, ...effect],
     runs: runsOf(input),
+    inner: text || isVectorClass(input.node) ? [] : innerBoxes(input, clips(input.node), position.length > 0),
     ...(text && input.styles.text && { textStyle: input.styles.text }),
     ...(input.styles.effect && { effectStyle: input.styles.effect }),
   }
@@ -74,7 +77,8 @@ export function groupLines(
 }
 
 export function cssSections(input: InspectInput): CodeSection[] {
-  const { layout, position, other, typography, style, runs, textStyle, effectStyle } = cssSnippet(input)
+  const { layout, position, other, typography, style, runs, inner, textStyle, effectStyle } =
+    cssSnippet(input)
   const parts: [name: string, decls: readonly CssDecl[], selector?: string][] = [
     ['Layout', layout],
     ['Position', position],
@@ -94,6 +98,11 @@ export function cssSections(input: InspectInput): CodeSection[] {
         ...(selector && { selector }),
       }),
     )
+  for (const { name, decls, selector } of inner) {
+    const within = groupLines(decls, {}).map((line) => ({ ...line, indent: 1 }))
+    const lines = [{ code: `${selector} {`, indent: 0 }, ...within, { code: '}', indent: 0 }]
+    sections.push({ name, language: 'css', lines, collapseAfterIndex: COLLAPSE_AFTER })
+  }
   if (input.svg && isVectorClass(input.node))
     sections.push(svgSection(input.svg.markup, input.svg.transformed))
   return sections

@@ -39,6 +39,8 @@ export interface InspectInput {
   parentInFlow?: boolean
   /** The first of its row or column: the others may lie over the one before. */
   first?: boolean
+  /** The mask beneath it that shows it only through itself. */
+  mask?: EngineNodeChange
   /** A wrapping layer whose children all stretch. */
   childrenFill: boolean
   /** By what each one is bound to: "FONT_SIZE", "fillPaints[0].color". */
@@ -87,6 +89,10 @@ export interface CssRun {
   name: string
   decls: CssDecl[]
 }
+/** An element inside the layer's own, for what CSS can't say of that. */
+export interface CssInner extends CssRun {
+  selector: string
+}
 export interface CssSnippet {
   layout: CssDecl[]
   position: CssDecl[]
@@ -94,6 +100,7 @@ export interface CssSnippet {
   typography: CssDecl[]
   style: CssDecl[]
   runs: CssRun[]
+  inner: CssInner[]
   textStyle?: string
   effectStyle?: string
 }

@@ -93,6 +93,7 @@ export class ViewerDoc {
   private collections: ReadonlyMap<string, { name: string; modes: ReadonlyMap<string, string> }> | null = null
   private readonly statusCache = new Map<string, StatusEntry[]>()
   private readonly rows = new Map<string, readonly string[]>()
+  private readonly masks = new Map<string, readonly string[]>()
   private readonly annotationCache = new Map<string, AnnotationEntry[]>()
 
   constructor(readonly engine: ViewerEngine) {}
@@ -260,6 +261,7 @@ export class ViewerDoc {
       parent,
       parentInFlow: parentId !== null && this.inFlow(parentId),
       first: parentId !== null && isFlow(parent?.stackMode) && this.flowing(parentId)[0] === id,
+      mask: parentId === null || node.mask ? undefined : this.maskOf(id, parentId),
       childrenFill: wraps(node) && this.childrenFill(id),
       variables: this.variablesOf(id),
       styles: {
@@ -283,6 +285,20 @@ export class ViewerDoc {
     return kept(this.rows, id, () =>
       this.shownChildren(id).flatMap((child) => (child.stackPositioning === 'ABSOLUTE' ? [] : [child.guid])),
     )
+  }
+
+  /** The nearest mask behind a layer, among those beside it. */
+  private maskOf(id: string, parent: string): NodeRecord | undefined {
+    const ids = this.childIds(parent)
+    const masks = kept(this.masks, parent, () =>
+      (ids.length ? this.engine.readNodes(ids, { fields: ['mask', 'visible'], rough: true }) : []).flatMap(
+        ({ guid, mask, visible }) => (mask && visible !== false ? [guid] : []),
+      ),
+    )
+    if (!masks.length) return undefined
+    const at = ids.indexOf(id)
+    const mask = masks.findLast((each) => ids.indexOf(each) < at)
+    return (mask && this.engine.readNode(mask)) || undefined
   }
 
   private shownChildren(id: string) {

@@ -16,6 +16,7 @@ const PLATFORM = { css: 'web', swiftui: 'ios', uikit: 'ios', compose: 'android',
 /** Sections are also called after words of the design: those keep their names. */
 export const SECTION_NAMES: ReadonlySet<string> = new Set([
   ...['Layout', 'Position', 'Other', 'Typography', 'Style', 'Text', 'View', 'Variables'],
+  ...['Picture', 'Border'],
 ])
 
 const HINTS: Readonly<Record<string, string>> = {
@@ -23,6 +24,7 @@ const HINTS: Readonly<Record<string, string>> = {
   unsupported_gradient_paint: 'Gradients can’t be written here. This is the gradient’s first color.',
   unsupported_paint: 'This fill can’t be written as a color.',
   unsupported_fill_look: 'A fill’s own opacity, rotation or blend mode can’t be written here.',
+  mask: 'A mask isn’t drawn: the layers above it show only through it.',
   negative_gap: 'Gaps can’t be negative in code: the layers inside have negative margins.',
   parent_not_positioned: 'Counted from the layer around it: give that one “position: relative”.',
   exported_drawing:

@@ -92,6 +92,8 @@ export const dev: Catalogue = {
     'Katmanın birden çok dolgusu var. Yalnızca ilki yazılır.',
   'Gradients can’t be written here. This is the gradient’s first color.':
     'Gradyanlar burada yazılamaz. Bu, gradyanın ilk rengidir.',
+  'A mask isn’t drawn: the layers above it show only through it.':
+    'Maske çizilmez: üstündeki katmanlar yalnızca onun içinden görünür.',
   'This fill can’t be written as a color.': 'Bu dolgu renk olarak yazılamaz.',
   'A fill’s own opacity, rotation or blend mode can’t be written here.':
     'Bir dolgunun kendi opaklığı, dönüşü veya karışım modu burada yazılamaz.',

@@ -1,0 +1,146 @@
+import { BORDER_FIELDS, borderOf, effective } from '../document/absent.ts'
+import { hasCorners } from '../document/kinds.ts'
+import { IDENTITY, invert, multiply, placedBox } from '../geometry/matrix.ts'
+import { isGradient } from '../look/gradient.ts'
+import type { EngineNodeChange, EnginePaint } from '../schema/index.ts'
+import { cornersOf } from './box.ts'
+import { backgroundCss, blendCss } from './css-paints.ts'
+import { type CssDecl, type CssInner, type InspectInput, sizeOf } from './inspection.ts'
+import { num, px } from './numbers.ts'
+import { visiblePaints } from './paints.ts'
+
+/** Top, right, bottom, left, or row and column, without what repeats. */
+export function shorthand(values: readonly string[]): string {
+  const short = [...values]
+  if (short.length === 4 && short[3] === short[1]) short.pop()
+  if (short.length === 3 && short[2] === short[0]) short.pop()
+  if (short.length === 2 && short[1] === short[0]) short.pop()
+  return short.join(' ')
+}
+
+const turnOf = ({ rotation = 0 }: EnginePaint) => ((rotation % 360) + 360) % 360
+
+/**
+ * The place of the uppermost fill when it's a picture that is turned or lets others shine through. Backgrounds can't:
+ * an element of its own shows it. -1 for none.
+ */
+export function innerPicture({ fillPaints = [] }: EngineNodeChange): number {
+  const at = fillPaints.findLastIndex(({ visible }) => visible !== false)
+  const paint = fillPaints[at]
+  if (paint?.type !== 'IMAGE' || blendCss(paint) !== 'normal') return -1
+  const turn = turnOf(paint)
+  const keepsItsMiddle = (paint.imageScaleMode ?? 'FILL') === 'FILL' || paint.imageScaleMode === 'FIT'
+  if (turn % 90 || (turn && !keepsItsMiddle)) return -1
+  return turn || (paint.opacity ?? 1) !== 1 ? at : -1
+}
+
+/** The gradient of a border, where an element of its own can show it: what a layer cuts off lies outside of none. */
+export function innerBorder(node: EngineNodeChange, clips: boolean): EnginePaint | null {
+  const paint = visiblePaints(node.strokePaints)[0]
+  if (!paint || !isGradient(paint) || !paint.stops?.length || node.dashPattern?.length) return null
+  return clips && effective(node, 'strokeAlign') !== 'INSIDE' ? null : paint
+}
+
+/** Pictures and borders that elements inside the layer's own draw, since CSS has no property for them. */
+export function innerBoxes(input: InspectInput, clips: boolean, held: boolean): CssInner[] {
+  const { node } = input
+  const found: CssInner[] = []
+  const add = (name: string, selector: string, decls: Record<string, string | null>) => {
+    const all = { content: '""', position: 'absolute', ...decls }
+    found.push({
+      name,
+      selector,
+      decls: Object.entries(all).flatMap(([property, value]): CssDecl[] => {
+        const hint = property === 'position' && !held ? { id: 'parent_not_positioned' } : undefined
+        return value ? [{ property, value, hint }] : []
+      }),
+    })
+  }
+  /** The layer's corners, for an element that stands turned by some quarters or reaches out of it. */
+  const radius = (quarters: number, out: number): string | null => {
+    if (node.type === 'ELLIPSE') return '50%'
+    const corners = hasCorners(node) && cornersOf(node)
+    if (!corners) return null
+    const radii = [corners.tl, corners.tr, corners.br, corners.bl].map((each) => (each ? each + out : 0))
+    return shorthand(radii.map((_, i) => px(radii[(i + quarters) % 4])))
+  }
+
+  const at = innerPicture(node)
+  if (at >= 0) {
+    const paint = node.fillPaints![at]
+    const { x, y } = sizeOf(node)
+    const turn = turnOf(paint)
+    const lies = turn % 180 !== 0
+    add('Picture', '&::before', {
+      'z-index': '-1',
+      ...(lies
+        ? { left: px((x - y) / 2), top: px((y - x) / 2), width: px(y), height: px(x) }
+        : { inset: px(0) }),
+      'border-radius': radius(turn / 90, 0),
+      background: backgroundCss(paint, input, at, lies ? { x: y, y: x } : { x, y }, true),
+      opacity: (paint.opacity ?? 1) === 1 ? null : num(paint.opacity!),
+      transform: turn ? `rotate(${num(turn)}deg)` : null,
+    })
+  }
+
+  const border = innerBorder(node, clips)
+  const widths = BORDER_FIELDS.map((side) => borderOf(node, side))
+  if (border && widths.some((width) => width > 0)) {
+    const align = effective(node, 'strokeAlign')
+    const out = widths.map((width) => (align === 'INSIDE' ? 0 : align === 'CENTER' ? width / 2 : width))
+    add('Border', '&::after', {
+      inset: shorthand(out.map((by) => px(-by))),
+      padding: shorthand(widths.map(px)),
+      'border-radius': radius(0, Math.max(...out)),
+      background: backgroundCss(
+        border,
+        input,
+        node.strokePaints!.indexOf(border),
+        sizeOf(node),
+        true,
+        'strokePaints',
+      ),
+      // all but what lies within the padding
+      mask: 'linear-gradient(#000 0 0) content-box exclude, linear-gradient(#000 0 0)',
+      'pointer-events': 'none',
+    })
+  }
+  return found
+}
+
+/** What the mask beneath a layer leaves of it, in the layer's own space. */
+export function maskCss(
+  node: EngineNodeChange,
+  mask: EngineNodeChange,
+): ['clip-path' | 'mask', value: string] {
+  const m = multiply(invert(node.transform ?? IDENTITY), mask.transform ?? IDENTITY)
+  const size = sizeOf(mask)
+  const upright = [m.m00 - 1, m.m11 - 1, m.m01, m.m10].every((off) => Math.abs(off) < 1e-4)
+  const [fill, more] = visiblePaints(mask.fillPaints)
+  const isWhole =
+    fill &&
+    !more &&
+    fill.type === 'SOLID' &&
+    (fill.color?.a ?? 1) * (fill.opacity ?? 1) * (mask.opacity ?? 1) === 1
+  const isPlain =
+    upright &&
+    isWhole &&
+    mask.maskType !== 'LUMINANCE' &&
+    !visiblePaints(mask.strokePaints).length &&
+    !mask.effects?.length
+  if (isPlain && mask.type === 'ELLIPSE' && !mask.arcData) {
+    const [x, y] = [size.x / 2, size.y / 2]
+    return ['clip-path', `ellipse(${px(x)} ${px(y)} at ${px(m.m02 + x)} ${px(m.m12 + y)})`]
+  }
+  if (isPlain && (mask.type === 'RECTANGLE' || mask.type === 'ROUNDED_RECTANGLE')) {
+    const own = sizeOf(node)
+    const sides = [m.m12, own.x - m.m02 - size.x, own.y - m.m12 - size.y, m.m02]
+    const corners = cornersOf(mask)
+    const radii = corners && shorthand([corners.tl, corners.tr, corners.br, corners.bl].map(px))
+    return ['clip-path', `inset(${shorthand(sides.map(px))}${radii ? ` round ${radii}` : ''})`]
+  }
+  const box = placedBox(m, size)
+  const mode = mask.maskType === 'LUMINANCE' ? ' luminance' : ''
+  const place = `${px(box.x)} ${px(box.y)} / ${px(box.width)} ${px(box.height)}`
+  return ['mask', `url(<path-to-mask>) ${place} no-repeat${mode}`]
+}
