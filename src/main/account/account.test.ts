@@ -127,7 +127,8 @@ test('who deletes their account keeps their files, as this computer’s own', as
   const body = { confirm: 'ada@example.com' }
   expect(await shell.account.request({ method: 'DELETE', path: '/me', body })).toMatchObject({ status: 200 })
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith({ userId: 'ada at here.test', isDeleted: true }))
-  await vi.waitFor(() => expect(seated).toEqual({ userId: 'ada at here.test' }))
+  // what they make from then on is nobody's, too: whoever logs in next would never get to files of a deleted account
+  await vi.waitFor(() => expect(seated).toBeNull())
   expect(shell.account.state.user).toBeNull()
 })
 

@@ -192,23 +192,22 @@ export class Account {
     const { store } = this.#needs
     if (this.state.loading) return
     const { session } = this
+    const { multiplayer } = store.client
+    const warn = (error: unknown) => console.warn("[account] the store didn't take the session", error)
+    const deleted = this.#deleted
+    if (deleted !== null && deleted !== session?.user.id)
+      await multiplayer.setSession({ userId: deleted, isDeleted: true }).then(() => {
+        this.#deleted = null
+        // what somebody makes from now on would be theirs, too, and closed to whoever logs in next
+        if (this.#needs.settings.read().person === deleted) this.#notePerson('')
+      }, warn)
     const { person } = this.#needs.settings.read()
     const given = session
       ? { server: session.server, token: session.token, userId: session.user.id }
       : person === ''
         ? null
         : { userId: person }
-    const { multiplayer } = store.client
-    const deleted = this.#deleted
-    try {
-      if (deleted !== null && deleted !== session?.user.id) {
-        await multiplayer.setSession({ userId: deleted, isDeleted: true })
-        this.#deleted = null
-      }
-      await multiplayer.setSession(given)
-    } catch (error) {
-      console.warn("[account] the store didn't take the session", error)
-    }
+    await multiplayer.setSession(given).catch(warn)
   }
 
   async #sessionEnded(): Promise<void> {
