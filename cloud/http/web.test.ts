@@ -23,6 +23,10 @@ it('opens links in the web build where there is one', async () => {
   }
   expect(await get('/?editor&file=x')).toEqual([200, 'text/html; charset=utf-8', 'the application'])
   expect(await get('/assets/boot-1.js')).toEqual([200, 'text/javascript; charset=utf-8', 'boot()'])
+  const script = await fetch(`${cloud.service.origin}/assets/boot-1.js`)
+  expect(script.headers.get('content-encoding')).toBe('gzip')
+  const plain = { headers: { 'accept-encoding': 'identity' } }
+  expect(await (await fetch(`${cloud.service.origin}/assets/boot-1.js`, plain)).text()).toBe('boot()')
   for (const path of ['/.hidden', '/..%2fsecret', '/assets/%2e%2e/%2e%2e/secret', '/assets', '/me/none'])
     expect((await get(path))[0], path).toBe(404)
   expect((await get('/me'))[0]).toBe(401)

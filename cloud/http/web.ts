@@ -1,10 +1,16 @@
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
 import type { FastifyInstance } from 'fastify'
 import types from '../../src/shared/media-types.json' with { type: 'json' }
 
 const TYPES: Readonly<Record<string, string>> = types
+
+/** What shrinks to a half or less on its way. */
+const PACKABLE = new Set(['.css', '.js', '.json', '.svg', '.ttf', '.wasm'])
+const pack = promisify(gzip)
 
 /** Lets the page know that people log in here. */
 const readPage = async (path: string) =>
@@ -13,6 +19,15 @@ const readPage = async (path: string) =>
 /** Serves the web build at the service's own address: the page at "/", its files wherever there is no call. */
 export function serveWeb(app: FastifyInstance, folder: string): void {
   const index = join(folder, 'index.html')
+  /** Each file is packed once, when somebody first wants it; a new build has new files. */
+  const packed = new Map<string, Promise<Buffer>>()
+  const packedOf = (file: string, changedAt: number) => {
+    const name = `${file} ${changedAt}`
+    const bytes = packed.get(name) ?? readFile(file).then((whole) => pack(whole))
+    packed.set(name, bytes)
+    bytes.catch(() => packed.delete(name))
+    return bytes
+  }
   app.addHook('onRequest', async (request, reply) => {
     const [path] = request.url.split('?')
     if (request.method !== 'GET' || !(request.is404 || path === '/')) return
@@ -21,16 +36,21 @@ export function serveWeb(app: FastifyInstance, folder: string): void {
     const file = join(folder, path === '/' ? 'index.html' : path)
     const found = await stat(file).catch(() => null)
     if (!found?.isFile()) return
-    const page = file === index ? await readPage(index) : null
+    const isPackable = PACKABLE.has(extname(file))
+    const isPacked = isPackable && /\bgzip\b/.test(String(request.headers['accept-encoding']))
+    const bytes =
+      file === index ? await readPage(index) : isPacked ? await packedOf(file, found.mtimeMs) : null
     reply.headers({
       'content-type': TYPES[extname(file)] ?? 'application/octet-stream',
-      'content-length': page?.length ?? found.size,
+      'content-length': bytes?.length ?? found.size,
+      ...(isPackable && { vary: 'accept-encoding' }),
+      ...(isPacked && { 'content-encoding': 'gzip' }),
       'cache-control': path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
       'content-security-policy': "frame-ancestors 'self'",
       // shared memory and precise clocks need an isolated page
       'cross-origin-opener-policy': 'same-origin',
       'cross-origin-embedder-policy': 'require-corp',
     })
-    return reply.send(page ?? createReadStream(file))
+    return reply.send(bytes ?? createReadStream(file))
   })
 }
