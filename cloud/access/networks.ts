@@ -109,7 +109,7 @@ export async function countBlocked(
   if (ranges.length === 0) return
   const others = await db.all<{ user_id: string; ip: string; email: string | null }>(
     `SELECT DISTINCT s.user_id, s.ip, u.email FROM auth_sessions s LEFT JOIN users u ON u.id = s.user_id
-     WHERE s.active_at > $2 AND s.user_id NOT IN (SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL)`,
+     WHERE s.active_at > $2 AND s.ip <> '' AND s.user_id NOT IN (SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL)`,
     [orgId, now() - WEEK],
   )
   const closes = await closing(db, orgId, ranges)

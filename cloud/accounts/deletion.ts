@@ -5,7 +5,7 @@ import { dropPreviews } from '../files/previews.ts'
 import { leaveOrgs } from '../orgs/rules.ts'
 import type { Service } from '../service.ts'
 import { replaceOperator } from './operators.ts'
-import { endSessions, tellEnded } from './sessions.ts'
+import { endForGood, tellEnded } from './sessions.ts'
 
 const BELL = ['notifications', 'notification_prefs', 'comment_reads']
 
@@ -45,7 +45,7 @@ export async function deleteUser(service: Service, userId: string): Promise<void
     for (const table of own) await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
     // the computer keeps its number: it may belong to other accounts too
     await t.all(`UPDATE devices SET user_id = '' WHERE user_id = $1`, [userId])
-    const ended = await endSessions(t, userId)
+    const ended = await endForGood(t, userId)
     await t.all('DELETE FROM users WHERE id = $1', [userId])
     return { ended, scopes, commented }
   })

@@ -58,8 +58,9 @@ export async function callerOf(service: Service, token: string, ip: string): Pro
     ),
   )
   if (!row && idled.has(fingerprint(token))) throw wentIdle()
-  if (!row || row.expires_at <= service.now() || (!row.guest && row.email === null))
+  if (!row || row.expires_at <= service.now())
     throw new Refusal('session_ended', 'Your session expired. Log in again.')
+  if (!row.guest && row.email === null) throw new Refusal('account_deleted', 'This account was deleted.')
   if (row.suspended_at !== null) throw suspended()
   const idleLimit = service.faults.idle.get(row.user_id) ?? row.idle_ms
   if (idleLimit !== null && row.active_at + idleLimit <= service.now()) {
@@ -124,6 +125,16 @@ export async function endSessions(t: Db, userId: string, id: string | null = nul
   const ended = await t.all<{ id: string }>(
     'DELETE FROM auth_sessions WHERE user_id = $1 AND (CAST($2 AS TEXT) IS NULL OR id = $2) RETURNING id',
     [userId, id],
+  )
+  return ended.map((session) => session.id)
+}
+
+/** With their account. They stay until they expire: its computers hear why they are over, and keep their files. */
+export async function endForGood(t: Db, userId: string): Promise<string[]> {
+  await raiseRights(t, `user:${userId}`)
+  const ended = await t.all<{ id: string }>(
+    "UPDATE auth_sessions SET installation = NULL, client = '', ip = '' WHERE user_id = $1 RETURNING id",
+    [userId],
   )
   return ended.map((session) => session.id)
 }

@@ -40,7 +40,7 @@ export const registerFile = (
     }
 
     // deleted while the call waited: nobody would ever clear the file away
-    if (!(await userById(t, user.id))) throw new Refusal('session_ended', 'This account was deleted')
+    if (!(await userById(t, user.id))) throw new Refusal('account_deleted', 'This account was deleted.')
     const source = duplicateOf ? await accessOf(service, person, duplicateOf, undefined, t) : null
     if (source && !source.rights.canExport) throw forbidden()
     await requireRoom(service, t, user.id, 'shared_files', 1)

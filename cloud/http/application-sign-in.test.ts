@@ -58,6 +58,7 @@ function application() {
     fetch,
     tell() {},
     sessionChanged: (session) => sessions.push(session?.user.name ?? undefined),
+    deleted() {},
   })
   return { accounts, browser, steps, sessions }
 }

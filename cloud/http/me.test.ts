@@ -129,7 +129,8 @@ it('deletes an account with its files, and frees the address', async () => {
   const rights = heard('rights')
   const body = { confirm: ' four@EXAMPLE.com ' }
   expect((await cloud.call(null, 'DELETE /me', { headers, body })).status).toBe(200)
-  expect((await cloud.call(null, 'GET /me', { headers })).status).toBe(401)
+  // its other computers hear that nobody can log in again, and keep their files
+  expect((await cloud.call(null, 'GET /me', { headers })).json.code).toBe('account_deleted')
   expect((await cloud.call('editor', 'GET /files/:key', { params: { key } })).json.code).toBe('gone')
   expect(rights.sort()).toEqual([`file:${key}`, `user:${id}`])
   await newcomer('four@example.com')
@@ -181,7 +182,7 @@ it('leaves no file behind that was made while its account was deleted', async ()
     return tx(run)
   }
   const body = { key: 'file-made-too-late-by-five', name: 'Late' }
-  expect((await cloud.call(null, 'POST /files', { headers, body })).json.code).toBe('session_ended')
+  expect((await cloud.call(null, 'POST /files', { headers, body })).json.code).toBe('account_deleted')
 })
 
 it('keeps settings of a sensible size only', async () => {

@@ -121,11 +121,18 @@ test.each([
   expect(await shell.account.signIn()).toMatchObject({ ok: true, state: { server: HERE } })
 })
 
-test('who deletes their account keeps their files, as this computer’s own', async () => {
+test.each(['here', 'elsewhere'])('an account deleted %s leaves its files to this computer', async (where) => {
   await draws()
   const told = vi.spyOn(shell.store.client.multiplayer, 'setSession')
-  const body = { confirm: 'ada@example.com' }
-  expect(await shell.account.request({ method: 'DELETE', path: '/me', body })).toMatchObject({ status: 200 })
+  if (where === 'here') {
+    const body = { confirm: 'ada@example.com' }
+    const answer = await shell.account.request({ method: 'DELETE', path: '/me', body })
+    expect(answer).toMatchObject({ status: 200 })
+  } else {
+    refusal = 'account_deleted'
+    refused.add('token of here.test')
+    await request()
+  }
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith({ userId: 'ada at here.test', isDeleted: true }))
   // what they make from then on is nobody's, too: whoever logs in next would never get to files of a deleted account
   await vi.waitFor(() => expect(seated).toBeNull())

@@ -10,7 +10,7 @@ import type { Platform } from '../platform/types.ts'
 import { allowedServer, type DesktopPolicy, mergePolicy } from '../settings/policy.ts'
 import type { Settings } from '../settings/settings.ts'
 import type { StoreHost } from '../store-host.ts'
-import { Accounts, type AccountWindows, type Ending } from './accounts.ts'
+import { Accounts, type AccountWindows, type Ending, endingOf } from './accounts.ts'
 import { AccountsFile } from './accounts-file.ts'
 
 const NOBODY: AccountState = { loading: false, user: null, accounts: [], signingIn: false, server: null }
@@ -24,6 +24,7 @@ interface AccountNeeds {
 interface SignInRequest {
   tenant?: unknown
   method?: unknown
+  isNew?: unknown
 }
 /** While no window is open, nobody has work in one. */
 const NO_WINDOWS: AccountWindows = {
@@ -55,7 +56,7 @@ export class Account {
   /** The last session ended because nobody was there. */
   #wentIdle = false
   #google = false
-  /** Who deleted their account here, until the store has made their files this computer's own. */
+  /** Whose account was deleted, until the store has made their files this computer's own. */
   #deleted: string | null = null
 
   constructor(needs: AccountNeeds) {
@@ -81,8 +82,9 @@ export class Account {
     const { client } = needs.store
     client.connected.on(() => void this.toStore())
     client.multiplayer.watchSession((event) => {
-      this.#wentIdle ||= (event as { reason?: unknown } | null)?.reason === 'idle_timeout'
-      void this.#sessionEnded()
+      const ending = endingOf((event as { reason?: unknown } | null)?.reason)
+      this.#wentIdle ||= ending === 'idle'
+      void this.#sessionEnded(ending)
     })
   }
 
@@ -145,6 +147,10 @@ export class Account {
       tell: () => (this.#accounts === accounts || this.#joining === accounts) && this.#tell(),
       sessionChanged: (session, ending) => {
         if (this.#accounts === accounts) this.#sessionChanged(server, session, ending)
+      },
+      deleted: (userId) => {
+        this.#deleted = userId
+        void this.toStore()
       },
     })
     return accounts
@@ -210,9 +216,9 @@ export class Account {
     await multiplayer.setSession(given).catch(warn)
   }
 
-  async #sessionEnded(): Promise<void> {
+  async #sessionEnded(ending: 'idle' | 'deleted' | 'lost' = 'lost'): Promise<void> {
     const token = this.session?.token
-    if (token) await this.#accounts?.sessionEnded(token, this.#wentIdle ? 'idle' : 'lost')
+    if (token) await this.#accounts?.sessionEnded(token, this.#wentIdle ? 'idle' : ending)
   }
 
   async signIn(options?: SignInRequest): Promise<SignInResult> {
@@ -288,13 +294,7 @@ export class Account {
   staySignedIn = () => this.#after(this.#idle.stay())
 
   async request(given: { method: unknown; path: unknown; body?: unknown }): Promise<AccountAnswer> {
-    const person = this.session?.user.id
     const answer = await this.#accounts?.request(given)
-    if (given.method === 'DELETE' && given.path === '/me' && answer?.status === 200) {
-      this.#deleted = person ?? null
-      // the session may have ended before the answer came
-      void this.toStore()
-    }
     const { prefs } = (given.body ?? {}) as { prefs?: Record<string, unknown> }
     if (given.method === 'PATCH' && given.path === '/me/profile' && answer?.status === 200 && prefs)
       this.prefsSaved.emit(prefs)

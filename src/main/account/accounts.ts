@@ -21,7 +21,7 @@ export interface AccountWindows {
 }
 
 /** How a session ended: its person logged out, was away for too long, or lost it. */
-export type Ending = 'left' | 'idle' | 'lost'
+export type Ending = 'left' | 'idle' | 'lost' | 'deleted'
 
 export interface AccountsParts {
   server: string
@@ -34,6 +34,8 @@ export interface AccountsParts {
   tell(state: AccountState): void
   /** Another session, or none, is current. */
   sessionChanged(session: AccountSession | null, ending: Ending): void
+  /** An account was deleted, here or elsewhere: nobody can log in as its person again. */
+  deleted(userId: string): void
 }
 
 export type Switched = 'switched' | 'same' | 'stayed' | 'unknown' | 'full'
@@ -115,7 +117,7 @@ export class Accounts {
 
   /** `makeWay` is asked before anything changes for the new session; false gives it up. */
   async signIn(
-    given: { tenant?: unknown; method?: unknown } = {},
+    given: { tenant?: unknown; method?: unknown; isNew?: unknown } = {},
     makeWay: () => Promise<boolean> = async () => true,
   ): Promise<SignInResult> {
     const fail = (error: SignInError['code'], message: string): SignInResult => ({
@@ -124,7 +126,7 @@ export class Accounts {
       message,
       state: this.state,
     })
-    const options: SignInOptions = {}
+    const options: SignInOptions = { isNew: given.isNew === true }
     if (typeof given.tenant === 'string') options.tenant = given.tenant
     if (given.method === 'google' || given.method === 'sso') options.method = given.method
     if (options.tenant !== undefined && !isTenantId(options.tenant))
@@ -246,11 +248,12 @@ export class Accounts {
   }
 
   /** The server ended a session. Work that can't be saved keeps its windows open until somebody lets it go. */
-  sessionEnded(token: string, ending: 'idle' | 'lost' = 'lost'): Promise<void> {
+  sessionEnded(token: string, ending: Exclude<Ending, 'left'> = 'lost'): Promise<void> {
     return this.#flow(async () => {
       const session = this.#list.all().find((each) => each.token === token)
       if (!session) return
       if (session === this.#list.current && !(await this.parts.windows.settle())) return
+      if (ending === 'deleted') this.parts.deleted(session.user.id)
       await this.#drop([session], ending)
     })
   }
@@ -299,15 +302,18 @@ export class Accounts {
       return { status: 0, body: { error: t("You're offline") } }
     }
     if (answer.status === 401) this.#refused(session, told)
-    else if (answer.ok && method === 'DELETE' && path === '/me') void this.sessionEnded(session.token)
-    else if (answer.ok && method === 'PATCH' && path === '/me/profile') this.#update(session.token, told)
+    else if (answer.ok && method === 'DELETE' && path === '/me') {
+      // the session may have ended before the answer came
+      this.parts.deleted(session.user.id)
+      void this.sessionEnded(session.token, 'deleted')
+    } else if (answer.ok && method === 'PATCH' && path === '/me/profile') this.#update(session.token, told)
     return { status: answer.status, body: told }
   }
 
   #refused({ token }: AccountSession, body: unknown): void {
     const { code } = (body ?? {}) as { code?: unknown }
     // an action that needs an account, not a session that is over
-    if (code !== 'login_required') void this.sessionEnded(token, code === 'idle_timeout' ? 'idle' : 'lost')
+    if (code !== 'login_required') void this.sessionEnded(token, endingOf(code))
   }
 
   /** Tells the server why the current session is over. */
@@ -336,6 +342,11 @@ export class Accounts {
     this.#list.put({ ...session, user })
     this.#commit()
   }
+}
+
+/** How a session ended, by the word that it was refused with. */
+export function endingOf(code: unknown): 'idle' | 'deleted' | 'lost' {
+  return code === 'idle_timeout' ? 'idle' : code === 'account_deleted' ? 'deleted' : 'lost'
 }
 
 function parsed(text: string): unknown {

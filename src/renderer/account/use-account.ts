@@ -43,6 +43,8 @@ export async function runAccountChoice(id: string): Promise<string | null> {
     case 'log-in':
     case 'add-account':
       return signInFailure(await account.signIn())
+    case 'sign-up':
+      return signInFailure(await account.signIn({ isNew: true }))
     case 'cancel-log-in':
       await account.cancelSignIn()
       break

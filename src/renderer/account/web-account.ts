@@ -14,6 +14,7 @@ import {
 } from '../../shared/account/sign-in.ts'
 import type { AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { forgetFilesOf } from '../../store/page/index.ts'
 import { webRoute } from '../boot/web.ts'
 import { leaveForLogIn } from './over-log-in.ts'
 import {
@@ -72,13 +73,15 @@ function without(names: readonly string[]): URL {
 const cleanAddress = (names: readonly string[]) => history.replaceState(history.state, '', without(names))
 
 /** Leaves the page for the server's; the answer is for `completeWebSignIn` on the way back. */
-async function signIn({ tenant, method }: SignInOptions = {}): Promise<SignInResult> {
+async function signIn({ tenant, method, isNew }: SignInOptions = {}): Promise<SignInResult> {
   if (tenant !== undefined && !isTenantId(tenant)) return failed(new Error('not a tenant id'))
   const proof = await newProof()
   const { state, verifier } = proof
   sessionStorage.setItem(PENDING_KEY, JSON.stringify({ state, verifier }))
   const back = { return: without([...WAY_BACK, 'sso']).href }
-  const who = tenant === undefined ? { method: method === 'sso' ? method : 'google' } : { tenant }
+  const way = method === 'sso' ? method : 'google'
+  // another provider makes accounts as it logs people in
+  const who = tenant === undefined ? { method: way, isNew: isNew && !hasGoogle } : { tenant }
   leaveForLogIn()
   location.assign(loginAddress(webServer(), back, proof, who as SignInOptions))
   return new Promise(() => {})
@@ -154,8 +157,11 @@ async function request({ method, path, body }: Parameters<AccountCalls['request'
   if (!answer) return { status: 0, body: { error: t("You're offline") } }
   const { status } = answer
   if (status === 401) refused(session, answer.body)
-  else if (answer.ok && method === 'DELETE' && path === '/me') dropWebSession()
-  else if (answer.ok && method === 'PATCH' && path === '/me/profile') {
+  else if (answer.ok && method === 'DELETE' && path === '/me') {
+    dropWebSession()
+    // nobody could ever open them here
+    forgetFilesOf(session.user.id)
+  } else if (answer.ok && method === 'PATCH' && path === '/me/profile') {
     const user = accountUser(answer.body)
     const current = currentWebSession()
     if (user && current?.token === session.token) keepWebSession({ ...current, user })

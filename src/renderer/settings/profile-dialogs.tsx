@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { tx } from '../../shared/i18n/index.ts'
 import { accountCall } from '../account/call.ts'
+import { isWebApp } from '../boot/web.ts'
 import { Button, Dialog, RadioGroup, TextInput, useT } from '../design/index.ts'
 import { attempt } from '../reads.ts'
 
@@ -195,9 +196,13 @@ export function DeleteAccountDialog({ email, onClose, onDeleted }: DeleteAccount
           )}
         </p>
         <p>
-          {t(
-            'Files you shared stop being shared, and you’re removed from files others shared with you. Your comments and developer previews are deleted. The files on this computer stay yours.',
-          )}
+          {isWebApp()
+            ? t(
+                'Your files are deleted, and you’re removed from files others shared with you. Your comments and developer previews are deleted, too. Save local copies of the files you want to keep first.',
+              )
+            : t(
+                'Files you shared stop being shared, and you’re removed from files others shared with you. Your comments and developer previews are deleted. The files on this computer stay yours.',
+              )}
         </p>
         <span>{t('Type {email} to confirm', { email })}</span>
         <TextInput

@@ -1,4 +1,4 @@
-import { anything, oneOf, optional, text } from '../calls/args.ts'
+import { anything, flag, oneOf, optional, text } from '../calls/args.ts'
 import { type CallsOf, group, type } from '../calls/group.ts'
 import type { AccountAnswer, AccountState, IdleNotice, SignInResult } from './state.ts'
 
@@ -13,6 +13,8 @@ export const accountCalls = group('account', ['editor', 'home', 'welcome'], {
       /** An organisation's own single sign-on. */
       tenant: optional(text()),
       method: optional(oneOf('google', 'sso')),
+      /** They have no account yet. */
+      isNew: optional(flag()),
     },
     ...signedIn,
   },

@@ -53,6 +53,8 @@ export interface SignInOptions {
   /** An organisation's own single sign-on. */
   tenant?: string
   method?: 'google' | 'sso'
+  /** They have no account yet. */
+  isNew?: boolean
 }
 
 /** The secrets of one sign-in. `state` knows the way back again, `verifier` proves whose it is: only its digest is shown. */
@@ -79,12 +81,13 @@ export function loginAddress(
   server: string,
   back: { port: string } | { return: string },
   { state, challenge }: Proof,
-  { tenant, method }: SignInOptions = {},
+  { tenant, method, isNew }: SignInOptions = {},
 ): string {
   if (tenant !== undefined && !isTenantId(tenant)) throw new SignInError('failed', 'not a tenant id')
   const address = new URL('/auth/login', server)
   const who = tenant === undefined ? (method ? { method } : {}) : { tenant }
-  for (const [name, value] of Object.entries({ ...back, state, challenge, ...who }))
+  const page = isNew ? { show: 'sign-up' } : {}
+  for (const [name, value] of Object.entries({ ...back, state, challenge, ...who, ...page }))
     address.searchParams.set(name, value)
   return String(address)
 }

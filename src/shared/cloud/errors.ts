@@ -3,9 +3,10 @@ export const REFUSALS = {
   invalid: 400,
   hash_mismatch: 400,
   two_factor_invalid: 400,
-  /** Both end the session. */
+  /** These end the session. */
   session_ended: 401,
   idle_timeout: 401,
+  account_deleted: 401,
   /** A guest tries what needs an account. The session lives on. */
   login_required: 401,
   forbidden: 403,

@@ -16,7 +16,7 @@ export interface CloudSession {
   isGuest?: true
 }
 
-export type SessionEnd = 'idle_timeout' | 'expired'
+export type SessionEnd = 'idle_timeout' | 'account_deleted' | 'expired'
 
 /** An organisation's rules put a file, or all of it, out of reach. */
 export interface Closed {
@@ -150,7 +150,7 @@ export class CloudClient {
   /** A refusal that is about more than this call. */
   #heed(status: number, { code, gate }: Record<string, unknown>, roomKey: string | undefined) {
     if (status === 401 && code !== 'login_required') {
-      const reason = code === 'idle_timeout' ? code : 'expired'
+      const reason = code === 'idle_timeout' || code === 'account_deleted' ? code : 'expired'
       this.#session = null
       this.parts.log('warn', `the server ended the session: ${reason}`)
       this.parts.onEnded(reason)

@@ -26,6 +26,11 @@ export interface PagePeople {
   connect(store: PeopledStore, fileKey?: string): void
 }
 
+const cacheOf = (person: string) => `mirelo.cache.${person}`
+
+/** Deletes what this browser keeps of somebody. Their pages, which still show it, load anew. */
+export const forgetFilesOf = (person: string): void => void indexedDB.deleteDatabase(cacheOf(person))
+
 let people: PagePeople | null = null
 /** From now on each person's files are kept apart in this browser, and in the cloud. Before anybody asks for the store. */
 export function keepFilesOf(given: PagePeople): void {
@@ -76,7 +81,7 @@ async function openInPage(into: StoreClient): Promise<DevStore> {
     role,
     seed: false,
     // what a guest sees leaves nothing behind
-    openStorage: () => openStorage(person && `mirelo.cache.${person}`),
+    openStorage: () => openStorage(person && cacheOf(person)),
     opened: (store) => {
       cloud = connectPageCloud(store, isFile ? 'editor' : 'home')
     },

@@ -38,6 +38,8 @@ export const settings: Catalogue = {
     'Hesabını silmek kalıcıdır ve geri alınamaz. Bu hesapla bir daha giriş yapamazsın.',
   'Files you shared stop being shared, and you’re removed from files others shared with you. Your comments and developer previews are deleted. The files on this computer stay yours.':
     'Paylaştığın dosyaların paylaşımı sona erer, seninle paylaşılan dosyalardan çıkarılırsın. Yorumların ve geliştirici önizlemelerin silinir. Bu bilgisayardaki dosyalar sende kalır.',
+  'Your files are deleted, and you’re removed from files others shared with you. Your comments and developer previews are deleted, too. Save local copies of the files you want to keep first.':
+    'Dosyaların silinir, seninle paylaşılan dosyalardan çıkarılırsın. Yorumların ve geliştirici önizlemelerin de silinir. Saklamak istediğin dosyaların önce yerel kopyalarını kaydet.',
   'Type {email} to confirm': 'Onaylamak için {email} yaz',
   'role|Design': 'Tasarım',
   'role|Development': 'Yazılım geliştirme',
