@@ -92,6 +92,9 @@ test('somebody logs in, draws, and shares by a link that opens for people withou
   // the line over the canvas offers it, too
   await button(guest, 'Log in').last().click()
   await guest.getByText('Create an account').waitFor()
+  await guest.goBack()
+  await button(guest, 'Sign up').click()
+  await guest.getByLabel('Name').waitFor()
   await guest.context().close()
 })
 
@@ -167,7 +170,8 @@ test('a name that is still being typed counts when the tab closes', async () => 
 })
 
 test('logging out hides the files, and they are back for whoever logs in again', async () => {
-  await ada.goto(cloud.origin)
+  await button(ada, 'Main menu').click()
+  await ada.getByRole('menuitem', { name: 'Back to files' }).click()
   await ada
     .getByRole('option', { name: /Untitled/ })
     .or(ada.getByText('Untitled'))
@@ -182,4 +186,19 @@ test('logging out hides the files, and they are back for whoever logs in again',
   await ada.getByLabel('Password').fill('correct horse')
   await ada.keyboard.press('Enter')
   await ada.getByText('Untitled').first().waitFor()
+})
+
+test('who deletes their account leaves nothing in the browser, and each of its pages says so', async () => {
+  const other = await ada.context().newPage()
+  await other.goto(link)
+  await opened(other)
+  await button(ada, 'Account').click()
+  await ada.getByRole('menuitem', { name: 'Settings' }).click()
+  await button(ada, 'Delete account…').click()
+  await ada.getByText('Your files are deleted').waitFor()
+  await ada.keyboard.type('ada@example.com')
+  await button(ada, 'Delete account').click()
+  await button(ada, 'Log in').waitFor()
+  await other.getByText('The file could not be opened').waitFor()
+  expect(await ada.evaluate(() => indexedDB.databases())).toEqual([])
 })

@@ -169,6 +169,25 @@ it('shows nobody’s files after a log-out, and those of who only lost their ses
   expect(await found(here)).toEqual(['Plan', 'Plan (Copy)'])
 })
 
+it('closes a file for whoever looked at it without an account, once its link is closed', async () => {
+  const here = await at(await newcomer(cloud))
+  const { fileKey: own } = await here.api.workspace.createFile({ name: 'Plan' })
+  await live(here, own)
+  await here.api.multiplayer.setLinkAccess(own, 'viewer')
+  const answer = await fetch(`${cloud.service.origin}/auth/guest`, { method: 'POST' })
+  const { token, user } = (await answer.json()) as { token: string; user: { id: string } }
+  const there = await computer(cloud.service.origin, { live: true })
+  ends.push(there.end)
+  const session = { server: cloud.service.origin, token, userId: user.id, isGuest: true }
+  await there.api.multiplayer.setSession(session)
+  const { fileKey } = await there.api.multiplayer.openShared(here.links.record(own)!.key)
+  await live(there, fileKey)
+  await here.api.multiplayer.setLinkAccess(own, 'none')
+  await soon(async () =>
+    expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject({ blocked: { code: 'unshared' } }),
+  )
+})
+
 it('leaves whoever deletes their account the files of their computer, also under a new one', async () => {
   const { there, bob, fileKey } = await edited('hers')
   const { api } = there

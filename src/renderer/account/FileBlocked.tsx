@@ -9,7 +9,9 @@ import { accountBridge } from './api.ts'
 import { GuestEnded, IpBlocked, NetworkRestricted, TwoFactorRequired } from './gates.tsx'
 import { PolicyGate } from './PolicyGate.tsx'
 import { readGate } from './read-gate.ts'
+import { runAccountChoice } from './use-account.ts'
 import { LOCKED, UNINVITED } from './use-closed.ts'
+import { isWebVisitor } from './web-session.ts'
 
 type Props = Block & { fileKey: string }
 
@@ -86,6 +88,9 @@ function Reason({ fileKey, code, gate: given }: Props) {
     return lock(
       t('You don’t have access to this file any more.'),
       t('Ask the owner for access to open it again.'),
+      isWebVisitor()
+        ? { label: t('Log in'), onClick: () => void runAccountChoice('log-in').catch(() => {}) }
+        : undefined,
     )
   switch (gate?.kind) {
     case 'two_factor':

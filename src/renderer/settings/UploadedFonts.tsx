@@ -75,6 +75,8 @@ export function UploadedFonts() {
         })
       return answer.fonts
     })
+  // a browser's page has nowhere to keep them
+  if (!calls) return null
   const mates = (font: UploadedFace) => fonts.filter(({ fileName }) => fileName === font.fileName).length
   const remove = (font: UploadedFace) => {
     setRemoving(null)
@@ -123,7 +125,7 @@ export function UploadedFonts() {
         </ul>
       )}
       <div className="settings-actions">
-        <Button disabled={!calls} loading={busy} onClick={() => void upload()}>
+        <Button loading={busy} onClick={() => void upload()}>
           {t('Upload font')}
         </Button>
       </div>

@@ -178,7 +178,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
         tellFile({ fileKey, state: links.state(fileKey), message })
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
-      closesWithAccess: (fileKey) => ws.spaceOf(fileKey) !== null,
+      // whoever has no account has no drafts to find a copy in
+      closesWithAccess: (fileKey) => links.isGuest || ws.spaceOf(fileKey) !== null,
       isHere: (uid) => ws.isHere(uid),
       async keep(fileKey, { key, role, uid }, leave) {
         if (role !== 'owner') await markCopy(fileKey, key)

@@ -4,6 +4,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { useClosed } from '../../account/use-closed.ts'
+import { isWebVisitor } from '../../account/web-session.ts'
 import { isWebApp } from '../../boot/web.ts'
 import { showToast, useT } from '../../design/index.ts'
 import { localKey } from '../../present/local-key.ts'
@@ -107,6 +108,12 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
 
 const markFirstFrame = () => mark('firstFrame')
 
+/** A browser's page goes itself. What can't be saved lets it ask first. */
+async function backToFiles(): Promise<void> {
+  await window.__quorixEditor?.flush().catch(() => {})
+  location.assign(location.pathname)
+}
+
 /** The key that the address names. In a browser it may be a shared file's, of which a copy comes here first. */
 function useLocalFile(linked: string | null): { key: string | null; error: string | null } {
   const isHere = linked === null || !isWebApp()
@@ -172,6 +179,7 @@ export function EditorRoute() {
       onFirstFrame={markFirstFrame}
       onReady={onReady}
       initialView={initialView}
+      onBackToFiles={editorBridge() || isWebVisitor() ? undefined : backToFiles}
     />
   )
 }

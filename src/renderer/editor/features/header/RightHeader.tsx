@@ -74,20 +74,20 @@ function ShareButton() {
   )
 }
 
-/** Whoever logs in comes back to the file; whoever has no account makes one on the same page. */
+/** Whoever logs in comes back to the file, also with a new account. */
 function GuestButtons() {
   const t = useT()
   const { run } = useAccount()
-  const logIn = async () => {
-    const failure = await run('log-in').catch(() => t('Couldn’t log in. Try again.'))
+  const enter = async (how: 'log-in' | 'sign-up') => {
+    const failure = await run(how).catch(() => t('Couldn’t log in. Try again.'))
     if (failure) showToast({ kind: 'error', message: failure })
   }
   return (
     <span className="editor-guest">
-      <Button size="large" onClick={() => void logIn()}>
+      <Button size="large" onClick={() => void enter('log-in')}>
         {t('Log in')}
       </Button>
-      <Button variant="primary" size="large" onClick={() => void logIn()}>
+      <Button variant="primary" size="large" onClick={() => void enter('sign-up')}>
         {t('Sign up')}
       </Button>
     </span>
