@@ -16,6 +16,16 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { becomeOnly } from './single.ts'
 
+let failure: string | null = null
+vi.mock('node:fs', async (load) => {
+  const fs = await load<typeof import('node:fs')>()
+  const mkdirSync = (path: string, options?: object) => {
+    if (failure && path.endsWith('.lock')) throw Object.assign(new Error(failure), { code: failure })
+    return fs.mkdirSync(path, options)
+  }
+  return { ...fs, mkdirSync }
+})
+
 test('the folder is its owner’s, and a later start hands its arguments over, also after somebody who talked nonsense', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const folder = mkdtempSync(join(tmpdir(), 'only-'))
@@ -42,6 +52,19 @@ test('the folder is its owner’s, and a later start hands its arguments over, a
     instance.listen(() => new Promise(() => {}))
   }
   instance.end()
+  rmSync(folder, { recursive: true })
+})
+
+test('after a crash a full disk keeps nobody out, and one that can’t be written says so', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'only-'))
+  writeFileSync(join(folder, 'instance.sock'), '')
+  failure = 'EROFS'
+  await expect(becomeOnly(folder, [])).rejects.toThrow('EROFS')
+  failure = 'ENOSPC'
+  const instance = await becomeOnly(folder, [])
+  failure = null
+  expect(await becomeOnly(folder, ['a.fig'])).toBeNull()
+  instance!.end()
   rmSync(folder, { recursive: true })
 })
 

@@ -73,7 +73,11 @@ async function alone<Result>(place: string, run: () => Result | Promise<Result>)
   const lock = `${place}.lock`
   try {
     mkdirSync(lock)
-  } catch {
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException
+    // a full disk has no room for the lock, and what a crash left behind goes all the same
+    if (code === 'ENOSPC' || code === 'EDQUOT') return run()
+    if (code === 'EROFS') throw error
     const age = Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0)
     if (age > LOCK_MS) rmSync(lock, { recursive: true, force: true })
     await sleep(50)
