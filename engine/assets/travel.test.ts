@@ -360,3 +360,23 @@ test('links to layers lead there, or nowhere, and to the layers again once they 
   const [again] = carry(a, [merged!], branch)
   expect(links(branch, again!)).toEqual(['9:9', again, { guid: '9:9' }])
 })
+
+test('a component that came along with a pasted screen can be taken over and changed for all its instances', () => {
+  const [a, b] = [kit('A'), kit('B')]
+  const [screen] = carry(a.engine, ['1:5'], b.engine) as [string]
+  const [other] = carry(a.engine, ['1:5'], b.engine) as [string]
+  const card = find(b.engine, screen, 'Card').guid
+  expect(b.engine.runCommand('GO_TO_MAIN_COMPONENT', { refs: [card] }).error?.code).toBe('main-elsewhere')
+  const [main] = run(b.engine, 'RESTORE_COMPONENT', { ref: card }) as [string]
+  expect(b.engine.readNode(main)!.parentIndex!.guid).toBe('0:1')
+  expect(b.engine.runCommand('RESTORE_COMPONENT', { ref: card }).error?.code).toBe('nothing-to-apply')
+  b.engine.setProps([find(b.engine, main, 'Ground').guid], { fillPaints: blue })
+  for (const ref of [screen, other]) expect(shown(b.engine, ref, 'Ground').b).toBe(1)
+  // it's another one now, where it came from, too
+  const [back] = carry(b.engine, [screen], a.engine) as [string]
+  expect(shown(a.engine, back, 'Ground').b).toBe(1)
+  expect(shown(a.engine, '1:5', 'Ground').b).toBe(0)
+  b.engine.undo()
+  b.engine.undo()
+  expect(shown(b.engine, screen, 'Ground').r).toBe(1)
+})

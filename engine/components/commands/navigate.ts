@@ -72,8 +72,11 @@ function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): s
   if (!main) it.refuse({ code: 'nothing-to-apply' })
   const beside = layer instanceof InnerLayer ? layer.top : node !== main ? node : null
   const page = beside?.page ?? it.page!
-  if (!main.rec.isSoftDeleted && !main.rec.sourceLibraryKey) it.refuse({ code: 'nothing-to-apply' })
-  const set = main.rec.isSoftDeleted ? setOfVariant(it, main) : null
+  const { isSoftDeleted, sourceLibraryKey } = main.rec
+  // a library's, or one that came along with pasted layers
+  const isForeign = !!sourceLibraryKey || (!isSoftDeleted && !!main.page?.rec.internalOnly)
+  if (!isSoftDeleted && !isForeign) it.refuse({ code: 'nothing-to-apply' })
+  const set = isSoftDeleted ? setOfVariant(it, main) : null
   if (set && set !== main) {
     write.move(main, set, Number.POSITIVE_INFINITY, { keepLocal: true })
     write.set(main, { isSoftDeleted: undefined })
@@ -93,8 +96,13 @@ function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): s
       transform: translation(at.x, at.y),
       isSoftDeleted: undefined,
       visible: undefined,
-      // the file's own component stays the asset that it was published as
-      ...(main.rec.sourceLibraryKey && { sourceLibraryKey: undefined, version: undefined, key: undefined }),
+      // the file's own component stays the asset that it was published as; another file's becomes one of this file
+      ...(isForeign && {
+        sourceLibraryKey: undefined,
+        version: undefined,
+        key: undefined,
+        componentKey: undefined,
+      }),
     })
   }
   it.select([main.key])

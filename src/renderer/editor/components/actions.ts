@@ -68,14 +68,11 @@ export function goToMainComponent(ed: EditorController, refs: readonly string[] 
   }
   const page = pageOf(ed, main.guid)
   const deleted = !page || main.isSoftDeleted || ancestors(ed, main.guid).some((node) => node.isSoftDeleted)
-  if (deleted) {
+  if (deleted || page.internalOnly) {
     const onAction = () => void engineRun(ed, 'RESTORE_COMPONENT', { ref: instance.guid })
     const action = { label: t('Restore component'), onAction }
-    showToast({ message: t('The main component was deleted'), action })
-    return false
-  }
-  if (page.internalOnly) {
-    showToast({ message: t('The main component is in another file') })
+    const message = deleted ? t('The main component was deleted') : t('The main component is in another file')
+    showToast({ message, action })
     return false
   }
   if (!engineDid(ed, 'GO_TO_MAIN_COMPONENT', { refs: [...refs] })) return false

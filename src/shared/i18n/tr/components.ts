@@ -54,6 +54,7 @@ export const components: Catalogue = {
   'Preferred instances': 'Tercih edilen örnekler',
   'Add instances': 'Örnek ekle',
   'Missing component': 'Bileşen eksik',
+  'From another file': 'Başka bir dosyadan',
   'From this file': 'Bu dosyadan',
   'Missing variant': 'Varyant eksik',
   'The selected variant is missing in the component': 'Seçili varyant bileşende yok',

@@ -4,7 +4,7 @@ import { Icon, tooltipProps, useT } from '../../../design/index.ts'
 import { COMMAND_BY_ID, isEnabled, runEditorCommand } from '../../commands/index.ts'
 import { assetLabel } from '../../components/labels.ts'
 import { swapInstance } from '../../components/properties.ts'
-import { engineInfo, readC } from '../../components/reads.ts'
+import { engineInfo, pageOf, readC } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useTopics } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
@@ -85,7 +85,9 @@ function SourceRow({ ed, main }: { ed: EditorController; main: { ref: string; se
     ? t('Missing component')
     : library
       ? (names.get(library) ?? t('Library'))
-      : t('From this file')
+      : pageOf(ed, main.ref)?.internalOnly
+        ? t('From another file')
+        : t('From this file')
   const label = t(command?.label ?? 'Go to main component')
   return (
     <button
