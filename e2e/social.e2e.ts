@@ -156,7 +156,7 @@ test('what is typed stays with its post, whichever is chosen next', async () => 
 
 test('a post alone shows what is wrong with it, and what can be mended is', async () => {
   const story = (await posts()).at(-1)!
-  await board.page.evaluate((id) => {
+  const headline = await board.page.evaluate((id) => {
     const { engine } = window.__quorixEditor!
     const white = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
     const guid = engine.newGuid()
@@ -174,7 +174,26 @@ test('a post alone shows what is wrong with it, and what can be mended is', asyn
     }
     engine.setProps([id], { fillPaints: [{ ...white, color: { r: 0.9, g: 0.9, b: 0.8, a: 1 } }] } as never)
     engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [text] } as never, 'user')
+    return guid
   }, story.id)
+  // a post is there to be written about, a layer in it to be designed
+  for (const [id, fitting] of [
+    [story.id, 'Post'],
+    [headline, 'Design'],
+  ] as const) {
+    await select(id)
+    await board.page.getByRole('tab', { name: fitting, selected: true }).waitFor()
+  }
+  await board.page.getByRole('tab', { name: 'Post' }).click()
+  await board.page.getByRole('textbox', { name: 'Caption' }).waitFor()
+  // seen from far a press on a post selects it, as from near
+  const zoomTo = (zoom: number) =>
+    board.page.evaluate((to) => window.__quorixEditor!.engine.setCamera({ x: 320, y: 80, zoom: to }), zoom)
+  await zoomTo(0.02)
+  await board.moveTo(...(await at(story)))
+  await board.click(...(await at(story)))
+  await expect.poll(() => board.page.evaluate(() => window.__quorixEditor!.selection)).toEqual([story.id])
+  await zoomTo(0.1)
   await board.moveTo(...(await at(story)))
   const badge = (await board.page.locator('[data-hovered] > button').boundingBox())!
   await app.window.mouse.click(badge.x + 14, badge.y + 14)
@@ -325,6 +344,15 @@ test('brands are kept once: a form loses nothing, and every window shows them at
   const logo = home.locator('input[type=file]').first()
   await logo.setInputFiles({ name: 'logo.gif', mimeType: 'image/gif', buffer: Buffer.from('GIF89a') })
   await home.getByText("logo.gif isn't a PNG, JPEG or WebP picture").waitFor()
+  // most logos are drawings
+  const mark = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 20"><path d="M0 0h40v20z"/></svg>'
+  await logo.setInputFiles({ name: 'mark.svg', mimeType: 'image/svg+xml', buffer: Buffer.from(mark) })
+  const drawn = home.getByRole('img', { name: 'mark.png' })
+  await drawn.waitFor()
+  const sizeOfDrawn = () =>
+    drawn.evaluate((image: HTMLImageElement) => image.naturalWidth / image.naturalHeight)
+  await expect.poll(sizeOfDrawn).toBe(2)
+  await press('Remove mark.png')
   await logo.setInputFiles([
     await picture('logo.png'),
     {

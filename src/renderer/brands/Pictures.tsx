@@ -7,7 +7,7 @@ import './brands.css'
 import { type PictureEdits, type StagedPicture, stageFiles, useImageUrl } from './pictures.ts'
 import { problemText } from './repo.ts'
 
-const TYPES = 'image/png,image/jpeg,image/webp'
+const TYPES = 'image/png,image/jpeg,image/webp,image/svg+xml'
 
 interface LibraryImageProps {
   brandId: string

@@ -9,6 +9,7 @@ import {
 import { t } from '../../shared/i18n/index.ts'
 import { base64ToBytes } from '../../shared/schema/index.ts'
 import type { BrandsRepository } from '../../shared/store/index.ts'
+import { isSvgFile, SVG_TYPE } from '../../shared/svg/sniff.ts'
 import { drawScaled, fitted } from '../editor/images/scale.ts'
 import { brandsRepo } from './repo.ts'
 
@@ -99,6 +100,30 @@ const dataUrl = (file: File) =>
     reader.readAsDataURL(file)
   })
 
+/** Longest side in px of a picture made from a drawing: a logo must stay sharp on a large post. */
+const DRAWN = 2048
+
+/** Brands keep pictures only: a drawing, as most logos are, becomes one. */
+export async function drawnPicture(file: File): Promise<File> {
+  if (!isSvgFile(file)) return file
+  const drawing = new Image()
+  drawing.src = await dataUrl(new File([file], file.name, { type: SVG_TYPE }))
+  try {
+    await drawing.decode()
+    const scale = DRAWN / Math.max(drawing.naturalWidth, drawing.naturalHeight)
+    const canvas = new OffscreenCanvas(
+      Math.max(1, Math.round(drawing.naturalWidth * scale)),
+      Math.max(1, Math.round(drawing.naturalHeight * scale)),
+    )
+    canvas.getContext('2d')!.drawImage(drawing, 0, 0, canvas.width, canvas.height)
+    const picture = await canvas.convertToBlob({ type: 'image/png' })
+    return new File([picture], file.name.replace(/(\.svg)?$/i, '.png'), { type: 'image/png' })
+  } catch {
+    // refused by its type, like any other that is no picture
+    return file
+  }
+}
+
 function refusalOf({ name, type, size }: File): string | null {
   if (!isPictureType(type))
     return name
@@ -113,7 +138,8 @@ export async function stageFiles(
   role: PictureRole,
 ): Promise<{ staged: StagedPicture[]; refused: string[] }> {
   const result = { staged: [] as StagedPicture[], refused: [] as string[] }
-  for (const file of files) {
+  for (const given of files) {
+    const file = await drawnPicture(given)
     const refusal = refusalOf(file)
     if (refusal) {
       result.refused.push(refusal)

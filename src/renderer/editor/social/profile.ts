@@ -7,6 +7,7 @@ import { type PostData, shownFormat } from '../../../shared/social/index.ts'
 import { searchKey } from '../../../shared/store/browse.ts'
 import { cutGraphemes } from '../../../shared/text-rules.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
+import { drawnPicture } from '../../brands/pictures.ts'
 import { brandsRepo, problemText, useBrands } from '../../brands/repo.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -117,9 +118,10 @@ export async function saveBrandProfile(
 export async function pickBrandAvatar(ed: EditorController, profile: BrandProfile): Promise<void> {
   if (!canWritePosts(ed)) return
   if (profile.refusal) return void showToast({ message: profile.refusal })
-  const [file] = await pickFiles('image/png,image/jpeg,image/webp', false)
-  if (!file) return
+  const [picked] = await pickFiles('image/png,image/jpeg,image/webp,image/svg+xml', false)
+  if (!picked) return
   try {
+    const file = await drawnPicture(picked)
     if (!isPictureType(file.type)) throw new Error(t('Only PNG, JPEG and WebP pictures can be added'))
     if (file.size > MAX_BRAND_IMAGE_BYTES) throw new Error(t('Pictures are at most 20 MB'))
     const data = bytesToBase64(new Uint8Array(await file.arrayBuffer()))

@@ -69,8 +69,6 @@ export const social: Catalogue = {
   'What the picture shows': 'Resimde ne görünüyor',
   'One carousel': 'Tek karusel',
   'Separate posts': 'Ayrı gönderiler',
-  'Select a post to see its platform, caption and status.':
-    'Platformunu, açıklamasını ve durumunu görmek için bir gönderi seç.',
   'For all of them': 'Hepsi için',
   Property: 'Özellik',
   Headline: 'Başlık',
@@ -197,6 +195,7 @@ export const social: Catalogue = {
   'Remove selected': 'Seçilenleri kaldır',
   'No brand': 'Marka yok',
   'Unknown brand': 'Bilinmeyen marka',
+  'Unknown product': 'Bilinmeyen ürün',
   'Manage brands…': 'Markaları yönet…',
   Product: 'Ürün',
   'No product': 'Ürün yok',

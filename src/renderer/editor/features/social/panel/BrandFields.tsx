@@ -19,6 +19,8 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
   const brandId = same(posts.map(({ data }) => data.brandId ?? NONE))
   const productId = same(posts.map(({ data }) => data.productIds[0] ?? NONE))
   const brand = brands?.find(({ id }) => id === brandId)
+  const isKnown =
+    productId === NONE || productId === MIXED || brand?.products.some(({ id }) => id === productId)
   if (!brands?.length && (brandId === NONE || brandId === MIXED)) return null
   const tell = (error: unknown) => showToast({ kind: 'error', message: problemText(error) })
   const wear = (id: string) => {
@@ -51,7 +53,8 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
         <Select
           label={t('Product')}
           disabled={disabled || !brand?.products.length}
-          value={brand ? productId : NONE}
+          value={!brand ? NONE : isKnown ? productId : null}
+          placeholder={t('Unknown product')}
           options={options(brand?.products ?? [], t('No product'))}
           onChange={(id) => {
             ed.arriving(setProduct(ed, editorWriter(ed), ids, brand?.id ?? null, id || null)).catch(tell)

@@ -25,7 +25,13 @@ import {
 import type { EditorController } from '../../../controller/controller.ts'
 import { upFrom } from '../../../controller/geometry.ts'
 import { useDocumentVersion, useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
-import { type BoardPost, postsInOrder, type SocialBoard, useSocialBoard } from '../../../social/board.ts'
+import {
+  type BoardPost,
+  focusedPost,
+  postsInOrder,
+  type SocialBoard,
+  useSocialBoard,
+} from '../../../social/board.ts'
 import { formatLabel } from '../../../social/export/words.ts'
 import { formatItems, moveToNewCampaign } from '../../../social/menu.ts'
 import { resizePost, setCampaign, setPost } from '../../../social/posts.ts'
@@ -40,10 +46,14 @@ export function PostSection() {
   const board = useSocialBoard()
   const { refs } = useEngineSelection(ed.store)
   const chosen = new Set(refs)
-  const posts = board.posts.filter(({ id }) => chosen.has(id))
-  const slot = posts.length ? null : selectedSlot(ed, board.posts)
+  const selected = board.posts.filter(({ id }) => chosen.has(id))
+  const slot = selected.length ? null : selectedSlot(ed, board.posts)
   useDocumentVersion(slot ? 255 : 0)
-  if (!posts.length) return <SlotInfo slot={slot} />
+  if (slot) return <SlotInfo slot={slot} />
+  // a layer in it stands for its post
+  const around = selected.length ? null : focusedPost(ed)
+  const posts = around ? [around] : selected
+  if (!posts.length) return null
   return <PostFields key={posts.map(({ id }) => id).join()} board={board} posts={posts} />
 }
 
@@ -283,11 +293,8 @@ export function selectedSlot(ed: EditorController, board: readonly BoardPost[]):
   return null
 }
 
-function SlotInfo({ slot }: { slot: SelectedSlot | null }) {
+function SlotInfo({ slot: { data, chars } }: { slot: SelectedSlot }) {
   const t = useT()
-  if (!slot)
-    return <p className="social-alone">{t('Select a post to see its platform, caption and status.')}</p>
-  const { data, chars } = slot
   const rows: [string, string, boolean?][] = [
     [t('Role'), t(ROLE_LABEL[data.role])],
     [t('Locked'), data.locked ? t('Yes') : t('No')],

@@ -37,15 +37,16 @@ function useChosen<Value>(read: (ed: EditorController) => Value): Value {
 
 export const useSelectedPostCount = (): number => useChosen((ed) => selectedPosts(ed).length)
 
-/** Whoever takes one post wants to write about it. */
-function usePostTab() {
+/** Whoever takes one post wants to write about it; whoever takes what lies in it, to design. */
+function useFittingTab() {
   const ed = useEditor()
   useEffect(() => {
     const follow = () => {
       const { socialView, socialPanelTab } = ed.ui.get()
-      const { selection } = ed
-      if (socialView === 'asset' || socialPanelTab === 'post' || selection.length !== 1) return
-      if (selectedPosts(ed).length === 1) ed.ui.set({ socialPanelTab: 'post' })
+      const posts = selectedPosts(ed).length
+      const isPost = posts === 1 && ed.selection.length === 1 && socialView !== 'asset'
+      const fitting = isPost ? 'post' : posts === 0 && focusedPost(ed) ? 'design' : socialPanelTab
+      if (fitting !== socialPanelTab) ed.ui.set({ socialPanelTab: fitting })
     }
     follow()
     return ed.store.subscribe('selection', follow)
@@ -56,7 +57,7 @@ function usePostTab() {
 export function SocialRightPanel() {
   const t = useT()
   const ed = useEditor()
-  usePostTab()
+  useFittingTab()
   const focus = useChosen((editor) => focusedPost(editor)?.id ?? null)
   const count = useSelectedPostCount()
   const isAny = useChosen((editor) => editor.selection.length > 0)
