@@ -254,9 +254,18 @@ it('an older version brings its pictures to a computer that never had them', asy
   await here.draw(fileKey, 'Photo', sha1)
   const isSent = () => expect.poll(() => here.links.live(fileKey)?.pendingCount, { timeout: 10_000 }).toBe(0)
   await isSent()
-  const { id } = await files.createVersion(fileKey, { title: 'With a photo' })
-  await erase(here, fileKey, 'Photo')
+  // one couldn't leave before nobody saw it any more
+  here.net.refuse = /PUT .*blobs/
+  const { sha1: late } = await here.api.blobs.put(picture())
+  await here.draw(fileKey, 'Late photo', late)
   await isSent()
+  const { id } = await files.createVersion(fileKey, { title: 'With photos' })
+  for (const layer of ['Photo', 'Late photo']) await erase(here, fileKey, layer)
+  await isSent()
+  await expect.poll(() => rowOf(here, fileKey)?.state).toBe('failed')
+  here.net.refuse = /^$/
+  here.tracker.retry(rowOf(here, fileKey)!.id)
+  await expect.poll(() => here.links.record(fileKey)).not.toHaveProperty('owed')
   // whoever comes from now on hears nothing of the photo
   const { key, since } = here.links.record(fileKey)!
   const { bytes } = await here.place.content(fileKey)
@@ -270,7 +279,7 @@ it('an older version brings its pictures to a computer that never had them', asy
   await fresh.images.downloads.whenIdle()
   expect(await has(fresh, sha1)).toBe(false)
   await fresh.api.files.openVersion(copy, id)
-  expect(await fresh.api.blobs.get(sha1)).toHaveLength(5003)
+  for (const each of [sha1, late]) expect(await fresh.api.blobs.get(each)).toHaveLength(5003)
 })
 
 it('a picture that a branch still owes reaches the file that it is merged into', async () => {

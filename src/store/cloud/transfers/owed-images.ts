@@ -273,8 +273,9 @@ export class OwedImages {
   }
 
   async #again(fileKey: string, debt: Debt): Promise<void> {
-    await this.#forgetUnseen(fileKey, debt)
+    // first: an older version may show what nobody sees any more
     await this.follow(fileKey)
+    await this.#forgetUnseen(fileKey, debt)
   }
 
   #tryAgain(fileKey: string, debt: Debt): void {
