@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
@@ -71,6 +71,31 @@ describe('in the application', () => {
   async function paste(flavours: Record<string, string>) {
     await copied(flavours)
     await app.window.keyboard.press('Control+v')
+  }
+
+  async function drop(files: string[]) {
+    const input = await app.window.context().newCDPSession(app.window)
+    const drag = (type: 'dragEnter' | 'dragOver' | 'dragCancel' | 'drop') =>
+      input.send('Input.dispatchDragEvent', {
+        type,
+        x: 360,
+        y: 300,
+        data: { items: [], files, dragOperationsMask: 1 },
+      })
+    const hovered = await editor.page.evaluateHandle(() => {
+      const seen = { came: false }
+      addEventListener('dragover', () => (seen.came = true), { once: true, capture: true })
+      return seen
+    })
+    // now and then the browser looks for the page under a drag before the window has told it
+    await until('the files over the page', async () => {
+      await drag('dragEnter')
+      await drag('dragOver')
+      if (await hovered.evaluate(({ came }) => came)) return true
+      await drag('dragCancel')
+      return false
+    })
+    await drag('drop')
   }
 
   /** Runs something that brings layers, and takes them back with one undo. */
@@ -156,32 +181,12 @@ describe('in the application', () => {
         'Clips.svg': DRAWINGS.clips,
         'Dot.png': await editor.page.locator('[role=toolbar]').first().screenshot(),
       }
-      const files = Object.entries(contents).map(([name, content]) => {
-        writeFileSync(join(app.userData, name), content)
-        return join(app.userData, name)
-      })
-      const input = await app.window.context().newCDPSession(app.window)
-      const drag = (type: 'dragEnter' | 'dragOver' | 'dragCancel' | 'drop') =>
-        input.send('Input.dispatchDragEvent', {
-          type,
-          x: 360,
-          y: 300,
-          data: { items: [], files, dragOperationsMask: 1 },
-        })
-      const hovered = await editor.page.evaluateHandle(() => {
-        const seen = { came: false }
-        addEventListener('dragover', () => (seen.came = true), { once: true, capture: true })
-        return seen
-      })
-      // now and then the browser looks for the page under a drag before the window has told it
-      await until('the files over the page', async () => {
-        await drag('dragEnter')
-        await drag('dragOver')
-        if (await hovered.evaluate(({ came }) => came)) return true
-        await drag('dragCancel')
-        return false
-      })
-      await drag('drop')
+      await drop(
+        Object.entries(contents).map(([name, content]) => {
+          writeFileSync(join(app.userData, name), content)
+          return join(app.userData, name)
+        }),
+      )
       const layers = await arrived()
       expect(layers).toMatchObject([
         { name: 'Face', type: 'FRAME', size: { x: 200, y: 200 } },
@@ -191,6 +196,18 @@ describe('in the application', () => {
       expect(layers.map(({ transform }) => transform!.m02 - layers[0].transform!.m02)).toEqual([0, 220, 440])
       await toast('Broken.svg: This SVG has no shapes to bring in.')
     }))
+
+  it('says why a sound file doesn’t come in, and of a damaged one that it can’t be read', async () => {
+    const film = join(app.userData, 'Film.mp4')
+    writeFileSync(film, '')
+    truncateSync(film, 301 * 2 ** 20)
+    await drop([film])
+    await toast('Film.mp4: Videos can be up to 300 MB')
+    const photo = join(app.userData, 'Photo.png')
+    writeFileSync(photo, 'no picture')
+    await drop([photo])
+    await toast("Couldn't read that file")
+  })
 
   it('pastes a copied file as a frame of its name', () =>
     inOneStep(async () => {

@@ -19,7 +19,9 @@ const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false }
 const tellUnreadable = () => showToast({ kind: 'error', message: t("Couldn't read that file") })
 
 function tellFailed({ images, failed }: ImportResult, hasDrawings: boolean): void {
-  if (images.length === 0 && !hasDrawings) tellUnreadable()
+  // a full disk or too long a video is no damaged file
+  const areDamaged = failed.every(({ reason }) => reason === t("The file can't be read"))
+  if (images.length === 0 && !hasDrawings && areDamaged) tellUnreadable()
   else tellUnread(failed)
 }
 
