@@ -287,6 +287,12 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
   const line = node.dashPattern?.length ? 'dashed' : 'solid'
   const takesSpace =
     strokeAlign === 'INSIDE' && (!isDesign(node) || node.bordersTakeSpace) && innerPicture(node) < 0
+  const boxed = () => {
+    set('box-sizing', 'border-box')
+    // fills lie under the border, where CSS would begin them within it
+    if (visiblePaints(node.fillPaints).some(({ type }) => type !== 'SOLID'))
+      set('background-origin', 'border-box')
+  }
   if (isVectorClass(node)) {
     set('stroke', color, { hint })
     set('stroke-width', width)
@@ -306,10 +312,10 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
     set('border-width', shorthand(widths))
     set('border-style', line)
     set('border-color', color, { hint })
-    set('box-sizing', 'border-box')
+    boxed()
   } else if (strokeWeight > 0 && takesSpace) {
     set('border', `${width} ${line} ${color}`, { hint })
-    set('box-sizing', 'border-box')
+    boxed()
   } else if (strokeWeight > 0) {
     set('outline', `${width} ${line} ${color}`, { hint })
     // a border would push what lies in a frame aside, where its stroke lies over it

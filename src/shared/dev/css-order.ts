@@ -81,6 +81,7 @@ export const CSS_GROUPS = {
     // the short form resets what follows it
     'background',
     'background-blend-mode',
+    'background-origin',
     'background-clip',
     '-webkit-background-clip',
     '-webkit-text-fill-color',

@@ -246,6 +246,8 @@ describe('sections', () => {
       'border-radius: 10px 0px 0px;',
       'background: linear-gradient(90deg, #000 0%, #fff 100%);',
     ])
+    const bordered = { ...node, fillPaints: [gradient('GRADIENT_LINEAR')], strokePaints: [solid()] }
+    expect(written({ ...bordered, strokeAlign: 'INSIDE' }).Style).toContain('background-origin: border-box;')
     // a frame that hides what reaches out would hide it, too
     expect(written({ ...node, type: 'FRAME' }).Style[1]).toBe('outline: 2px solid #000;')
   })

@@ -97,6 +97,11 @@ const drawnCases = (): [CodeLanguage, EngineNodeChange, string[]][] => [
   ['uikit', middle, ['string: "Paper cloud".uppercased()', 'view.numberOfLines = 2']],
   ['uikit', rimmed, ['view.layer.borderColor = UIColor(red: 0, green: 0, blue: 0, alpha: 1).cgColor']],
   ['swiftui', ring, ['Image("PATH_TO_IMAGE")', '.frame(width: 40, height: 80)']],
+  [
+    'swiftui',
+    { ...oval, type: 'RECTANGLE', fillPaints: [{ type: 'IMAGE', rotation: 90 }] },
+    ['.frame(width: 40, height: 80)\n', '.rotationEffect(.degrees(90))\n      .frame(width: 80, height: 40)'],
+  ],
   ['swiftui', middle, ['.frame(width: 200, height: 100, alignment: .center)', '.lineLimit(2)']],
   [
     'swiftui',

@@ -43,14 +43,20 @@ export function swiftPaint(
   }
   if (isGradient(paint)) return gradientLines(paint, size, indent)
   if (paint.type !== 'IMAGE') return null
+  const { rotation = 0 } = paint
+  const frame = ({ x, y }: Vector) => `.frame(width: ${num(x)}, height: ${num(y)})`
+  const lies = rotation % 180 !== 0
   const fitted = {
     FIT: ['.resizable()', '.aspectRatio(contentMode: .fit)'],
     TILE: ['.resizable(resizingMode: .tile)'],
   }[paint.imageScaleMode as string] ?? [
     '.resizable()',
     '.aspectRatio(contentMode: .fill)',
-    `.frame(width: ${num(size.x)}, height: ${num(size.y)})`,
+    frame(lies ? { x: size.y, y: size.x } : size),
     '.clipped()',
+    // it turns what is seen, and takes the room that it had
+    ...(rotation ? [`.rotationEffect(.degrees(${num(rotation)}))`] : []),
+    ...(lies ? [frame(size)] : []),
   ]
   return [
     line(`Image("${PATH_TO_IMAGE}")`, indent),

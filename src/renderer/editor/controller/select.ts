@@ -7,6 +7,10 @@ export const showsOnePost = ({ ui }: Pick<EditorController, 'ui'>): boolean => {
   return mode === 'social' && socialView === 'asset'
 }
 
+/** Somebody is in the middle of a text, a path or a gradient: another selection would end it, and each letter typed on is a shortcut. */
+export const isMidEdit = ({ engine }: Pick<EditorController, 'engine'>): boolean =>
+  Boolean(engine.textEdit || engine.vectorEdit || engine.paintEdit)
+
 /** Selects layers on their page, which comes into view when it is another one. Ids of what is gone count for nothing. */
 export function applySelection(ed: EditorController, ids: readonly string[], zoom = false): void {
   const { engine } = ed

@@ -6,7 +6,7 @@ import {
 } from '../../../../shared/agents/tool-call.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { applySelection } from '../../controller/select.ts'
+import { applySelection, isMidEdit } from '../../controller/select.ts'
 import { nextTask } from '../../session/idle.ts'
 import type { AgentActor } from '../presence/presence.ts'
 import type { AgentTurns } from '../turns/turns.ts'
@@ -121,7 +121,7 @@ export class ToolCalls {
     const start = this.#starts.get(turnId)
     const count = this.forget(turnId).length
     const { engine, store } = this.ed
-    if (!start?.select || engine.destroyed || !engine.idle()) return count
+    if (!start?.select || engine.destroyed || !engine.idle() || isMidEdit(this.ed)) return count
     const { refs } = store.selection
     const stayed =
       store.page === start.page &&

@@ -102,11 +102,15 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
     () => {
       const { engine } = env.ed
       const isElsewhere = parentId !== null || typeof args.x === 'number' || typeof args.y === 'number'
-      const copies = passes.flatMap((refs) => {
+      let last: readonly string[] = []
+      const copies = passes.flatMap((asked) => {
+        // a copy comes right after its layer: copied on, several of one stand in the order in which they're told
+        const refs = asked.length === 1 && last.length === 1 ? last : asked
         engine.setSelection(refs)
         engine.command('DUPLICATE', { refs, keepsSize: isElsewhere })
         const known = new Set(refs)
-        return engine.getSelection().refs.filter((ref) => !known.has(ref))
+        last = engine.getSelection().refs.filter((ref) => !known.has(ref))
+        return last
       })
       if (copies.length === 0) refuse("The layers couldn't be duplicated.")
       engine.setSelection(copies)

@@ -1,5 +1,5 @@
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
-import { applySelection } from '../../controller/select.ts'
+import { applySelection, isMidEdit } from '../../controller/select.ts'
 import { normId, refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
 import { pageOfLayer } from '../presence/bounds.ts'
 
@@ -30,6 +30,8 @@ export function setSelectionTool(env: ToolEnv, { nodeIds }: Args): ToolResult {
     const note = 'Selected for the user when this turn ends, unless they changed their selection meanwhile.'
     return textResult({ selected, note })
   }
+  if (isMidEdit(env.ed))
+    return refuse('The user is editing a layer, so their selection stays. Tell them which layers you mean.')
   applySelection(env.ed, selected, true)
   return textResult({ selected: env.ed.selection })
 }

@@ -512,3 +512,29 @@ test('a fill keeps its variable when an agent changes it, or what lies under it'
   await json('set_properties', { nodeId, properties: { fillPaints: [white, '#0000FF'] } })
   expect(ed.engine.boundVariables(nodeId)).toMatchObject([{ target: 'fillPaints[0].color', variable }])
 })
+
+test('copies of a layer stand in its row in the order in which they are told', async () => {
+  const { json } = await agent()
+  const children = [{ type: 'ELLIPSE' }, { type: 'STAR' }]
+  const { nodes } = await json('create_nodes', {
+    nodes: [{ type: 'FRAME', layoutMode: 'HORIZONTAL', children }],
+  })
+  const { copies } = await json('duplicate_nodes', { nodeIds: Array(3).fill(nodes[1].nodeId) })
+  expect(copies.map(({ x }: { x: number }) => x)).toEqual([100, 200, 300])
+})
+
+test('nobody is taken away from the text that they write, nor their words from them', async () => {
+  const { ed, text, json } = await agent()
+  const { created } = await json('create_nodes', { nodes: [{ type: 'TEXT', characters: 'Mine' }] })
+  const { id } = created[0]
+  const writing = vi.spyOn(ed.engine, 'textEdit', 'get').mockReturnValue({ active: true, ref: id } as never)
+  expect(await text('set_selection', { nodeIds: [id] })).toContain('The user is editing a layer')
+  expect(ed.selection).toEqual([])
+  const updates = [{ nodeId: id, characters: 'Yours', opacity: 0.5 }]
+  expect(await text('update_nodes', { updates })).toContain('the user is writing in this text')
+  expect(ed.engine.readNode(id)).toMatchObject({ textData: { characters: 'Mine' }, opacity: 0.5 })
+  writing.mockRestore()
+  expect(await json('set_selection', { nodeIds: [id] })).toEqual({ selected: [id] })
+  await json('update_nodes', { updates })
+  expect(ed.engine.readNode(id)?.textData?.characters).toBe('Yours')
+})

@@ -126,6 +126,11 @@ function writePass(
     if (!node) continue
     // all that is asked says what a single property means: a frame without a size hugs
     const skip = Object.keys(job.spec).filter((name) => !counts(name))
+    if ('characters' in job.spec && counts('characters') && engine.textEdit?.ref === job.id) {
+      skip.push('characters')
+      const reason = 'the user is writing in this text; ask them, or try again later'
+      job.result.rejected.push({ property: 'characters', reason })
+    }
     const { fields, applied, rejected } = fieldsOf(job.spec, node, parentIn(nodes, node), { creating, skip })
     job.result.rejected.push(...rejected)
     Object.assign(fields, gridFlow(job.spec, node, fields as WrittenFields, creating))
