@@ -71,6 +71,14 @@ function start(disk: Disk = newDisk('file-1234567890', 'a'.repeat(24)), host: Pa
 
 const nameIn = ({ disk }: { disk: Disk }) => disk.table.get(FIRST_PAGE_GUID)?.name
 
+test('since when changes wait is told by the clock that pages have', async () => {
+  const copy = start()
+  const before = Date.now()
+  await copy.edit(rename('mine'))
+  await idle()
+  expect(copy.link.unackedSince).toBeGreaterThanOrEqual(before)
+})
+
 test('sends what was made offline once the room is ready, and wins until it is echoed', async () => {
   const copy = start()
   await copy.edit(rename('mine'))

@@ -580,7 +580,8 @@ export class RoomLink {
   #notePending(): void {
     const isWaiting = this.#waiting.size > 0
     if (isWaiting === (this.unackedSince !== null)) return
-    const now = this.host.time.now()
+    // pages, which have clocks of their own, reckon from it how long changes have waited
+    const now = Date.now()
     if (!isWaiting) this.lastAckAt = now
     this.unackedSince = isWaiting ? now : null
     this.host.changed()
