@@ -130,6 +130,29 @@ test.each([5, 8, 19])('copies that edit by chance end equal (%i)', async (seed) 
   expect(loose(truth)).toEqual([])
 })
 
+test('a colleague deletes layers one by one that were moved here, and the document is read once', async () => {
+  const waiting = new Waiting()
+  const merge = new Merge(waiting, () => {})
+  const layers = [1, 2, 3, 4].map((localID): GUID => ({ sessionID: 1, localID }))
+  const into = (guid: GUID, parent: GUID): NodeChange => ({
+    guid,
+    parentIndex: { guid: parent, position: '!' },
+  })
+  const [frame, ...inside] = layers as [GUID, ...GUID[]]
+  const nodeChanges = layers.map(
+    (guid): NodeChange => ({
+      ...into(guid, guid === frame ? FIRST_PAGE_GUID : frame),
+      phase: 'CREATED',
+      type: 'FRAME',
+    }),
+  )
+  const read = vi.fn(async () => [newDocumentMessage(), { nodeChanges }])
+  waiting.add(7, [encodeMessage({ nodeChanges: inside.map((guid) => into(guid, FIRST_PAGE_GUID)) })])
+  for (const guid of inside)
+    await merge.take(encodeMessage({ nodeChanges: [{ guid, phase: 'REMOVED' }] }), read)
+  expect(read).toHaveBeenCalledOnce()
+})
+
 test('what came back of a change in parts gives way to what the room has ordered behind it', async () => {
   const waiting = new Waiting()
   const merge = new Merge(waiting, () => {})

@@ -45,14 +45,18 @@ export function mayTakeOut(
   touched: Touched,
   others: readonly Message[],
 ): boolean {
-  const isMet = (change: NodeChange) => {
+  const isMet = (change: NodeChange, isAlone: boolean) => {
     const key = change.guid && guidKey(change.guid)
     if (!key) return false
-    if (isDeletion(change)) return placed.has(key)
+    // one that is deleted alone went with nothing: nobody reads the whole document for that
+    if (isDeletion(change)) return !isAlone && placed.has(key)
     const isGone = () => removed.has(key) || !!touched.get(key)?.has('isSoftDeleted')
     return !change.phase && !!change.parentIndex && isGone()
   }
-  return others.some(({ nodeChanges = [] }) => nodeChanges.some(isMet))
+  return others.some((message) => {
+    const isAlone = removedIn(message).size === 1
+    return message.nodeChanges?.some((change) => isMet(change, isAlone))
+  })
 }
 
 /** The layers that went with what they lay in, though the movers had put them elsewhere. */
