@@ -70,5 +70,5 @@ test.each([
   const data = jpegIn(name)
   await handImages(engine as never, async () => data, ['1:1'], { imageType: 'PDF' })
   expect(given).toEqual([drawnIn === null ? data : new TextEncoder().encode('drawn')])
-  if (drawnIn) expect(spaces).toEqual([drawnIn])
+  expect(spaces).toEqual(drawnIn ? [drawnIn] : [])
 })

@@ -155,7 +155,9 @@ function drawnPicture(bitmap: ImageBitmap, colorSpace: PredefinedColorSpace = 's
   if (!context) return null
   context.drawImage(bitmap, 0, 0)
   const pixels = context.getImageData(0, 0, width, height).data
-  return { canvas, context, alpha: Uint8Array.from({ length: width * height }, (_, i) => pixels[i * 4 + 3]) }
+  const alpha = new Uint8Array(width * height)
+  for (let i = 0; i < alpha.length; i++) alpha[i] = pixels[i * 4 + 3]
+  return { canvas, context, alpha }
 }
 
 /**
@@ -169,13 +171,14 @@ async function jpegOf(
   profile: Profile,
 ): Promise<HandedImage | null> {
   const { width, height } = bitmap
+  // nobody can see through a JPEG, and to look at a large one's pixels takes seconds
+  if (isPlainJpeg(data) && classifyIccProfile(jpegIccProfile(data)) === profile)
+    return { kind: 'jpeg', width, height, data, alpha: null }
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
   const drawn = drawnPicture(bitmap, colorSpace)
   if (!drawn) return null
   const { canvas, context, alpha } = drawn
   const opaque = alpha.every((each) => each === 255)
-  if (opaque && isPlainJpeg(data) && classifyIccProfile(jpegIccProfile(data)) === profile)
-    return { kind: 'jpeg', width, height, data, alpha: null }
   context.fillStyle = 'white'
   context.fillRect(0, 0, width, height)
   context.drawImage(bitmap, 0, 0)

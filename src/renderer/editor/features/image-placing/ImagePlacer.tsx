@@ -24,7 +24,8 @@ export function ImagePlacer() {
 function Placing({ image, queue }: { image: ImportedImage; queue: readonly ImportedImage[] }) {
   const t = useT()
   const ed = useEditor()
-  const url = useImageUrl(image.hash)
+  // it follows the pointer: a large photo would hold it up
+  const url = useImageUrl((image.thumbnail ?? image).hash)
   const area = useRef<HTMLDivElement>(null)
   const press = useRef<Point | null>(null)
   const [pointer, setPointer] = useState<Point | null>(null)
