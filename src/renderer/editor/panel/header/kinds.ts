@@ -109,6 +109,7 @@ const LABELS: Record<string, string> = {
   RECTANGLE: 'Rectangle',
   ROUNDED_RECTANGLE: 'Rectangle',
   TEXT: 'Text',
+  TEXT_PATH: 'Text on path',
   LINE: 'Line',
   VECTOR: 'Vector path',
   STAR: 'Star',
