@@ -11,7 +11,7 @@ import { colorSpaceOf, nativeBlend } from './blend.ts'
 import { shadowColor } from './effects.ts'
 import { kit } from './kit.ts'
 import { type Outline, outline } from './outline.ts'
-import { isOpaque, isShown } from './paints.ts'
+import { hidesGround, isShown } from './paints.ts'
 import { clipOutline, fillPath } from './shape.ts'
 import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
 
@@ -31,7 +31,7 @@ export function castOf(layer: Layer): ShadowCast {
   return {
     whole,
     spreads: whole && (box !== null || !!oval),
-    covered: whole && layer.get('fillPaints').some(isOpaque),
+    covered: whole && layer.get('fillPaints').some(hidesGround),
   }
 }
 

@@ -92,6 +92,17 @@ describe('SVG for programs that know little of it', () => {
     expect(blended).toMatch(/mix-blend-mode:multiply[\s\S]*<image [\s\S]*<rect /)
   })
 
+  it.each([
+    [1, 'goes on under', false],
+    [0.5, 'is cut out where it would show through', true],
+  ])('a shadow of a gradient of alpha %s %s it', (a, _, isCut) => {
+    const stops = [0, 1].map((position) => ({ position, color: { r: 1, g: 0, b: position, a } }))
+    const fillPaints = [{ type: 'GRADIENT_LINEAR', stops } as Paint]
+    const text = svg([{ type: 'ELLIPSE', fillPaints, effects: [{ type: 'DROP_SHADOW', radius: 9 }] }])
+    // a cut leaves a light seam along the edge
+    expect([text.includes('<filter'), text.includes('operator="out"')]).toEqual([true, isCut])
+  })
+
   it('says colours beyond sRGB beside the nearest that all programs know', () => {
     const engine = engineOf(kit, [
       { fillPaints: red, strokePaints: [solid(0, 1, 0)], strokeWeight: 2, strokeAlign: 'CENTER' },
