@@ -39,7 +39,11 @@ function editor(layers: object[] = [], ui: object = {}) {
       refs.includes('broken')
         ? { status: 'error', code: 1, message: 'no memory' }
         : { status: 'ok', format: imageType, bytes: new TextEncoder().encode(refs.join()) },
-    readNode: () => ({ childIds: nodes.map(({ guid }) => guid) }),
+    readNode: (ref: string) => ({
+      childIds: nodes.flatMap(({ guid, parentIndex }) =>
+        (parentIndex?.guid ?? '0:1') === ref ? [guid] : [],
+      ),
+    }),
     readNodes: (refs: string[]) => refs.map(find),
     setEach: (writes: { refs: string[]; fields: object }[]) => {
       for (const { refs, fields } of writes) for (const ref of refs) Object.assign(find(ref)!, fields)
@@ -106,11 +110,16 @@ test('frames become pages in the order in which they are read', async () => {
     at(0, 0, { resizeToFit: true }),
     at(0, 0, { visible: false }),
     at(0, 0, { type: 'RECTANGLE' }),
+    // between the others, though its own place is the first
+    at(100, 0, { type: 'SECTION' }),
+    at(0, 0, { parentIndex: { guid: '1:6' } }),
+    at(0, 500, { type: 'SECTION', visible: false }),
+    at(0, 0, { parentIndex: { guid: '1:8' } }),
   ])
-  expect(pageFrames(ed).map(({ ref }) => ref)).toEqual(['1:2', '1:1', '1:0'])
+  expect(pageFrames(ed).map(({ ref }) => ref)).toEqual(['1:2', '1:7', '1:1', '1:0'])
   await exportFramesToPdf(ed)
   expect(downloads).toMatchObject([{ name: 'Poster.pdf' }])
-  expect(String.fromCharCode(...downloads[0]!.bytes)).toBe('1:2,1:1,1:0')
+  expect(String.fromCharCode(...downloads[0]!.bytes)).toBe('1:2,1:7,1:1,1:0')
   await exportFramesToPdf(editor().ed)
   expect(currentToast()?.message).toBe('There are no frames on this page to export')
 })

@@ -80,19 +80,32 @@ export async function exportItems(
   return saved
 }
 
-/** The page's frames as they are read: rows from the top, each from the left. */
+interface Framed {
+  ref: string
+  name: string
+  x: number
+  y: number
+  w: number
+  h: number
+}
+
+/** The page's frames as they are read, those in sections among them: rows from the top, each from the left. */
 export function pageFrames(ed: EditorController): { ref: string; name: string }[] {
   const { engine, store } = ed
-  const ids = engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
   const fields = ['name', 'visible', 'resizeToFit', 'transform', 'size']
-  const frames = engine.readNodes(ids, { fields }).flatMap((node) => {
-    if (!node || node.visible === false || node.resizeToFit) return []
-    if (!['FRAME', 'SYMBOL', 'INSTANCE'].includes(node.type)) return []
-    const { transform = IDENTITY, size = { x: 0, y: 0 } } = node
-    const { x, y, width: w, height: h } = placedBox(transform, size)
-    return { ref: node.guid, name: node.name ?? '', x, y, w, h }
-  })
-  return readingOrder(frames).map(({ ref, name }) => ({ ref, name }))
+  const framesIn = (parent: string, left: number, top: number): Framed[] => {
+    const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
+    return engine.readNodes(ids, { fields }).flatMap((node) => {
+      if (!node || node.visible === false) return []
+      const { transform = IDENTITY, size = { x: 0, y: 0 } } = node
+      const box = placedBox(transform, size)
+      const [x, y] = [left + box.x, top + box.y]
+      if (node.type === 'SECTION') return framesIn(node.guid, x, y)
+      if (node.resizeToFit || !['FRAME', 'SYMBOL', 'INSTANCE'].includes(node.type)) return []
+      return [{ ref: node.guid, name: node.name ?? '', x, y, w: box.width, h: box.height }]
+    })
+  }
+  return readingOrder(framesIn(store.page, 0, 0)).map(({ ref, name }) => ({ ref, name }))
 }
 
 const PDF: Setting = {
