@@ -7,6 +7,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { connect } from 'node:net'
@@ -64,6 +65,19 @@ test('after a crash a full disk keeps nobody out, and one that can’t be writte
   const instance = await becomeOnly(folder, [])
   failure = null
   expect(await becomeOnly(folder, ['a.fig'])).toBeNull()
+  instance!.end()
+  rmSync(folder, { recursive: true })
+})
+
+test('a start that a power cut ended keeps nobody out, though the clock went back with it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'only-'))
+  const door = join(folder, 'instance.sock')
+  writeFileSync(door, '')
+  mkdirSync(`${door}.lock`)
+  const tomorrow = Date.now() / 1000 + 86_400
+  utimesSync(`${door}.lock`, tomorrow, tomorrow)
+  const instance = await becomeOnly(folder, [])
+  expect(instance).not.toBeNull()
   instance!.end()
   rmSync(folder, { recursive: true })
 })

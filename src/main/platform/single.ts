@@ -78,7 +78,8 @@ async function alone<Result>(place: string, run: () => Result | Promise<Result>)
     // a full disk has no room for the lock, and what a crash left behind goes all the same
     if (code === 'ENOSPC' || code === 'EDQUOT') return run()
     if (code === 'EROFS') throw error
-    const age = Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0)
+    // after a power cut the clock may show a time before the crash
+    const age = Math.abs(Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0))
     if (age > LOCK_MS) rmSync(lock, { recursive: true, force: true })
     await sleep(50)
     return null
