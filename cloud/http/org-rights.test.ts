@@ -213,6 +213,29 @@ it('gives no folder to seats that may only look, nor the designs in one to a sea
   expect((await inTrash()).status).toBe(200)
 })
 
+it('lists somebody’s own file wherever a colleague put it, until it lies in the trash', async () => {
+  const { org, project } = await organisation(cloud)
+  const key = newKey()
+  await cloud.call('editor', 'POST /files', { body: { key, name: 'Flow', orgId: org, projectId: project } })
+  const { json: made } = await cloud.call('owner', 'POST /orgs/:org/teams', {
+    params: { org },
+    body: { name: 'Board', orgAccess: 'none', visibility: 'hidden' },
+  })
+  const params = { team: made.team.id }
+  const { json } = await cloud.call('owner', 'POST /teams/:team/projects', { params, body: { name: 'Plans' } })
+  const projectId = json.project.id
+  const move = { params: { key }, body: { projectId } }
+  expect((await cloud.call('owner', 'POST /files/:key/move', move)).status).toBe(200)
+  const listed = async (who: Person) => {
+    const all = await cloud.call(who, 'GET /orgs/:org/files', { params: { org } })
+    const found = await cloud.call(who, 'GET /orgs/:org/search', { params: { org }, query: { text: 'flow' } })
+    return [...all.json.files, ...found.json.files].map(({ name }) => name)
+  }
+  expect([await listed('editor'), await listed('viewer')]).toEqual([['Flow', 'Flow'], []])
+  await cloud.call('owner', 'POST /projects/:project/trash', { params: { project: projectId } })
+  expect(await listed('editor')).toEqual([])
+})
+
 it('lets everybody do what they may, and nothing more', async () => {
   cloud.service.faults.quota.orgs_created = 10_000
   let ids = await place()

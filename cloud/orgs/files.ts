@@ -11,7 +11,7 @@ import { dropPreviews } from '../files/previews.ts'
 import { cloudFile } from '../files/records.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { type Folder, folderOf, foldersOfAll, type PlaceRole, projectRecord } from './folders.ts'
+import { closedBy, type Folder, folderOf, foldersOfAll, type PlaceRole, projectRecord } from './folders.ts'
 import { orgOf, tellOrg } from './orgs.ts'
 import { manages, sees, type Team, teamRecord, teamsWhere } from './teams.ts'
 
@@ -112,7 +112,7 @@ export async function filesWhere(
   where: string,
   args: Value[],
   placeIn: (folderId: string) => PlaceRole | null = () => null,
-  shows: (folderId: string | null, name: string) => boolean = () => true,
+  shows: (file: FileRow) => boolean = () => true,
   /** Looks at no more than these. */
   most?: number,
 ): Promise<OrgFile[]> {
@@ -129,7 +129,7 @@ export async function filesWhere(
        AND ${where} ORDER BY f.updated_at DESC, f.key ${most === undefined ? '' : `LIMIT ${Math.trunc(most)}`}`,
     [user.id, ...args],
   )
-  const shown = rows.filter(({ folder_id, name }) => shows(folder_id, name))
+  const shown = rows.filter(shows)
   const keepers = await keepersOf(service.db, user.id)
   return shown.map(({ owner_name, team_id, pictured_at, branch_count, ...row }) => ({
     // the owner of a suspended account keeps nobody from the list
@@ -182,7 +182,7 @@ export async function trashIn(
     `f.trashed_at IS NOT NULL AND ${where}`,
     [arg],
     (folderId) => places.get(folderId) ?? null,
-    (folderId) => folderId !== null && places.has(folderId),
+    ({ folder_id }) => folder_id !== null && places.has(folder_id),
   )
   return { projects, files }
 }
@@ -218,6 +218,15 @@ export async function browse(
       if (isWanted(folder.name)) projects.push(projectRecord(own, folder))
     }
   }
+  // somebody put them where their owner has no place: they stay the owner's, who finds them nowhere else
+  const away = await db.all<{ folder_id: string }>(
+    `SELECT DISTINCT folder_id FROM files WHERE owner_id = $1 AND org_id = $2 AND folder_id IS NOT NULL
+       AND deleted_at IS NULL AND trashed_at IS NULL`,
+    [id, orgId],
+  )
+  const own = new Set<string>()
+  for (const { folder_id } of away)
+    if (!places.has(folder_id) && (await closedBy(db, folder_id)) === null) own.add(folder_id)
   const read = (most?: number) =>
     filesWhere(
       service,
@@ -226,7 +235,8 @@ export async function browse(
          AND (f.folder_id IS NOT NULL OR (f.owner_id = $1 AND f.left_by IS NULL))`,
       [orgId],
       (folderId) => places.get(folderId) ?? null,
-      (folderId, name) => (folderId === null || places.has(folderId)) && isWanted(name),
+      ({ folder_id: at, owner_id, name }) =>
+        (at === null || places.has(at) || (owner_id === id && own.has(at))) && isWanted(name),
       most,
     )
   const some = limit === undefined ? [] : await read(limit * SPARE)

@@ -203,6 +203,18 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
     )
   }
   const before = BEFORE[step]
+  // of a branch that was merged or archived nothing is left to decide
+  const seen =
+    preview && record && record.status !== 'active'
+      ? {
+          ...previewed,
+          preview: {
+            ...preview,
+            conflicts: [],
+            chunks: preview.chunks.map((chunk) => ({ ...chunk, conflicts: [] })),
+          },
+        }
+      : previewed
   return (
     <Dialog
       open
@@ -213,7 +225,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       extra={
         <>
           {record && <BranchBadge branch={record} />}
-          {step === 'summary' && <SummaryViews previewed={previewed} view={view} onView={setView} />}
+          {step === 'summary' && <SummaryViews previewed={seen} view={view} onView={setView} />}
         </>
       }
       onClose={close}
@@ -222,7 +234,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       {record && step === 'summary' && <ReviewWords record={record} />}
       {step === 'summary' && (
         <Summary
-          previewed={previewed}
+          previewed={seen}
           view={view}
           onView={setView}
           onNext={() => mayMerge && record?.status === 'active' && setStep('merge')}

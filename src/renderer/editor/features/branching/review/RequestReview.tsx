@@ -95,7 +95,13 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
   return (
     <div className="branch-step">
       <h3>{t('Reviewers')}</h3>
-      <SearchField label={t('Search')} placeholder={t('Search')} value={search} onChange={setSearch} />
+      <SearchField
+        autoFocus
+        label={t('Search')}
+        placeholder={t('Search')}
+        value={search}
+        onChange={setSearch}
+      />
       {!shown ? (
         <Spinner />
       ) : people?.length === 0 ? (
