@@ -165,7 +165,7 @@ it('leaves a viewer who is taken out their copy, and shows it to nobody who logs
 
 it('leaves the prototype to whoever was invited to it and lost their team, and opens what they get back at once', async () => {
   const { editor, owner } = cloud.people
-  const { team, project } = await organisation(cloud)
+  const { org, team, project } = await organisation(cloud)
   const ben = { ...editor, login: async () => editor.token }
   const [here, there] = [await at({ ...owner, login: async () => owner.token }), await at(ben)]
   const { file } = await here.api.projects.createFile(project, { name: 'Plan' })
@@ -180,6 +180,11 @@ it('leaves the prototype to whoever was invited to it and lost their team, and o
   const openTeam = (orgAccess: 'editor' | 'none') =>
     cloud.call('owner', 'PATCH /teams/:team', { params, body: { orgAccess } })
 
+  const becomes = (state: object) =>
+    vi.waitFor(
+      async () => expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject(state),
+      10_000,
+    )
   const player = { connection: 'live', role: 'viewer', prototypeOnly: true, blocked: null }
   const drawing = { connection: 'live', role: 'editor', prototypeOnly: false, blocked: null }
   const closed = { blocked: { code: 'unshared' } }
@@ -193,11 +198,24 @@ it('leaves the prototype to whoever was invited to it and lost their team, and o
     [() => openTeam('editor'), drawing],
     [invite, drawing],
     [() => openTeam('none'), player],
+    [uninvite, closed],
     [join, drawing],
   ] as const
   for (const [step, expected] of steps) {
     expect((await step()).status).toBe(200)
-    const isSo = async () => expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject(expected)
-    await vi.waitFor(isSo, 10_000)
+    await becomes(expected)
   }
+
+  // put where they have no place, and back, while they look at it
+  await there.api.files.open(fileKey, { mode: 'edit' })
+  const body = { name: 'Board', orgAccess: 'none', visibility: 'hidden' } as const
+  const { json } = await cloud.call('owner', 'POST /orgs/:org/teams', { params: { org }, body })
+  const inBoard = { params: { team: json.team.id }, body: { name: 'Plans' } }
+  const { json: hidden } = await cloud.call('owner', 'POST /teams/:team/projects', inBoard)
+  const move = (projectId: string) =>
+    cloud.call('owner', 'POST /files/:key/move', { params, body: { projectId } })
+  await move(hidden.project.id)
+  await becomes(closed)
+  await move(project)
+  await becomes(drawing)
 })

@@ -222,7 +222,10 @@ it('lists somebody’s own file wherever a colleague put it, until it lies in th
     body: { name: 'Board', orgAccess: 'none', visibility: 'hidden' },
   })
   const params = { team: made.team.id }
-  const { json } = await cloud.call('owner', 'POST /teams/:team/projects', { params, body: { name: 'Plans' } })
+  const { json } = await cloud.call('owner', 'POST /teams/:team/projects', {
+    params,
+    body: { name: 'Plans' },
+  })
   const projectId = json.project.id
   const move = { params: { key }, body: { projectId } }
   expect((await cloud.call('owner', 'POST /files/:key/move', move)).status).toBe(200)

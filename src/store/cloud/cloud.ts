@@ -513,6 +513,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
     // a deleted one gives its files back
     if (what === 'orgs') void drafts.sync(true)
     if (/^(orgs?|teams?|projects)\b/.test(String(what))) checkCopies()
+    // moved to where they are let in, what somebody looks at opens again
+    else if (what === 'files') links.retryClosed((fileKey) => personal.isOpen(fileKey))
   }, checkCopies)
 
   /** Others move files, and perhaps no list told of it yet. */

@@ -57,3 +57,15 @@ test('a request to edit that was answered is offered for review no more', async 
   room.hear({ state: {}, message: { t: 'requests' } })
   await vi.waitFor(() => expect([...room.toasts.values()]).toEqual([expect.stringContaining('Eve')]))
 })
+
+test('whoever is let in again reads no more that they were put out', () => {
+  room.toasts.clear()
+  attachNotices({ source: { fileKey: 'file' } } as EditorController)
+  const signal = { t: 'mp-signal', name: 'invalid-permissions' }
+  room.hear({ state: { connection: 'live' }, message: signal })
+  room.hear({ state: { connection: 'live' } })
+  room.hear({ state: { connection: 'off' } })
+  expect([...room.toasts.values()]).toEqual([expect.stringContaining('revoked access')])
+  room.hear({ state: { connection: 'live' } })
+  expect(room.toasts.size).toBe(0)
+})

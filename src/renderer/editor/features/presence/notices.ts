@@ -20,6 +20,8 @@ const lookForRequests = (fileKey: string) =>
     .multiplayer.requests(fileKey)
     .catch(() => null)
 
+const NOT_IN = ['invalid-permissions', 'too-many-connections']
+
 /** Says what the room tells this person once: signals, requests to edit and their answers, rules that changed. */
 export function attachNotices(ed: EditorController): (() => void) | undefined {
   const { fileKey } = ed.source
@@ -39,6 +41,16 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     if (full?.toast) dismissToast(full.toast)
     full = signal && { signal, toast: say(signal, state) }
   }
+  /** Why nobody could join the room, until somebody can. */
+  let shut: ReturnType<typeof say> = null
+  let isOut = false
+  const tellJoined = ({ connection }: Together) => {
+    const isBack = isOut && connection === 'live'
+    isOut = connection !== 'live'
+    if (!isBack || shut === null) return
+    dismissToast(shut)
+    shut = null
+  }
   /** Who asks to edit, by the toast that says so. */
   const asking = new Map<number, string>()
   /** Somebody answered, here or elsewhere: there is nothing to review any more. */
@@ -57,8 +69,11 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     .then(tellFull, () => {})
   const unwatch = watchFile(fileKey, ({ state, message }) => {
     tellFull(state)
-    if (message?.t === 'mp-signal') say(message.name, state)
-    else if (message?.t === 'error' && message.code === 'bad-frame') say('message-decode-failure', state)
+    tellJoined(state)
+    if (message?.t === 'mp-signal') {
+      const toast = say(message.name, state)
+      if (NOT_IN.includes(message.name)) shut = toast
+    } else if (message?.t === 'error' && message.code === 'bad-frame') say('message-decode-failure', state)
     else if (message?.t === 'cursor') say(`cursor-visible-${message.why}`, state)
     else if (message?.t === 'requests') void dropAnswered()
     else if (message?.t === 'notice') {
