@@ -60,11 +60,16 @@ test('a request to edit that was answered is offered for review no more', async 
 
 test('whoever is let in again reads no more that they were put out', () => {
   room.toasts.clear()
-  attachNotices({ source: { fileKey: 'file' } } as EditorController)
+  room.state = { connection: 'offline' }
+  const open = () => attachNotices({ source: { fileKey: 'file' } } as EditorController)
+  const leave = open()
   const signal = { t: 'mp-signal', name: 'invalid-permissions' }
   room.hear({ state: { connection: 'live' }, message: signal })
   room.hear({ state: { connection: 'live' } })
-  room.hear({ state: { connection: 'off' } })
+  // a page stands in the editor's place meanwhile
+  leave?.()
+  open()
+  room.hear({ state: room.state })
   expect([...room.toasts.values()]).toEqual([expect.stringContaining('revoked access')])
   room.hear({ state: { connection: 'live' } })
   expect(room.toasts.size).toBe(0)

@@ -21,6 +21,8 @@ const lookForRequests = (fileKey: string) =>
     .catch(() => null)
 
 const NOT_IN = ['invalid-permissions', 'too-many-connections']
+/** What says so of a file until it can be joined again. A page may stand in the editor's place meanwhile. */
+const shut = new Map<string, number>()
 
 /** Says what the room tells this person once: signals, requests to edit and their answers, rules that changed. */
 export function attachNotices(ed: EditorController): (() => void) | undefined {
@@ -41,15 +43,14 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     if (full?.toast) dismissToast(full.toast)
     full = signal && { signal, toast: say(signal, state) }
   }
-  /** Why nobody could join the room, until somebody can. */
-  let shut: ReturnType<typeof say> = null
-  let isOut = false
+  let isOut = shut.has(fileKey)
   const tellJoined = ({ connection }: Together) => {
+    const toast = shut.get(fileKey)
     const isBack = isOut && connection === 'live'
     isOut = connection !== 'live'
-    if (!isBack || shut === null) return
-    dismissToast(shut)
-    shut = null
+    if (!isBack || toast === undefined) return
+    dismissToast(toast)
+    shut.delete(fileKey)
   }
   /** Who asks to edit, by the toast that says so. */
   const asking = new Map<number, string>()
@@ -66,13 +67,19 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
   // the room may have said so before the editor was there
   getStoreClient()
     .multiplayer.fileState(fileKey)
-    .then(tellFull, () => {})
+    .then(
+      (state) => {
+        tellFull(state)
+        tellJoined(state)
+      },
+      () => {},
+    )
   const unwatch = watchFile(fileKey, ({ state, message }) => {
     tellFull(state)
     tellJoined(state)
     if (message?.t === 'mp-signal') {
       const toast = say(message.name, state)
-      if (NOT_IN.includes(message.name)) shut = toast
+      if (toast !== null && NOT_IN.includes(message.name)) shut.set(fileKey, toast)
     } else if (message?.t === 'error' && message.code === 'bad-frame') say('message-decode-failure', state)
     else if (message?.t === 'cursor') say(`cursor-visible-${message.why}`, state)
     else if (message?.t === 'requests') void dropAnswered()
