@@ -162,6 +162,8 @@ export function valuesAt(layer: Layer): Place {
 
 /** The layers that stand for an instance when it is painted: equal instances share them, and their picture. */
 export function paintedAs(layer: Layer): Layer | null {
+  // what motion makes of this one isn't theirs
+  if (layer.posed?.fields) return null
   if (layer instanceof Sub) return layer.isInstance ? (layer.inner?.root ?? null) : null
   if (layer instanceof InnerLayer) return layer.sub.isInstance ? (layer.sub.inner?.root ?? null) : null
   return layer.node.type === 'INSTANCE' ? (bodyOfInstance(layer as DocNode)?.root ?? null) : null
