@@ -30,6 +30,9 @@ export function NotOpened({ error, canRetry, children }: Props) {
         {canRetry && !(isOut && state.wentIdle) && (
           <Button onClick={() => location.reload()}>{t('Try again')}</Button>
         )}
+        {isWebApp() && state?.user && (
+          <Button onClick={() => location.assign(location.pathname)}>{t('Back to files')}</Button>
+        )}
         {children}
       </EmptyState>
     </div>

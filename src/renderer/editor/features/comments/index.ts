@@ -23,10 +23,10 @@ function attachComments(ed: EditorController): (() => void) | undefined {
   if (!comments) return
   void comments.start()
   // whoever logs in to send what they wrote finds it again
-  const file = new URLSearchParams(location.search).get('file')
-  const endKeeping = keepOverLogIn('comments', () => ({ file, unsent: comments.unsent() }))
+  const shown = () => new URLSearchParams(location.search).get('file')
+  const endKeeping = keepOverLogIn('comments', () => ({ file: shown(), unsent: comments.unsent() }))
   const kept = takeAfterLogIn<{ file: string | null; unsent: Unsent | null }>('comments')
-  const unsent = (kept?.file === file && kept.unsent) || keptUnsent(ed)
+  const unsent = (kept?.file === shown() && kept.unsent) || keptUnsent(ed)
   const end = new AbortController()
   const { signal } = end
   if (unsent) {
