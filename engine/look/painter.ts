@@ -90,7 +90,7 @@ class LayerPainter {
       : effects
     this.fills = this.group ? NOTHING : shown(layer.get('fillPaints'))
     this.strokes = this.group ? NOTHING : shown(layer.get('strokePaints'))
-    this.opaque = this.fills.some(isOpaque)
+    this.opaque = this.fills.some(hidesGround)
   }
 
   paint(opacity: number): void {

@@ -45,3 +45,17 @@ function pixelOf(drawn: Drawn, leaves = true): number[] {
   surface.dispose()
   return [...pixel]
 }
+
+test('no ground shines through between a gradient and its shadow', () => {
+  const color = { r: 0, g: 0, b: 1, a: 1 }
+  const stops = [0, 1].map((position) => ({ position, color }))
+  const shadow = {
+    type: 'DROP_SHADOW',
+    radius: 8,
+    offset: { x: 6, y: 6 },
+    color: { ...color, b: 0 },
+  } as const
+  const cast = (fill: Paint) =>
+    pngOf(kit, docOf([{ type: 'ELLIPSE', w: 60, h: 60, fillPaints: [fill], effects: [shadow] }]), 100, 100)
+  expect(cast({ type: 'GRADIENT_LINEAR', stops })).toEqual(cast(solid(0, 0, 1)))
+})
