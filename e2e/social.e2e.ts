@@ -566,6 +566,19 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
   )
   await app.window.keyboard.press('Control+Z')
   await expect.poll(cells).toEqual(beforePaste)
+  // typed down a column, as in a spreadsheet
+  await captions.first().click()
+  await app.window.keyboard.press('Control+A')
+  for (const word of ['dört', 'beş']) {
+    await app.window.keyboard.type(word)
+    await app.window.keyboard.press('Enter')
+  }
+  await expect
+    .poll(async () => (await cells()).map(([caption]) => caption))
+    .toEqual(expect.arrayContaining(['dört', 'beş']))
+  await undo()
+  await undo()
+  expect(await cells()).toEqual(beforePaste)
   await button('Table').click()
 })
 

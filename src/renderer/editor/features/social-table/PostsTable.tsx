@@ -1,4 +1,4 @@
-import { type ClipboardEvent, useCallback, useState } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, useCallback, useState } from 'react'
 import {
   CELL_COLUMNS,
   type CellColumn,
@@ -150,6 +150,21 @@ function Row({ post, ids, disabled }: { post: BoardPost; ids: readonly string[];
   )
 }
 
+/** Enter leads to the cell below, as in a spreadsheet; whatever is left is written down. */
+function goDown(event: KeyboardEvent<HTMLElement>) {
+  const { target, key, shiftKey, ctrlKey, metaKey, nativeEvent } = event
+  if (key !== 'Enter' || shiftKey || ctrlKey || metaKey || nativeEvent.isComposing) return
+  if (!(target instanceof HTMLTextAreaElement)) return
+  event.preventDefault()
+  event.stopPropagation()
+  const cells = [...target.closest('.posts-table')!.querySelectorAll('textarea')]
+  const column = cells.filter((cell) => cell.ariaLabel === target.ariaLabel && !cell.disabled)
+  const below = column[column.indexOf(target) + 1]
+  target.blur()
+  below?.focus()
+  below?.select()
+}
+
 interface CellProps {
   label: string
   value: string
@@ -170,8 +185,13 @@ function Cell({ label, value, disabled, onCommit, onGrid }: CellProps) {
     onGrid(text)
   }
   return (
-    <label className="posts-cell" onPasteCapture={onPaste} onClick={(event) => event.stopPropagation()}>
-      {/* a cell may hold line breaks */}
+    <label
+      className="posts-cell"
+      onPasteCapture={onPaste}
+      onKeyDownCapture={goDown}
+      onClick={(event) => event.stopPropagation()}
+    >
+      {/* a cell may hold line breaks: Shift+Enter */}
       <TextArea
         label={label}
         value={value}
