@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../shared/i18n/index.ts'
-import { isStoreError, type Recovery, type Together } from '../../../shared/store/index.ts'
+import { isStoreError, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { useClosed } from '../../account/use-closed.ts'
 import { isWebVisitor } from '../../account/web-session.ts'
@@ -132,22 +132,6 @@ function useLocalFile(linked: string | null): { key: string | null; error: strin
   return isHere ? { key: linked, error: null } : found
 }
 
-/** A browser's address is passed on and kept: it names what opens the file for everybody, and in each browser. */
-function useSharedAddress(fileKey: string | null): void {
-  useEffect(() => {
-    if (fileKey === null || !isWebApp()) return
-    const { multiplayer } = getStoreClient()
-    const show = ({ key }: Together) => {
-      const address = new URL(location.href)
-      if (!key || address.searchParams.get('file') === key) return
-      address.searchParams.set('file', key)
-      history.replaceState(history.state, '', address)
-    }
-    multiplayer.fileState(fileKey).then(show, () => {})
-    return multiplayer.watch((event) => event.fileKey === fileKey && show(event.state))
-  }, [fileKey])
-}
-
 /** The editor page: finds out which document it edits, opens it and hands it to the editor. */
 export function EditorRoute() {
   const [query] = useState(() => new URLSearchParams(location.search))
@@ -164,7 +148,6 @@ export function EditorRoute() {
   const builtIn = useMemo(() => (isStored ? null : memorySource(doc)), [isStored, doc])
   const prototypeOnly = usePrototypeOnly(fileKey)
   const closed = useClosed(fileKey)
-  useSharedAddress(fileKey)
   const source = prototypeOnly === null || closed === undefined ? null : (builtIn ?? stored.source)
 
   const onReady = useCallback((ed: EditorController) => {
