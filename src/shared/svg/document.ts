@@ -7,9 +7,8 @@ import type { XmlElement } from './xml.ts'
 /** Attributes that are properties too, and so can be overruled by style sheets. */
 const PRESENTATION = new Set(
   `fill fill-opacity fill-rule stroke stroke-opacity stroke-width stroke-linecap stroke-linejoin stroke-miterlimit
-  stroke-dasharray color visibility display opacity clip-path clip-rule stop-color stop-opacity transform`.split(
-    /\s+/,
-  ),
+  stroke-dasharray color visibility display opacity clip-path clip-rule stop-color stop-opacity transform
+  mask filter marker-start marker-mid marker-end`.split(/\s+/),
 )
 
 /** What looking at an element or a rule costs beside its characters. */

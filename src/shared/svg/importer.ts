@@ -12,7 +12,12 @@ import type { XmlElement } from './xml.ts'
 export interface Skipped {
   text: number
   images: number
+  /** Layers came without a mask, a filter, a pattern, markers or a blend mode of theirs. */
+  looks?: true
 }
+
+/** What may refer to something that layers here don't take from a drawing. */
+const LOOKS = ['mask', 'filter', 'marker', 'marker-start', 'marker-mid', 'marker-end']
 
 /** References in references that are still followed. */
 const USE_DEPTH = 16
@@ -65,8 +70,18 @@ export class Importer {
     const items = document.budget.deeper(() =>
       this.#content(element, matrix, style, share(declared.get('opacity'))),
     )
+    if (items.length > 0 && this.#losesLook(declared)) this.skipped.looks = true
     const mask = items.length > 0 && this.#clipMask(element, declared, matrix)
     return mask ? group([mask, ...items], 'Clip path group', 1) : items
+  }
+
+  #losesLook(declared: Declarations): boolean {
+    const target = (name: string) => this.document.byId(parseReference(declared.get(name) ?? '')?.id)
+    return (
+      LOOKS.some(target) ||
+      ['fill', 'stroke'].some((name) => target(name)?.name === 'pattern') ||
+      (declared.get('mix-blend-mode') ?? 'normal') !== 'normal'
+    )
   }
 
   /** Where a reference or a drawing inside the drawing puts what it shows. */

@@ -72,6 +72,18 @@ it('counts the texts and pictures that it leaves out, also when nothing else is 
   expect(svgToMessage('<html><text/></html>').skipped).toEqual({ text: 0, images: 0 })
 })
 
+it.each([
+  [`<mask id="m">${RECT}</mask><g mask="url(#m)">${RECT}</g>`, true],
+  [`<pattern id="p">${RECT}</pattern><circle r="9" style="fill: url(#p)"/>`, true],
+  ['<circle r="9" style="mix-blend-mode: multiply"/>', true],
+  [
+    `<filter id="f"/><circle r="9" filter="none" fill="url(#f)" mask="url(#gone)"/><g filter="url(#f)"/>`,
+    undefined,
+  ],
+])('says whether layers lost some of their look: %s', (body, looks) =>
+  expect(read(body).skipped.looks).toBe(looks),
+)
+
 it('closes an open path for its fill only', () => {
   const regions = (look: string) =>
     read(`<path d="M0 0H9V9" ${look}/>`).message?.blobs?.map(

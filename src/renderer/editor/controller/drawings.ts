@@ -23,13 +23,17 @@ export async function readDrawing(ed: EditorController, markup: string, frame = 
 }
 
 /** What a drawing came in without, in words; null when it is all there. */
-export function leftOut({ text, images }: Skipped): string | null {
-  if (text > 0)
-    return t(
-      'Text was left out. In Illustrator, use Type › Create Outlines before copying to paste it as vectors.',
-    )
-  if (images === 0) return null
-  return tp(images, 'An image in the artwork was left out.', '{n} images in the artwork were left out.')
+export function leftOut({ text, images, looks }: Skipped): string | null {
+  const sentences = [
+    text > 0
+      ? t(
+          'Text was left out. In Illustrator, use Type › Create Outlines before copying to paste it as vectors.',
+        )
+      : images > 0 &&
+        tp(images, 'An image in the artwork was left out.', '{n} images in the artwork were left out.'),
+    looks && t('Masks, patterns, filters, markers and blend modes of the artwork were left out.'),
+  ]
+  return sentences.filter(Boolean).join(' ') || null
 }
 
 export function tellLeftOut(skipped: Skipped): void {
