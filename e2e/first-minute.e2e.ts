@@ -40,6 +40,8 @@ test('a first minute by keys on a small screen, and the one after a restart', as
   // whoever closes the menu types on at once, however busy the application is
   await strip.getByRole('button', { name: 'Main menu' }).click()
   await window.getByRole('menu').waitFor()
+  // until the window has drawn it, a press reaches the page below
+  await window.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
   app.process.kill('SIGSTOP')
   try {
     await window.mouse.click(900, 600)
