@@ -205,37 +205,6 @@ test('what one has in hand ends where they let go of it, whatever the other does
     await expect.poll(() => onPage(hands, 'ROUNDED_RECTANGLE')).toEqual([place])
 })
 
-test('whoever types in a text that is deleted meanwhile takes no tools with the next letters', async () => {
-  const look = () =>
-    first.page.evaluate(() => {
-      const { engine, store } = window.__quorixEditor!
-      const texts = engine.readNodes([store.page], { subtree: true }).filter(({ type }) => type === 'TEXT')
-      return { texts: texts.length, tool: store.tool }
-    })
-  const before = await look()
-  await ada.window.keyboard.press('t')
-  await first.click(500, 650)
-  const typing = ada.window.keyboard.type('or'.repeat(40), { delay: 100 })
-  const written = await until('her text', () =>
-    second.page.evaluate(() => {
-      const { engine, store } = window.__quorixEditor!
-      const layers = engine.readNodes([store.page], { subtree: true })
-      return layers.find(({ textData }) => textData?.characters?.startsWith('oro'))?.guid
-    }),
-  )
-  await second.page.evaluate((id) => {
-    const { engine } = window.__quorixEditor!
-    engine.setSelection([id])
-    engine.runCommand('DELETE')
-  }, written)
-  await typing
-  expect(await look()).toEqual(before)
-  await ada.window.waitForTimeout(1100)
-  await ada.window.keyboard.press('r')
-  expect((await look()).tool).not.toBe(before.tool)
-  await ada.window.keyboard.press('Escape')
-})
-
 test('what one of them works on in a list stays what it is while the other changes the list', async () => {
   const write = ({ page }: EditorHands, fields: object) =>
     page.evaluate(([id, fields]) => window.__quorixEditor!.setProps([id], fields, 'Change'), [

@@ -165,7 +165,6 @@ export class CanvasController {
 
   #down(event: PointerEvent) {
     const { canvas, engine } = this
-    this.#field?.leave()
     if (!engine.textEdit) canvas.focus({ preventScroll: true })
     const at = this.#at(event)
     const touch = event.pointerType === 'touch'
@@ -249,7 +248,6 @@ export class CanvasController {
 
   #keyDown(event: KeyboardEvent) {
     if (event.isComposing || this.options.isCovered?.()) return
-    if (this.#field?.typesOn(event)) return event.preventDefault()
     const modifiers = modifiersOf(event)
     const { engine } = this
     if (

@@ -9,12 +9,6 @@ export interface TextFieldOptions {
   onTextPaste?(text: string): boolean
 }
 
-/** ms within which somebody who types strikes the next key. */
-const TYPING_ON = 1000
-
-const isTyped = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
-  (key.length === 1 || key === 'Backspace') && !ctrlKey && !metaKey && !altKey
-
 /**
  * The hidden field that stands at the engine's caret while text is edited, so that typing, input methods and the
  * clipboard work as in any field. Its own editing never acts: keys and text go to the engine.
@@ -22,7 +16,6 @@ const isTyped = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
 export class CanvasTextField {
   readonly element: HTMLTextAreaElement
   #composing = false
-  #typedAt = Number.NEGATIVE_INFINITY
 
   constructor(
     readonly engine: Engine,
@@ -98,21 +91,7 @@ export class CanvasTextField {
     this.element.remove()
   }
 
-  /** From here on keys are meant for the canvas. */
-  leave() {
-    this.#typedAt = Number.NEGATIVE_INFINITY
-  }
-
-  /** Whether a key still belongs to a text that somebody else took away under the hand. */
-  typesOn(event: KeyboardEvent): boolean {
-    if (!isTyped(event) || event.timeStamp - this.#typedAt > TYPING_ON) return false
-    this.#typedAt = event.timeStamp
-    return true
-  }
-
   #key(event: KeyboardEvent) {
-    if (isTyped(event)) this.#typedAt = event.timeStamp
-    else this.leave()
     if (event.isComposing || this.#composing || event.keyCode === 229) return
     const used =
       this.engine.key('down', event.code, event.key, modifiersOf(event), event.repeat) & KEY_HANDLED
