@@ -21,7 +21,7 @@ import { paintRepeats } from './repeats.ts'
 import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
 import { clipOutline, clipPath, drawStroke, fillOutline, fillPath } from './shape.ts'
 import { KeptStroke, liesOutside, sideWeights, strokePieces, strokeSplit } from './stroke.ts'
-import { drawElement, drawLetters, hideGround, textParts } from './text.ts'
+import { drawElement, drawLetters, lettersHideGround, textParts } from './text.ts'
 import { wholeLook } from './whole.ts'
 
 /** Paints a layer with all below it; the canvas stands in the layer's own space. */
@@ -216,7 +216,9 @@ class LayerPainter {
       this.strokes.length > 0 &&
       liesOutside(this.layer) &&
       // moving letters have their strokes with them
-      (this.text ? !this.layer.posed?.elements && hideGround(this.layer) : this.fills.some(isOpaque)) &&
+      (this.text
+        ? !this.layer.posed?.elements && lettersHideGround(this.layer)
+        : this.fills.some(isOpaque)) &&
       !this.shape.regions &&
       (this.layer.children.length === 0 || clipsChildren(this.layer))
     )

@@ -42,7 +42,7 @@ export function lettersOf(layer: Layer, without: readonly ColorLetters[] = []): 
 }
 
 /** Whether nothing shows through any of a text's letters and lines. */
-export const hideGround = (layer: Layer): boolean =>
+export const lettersHideGround = (layer: Layer): boolean =>
   textStarted() && lettersOf(layer).every(({ paints }) => paints.some(isOpaque))
 
 function decorationPaints(layer: Layer, style: number): readonly Paint[] {
