@@ -3,34 +3,44 @@ import { isDesign, isFlow, isFrame, isInstance } from '../../../../shared/docume
 import { apply } from '../../../../shared/geometry/matrix.ts'
 import { runEngine } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { topLevelOf } from '../../controller/geometry.ts'
+import { pageTransform, topLevelOf, upFrom } from '../../controller/geometry.ts'
 import { type Direction, setDirection } from '../../panel/layout/flow.ts'
 import { thumbnailNode } from '../../session/thumbnail.ts'
 
-const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
-  ed.engine.readNodes(ed.engine.readNode(page, { fields: [], childIds: true })?.childIds ?? [], {
-    fields: ['visible', 'resizeToFit', 'transform', 'size'],
+const childrenOf = (ed: EditorController, parent: string): NodeRecord[] =>
+  ed.engine.readNodes(ed.engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? [], {
+    fields: ['visible', 'resizeToFit', 'size'],
   })
 
-/** The page's frames in the order in which one steps through them. */
-export const pageFrames = (ed: EditorController): NodeRecord[] =>
-  childrenOf(ed, ed.store.page)
+/** Those in a section stand for it. */
+const framesIn = (ed: EditorController, parent: string): NodeRecord[] =>
+  childrenOf(ed, parent)
     .filter((node) => node.visible !== false && isDesign(node))
     .reverse()
+    .flatMap((node) => {
+      const inner = node.type === 'SECTION' ? framesIn(ed, node.guid) : []
+      return inner.length ? inner : [node]
+    })
 
 /** Selects the next (1) or previous (-1) frame and brings it to the middle of the view, at the same zoom. */
 export function findFrame(ed: EditorController, step: 1 | -1): void {
-  const frames = pageFrames(ed)
-  const [first] = ed.selection
-  const top = first && topLevelOf(ed, first)?.guid
-  const at = frames.findIndex(({ guid }) => guid === top)
-  const next = at < 0 ? (step > 0 ? 0 : frames.length - 1) : (at + step + frames.length) % frames.length
+  const frames = framesIn(ed, ed.store.page)
+  const [selected] = ed.selection
+  const isAround = (outer: string | undefined, ref: string | undefined) =>
+    [...upFrom(ed, ref)].some(({ guid }) => guid === outer)
+  const at = frames.findIndex(({ guid }) => isAround(guid, selected))
+  /** Of a selected section, its first frame. */
+  const first = Math.max(
+    0,
+    frames.findIndex(({ guid }) => isAround(selected, guid)),
+  )
+  const from = at < 0 ? first - (step > 0 ? 1 : 0) : at
+  const next = (from + step + frames.length) % frames.length
   const frame = frames[next]
   if (!frame) return
   ed.engine.setSelection([frame.guid])
-  const { transform, size } = frame
-  if (!transform || !size) return
-  const middle = apply(transform, size.x / 2, size.y / 2)
+  if (!frame.size) return
+  const middle = apply(pageTransform(ed, frame.guid), frame.size.x / 2, frame.size.y / 2)
   ed.engine.centerOn(middle.x, middle.y, ed.store.camera.zoom)
 }
 
