@@ -181,7 +181,47 @@ export function planAdapt(
   keepApart(layers, steps, down, DOWN)
   keepApart(layers, steps, across, ACROSS)
   stayOn()
+  for (const ground of grounds.keys()) if (ground >= 0) deepen(layers, steps, ground, grounds, down)
   return steps
+}
+
+/**
+ * What a player shows at the post's edge may cover a whole photo that lies there: the photo then reaches further into
+ * the post, as far as nothing else stands there, and the words on it go with it.
+ */
+function deepen(
+  layers: readonly LayerBox[],
+  steps: readonly AdaptStep[],
+  under: number,
+  grounds: ReadonlyMap<number, readonly number[]>,
+  { from, to, old, now, scale }: Axis,
+): void {
+  const [ground, base] = [layers[under]!, steps[under]!]
+  if (base.h === undefined) return
+  const above = (at: number): number[] => (grounds.get(at) ?? []).flatMap((each) => [each, ...above(each)])
+  const on = new Set(above(under))
+  const height = (at: number) => steps[at]!.h ?? layers[at]!.h * scale
+  const isReadable = (at: number) => within(layers[at]!.y, layers[at]!.h, old, from)
+  const safe = [...on].filter(isReadable)
+  const others = [...layers.keys()].filter(
+    (at) => at !== under && !on.has(at) && layers[at]!.h < COVER * from,
+  )
+  const apart = APART * to
+  let by = 0
+  if (touchesEnd(ground.y, ground.h, from)) {
+    const over = Math.max(0, ...safe.map((at) => steps[at]!.y + height(at) - to + now[1]))
+    const before = others.filter((at) => layers[at]!.y < ground.y)
+    const room = base.y - apart - Math.max(now[0], ...before.map((at) => steps[at]!.y + height(at)))
+    by = -Math.max(0, Math.min(over, room))
+    base.y += by
+  } else if (touchesStart(ground.y)) {
+    const over = Math.max(0, ...safe.map((at) => now[0] - steps[at]!.y))
+    const behind = others.filter((at) => layers[at]!.y + layers[at]!.h > ground.y + ground.h)
+    const room = Math.min(to - now[1], ...behind.map((at) => steps[at]!.y)) - apart - base.y - base.h
+    by = Math.max(0, Math.min(over, room))
+  }
+  base.h += Math.abs(by)
+  for (const at of on) steps[at]!.y += by
 }
 
 /** The photo or shape that a layer lies on; none but the post's own ground: -1. */

@@ -307,7 +307,8 @@ test('whatever format becomes another one, words stay apart, on their line, and 
           Math.abs(headline!.x - text!.x) < 1,
           !ground || headline!.y >= steps[0]!.y - 1,
           isWide || end <= to.width - insets.right + 1,
-        ]).toEqual([`${from.id} → ${to.id}`, true, true, true, true])
+          Math.max(...ends.slice(-3)) <= to.height - insets.bottom + 1,
+        ]).toEqual([`${from.id} → ${to.id}`, true, true, true, true, true])
       }
   }
 })
