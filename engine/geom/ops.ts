@@ -109,30 +109,41 @@ function clockwise(path: PathData): PathData {
   if (contours.length === 1) {
     return contourPath([signedArea(contours[0]) < 0 ? reversedContour(contours[0]) : contours[0]])
   }
-  const boxes = contours.map((c) => {
-    const b = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity }
-    for (const k of c.curves) {
-      b.x0 = Math.min(b.x0, k.x0, k.x1, k.x2)
-      b.y0 = Math.min(b.y0, k.y0, k.y1, k.y2)
-      b.x1 = Math.max(b.x1, k.x0, k.x1, k.x2)
-      b.y1 = Math.max(b.y1, k.y0, k.y1, k.y2)
-    }
-    return b
-  })
+  const boxes = contours.map(roughBox)
   return contourPath(
     contours.map((c, i) => {
       // In a simple path a contour lies in as many others as hold any one of its points.
       const { x0: x, y0: y } = c.curves[0]
       let depth = 0
       contours.forEach((other, j) => {
-        const b = boxes[j]
-        if (i === j || x < b.x0 || x > b.x1 || y < b.y0 || y > b.y1) return
-        if (holds(other, x, y)) depth++
+        if (i !== j && isIn(boxes[j], x, y) && holds(other, x, y)) depth++
       })
       return signedArea(c) > 0 === (depth % 2 === 0) ? c : reversedContour(c)
     }),
   )
 }
+
+interface RoughBox {
+  x0: number
+  y0: number
+  x1: number
+  y1: number
+}
+
+/** Holds a closed contour, its handles too. */
+function roughBox({ curves }: Contour): RoughBox {
+  const b = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity }
+  for (const k of curves) {
+    b.x0 = Math.min(b.x0, k.x0, k.x1, k.x2)
+    b.y0 = Math.min(b.y0, k.y0, k.y1, k.y2)
+    b.x1 = Math.max(b.x1, k.x0, k.x1, k.x2)
+    b.y1 = Math.max(b.y1, k.y0, k.y1, k.y2)
+  }
+  return b
+}
+
+const isIn = ({ x0, y0, x1, y1 }: RoughBox, x: number, y: number): boolean =>
+  x >= x0 && x <= x1 && y >= y0 && y <= y1
 
 /** Whether a contour goes round a point. */
 export function holds(contour: Contour, x: number, y: number): boolean {
@@ -214,6 +225,24 @@ export function insidePath(path: PathData, x: number, y: number): boolean {
     else if (holds(contour, x, y)) crossings++
   }
   return path.evenOdd ? crossings % 2 === 1 : winding !== 0
+}
+
+/** The same for many points of one area whose contours are closed. */
+export function insideTest(path: PathData): (x: number, y: number) => boolean {
+  const areas = contoursOf(path).map((contour) => ({ contour, box: roughBox(contour) }))
+  const top = Math.min(...areas.map(({ box }) => box.y0))
+  const height = Math.max(...areas.map(({ box }) => box.y1)) - top
+  // a page of text has thousands of contours: each point asks those in its strip alone
+  const strips = Array.from({ length: Math.ceil(Math.sqrt(areas.length)) }, () => [] as typeof areas)
+  const stripOf = (y: number) => Math.min(strips.length - 1, Math.floor(((y - top) / height) * strips.length))
+  for (const area of areas)
+    for (let i = stripOf(area.box.y0); i <= stripOf(area.box.y1); i++) strips[i].push(area)
+  return (x, y) => {
+    let count = 0
+    for (const { contour, box } of strips[stripOf(y)] ?? [])
+      if (isIn(box, x, y)) count += path.evenOdd ? Number(holds(contour, x, y)) : windingOf(contour, x, y)
+    return path.evenOdd ? count % 2 === 1 : count !== 0
+  }
 }
 
 function windingOf(contour: Contour, x: number, y: number): number {

@@ -159,6 +159,28 @@ test('curves that meet in a point without handles leave no wedge out of their li
     for (let along = -0.6; along <= 0.6; along += 0.2) expect(alphaAt(x + across, y + along)).toBe(255)
 })
 
+test.each(['OUTSIDE', 'CENTER'] as const)(
+  'no spike stands over letters with a wide line %s',
+  (strokeAlign) => {
+    const letters: Drawn = {
+      type: 'TEXT',
+      x: 30,
+      y: 50,
+      w: 160,
+      h: 100,
+      textData: { characters: 'AN' },
+      fontSize: 80,
+      fillPaints: [solid(0, 0, 0)],
+    }
+    const topOf = (layer: Drawn) => Math.min(...inkOf(layer, []).points.map(([, y]) => y))
+    const strokeWeight = 20
+    const reach = strokeAlign === 'CENTER' ? strokeWeight / 2 : strokeWeight
+    const stroked: Drawn = { ...letters, strokePaints: [solid(0, 0, 0)], strokeWeight, strokeAlign }
+    for (const fillPaints of [letters.fillPaints, []])
+      expect(Math.abs(topOf({ ...stroked, fillPaints }) - (topOf(letters) - reach))).toBeLessThan(2)
+  },
+)
+
 test('a wavy line without handles at its ends has plain ends', () => {
   const { alphaAt } = inkOf(
     {

@@ -11,6 +11,7 @@ import { dashLengths, trimmedPath } from '../geom/measure.ts'
 import { combined, type LineStyle, lineArea, united } from '../geom/ops.ts'
 import { profileArea } from '../geom/profile.ts'
 import { ellipsePath } from '../geom/shapes.ts'
+import { withoutSpikes } from '../geom/spikes.ts'
 import type { Layer } from '../layer.ts'
 import { brushArea } from './brush.ts'
 import { kit } from './kit.ts'
@@ -96,7 +97,20 @@ function widened(layer: Layer): readonly StrokePiece[] | null {
   if (sideWeights(layer) || outline(layer).joins || layer.get('dashPattern')?.length || !(weight > 0))
     return null
   const style = { width: weight * 2, join: layer.get('strokeJoin'), miterLimit: layer.get('miterLimit') }
-  return [line(strokedShape(layer).line, style)]
+  return [line(soundLine(strokedShape(layer), style), style)]
+}
+
+const soundLines = new WeakMap<PathData, { width: number; miterLimit?: number; path: PathData }>()
+
+/** What a closed shape's stroke follows on both sides of the edge, whichever of them is kept. */
+function soundLine(shape: Outline, style: LineStyle): PathData {
+  const { width, miterLimit, join = 'MITER' } = style
+  if (shape.box || shape.oval || !shape.filled || join !== 'MITER') return shape.line
+  const known = soundLines.get(shape.line)
+  if (known && known.width === width && known.miterLimit === miterLimit) return known.path
+  const path = withoutSpikes(shape.line, shape.fill, style)
+  soundLines.set(shape.line, { width, miterLimit, path })
+  return path
 }
 
 export const hasStroke = (layer: Layer): boolean =>
@@ -206,7 +220,9 @@ function makePieces(layer: Layer): readonly StrokePiece[] {
   if (edge) return [edge]
   const inside = shape.filled ? shape.fill : shape.line
   const wide = { ...style, width: weight * 2 }
-  return [new KeptStroke({ line: shape.line, style: wide, shape: inside, inside: inner > 0 })]
+  // tips that leave a shape are cut off with all else outside
+  const followed = inner ? shape.line : soundLine(shape, wide)
+  return [new KeptStroke({ line: followed, style: wide, shape: inside, inside: inner > 0 })]
 }
 
 /** Points that set their own joins: the line with cut corners, and each corner's wedge laid on. */
@@ -286,7 +302,7 @@ function centred(layer: Layer, shape: Outline, style: LineStyle): readonly Strok
   const whole = path === shape.line
   const ends = whole ? shape.ends : null
   const cap = style.cap ?? 'NONE'
-  if (whole && shape.closed) return [line(path, { ...style, cap: plainCap(cap) })]
+  if (whole && shape.closed) return [line(soundLine(shape, style), { ...style, cap: plainCap(cap) })]
   const capped = withCaps(kit(), path, style, (i) => ({
     start: ends?.[i]?.start ?? cap,
     end: ends?.[i]?.end ?? cap,
