@@ -56,8 +56,13 @@ export function useFocusedPost(): string | null {
 }
 
 export function openPost(ed: EditorController, id: string): void {
-  ed.engine.setSelection([id])
+  const { engine } = ed
+  const again = shownPost(ed) === id && socialOf(ed).post(id)
+  engine.setSelection([id])
   ed.ui.set({ socialView: 'asset', socialAsset: id })
+  // somebody panned away from it: the camera follows other posts only
+  const view = { ...engine.viewCenter(), zoom: engine.getCamera().zoom }
+  if (again && !shows(view, again)) glide(ed, viewOf(again))
 }
 
 export function setSocialView(ed: EditorController, view: 'asset' | 'grid'): void {

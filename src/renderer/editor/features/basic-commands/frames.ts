@@ -4,8 +4,10 @@ import { apply } from '../../../../shared/geometry/matrix.ts'
 import { runEngine } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform, topLevelOf, upFrom } from '../../controller/geometry.ts'
+import { showsOnePost } from '../../controller/select.ts'
 import { type Direction, setDirection } from '../../panel/layout/flow.ts'
 import { thumbnailNode } from '../../session/thumbnail.ts'
+import { onBoard, postsInOrder, socialOf } from '../../social/board.ts'
 
 const childrenOf = (ed: EditorController, parent: string): NodeRecord[] =>
   ed.engine.readNodes(ed.engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? [], {
@@ -22,9 +24,15 @@ const framesIn = (ed: EditorController, parent: string): NodeRecord[] =>
       return inner.length ? inner : [node]
     })
 
+/** In the order in which one steps through them: a board's posts as they are read, else what lies in front first. */
+const framesOf = (ed: EditorController): NodeRecord[] =>
+  onBoard(ed)
+    ? ed.engine.readNodes(postsInOrder(socialOf(ed).get()), { fields: ['size'] })
+    : framesIn(ed, ed.store.page)
+
 /** Selects the next (1) or previous (-1) frame and brings it to the middle of the view, at the same zoom. */
 export function findFrame(ed: EditorController, step: 1 | -1): void {
-  const frames = framesIn(ed, ed.store.page)
+  const frames = framesOf(ed)
   const [selected] = ed.selection
   const isAround = (outer: string | undefined, ref: string | undefined) =>
     [...upFrom(ed, ref)].some(({ guid }) => guid === outer)
@@ -39,7 +47,8 @@ export function findFrame(ed: EditorController, step: 1 | -1): void {
   const frame = frames[next]
   if (!frame) return
   ed.engine.setSelection([frame.guid])
-  if (!frame.size) return
+  // the view follows the post that is shown alone
+  if (!frame.size || showsOnePost(ed)) return
   const middle = apply(pageTransform(ed, frame.guid), frame.size.x / 2, frame.size.y / 2)
   ed.engine.centerOn(middle.x, middle.y, ed.store.camera.zoom)
 }
