@@ -136,8 +136,12 @@ test('what somebody types while a colleague’s tab closes stands there once, fo
   await ada.keyboard.press('Escape')
   ben = await ben.context().newPage()
   const newcomer = await person()
-  for (const page of [ben, newcomer]) {
-    await page.goto(link)
+  // the address of somebody's browser leads there as the link does
+  for (const [page, address] of [
+    [ben, link],
+    [newcomer, ada.url()],
+  ] as const) {
+    await page.goto(address)
     await opened(page)
     await expect.poll(() => words(page)).toBe('one two three four five six seven eight nine ten')
   }

@@ -11,6 +11,7 @@ import {
 test.each([
   ['https://example.test/f/abc_DEF-1?m=dev', 'abc_DEF-1'],
   ['quorix://open?key=abcdef', 'abcdef'],
+  ['https://example.test/?editor&file=abc_DEF-1&node-id=1-2', 'abc_DEF-1'],
   ['  abcdef ', 'abcdef'],
   ['abcde', null],
   ['https://example.test/', null],

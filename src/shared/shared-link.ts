@@ -17,10 +17,11 @@ export type LinkedPlace = Pick<OpenIntent, 'nodeId' | 'commentId' | 'versionId'>
 
 const KEY = /^[A-Za-z0-9_-]{6,64}$/
 
-/** After "/f/", in "key=", or the whole text. */
+/** After "/f/", in "key=", in the address that a browser shows, or the whole text. */
 export function keyFromLink(link: string): string | null {
   const text = link.trim()
-  const found = /\/f\/([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? /[?&]key=([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? text
+  const found =
+    /\/f\/([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? /[?&](?:key|file)=([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? text
   return KEY.test(found) ? found : null
 }
 

@@ -9,6 +9,10 @@ const LAZY_PREFIXES = ['snapshot.', 'version.', 'blob.', 'libasset.', 'plugin.']
   (name) => KV_PREFIX + name,
 )
 
+const SNAPSHOT = `${KV_PREFIX}snapshot.`
+/** The file that a key belongs to, where it belongs to one. */
+const ownerOf = (key: string) => key.split('.')[2] ?? ''
+
 /** Characters of lazy values kept in memory. */
 const CACHE_BOUND = 64 * 1024 * 1024
 
@@ -73,11 +77,14 @@ class IdbStorage implements KeyValueStorage {
   #chain: Promise<void> = Promise.resolve()
   #closed = false
   #watchers = new Set<(key: string, value: string | null) => void>()
+  /** Files whose documents this page read: somebody works on them, or looks at them. */
+  #opened = new Set<string>()
+  #db!: IDBDatabase
   #channel: BroadcastChannel | null
   #log: NonNullable<IdbOptions['log']>
 
   constructor(
-    private readonly db: IDBDatabase,
+    db: IDBDatabase,
     private readonly idb: IDBFactory,
     private readonly options: IdbOptions,
   ) {
@@ -98,18 +105,52 @@ class IdbStorage implements KeyValueStorage {
     }
     // a page that goes away has no other turn
     globalThis.addEventListener?.('pagehide', this.#writeNow)
+    this.#use(db)
+  }
+
+  #use(db: IDBDatabase) {
+    this.#db = db
     db.onversionchange = () => {
       this.#closed = true
       db.close()
       this.#channel?.close()
       this.onClosedElsewhere?.()
     }
+    // not by this page: somebody deleted what the browser keeps
+    db.onclose = () =>
+      void this.#beginAnew().catch((error) =>
+        this.#log('error', 'the cache was deleted, and no other one opened', error),
+      )
+  }
+
+  /**
+   * What the page works with is written anew, from memory. Files that it only lists are gone from this browser, as was
+   * wished; the cloud has them.
+   */
+  async #beginAnew() {
+    if (this.#opened.size === 0) return this.onClosedElsewhere?.()
+    const db = await openDb(this.idb, this.options.name)
+    const transaction = db.transaction([EAGER, SIZES], 'readonly')
+    const stores = [EAGER, SIZES].map((name) => done(transaction.objectStore(name).getAllKeys()))
+    const there = new Set((await Promise.all(stores)).flat().map(String))
+    const lost = [...this.#sizes.keys()].filter((key) => !there.has(key) && !this.#cache.has(key))
+    const without = new Set(lost.filter((key) => key.startsWith(SNAPSHOT)).map(ownerOf))
+    // changes alone are no document: the page goes on saying that it can't keep them
+    if ([...this.#opened].some((fileKey) => without.has(fileKey))) return db.close()
+    for (const key of lost) this.#sizes.delete(key)
+    for (const [key, value] of [...this.#values, ...this.#cache]) {
+      if (there.has(key) || this.#pending.has(key)) continue
+      if (without.has(ownerOf(key))) this.#values.delete(key)
+      else this.#pending.set(key, value)
+    }
+    this.#use(db)
+    await this.flush()
   }
 
   readonly #writeNow = () => void this.flush().catch(() => {})
 
   async load() {
-    const transaction = this.db.transaction([EAGER, SIZES], 'readonly')
+    const transaction = this.#db.transaction([EAGER, SIZES], 'readonly')
     const eager = transaction.objectStore(EAGER)
     const sizes = transaction.objectStore(SIZES)
     const [keys, values, sizeKeys, lengths] = await Promise.all([
@@ -130,13 +171,14 @@ class IdbStorage implements KeyValueStorage {
 
   async getAsync(key: string): Promise<string | null> {
     if (!isLazy(key)) return this.get(key)
+    if (key.startsWith(SNAPSHOT)) this.#opened.add(ownerOf(key))
     for (const writes of [this.#pending, this.#committing]) {
       if (writes?.has(key)) return writes.get(key) ?? null
     }
     const cached = this.#cache.get(key)
     if (cached !== undefined) return cached
     if (!this.#sizes.has(key) || this.#closed) return null
-    const value = await done(this.db.transaction(LAZY, 'readonly').objectStore(LAZY).get(key))
+    const value = await done(this.#db.transaction(LAZY, 'readonly').objectStore(LAZY).get(key))
     if (typeof value !== 'string') return null
     this.#keep(key, value)
     return value
@@ -189,7 +231,7 @@ class IdbStorage implements KeyValueStorage {
     await this.flush().catch(() => {})
     this.#closed = true
     globalThis.removeEventListener?.('pagehide', this.#writeNow)
-    this.db.close()
+    this.#db.close()
     this.#channel?.close()
   }
 
@@ -200,7 +242,7 @@ class IdbStorage implements KeyValueStorage {
 
   async refresh(prefix: string): Promise<void> {
     const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
-    const transaction = this.db.transaction([EAGER, SIZES], 'readonly')
+    const transaction = this.#db.transaction([EAGER, SIZES], 'readonly')
     const [eager, lazy] = await Promise.all([
       done(transaction.objectStore(EAGER).getAllKeys(range)),
       done(transaction.objectStore(SIZES).getAllKeys(range)),
@@ -230,7 +272,7 @@ class IdbStorage implements KeyValueStorage {
     this.#pending = new Map()
     this.#committing = batch
     try {
-      const transaction = this.db.transaction([EAGER, LAZY, SIZES], 'readwrite', { durability: 'relaxed' })
+      const transaction = this.#db.transaction([EAGER, LAZY, SIZES], 'readwrite', { durability: 'relaxed' })
       const put = (store: string, key: string, value: unknown) => {
         if (value === null) transaction.objectStore(store).delete(key)
         else transaction.objectStore(store).put(value, key)
@@ -256,7 +298,7 @@ class IdbStorage implements KeyValueStorage {
   /** What another page wrote, except where this page has written since. */
   async #readAgain(keys: string[]) {
     if (this.#closed) return
-    const transaction = this.db.transaction([EAGER, SIZES], 'readonly')
+    const transaction = this.#db.transaction([EAGER, SIZES], 'readonly')
     const read = await Promise.all(
       keys.map(async (key) => {
         const store = transaction.objectStore(isLazy(key) ? SIZES : EAGER)

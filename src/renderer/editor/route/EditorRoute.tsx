@@ -22,6 +22,7 @@ import { acquire, openAhead, release } from './open-documents.ts'
 import { PrototypeOnly, usePrototypeOnly } from './PrototypeOnly.tsx'
 import { downloadProgress, setOpenProgress } from './progress.ts'
 import { Rescue } from './Rescue.tsx'
+import { shownBefore, useSharedAddress } from './shared-address.ts'
 
 /** The file the desktop application gives this page, which was kept ready without one. */
 function useAdoption(spare: boolean): Adoption | null {
@@ -114,6 +115,17 @@ async function backToFiles(): Promise<void> {
   location.assign(location.pathname)
 }
 
+/** The file that an address led to before opens as it did then, also where the service can't be asked for it. */
+async function keyHere(linked: string): Promise<string> {
+  const before = shownBefore()
+  const file =
+    before &&
+    (await getStoreClient()
+      .workspace.getFile(before)
+      .catch(() => null))
+  return file ? file.fileKey : localKey(linked)
+}
+
 /** The key that the address names. In a browser it may be a shared file's, of which a copy comes here first. */
 function useLocalFile(linked: string | null): { key: string | null; error: string | null } {
   const isHere = linked === null || !isWebApp()
@@ -121,7 +133,7 @@ function useLocalFile(linked: string | null): { key: string | null; error: strin
   useEffect(() => {
     if (isHere) return
     let wanted = true
-    localKey(linked).then(
+    keyHere(linked).then(
       (key) => wanted && setFound({ key, error: null }),
       (reason) => wanted && setFound({ key: null, error: messageOf(reason) }),
     )
@@ -148,6 +160,7 @@ export function EditorRoute() {
   const builtIn = useMemo(() => (isStored ? null : memorySource(doc)), [isStored, doc])
   const prototypeOnly = usePrototypeOnly(fileKey)
   const closed = useClosed(fileKey)
+  useSharedAddress(fileKey)
   const source = prototypeOnly === null || closed === undefined ? null : (builtIn ?? stored.source)
 
   const onReady = useCallback((ed: EditorController) => {

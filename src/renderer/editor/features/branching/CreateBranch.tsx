@@ -21,23 +21,13 @@ export function CreateBranch({ branching }: { branching: Branching }) {
     setBusy(true)
     try {
       await ed.flush()
-      const fileKey = await made(given)
+      const { branchFileKey } = await branching.branches.create(branching.fileKey, given)
       close()
-      await openFile(fileKey, { title: given })
+      await openFile(branchFileKey, { title: given })
     } catch (error) {
       setBusy(false)
       const message = t('Couldn’t create the branch: {error}', { error: failureText(error) ?? '' })
       showToast({ kind: 'error', message })
-    }
-  }
-  const made = async (given: string): Promise<string> => {
-    const { fileOps } = ed.source
-    try {
-      return (await branching.branches.create(branching.fileKey, given)).branchFileKey
-    } catch (error) {
-      // a store in a page keeps no branches: there a copy does
-      if ((error as { code?: string }).code !== 'unavailable' || !fileOps) throw error
-      return (await fileOps.branch(given)).fileKey
     }
   }
   return (
