@@ -197,7 +197,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const markCopy = (fileKey: string, key: string) =>
     ws.queue.run(async () => {
       const meta = ws.files.get(fileKey)
-      if (!meta || meta.copyOf) return
+      // a copy of one file may have been shared since, and be left behind by its own room now
+      if (!meta || meta.copyOf?.key === key) return
       const taken = new Set([...ws.files.values()].map((file) => file.name))
       let own = t('{name} (your copy)', { name: meta.name })
       for (let n = 2; taken.has(own); n++) own = t('{name} (your copy {n})', { name: meta.name, n })

@@ -16,6 +16,8 @@ const ownerOf = (key: string) => key.split('.')[2] ?? ''
 /** Characters of lazy values kept in memory. */
 const CACHE_BOUND = 64 * 1024 * 1024
 
+const REOPEN = { tries: 20, ms: 250 }
+
 export interface IdbOptions {
   name: string
   idb?: IDBFactory
@@ -116,11 +118,25 @@ class IdbStorage implements KeyValueStorage {
       this.#channel?.close()
       this.onClosedElsewhere?.()
     }
-    // not by this page: somebody deleted what the browser keeps
-    db.onclose = () =>
-      void this.#beginAnew().catch((error) =>
-        this.#log('error', 'the cache was deleted, and no other one opened', error),
-      )
+    // not by this page: somebody deleted what the browser keeps. What is written meanwhile waits
+    db.onclose = () => {
+      const anew = () =>
+        this.#beginAnew().catch((error) =>
+          this.#log('error', 'the cache is gone, and no new one opens', error),
+        )
+      this.#chain = this.#chain.then(anew, anew)
+    }
+  }
+
+  /** A browser that is still deleting the old database opens no new one. */
+  async #reopened(): Promise<IDBDatabase> {
+    for (let tries = 1; ; tries++)
+      try {
+        return await openDb(this.idb, this.options.name)
+      } catch (error) {
+        if (tries === REOPEN.tries) throw error
+        await new Promise((wait) => setTimeout(wait, REOPEN.ms))
+      }
   }
 
   /**
@@ -128,8 +144,11 @@ class IdbStorage implements KeyValueStorage {
    * wished; the cloud has them.
    */
   async #beginAnew() {
-    if (this.#opened.size === 0) return this.onClosedElsewhere?.()
-    const db = await openDb(this.idb, this.options.name)
+    const db = await this.#reopened()
+    if (this.#opened.size === 0) {
+      db.close()
+      return this.onClosedElsewhere?.()
+    }
     const transaction = db.transaction([EAGER, SIZES], 'readonly')
     const stores = [EAGER, SIZES].map((name) => done(transaction.objectStore(name).getAllKeys()))
     const there = new Set((await Promise.all(stores)).flat().map(String))
@@ -144,7 +163,7 @@ class IdbStorage implements KeyValueStorage {
       else this.#pending.set(key, value)
     }
     this.#use(db)
-    await this.flush()
+    await this.#commit()
   }
 
   readonly #writeNow = () => void this.flush().catch(() => {})
