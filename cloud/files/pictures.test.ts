@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises'
+import { rm, utimes, writeFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
@@ -97,10 +97,11 @@ it.each([
   },
 )
 
-it('nobody reads of a picture that can’t upload, nor is it owed, once its layer is gone', async () => {
-  const { here, fileKey } = await pair()
+it('nobody reads of a picture that can’t upload once its layer is gone, but it follows all the same', async () => {
+  const { here, ada, fileKey } = await pair()
   here.net.refuse = /PUT .*blobs/
   const [kept, undone] = await Promise.all([1, 2].map(() => here.api.blobs.put(picture())))
+  const ids = [kept!.sha1, undone!.sha1]
   await here.draw(fileKey, 'Kept', kept!.sha1)
   await here.draw(fileKey, 'Undone', undone!.sha1)
   const error = () => rowOf(here, fileKey)?.error
@@ -108,11 +109,23 @@ it('nobody reads of a picture that can’t upload, nor is it owed, once its laye
   await erase(here, fileKey, 'Undone')
   here.tracker.retry(rowOf(here, fileKey)!.id)
   await expect.poll(error).toContain('1 image couldn’t upload.')
-  expect(here.links.record(fileKey)?.owed).toEqual([kept!.sha1])
   await erase(here, fileKey, 'Kept')
   here.tracker.retry(rowOf(here, fileKey)!.id)
-  await expect.poll(() => here.links.record(fileKey)).not.toHaveProperty('owed')
-  await expect.poll(error).toBe(undefined)
+  await expect.poll(() => rowOf(here, fileKey)?.state).toBe('done')
+  expect(here.links.record(fileKey)?.owed).toEqual(ids)
+
+  // the only ones there are: an older version may show them
+  expect(await here.cloud.clearCache()).toMatchObject({ files: 1, pinned: 1 })
+  for (const id of ids) await utimes(here.store.blobs.path(id), 0, 0)
+  await here.place.content(fileKey)
+  await here.store.operations.collectGarbage()
+  const again = await computer(await here.quit())
+  await again.signIn(await ada.login())
+  const { key } = again.links.record(fileKey)!
+  const missing = () =>
+    again.links.client.call('POST /files/:key/blobs/missing', { params: { key }, body: { sha1s: ids } })
+  await expect.poll(missing, { timeout: 10_000 }).toMatchObject({ missing: [] })
+  await expect.poll(() => again.links.record(fileKey)).not.toHaveProperty('owed')
 })
 
 it('a thousand pictures at once cost whoever gets them few calls, and one row', async () => {

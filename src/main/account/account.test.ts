@@ -56,15 +56,11 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-/** Ada is signed in and draws in a file. */
-async function draws(): Promise<MemoryView> {
+async function start(setSession: (given: unknown) => unknown): Promise<void> {
   memory = memoryPlatform(folder, {
     'workspace.getFile': (fileKey: string) => ({ fileKey, name: 'Plan', trashedAt: null, thumbnail: null }),
     'workspace.recordViewed': () => null,
-    'multiplayer.setSession': (given: unknown) => {
-      seated = given
-      return { signedIn: given !== null }
-    },
+    'multiplayer.setSession': setSession,
     'multiplayer.uploads': () => [],
     'store.flushAll': () => null,
   })
@@ -79,6 +75,14 @@ async function draws(): Promise<MemoryView> {
   shell.account.start()
   shell.store.start(() => {})
   await shell.gate.start()
+}
+
+/** Ada is signed in and draws in a file. */
+async function draws(setSession = (_: unknown): unknown => null): Promise<MemoryView> {
+  await start((given) => {
+    seated = given
+    return setSession(given)
+  })
   expect(await shell.account.signIn()).toMatchObject({ ok: true })
   await vi.waitFor(() => expect(shell.windows.front).toBeDefined())
   const { tabs } = shell.windows.front!
@@ -137,6 +141,22 @@ test.each(['here', 'elsewhere'])('an account deleted %s leaves its files to this
   // what they make from then on is nobody's, too: whoever logs in next would never get to files of a deleted account
   await vi.waitFor(() => expect(seated).toBeNull())
   expect(shell.account.state.user).toBeNull()
+})
+
+test('whose account was deleted just before the program ended gets their files at the next start', async () => {
+  // the store never comes to it
+  await draws((given) => ((given as { isDeleted?: true } | null)?.isDeleted ? new Promise(() => {}) : null))
+  await shell.account.request({ method: 'DELETE', path: '/me', body: { confirm: 'ada@example.com' } })
+  await vi.waitFor(() => expect(shell.account.state.user).toBeNull())
+  for (const { tabs } of shell.windows.controllers.values()) tabs.destroy()
+
+  const told: unknown[] = []
+  await start((given) => told.push(given))
+  await shell.account.disconnect()
+  await shell.account.toStore()
+  expect(told[0]).toEqual({ userId: 'ada at here.test', isDeleted: true })
+  expect(told.at(-1)).toBeNull()
+  expect(shell.settings.read()).not.toHaveProperty('deleted')
 })
 
 test('who logs out reads before that their files open only after they log in, if nobody can', async () => {

@@ -56,11 +56,12 @@ export class Account {
   /** The last session ended because nobody was there. */
   #wentIdle = false
   #google = false
-  /** Whose account was deleted, until the store has made their files this computer's own. */
-  #deleted: string | null = null
+  /** Whose accounts were deleted, until the store has made their files this computer's own, perhaps at the next start. */
+  #deleted: Set<string>
 
   constructor(needs: AccountNeeds) {
     this.#needs = needs
+    this.#deleted = new Set(needs.settings.read().deleted)
     this.#idle = new IdleTimer({
       now: Date.now,
       after(ms, run) {
@@ -149,7 +150,7 @@ export class Account {
         if (this.#accounts === accounts) this.#sessionChanged(server, session, ending)
       },
       deleted: (userId) => {
-        this.#deleted = userId
+        this.#noteDeleted(userId, true)
         void this.toStore()
       },
     })
@@ -187,6 +188,12 @@ export class Account {
     if (settings.read().person !== person) settings.change({ person })
   }
 
+  #noteDeleted(userId: string, isWaiting: boolean): void {
+    if (isWaiting) this.#deleted.add(userId)
+    else this.#deleted.delete(userId)
+    this.#needs.settings.change({ deleted: [...this.#deleted] })
+  }
+
   async #followIdle(session: AccountSession): Promise<void> {
     this.#idle.start(null)
     const idle = await this.#accounts?.fetchMe()
@@ -200,12 +207,11 @@ export class Account {
     const { session } = this
     const { multiplayer } = store.client
     const warn = (error: unknown) => console.warn("[account] the store didn't take the session", error)
-    const deleted = this.#deleted
-    if (deleted !== null && deleted !== session?.user.id)
-      await multiplayer.setSession({ userId: deleted, isDeleted: true }).then(() => {
-        this.#deleted = null
+    for (const userId of [...this.#deleted].filter((each) => each !== session?.user.id))
+      await multiplayer.setSession({ userId, isDeleted: true }).then(() => {
+        this.#noteDeleted(userId, false)
         // what somebody makes from now on would be theirs, too, and closed to whoever logs in next
-        if (this.#needs.settings.read().person === deleted) this.#notePerson('')
+        if (this.#needs.settings.read().person === userId) this.#notePerson('')
       }, warn)
     const { person } = this.#needs.settings.read()
     const given = session

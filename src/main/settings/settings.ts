@@ -27,6 +27,8 @@ export interface ShellSettings {
   lastServer?: string
   /** Whose files are in reach while nobody is signed in: who was here last and didn't log out. Empty once they did. */
   person?: string
+  /** Whose accounts were deleted, until the store has made their files this computer's own. */
+  deleted?: string[]
   /** Where exported files went last. */
   exportFolder?: string
   /** The addresses of services that somebody runs in another's place, and this build's id at GitHub: only ever read. */
@@ -56,6 +58,8 @@ export function sanitizeSettings(saved: unknown): ShellSettings {
     if (typeof address === 'string' && /^https?:\/\/[^/\s]/.test(address)) clean[name] = address
   }
   if (typeof given.person === 'string') clean.person = given.person
+  const deleted = (Array.isArray(given.deleted) ? given.deleted : []).filter((id) => typeof id === 'string')
+  if (deleted.length > 0) clean.deleted = deleted
   const { exportFolder } = given
   if (typeof exportFolder === 'string' && isAbsolute(exportFolder)) clean.exportFolder = exportFolder
   for (const name of KEPT) {

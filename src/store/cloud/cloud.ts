@@ -117,7 +117,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
       file: (fileKey) => ({
         kept: (after) => keptOf(fileKey, after),
         hasOwn: (after) => journals.hasOwnAfter(fileKey, after),
-        hasImage: async (ids) => (await blobs.has(ids)).includes(true),
+        async hasImage(ids, isShown) {
+          const here = await blobs.has(ids)
+          if (!isShown || !here.includes(true)) return here.includes(true)
+          const shown = new Set((await content(fileKey)).images)
+          return ids.some((id, i) => here[i] && shown.has(id))
+        },
         journal: (make) => journals.merge(fileKey, make),
         finishUpload: () => alone(fileKey, () => uploads.finish(fileKey)),
         sendImages: (ids) => owed.send(fileKey, ids),

@@ -34,8 +34,8 @@ export type FileHost = Pick<
 > & {
   /** Whether `kept` would answer any change of this copy. */
   hasOwn(after: number): Promise<boolean>
-  /** Whether any of these images is on this computer. */
-  hasImage?(ids: string[]): Promise<boolean>
+  /** Whether any of these images is on this computer; `isShown`: and in the file as it is now. */
+  hasImage?(ids: string[], isShown: boolean): Promise<boolean>
 }
 
 export interface CloudLinksHost {
@@ -284,11 +284,14 @@ export class CloudLinks {
     return record.pendingUpload === true || this.host.file(fileKey).hasOwn(record.acked)
   }
 
-  /** The same with pictures that wait behind their changes: nobody else may have either. */
-  async holdsWork(fileKey: string): Promise<boolean> {
+  /**
+   * The same with pictures that wait behind their changes: nobody else may have either. `withPast`: also those that only
+   * older versions show.
+   */
+  async holdsWork(fileKey: string, withPast = false): Promise<boolean> {
     if (await this.hasUnsent(fileKey)) return true
     const owed = this.record(fileKey)?.owed
-    return owed !== undefined && (await this.host.file(fileKey).hasImage?.(owed)) === true
+    return owed !== undefined && (await this.host.file(fileKey).hasImage?.(owed, !withPast)) === true
   }
 
   /** Whether a link is the signed-in person's, or nobody's yet. Somebody else's copy has their rights and their work. */

@@ -5,6 +5,7 @@ import { encodeSnapshot, packedSnapshot } from '../disk/snapshot-file.ts'
 import { DiskLibraryCache } from '../libraries/shelf.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LocalStore } from '../root.ts'
+import type { CloudState } from './links.ts'
 import { missedBy } from './merge.ts'
 import type { Journals, Workplace } from './workplace.ts'
 
@@ -17,6 +18,12 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
   const files = documents.store
   const libraries = libraryCaches(dirs)
   operations.otherRefs.push(libraries.blobRefs)
+  const loadState = () => readJsonOrNull(saved)
+  // what a room still lacks may be nowhere else, though the document shows it no more
+  operations.otherRefs.push(async () => {
+    const links = Object.values(((await loadState()) as Partial<CloudState> | null)?.links ?? {})
+    return links.flatMap((link) => link?.owed ?? [])
+  })
   return {
     ws,
     log,
@@ -67,7 +74,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       operations.newFiles = drafts
     },
     place: store.place,
-    loadState: () => readJsonOrNull(saved),
+    loadState,
     saveState: (state) => writeJsonAtomic(dirs.tmp, saved, state),
     deviceOrdinal: () => documents.files.deviceOrdinal,
     setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),

@@ -69,7 +69,7 @@ export class DraftCache {
     const { host, links } = this
     if (host.isOpen(fileKey) || host.isLibrary(fileKey) || !links.record(fileKey)) return true
     if (await host.hasOwnPast(fileKey).catch(() => true)) return true
-    return links.holdsWork(fileKey).catch(() => true)
+    return links.holdsWork(fileKey, true).catch(() => true)
   }
 
   /** Makes room within the limit, or drops all that may go. Answers how many went. */

@@ -43,6 +43,8 @@ interface Debt {
   refused: Map<string, string>
   /** They aren't here either. */
   lost: Set<string>
+  /** Nobody sees them any more, and so nobody reads of them: their layers were deleted, or never came to be by Undo. */
+  unseen: Set<string>
   /** Some are noted on the disk. */
   isSaved: boolean
   tries: number
@@ -84,6 +86,7 @@ export class OwedImages {
     const isBehind = debt.underWay.size > 0
     record.owed = [...new Set([...(record.owed ?? []), ...owed])]
     debt.sends++
+    for (const id of owed) debt.unseen.delete(id)
     const settled = this.#settle(fileKey, owed, { isNew: true })
     if (!isBehind)
       await Promise.race([settled, new Promise<void>((late) => void host.time.after(SOON, late))])
@@ -138,6 +141,7 @@ export class OwedImages {
         underWay: new Set(),
         refused: new Map(),
         lost: new Set(),
+        unseen: new Set(),
         isSaved: false,
         tries: 0,
         sends: 0,
@@ -170,21 +174,13 @@ export class OwedImages {
     if (due.length === 0) return
     for (const id of due) debt.underWay.add(id)
     const arrived = (ids: string[]) => {
-      for (const id of ids) {
-        debt.there.add(id)
-        debt.refused.delete(id)
-        debt.lost.delete(id)
-      }
-      // a fresh copy may have taken over meanwhile
-      const current = links.record(fileKey)
-      if (current?.key !== key || !current.owed || !links.mayChange(fileKey)) return
-      current.owed = current.owed.filter((id) => !ids.includes(id))
-      if (current.owed.length === 0) delete current.owed
+      for (const id of ids) debt.there.add(id)
+      this.#strike(fileKey, key, ids)
     }
     const send = async (id: string) => {
       const bytes = await soundImage(this.host.image, id)
       if (!bytes) {
-        if (mayWait) void this.#await(fileKey, debt, id, isNew)
+        if (mayWait) void this.#await(fileKey, key, id, isNew)
         return
       }
       const signal = AbortSignal.timeout(PATIENCE + Math.ceil(bytes.length / SLOWEST))
@@ -207,8 +203,20 @@ export class OwedImages {
     }
     for (const id of due) debt.underWay.delete(id)
     if (debt.isSaved) await this.#save(fileKey, debt)
+    if (!isNew && debt.refused.size > 0) await this.#passOver(fileKey, debt)
     this.#tell(fileKey, debt)
     if (debt.refused.size > 0) this.#tryAgain(fileKey, debt)
+  }
+
+  /** These are owed no more. */
+  #strike(fileKey: string, key: string, ids: string[]): void {
+    const { refused, lost, unseen } = this.#debtOf(key)
+    for (const id of ids) for (const each of [refused, lost, unseen]) each.delete(id)
+    // a fresh copy may have taken over meanwhile
+    const record = this.links.record(fileKey)
+    if (record?.key !== key || !record.owed || !this.links.mayChange(fileKey)) return
+    record.owed = record.owed.filter((id) => !ids.includes(id))
+    if (record.owed.length === 0) delete record.owed
   }
 
   #sending(key: string, signal: AbortSignal): Sending {
@@ -236,46 +244,28 @@ export class OwedImages {
   }
 
   /** One that isn't here in one piece may be on its way from another file. */
-  async #await(fileKey: string, debt: Debt, id: string, isNew: boolean): Promise<void> {
+  async #await(fileKey: string, key: string, id: string, isNew: boolean): Promise<void> {
+    const debt = this.#debtOf(key)
     // without a connection it is asked for again with the next one
     const comes = await this.host.comes(id).catch(() => null)
     if (comes) return this.#settle(fileKey, [id], { isNew, mayWait: false })
     if (comes === null) return
     if (isNew) debt.lost.add(id)
+    else await this.#passOver(fileKey, debt)
+    // a change that is still on its way here may show it
+    if (debt.unseen.has(id) && this.links.live(fileKey)?.connection === 'live') {
+      this.#strike(fileKey, key, [id])
+      await this.#save(fileKey, debt)
+    } else this.#tryAgain(fileKey, debt)
     this.#tell(fileKey, debt)
-    this.#tryAgain(fileKey, debt)
   }
 
-  /** What nobody sees any more is owed to nobody: its layer was deleted, or never came to be by Undo. */
-  async #forgetUnseen(fileKey: string, debt: Debt): Promise<void> {
-    const { links } = this
-    // a change that is still on its way here may show them
-    if (links.live(fileKey)?.connection !== 'live') return
+  /** What nobody sees any more stays owed: an older version may show it, or somebody's Undo. Nobody reads of it. */
+  async #passOver(fileKey: string, debt: Debt): Promise<void> {
     const { sends } = debt
     const shown = await this.host.shown(fileKey).catch(() => null)
-    const record = links.record(fileKey)
-    if (!shown || !record?.owed || debt.sends !== sends) return
-    const seen = new Set(shown)
-    const isOver = (id: string) => !seen.has(id) && !debt.underWay.has(id)
-    const over = record.owed.filter(isOver)
-    if (over.length === 0) return
-    record.owed = record.owed.filter((id) => !isOver(id))
-    if (record.owed.length === 0) delete record.owed
-    for (const id of over) {
-      debt.refused.delete(id)
-      debt.lost.delete(id)
-    }
-    await this.#save(fileKey, debt)
-    if (record.owed) return this.#tell(fileKey, debt)
-    // nothing was uploaded that it could tell of
-    this.tracker.remove(debt.row)
-    debt.told = ''
-  }
-
-  async #again(fileKey: string, debt: Debt): Promise<void> {
-    // first: an older version may show what nobody sees any more
-    await this.follow(fileKey)
-    await this.#forgetUnseen(fileKey, debt)
+    const owed = this.links.record(fileKey)?.owed
+    if (shown && owed && debt.sends === sends) debt.unseen = new Set(owed.filter((id) => !shown.includes(id)))
   }
 
   #tryAgain(fileKey: string, debt: Debt): void {
@@ -283,7 +273,7 @@ export class OwedImages {
     const wait = Math.min(LONGEST_AGAIN, AGAIN * 2 ** debt.tries++)
     debt.cancelAgain = this.host.time.after(wait, () => {
       debt.cancelAgain = null
-      void this.#again(fileKey, debt)
+      void this.follow(fileKey)
     })
   }
 
@@ -291,15 +281,19 @@ export class OwedImages {
   #tell(fileKey: string, debt: Debt): void {
     const { tracker } = this
     if (!this.links.record(fileKey)) return tracker.remove(debt.row)
-    const { refused, lost } = debt
+    const { unseen } = debt
+    const refused = [...debt.refused].filter(([id]) => !unseen.has(id))
+    const lost = [...debt.lost].filter((id) => !unseen.has(id))
     const texts: string[] = []
-    const [why] = refused.values()
-    if (why !== undefined)
-      texts.push(tp(refused.size, '{n} image couldn’t upload.', '{n} images couldn’t upload.'), why)
-    if (lost.size > 0)
+    if (refused[0])
+      texts.push(
+        tp(refused.length, '{n} image couldn’t upload.', '{n} images couldn’t upload.'),
+        refused[0][1],
+      )
+    if (lost.length > 0)
       texts.push(
         tp(
-          lost.size,
+          lost.length,
           '{n} image is missing or damaged on this computer. Add it again.',
           '{n} images are missing or damaged on this computer. Add them again.',
         ),
@@ -307,12 +301,13 @@ export class OwedImages {
     const text = texts.join(' ')
     if (text === debt.told) return
     debt.told = text
-    if (!text) return tracker.done(debt.row)
+    // nothing was uploaded that it could tell of
+    if (!text) return unseen.size > 0 ? tracker.remove(debt.row) : tracker.done(debt.row)
     const about = { fileKey, name: this.host.name(fileKey) ?? t('Untitled'), quiet: true }
     const retry = () => {
       debt.told = null
       tracker.begin(about)
-      void this.#again(fileKey, debt).then(() => this.#tell(fileKey, debt))
+      void this.follow(fileKey).then(() => this.#tell(fileKey, debt))
     }
     debt.row = tracker.begin(about, { retry, cancel: () => tracker.remove(debt.row) })
     tracker.failed(debt.row, text)
