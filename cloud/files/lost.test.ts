@@ -205,6 +205,35 @@ it('leaves whoever deletes their account the files of their computer, also under
   for (const each of [own, fileKey]) await live(there, each)
 })
 
+it('brings what other devices drew before an account is deleted, and says what it couldn’t get', async () => {
+  const ada = await newcomer(cloud)
+  const [here, there] = [await at(ada), await at(ada)]
+  const make = async (name: string) => {
+    const { fileKey } = await there.api.workspace.createFile({ name })
+    await live(there, fileKey)
+    return fileKey
+  }
+  const [known, , lost] = [await make('Known'), await make('Empty'), await make('Lost')]
+  await here.drafts.sync()
+  await here.drafts.ensureLocal(here.file('Known')!.fileKey)
+  here.links.part(here.file('Known')!.fileKey)
+  const photo = await make('Photo')
+  const { sha1 } = await there.api.blobs.put(new Uint8Array(5000).fill(9))
+  await there.draw(photo, 'Picture', sha1)
+  await there.draw(known, 'Drawn since')
+  await soon(() => expect([known, photo].map((key) => there.links.live(key)?.pendingCount)).toEqual([0, 0]))
+
+  const { key } = there.links.record(lost)!
+  here.net.fail = new RegExp(`/files/${key}`)
+  expect(await here.cloud.bringAll()).toEqual({ missing: ['Lost'] })
+  await here.links.client.call('DELETE /me', { body: { confirm: ada.email } })
+  await here.api.multiplayer.setSession({ userId: ada.id, isDeleted: true })
+  await soon(async () => expect(await found(here)).toEqual(['Empty', 'Known', 'Photo']))
+  expect(await here.layers(here.file('Known')!.fileKey)).toEqual(['Drawn since'])
+  expect(await here.layers(here.file('Photo')!.fileKey)).toEqual(['Picture'])
+  expect(await here.store.blobs.has([sha1])).toEqual([true])
+})
+
 it('makes a file for who is logged in, however slow the service is', async () => {
   const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
   const here = await at(ada)

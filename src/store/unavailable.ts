@@ -20,6 +20,7 @@ const localOnlyCloud: Repository = {
   cacheInfo: async () => ({ ...NO_CACHE }),
   setCacheLimit: async () => ({ ...NO_CACHE }),
   clearCache: async () => ({ ...NO_CACHE }),
+  bringAll: async () => ({ missing: [] }),
 }
 
 const notHere = () => new StoreError('unavailable', t("This service isn't available here"))

@@ -1,5 +1,6 @@
-import { type ReactNode, useState } from 'react'
-import { tx } from '../../shared/i18n/index.ts'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { intlLocale, tx } from '../../shared/i18n/index.ts'
+import { getStoreClient } from '../../store/page/index.ts'
 import { accountCall } from '../account/call.ts'
 import { isWebApp } from '../boot/web.ts'
 import { Button, Dialog, RadioGroup, TextInput, useT } from '../design/index.ts'
@@ -163,10 +164,24 @@ export function DeleteAccountDialog({ email, onClose, onDeleted }: DeleteAccount
   const t = useT()
   const [typed, setTyped] = useState('')
   const [busy, setBusy] = useState(false)
+  /** Names of drafts that only the cloud has whole; null until they were asked for. */
+  const [missing, setMissing] = useState<string[] | null>(isWebApp() ? [] : null)
+  const isOpen = useRef(true)
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+    }
+  }, [])
   const confirm = typed.trim()
   const remove = async () => {
     setBusy(true)
-    if (await attempt(() => accountCall('DELETE', '/me', { confirm }))) onDeleted()
+    const brought = missing === null ? await attempt(() => getStoreClient().cloud.bringAll()) : null
+    // somebody thought better of it while their drafts came
+    if (!isOpen.current) return
+    if (brought) setMissing(brought.value.missing)
+    const mayGo = missing !== null || brought?.value.missing.length === 0
+    if (mayGo && (await attempt(() => accountCall('DELETE', '/me', { confirm })))) onDeleted()
     else setBusy(false)
   }
   return (
@@ -184,7 +199,7 @@ export function DeleteAccountDialog({ email, onClose, onDeleted }: DeleteAccount
             loading={busy}
             onClick={() => void remove()}
           >
-            {t('Delete account')}
+            {missing?.length ? t('Delete anyway') : t('Delete account')}
           </Button>
         </>
       }
@@ -204,6 +219,18 @@ export function DeleteAccountDialog({ email, onClose, onDeleted }: DeleteAccount
                 'Files you shared stop being shared, and you’re removed from files others shared with you. Your comments and developer previews are deleted. The files on this computer stay yours.',
               )}
         </p>
+        {!isWebApp() && (
+          <p role="status">
+            {missing?.length
+              ? t(
+                  'These drafts couldn’t be downloaded completely, and what is missing is deleted with your account: {names}',
+                  { names: new Intl.ListFormat(intlLocale()).format(missing) },
+                )
+              : busy
+                ? t('Downloading your drafts…')
+                : t('Drafts that are only in the cloud are downloaded to this computer first.')}
+          </p>
+        )}
         <span>{t('Type {email} to confirm', { email })}</span>
         <TextInput
           size="large"

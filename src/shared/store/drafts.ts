@@ -26,5 +26,7 @@ export interface DraftsRepository {
   cacheInfo(): Promise<CacheInfo>
   setCacheLimit(bytes: number): Promise<CacheInfo>
   clearCache(): Promise<CacheInfo>
+  /** Before the account is deleted: gets all drafts here, and answers the names of those that didn't come whole. */
+  bringAll(): Promise<{ missing: string[] }>
 }
 export type DraftsEvent = { type: 'status'; status: DraftsStatus } | { type: 'cache'; cache: CacheInfo }

@@ -128,6 +128,7 @@ export const FAMILIES = {
     cacheInfo: AGAIN,
     setCacheLimit: ONCE,
     clearCache: AGAIN,
+    bringAll: AGAIN,
   }),
   multiplayer: family<MultiplayerRepository, MultiplayerEvent>({
     setSession: ONCE,

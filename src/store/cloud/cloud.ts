@@ -552,6 +552,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
 
   return {
     place,
+    time,
     links,
     visits,
     tracker,

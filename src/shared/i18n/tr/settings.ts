@@ -40,6 +40,12 @@ export const settings: Catalogue = {
     'Paylaştığın dosyaların paylaşımı sona erer, seninle paylaşılan dosyalardan çıkarılırsın. Yorumların ve geliştirici önizlemelerin silinir. Bu bilgisayardaki dosyalar sende kalır.',
   'Your files are deleted, and you’re removed from files others shared with you. Your comments and developer previews are deleted, too. Save local copies of the files you want to keep first.':
     'Dosyaların silinir, seninle paylaşılan dosyalardan çıkarılırsın. Yorumların ve geliştirici önizlemelerin de silinir. Saklamak istediğin dosyaların önce yerel kopyalarını kaydet.',
+  'Drafts that are only in the cloud are downloaded to this computer first.':
+    'Yalnızca bulutta olan taslaklar önce bu bilgisayara indirilir.',
+  'Downloading your drafts…': 'Taslakların indiriliyor…',
+  'These drafts couldn’t be downloaded completely, and what is missing is deleted with your account: {names}':
+    'Bu taslaklar tam olarak indirilemedi, eksik kalanlar hesabınla birlikte silinir: {names}',
+  'Delete anyway': 'Yine de sil',
   'Type {email} to confirm': 'Onaylamak için {email} yaz',
   'role|Design': 'Tasarım',
   'role|Development': 'Yazılım geliştirme',

@@ -2,6 +2,7 @@ import { messageImageHashes } from '../../../shared/document/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { type DraftsRepository, type MultiplayerRepository, StoreError } from '../../../shared/store/index.ts'
 import type { Cloud } from '../cloud.ts'
+import { bringDrafts } from '../drafts/bring.ts'
 import { cleanAccess, cleanIntent, cleanLinkPatch, cleanPassword } from './cleaning.ts'
 
 type Fields = Record<string, unknown>
@@ -120,15 +121,19 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
 }
 
 /** The methods of the family "cloud". */
-export const draftsRepository = ({ drafts }: Pick<Cloud, 'drafts'>): DraftsRepository => ({
-  status: async () => drafts.status,
-  async refresh() {
-    // offline the status says so
-    await drafts.refresh().catch(() => {})
-    void drafts.sync()
-    return drafts.status
-  },
-  cacheInfo: () => drafts.cache.info(),
-  setCacheLimit: (bytes: unknown) => drafts.setCacheLimit(Number(bytes)),
-  clearCache: () => drafts.clearCache(),
-})
+export const draftsRepository = (cloud: Cloud): DraftsRepository => {
+  const { drafts } = cloud
+  return {
+    status: async () => drafts.status,
+    async refresh() {
+      // offline the status says so
+      await drafts.refresh().catch(() => {})
+      void drafts.sync()
+      return drafts.status
+    },
+    cacheInfo: () => drafts.cache.info(),
+    setCacheLimit: (bytes: unknown) => drafts.setCacheLimit(Number(bytes)),
+    clearCache: () => drafts.clearCache(),
+    bringAll: () => bringDrafts(cloud),
+  }
+}

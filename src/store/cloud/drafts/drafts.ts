@@ -26,6 +26,8 @@ import { DraftRefresh, registeredAnew } from './refresh.ts'
 /** ms until what the service didn't take is tried again, and until a new document may push others out. */
 const RETRY = 60_000
 const EVICT_DELAY = 2000
+/** ms that documents stay here whatever the cache's limit says, once all were asked for. */
+const KEEPING = 15 * 60_000
 /** Of hundreds that somebody throws away the service is told of so many at once. */
 const AT_ONCE = 8
 
@@ -69,6 +71,7 @@ export class PersonalDrafts {
   #closed = false
   #cancelRetry: (() => void) | null = null
   #cancelEvict: (() => void) | null = null
+  #keptUntil = 0
 
   constructor(private readonly parts: DraftsParts) {
     const { host, links, labels } = parts
@@ -542,8 +545,13 @@ export class PersonalDrafts {
     return cache
   }
 
+  /** No document leaves this computer for a while. */
+  keepDocuments(): void {
+    this.#keptUntil = this.parts.time.now() + KEEPING
+  }
+
   #evictSoon(delay: number): void {
-    if (this.#closed) return
+    if (this.#closed || this.parts.time.now() < this.#keptUntil) return
     this.#cancelEvict ??= this.parts.time.after(delay, () => {
       this.#cancelEvict = null
       this.cache
