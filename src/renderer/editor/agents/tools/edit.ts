@@ -5,7 +5,9 @@ import { holdsLayers } from '../../../../shared/document/kinds.ts'
 import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { Reject } from '../../../../shared/properties/index.ts'
+import { upFrom } from '../../controller/geometry.ts'
 import { must, normId, refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
+import { WRITING } from '../turns/turns.ts'
 import { brief, kindOf } from './brief.ts'
 import { MOST_LAYERS } from './create.ts'
 import { gridFlow, stranded } from './grids.ts'
@@ -39,6 +41,9 @@ export function updateNodes(env: ToolEnv, { updates, missingFonts, ...others }: 
 export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
   const targets = [...new Set(writeTargets(env, { nodeIds }, 'delete_nodes'))]
   const { engine } = env.ed
+  // before it is tried: taken back, the text would be there again, and the cursor out of it
+  const writing = engine.textEdit?.ref
+  if (writing) for (const { guid } of upFrom(env.ed, writing)) if (targets.includes(guid)) refuse(WRITING)
   const read = () =>
     new Map(
       engine.readNodes(targets, { fields: ['parentIndex', 'visible'] }).map((node) => [node.guid, node]),

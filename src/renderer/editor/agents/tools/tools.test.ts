@@ -533,6 +533,14 @@ test('nobody is taken away from the text that they write, nor their words from t
   const updates = [{ nodeId: id, characters: 'Yours', opacity: 0.5 }]
   expect(await text('update_nodes', { updates })).toContain('the user is writing in this text')
   expect(ed.engine.readNode(id)).toMatchObject({ textData: { characters: 'Mine' }, opacity: 0.5 })
+  const other = (await json('create_nodes', { nodes: [{ type: 'ELLIPSE' }] })).created[0].id
+  const takes = [
+    ['delete_nodes', { nodeIds: [other, id] }],
+    ['run_command', { engineCommand: 'FLATTEN', nodeIds: [id] }],
+    ['reparent_nodes', { nodeIds: [id], parentId: '0:9' }],
+  ] as const
+  for (const [name, args] of takes) expect(await text(name, args)).toContain('the user is writing in a text')
+  expect(ed.engine.readNodes([other, id]).map(({ type }) => type)).toEqual(['ELLIPSE', 'TEXT'])
   writing.mockRestore()
   expect(await json('set_selection', { nodeIds: [id] })).toEqual({ selected: [id] })
   await json('update_nodes', { updates })

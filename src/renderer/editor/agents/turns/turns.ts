@@ -1,5 +1,6 @@
 import { E_BUSY, E_READONLY, type EngineEvents, OK, type Status } from '../../../../../engine/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { pageOfLayer } from '../presence/bounds.ts'
 
 /** The person's hand is at work: whoever writes tries again when it is done. */
 export class EngineBusy extends Error {
@@ -38,6 +39,8 @@ type Editor = Pick<EditorController, 'engine' | 'asActor' | 'runBeforeCommit' | 
 
 const OVER = 'This answer is over: nothing more is written.'
 const READ_ONLY = 'The file is read-only.'
+export const WRITING =
+  'Nothing was changed: the user is writing in a text that this would take away. Ask them, or try again later.'
 
 /** One thing that the person asked of an AI, which may write several times. */
 export interface Action {
@@ -112,13 +115,24 @@ export class AgentTurns {
       merge: record !== null,
       undoTo: record ? actor : 0,
     }
+    const leavesText = this.#besideWriting()
     const result = this.#run(actor, begin, options, () => {
       const made = fn()
       this.ed.runBeforeCommit()
+      if (!leavesText()) throw new Error(WRITING)
       return made
     })
     if (record && this.ed.engine.actorInfo(actor).canUndo) record.steps++
     return result
+  }
+
+  /** Whether the text that the person writes in just now is still at its place: else what they type next is lost. */
+  #besideWriting(): () => boolean {
+    const { engine } = this.ed
+    const text = engine.textEdit?.ref
+    if (!text) return () => true
+    const page = pageOfLayer(engine, text)
+    return () => engine.readNode(text, { fields: [] })?.type === 'TEXT' && pageOfLayer(engine, text) === page
   }
 
   newAction = (): Action => ({ actor: this.#next++, isBegun: false })
