@@ -111,6 +111,22 @@ it('loses nothing when an update or the making of a branch is cut short', async 
   }
 }, 60_000)
 
+it('shows a branch as a file of its own, though the program ended right after its main file was deleted', async () => {
+  const { store, main, branch } = await parted('deleted')
+  const { host } = store.branches as unknown as { host: BranchHost }
+  host.free = () => Promise.reject(new Error('killed'))
+  const { workspace } = store.api({})
+  await workspace.trash({ files: [main] })
+  await workspace.deleteForever({ files: [main] })
+  await store.shutdown()
+
+  const again = await open('deleted')
+  await expect.poll(() => again.ws.files.get(branch)?.branch).toBeNull()
+  expect((await again.api({}).files.open(branch, { mode: 'edit' })).sessionID).toBeGreaterThan(0)
+  expect(await nameIn(again, branch)).toBe('New')
+  await again.shutdown()
+})
+
 it('leaves no trace of a branch that is refused', async () => {
   const store = await open('refused')
   const { workspace, files, branches } = store.api({})

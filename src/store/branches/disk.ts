@@ -1,4 +1,4 @@
-import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageImageHashes, NodeTable } from '../../shared/document/index.ts'
 import { type FileMeta, isFileKey } from '../../shared/store/index.ts'
@@ -90,6 +90,7 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
     getMeta: (fileKey) => ws.files.get(fileKey),
     isTrashed: (fileKey) => ws.isHidden(ws.getMeta(fileKey)),
     metas: () => ws.files.values(),
+    isGone: (fileKey) => stat(join(dirs.files, fileKey)).then(() => false, unlessMissing(true)),
     patchMeta: (fileKey, patch) => ws.queue.run(() => ws.patchFile(fileKey, patch)),
     async free(fileKey) {
       const { newFiles } = operations

@@ -62,6 +62,8 @@ export interface BranchHost extends Timers {
   /** Whether the file or a folder around it is in Trash. */
   isTrashed(fileKey: string): boolean
   metas(): Iterable<FileMeta>
+  /** Whether nothing is left of a file: one whose record can't be read now may come back. */
+  isGone(fileKey: string): Promise<boolean>
   patchMeta(fileKey: string, patch: Partial<FileMeta>): Promise<unknown>
   /** From now on a branch is a file of its own, and whose it was. */
   free(branchFileKey: string): Promise<void>

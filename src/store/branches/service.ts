@@ -81,9 +81,20 @@ export class BranchService {
   /** Once, when the workspace was opened. */
   reopened(): void {
     this.#track(
+      this.load().then(() => this.#freeLeftBehind()),
+      'some may stay hidden',
+    )
+    this.#track(
       this.load().then(() => this.#merging.endUndos()),
       'an undone merge was cut short',
     )
+  }
+
+  /** The program ended, or the disk was full, between a main file's end and its branches'. */
+  async #freeLeftBehind() {
+    const { host } = this
+    for (const mainFileKey of new Set(this.#shelf.all().map((record) => record.mainFileKey)))
+      if (!host.getMeta(mainFileKey) && (await host.isGone(mainFileKey))) this.#freeBranchesOf(mainFileKey)
   }
 
   #track(work: Promise<unknown>, failure: string) {

@@ -55,6 +55,7 @@ export class MemoryHost implements BranchHost {
   getMeta = (fileKey: string) => this.files.get(fileKey)?.meta
   isTrashed = (fileKey: string) => this.file(fileKey).meta.trashedAt !== null
   metas = () => [...this.files.values()].map(({ meta }) => meta)
+  isGone = async (fileKey: string) => !this.files.has(fileKey)
   free = async (fileKey: string) => void (await this.patchMeta(fileKey, { branch: null }))
   patchMeta = (fileKey: string, patch: Partial<FileMeta>) =>
     this.write(() => Object.assign(this.file(fileKey).meta, patch))
