@@ -1,6 +1,13 @@
 import { chmod, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { atomicWrite, ensureDir, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import {
+  atomicWrite,
+  ensureDir,
+  readJsonOrNull,
+  readJsonWithBackup,
+  writeJsonAtomic,
+  writeJsonWithBackup,
+} from '../disk/atomic.ts'
 import { encodeSnapshot, packedSnapshot } from '../disk/snapshot-file.ts'
 import { DiskLibraryCache } from '../libraries/shelf.ts'
 import { SerialQueue } from '../queue.ts'
@@ -18,7 +25,8 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
   const files = documents.store
   const libraries = libraryCaches(dirs)
   operations.otherRefs.push(libraries.blobRefs)
-  const loadState = () => readJsonOrNull(saved)
+  // without it nobody knows which file belongs to which room, nor what the rooms still lack
+  const loadState = async () => (await readJsonWithBackup(saved))?.value ?? null
   // what a room still lacks may be nowhere else, though the document shows it no more
   operations.otherRefs.push(async () => {
     const links = Object.values(((await loadState()) as Partial<CloudState> | null)?.links ?? {})
@@ -75,7 +83,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     },
     place: store.place,
     loadState,
-    saveState: (state) => writeJsonAtomic(dirs.tmp, saved, state),
+    saveState: (state) => writeJsonWithBackup(dirs.tmp, saved, state),
     deviceOrdinal: () => documents.files.deviceOrdinal,
     setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
     async content(fileKey) {

@@ -25,6 +25,25 @@ test('emptying the trash spares what came into it, or left it, while the service
   rmSync(workspaceDir, { recursive: true })
 })
 
+test('shared files stay shared when the list of them is damaged', async () => {
+  const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
+  const start = async () => {
+    const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
+    return { store, links: (await connectCloud(store)).links }
+  }
+  const { store, links } = await start()
+  const { fileKey } = await store.api({}).workspace.createFile({ name: 'Plan' })
+  await links.link(fileKey, { key: 'k'.repeat(22), role: 'editor', since: 3, acked: 2, texts: {} })
+  await links.keep()
+  await store.shutdown()
+
+  writeFileSync(join(workspaceDir, 'multiplayer.json'), '{ "links": { "')
+  const again = await start()
+  expect(again.links.record(fileKey)).toMatchObject({ since: 3, acked: 2 })
+  await again.store.shutdown()
+  rmSync(workspaceDir, { recursive: true })
+})
+
 test('whoever answers for a page that went knows whether its changes came', async () => {
   const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
