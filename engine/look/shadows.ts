@@ -1,14 +1,15 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { isText } from '../../src/shared/document/kinds.ts'
-import { Pen } from '../../src/shared/look/path.ts'
+import { translation } from '../../src/shared/geometry/matrix.ts'
+import { EMPTY_PATH, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
 import { type ShadowCast, sigma } from '../../src/shared/look/svg-filter.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsItself } from '../doc/layers.ts'
-import { movedBox, type RoundBox, rrectOf, type Sides } from '../geom/box.ts'
+import { movedBox, type RoundBox, roundBoxPath, rrectOf, type Sides } from '../geom/box.ts'
 import { simplified } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlend } from './blend.ts'
-import { shadowColor } from './effects.ts'
+import { isShadow, shadowColor } from './effects.ts'
 import { kit } from './kit.ts'
 import { type Outline, outline } from './outline.ts'
 import { hidesGround, isShown } from './paints.ts'
@@ -69,6 +70,51 @@ function shadowPaint(effect: Effect, layer: Layer) {
   }
 }
 
+/** How much larger than the outline a drop shadow is: by the lines around it and its spread. */
+function growth({ spread = 0 }: Effect, layer: Layer, stroked: boolean): Sides {
+  const { outer } = strokeSplit(layer)
+  const weight = stroked ? layer.get('strokeWeight') * outer : 0
+  const sides = stroked ? sideWeights(layer) : null
+  return sides
+    ? [
+        sides[0] * outer + spread,
+        sides[1] * outer + spread,
+        sides[2] * outer + spread,
+        sides[3] * outer + spread,
+      ]
+    : [weight + spread, weight + spread, weight + spread, weight + spread]
+}
+
+const isOpen = (box: RoundBox): boolean => box.x1 > box.x0 && box.y1 > box.y0
+
+/** What an outline's shadow is the blurred picture of, where it lies; for an inner one that is all around. */
+export function shadowPath(effect: Effect, layer: Layer): PathData {
+  const shape = outline(layer)
+  const { spread = 0, offset } = effect
+  const inner = isShadow(effect, 'INNER_SHADOW')
+  const by: Sides = inner ? [-spread, -spread, -spread, -spread] : growth(effect, layer, hasStroke(layer))
+  const box = grown(shape, layer, by)
+  const cast = !box ? shape.fill : isOpen(box) ? roundBoxPath(box).path() : EMPTY_PATH
+  const path = inner ? outsidePath(cast, layer, innerReach(effect)) : cast
+  return transformPath(path, translation(offset?.x ?? 0, offset?.y ?? 0))
+}
+
+/** All that lies around an area, as far as `reach` from the layer's box. */
+export function outsidePath(path: PathData, { laid }: Layer, reach: number): PathData {
+  const { x: w, y: h } = laid.size
+  return new Pen()
+    .move(-reach, -reach)
+    .line(w + reach, -reach)
+    .line(w + reach, h + reach)
+    .line(-reach, h + reach)
+    .close()
+    .add(simplified(kit(), path) ?? path)
+    .path(true)
+}
+
+const innerReach = ({ radius = 0, spread = 0, offset }: Effect): number =>
+  radius * 2 + Math.abs(offset?.x ?? 0) + Math.abs(offset?.y ?? 0) + Math.abs(spread) + 10
+
 /** The blurred outline under a layer, cut out inside it unless it may show through. */
 export function paintOutlineShadow(
   canvas: Canvas,
@@ -83,21 +129,9 @@ export function paintOutlineShadow(
   // Under an opaque fill nothing shows through anyway, and the cut would leave a light seam.
   if (!effect.showShadowBehindNode && !opaque) clipOutline(canvas, shape, layer, true)
   canvas.translate(effect.offset?.x ?? 0, effect.offset?.y ?? 0)
-  const spread = effect.spread ?? 0
-  const { outer } = strokeSplit(layer)
-  const weight = stroked ? layer.get('strokeWeight') * outer : 0
-  const sides = stroked ? sideWeights(layer) : null
-  const by: Sides = sides
-    ? [
-        sides[0] * outer + spread,
-        sides[1] * outer + spread,
-        sides[2] * outer + spread,
-        sides[3] * outer + spread,
-      ]
-    : [weight + spread, weight + spread, weight + spread, weight + spread]
-  const box = grown(shape, layer, by)
+  const box = grown(shape, layer, growth(effect, layer, stroked))
   if (!box) fillPath(canvas, shape.fill, paint)
-  else if (box.x1 > box.x0 && box.y1 > box.y0) canvas.drawRRect(rrectOf(box), paint)
+  else if (isOpen(box)) canvas.drawRRect(rrectOf(box), paint)
   canvas.restore()
   release()
 }
@@ -109,7 +143,7 @@ export function paintInnerShadow(canvas: Canvas, effect: Effect, layer: Layer, s
   const x = effect.offset?.x ?? 0
   const y = effect.offset?.y ?? 0
   const spread = effect.spread ?? 0
-  const reach = (effect.radius ?? 0) * 2 + Math.abs(x) + Math.abs(y) + Math.abs(spread) + 10
+  const reach = innerReach(effect)
   canvas.save()
   clipOutline(canvas, shape, layer)
   canvas.translate(x, y)
@@ -121,18 +155,9 @@ export function paintInnerShadow(canvas: Canvas, effect: Effect, layer: Layer, s
     y1: h + reach,
     radii: [0, 0, 0, 0, 0, 0, 0, 0],
   }
-  if (box && box.x1 > box.x0 && box.y1 > box.y0) canvas.drawDRRect(rrectOf(around), rrectOf(box), paint)
+  if (box && isOpen(box)) canvas.drawDRRect(rrectOf(around), rrectOf(box), paint)
   else if (box) canvas.drawRRect(rrectOf(around), paint)
-  else {
-    const outside = new Pen()
-      .move(-reach, -reach)
-      .line(w + reach, -reach)
-      .line(w + reach, h + reach)
-      .line(-reach, h + reach)
-      .close()
-      .add(simplified(kit(), shape.fill) ?? shape.fill)
-    fillPath(canvas, outside.path(true), paint)
-  }
+  else fillPath(canvas, outsidePath(shape.fill, layer, reach), paint)
   canvas.restore()
   release()
 }

@@ -385,6 +385,31 @@ export function lookSheet(): { layers: Drawn[]; blobs: Uint8Array[]; width: numb
     }
     add({ type: 'FRAME', fillPaints: [ground], children: [disc] })
   }
+  add({
+    type: 'FRAME',
+    frameMaskDisabled: true,
+    resizeToFit: true,
+    effects: [{ ...ds, type: 'INNER_SHADOW' }],
+    children: [
+      { type: 'ELLIPSE', w: 60, h: 60, fillPaints: red },
+      { x: 30, y: 30, w: 60, h: 60, fillPaints: blue },
+    ],
+  })
+  add({
+    type: 'REGULAR_POLYGON',
+    count: 5,
+    strokePaints: [{ ...picture, imageScaleMode: 'FILL' }],
+    strokeWeight: 12,
+    strokeAlign: 'CENTER',
+  })
+  add({
+    type: 'TEXT',
+    textData: { characters: 'AN' },
+    fontSize: 56,
+    strokePaints: red,
+    strokeWeight: 10,
+    strokeAlign: 'OUTSIDE',
+  })
 
   return { layers: L, blobs: [heart, wave], width: 1220, height: Math.ceil(i / 10) * 120 + 20 }
 }

@@ -99,8 +99,9 @@ describe('SVG for programs that know little of it', () => {
     const stops = [0, 1].map((position) => ({ position, color: { r: 1, g: 0, b: position, a } }))
     const fillPaints = [{ type: 'GRADIENT_LINEAR', stops } as Paint]
     const text = svg([{ type: 'ELLIPSE', fillPaints, effects: [{ type: 'DROP_SHADOW', radius: 9 }] }])
-    // a cut leaves a light seam along the edge
-    expect([text.includes('<filter'), text.includes('operator="out"')]).toEqual([true, isCut])
+    // a cut leaves a light seam along the edge, and a filter can't tell where that is
+    expect([text.includes('<filter'), text.includes('<clipPath')]).toEqual([true, isCut])
+    expect(text).not.toContain('operator="out"')
   })
 
   it('says colours beyond sRGB beside the nearest that all programs know', () => {

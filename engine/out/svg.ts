@@ -98,6 +98,7 @@ class SvgWriter implements Sink {
       'clip-path': clip && `url(#${this.clip(clip)})`,
       mask: mask && `url(#${this.mask(mask, layer, matrix)})`,
       filter: group.effects.length > 0 && `url(#${this.filter(group)})`,
+      'data-vuzir-skip-parse': group.aside && 'true',
     }
     this.out.open(attributes, this.mixing(blendMode))
   }

@@ -10,17 +10,17 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { blends } from '../look/blend.ts'
-import { drawnBounds } from '../look/bounds.ts'
+import { drawnBounds, effectReach } from '../look/bounds.ts'
 import { type ColorLetters, colorLetters } from '../look/color-letters.ts'
-import { isBackdropEffect, isPostEffect, isShadow } from '../look/effects.ts'
+import { isBackdropEffect, isPostEffect, isShadow, shadowColor } from '../look/effects.ts'
 import { kit } from '../look/kit.ts'
 import { inParent, outline } from '../look/outline.ts'
 import { mixes } from '../look/painter.ts'
 import { isOpaque, isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
-import { castsOutline } from '../look/shadows.ts'
+import { castOf, castsOutline, outsidePath, shadowPath } from '../look/shadows.ts'
 import { inkArea, liesOutside, sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
-import { lettersOf } from '../look/text.ts'
+import { lettersHideGround, lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { meet, reachesOut } from './ink-box.ts'
 import { groundUnder, letterPixels, paintPixels, partPixels } from './parts.ts'
@@ -69,6 +69,8 @@ export interface Group {
   readonly mask: { type: 'ALPHA' | 'LUMINANCE'; write(): void } | null
   /** Shadows and even blurs, for formats with filters */
   readonly effects: readonly Effect[]
+  /** It only shows what an effect makes of the layer, which comes back from a file without it. */
+  readonly aside: boolean
 }
 
 /** A format that takes a design piece by piece, back to front. */
@@ -168,7 +170,12 @@ export class Visitor {
     const drops = effects.filter((e) => isShadow(e, 'DROP_SHADOW'))
     const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
     const drawn = !sink.filters || mixesShadows(layer, drops)
-    const filters = sink.filters ? [...(drawn ? [] : drops), ...effects.filter(isPostEffect)] : []
+    const cut = !drawn && cutsShadows(layer)
+    // those that a layer's picture throws lie over all of it, those of an outline over its fill alone
+    const above = castsOutline(layer) ? [] : inner
+    const filters = sink.filters
+      ? [...(drawn || cut ? [] : drops), ...above, ...effects.filter(isPostEffect)]
+      : []
     const apart =
       opacity < 1 ||
       blends(blendMode) ||
@@ -176,14 +183,16 @@ export class Visitor {
       blendMode === 'NORMAL' ||
       (sink.keepsGroups && paintsChildren(layer))
     if (apart) this.open(layer, m, { whole: true, opacity, blendMode, effects: filters })
-    if (drawn && drops.length > 0) this.shadows(layer, m, drops)
+    if (cut) for (const e of drops) this.cutShadow(layer, m, e)
+    else if (drawn && drops.length > 0) this.shadows(layer, m, drops)
     const around = this.apart
     if (opacity < 1 || blends(blendMode) || effects.some((e) => !isBackdropEffect(e))) {
       const plain = variant(layer, { opacity: 1, blendMode: 'PASS_THROUGH', effects: [] })
       this.apart = { layer: plain, matrix: m }
     }
-    this.content(layer, m, inner)
+    this.content(layer, m, above.length > 0 ? [] : inner)
     this.apart = around
+    if (!sink.filters && above.length > 0) this.shadows(layer, m, above)
     if (apart) sink.close()
   }
 
@@ -204,6 +213,7 @@ export class Visitor {
       clip: null,
       mask: null,
       effects: [],
+      aside: false,
       ...more,
     })
   }
@@ -223,11 +233,14 @@ export class Visitor {
     // What blends in an opaque frame looks no further than its fill: both can be set apart under one clip.
     const grounded = clip !== null && mixes(layer) && layer.get('fillPaints').some(isOpaque)
     if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
-    const filters = inner.length > 0 && this.sink.filters && !mixesShadows(layer, inner)
+    const written = inner.length > 0 && this.sink.filters && !mixesShadows(layer, inner)
+    const cut = written && cutsShadows(layer)
+    const filters = written && !cut
     if (filters) this.open(layer, m, { effects: inner })
     if (joined) this.areas(layer, m, joined, layer.get('fillPaints'))
     else this.fills(layer, m)
     if (filters) this.sink.close()
+    else if (cut) for (const e of inner) this.cutShadow(layer, m, e)
     else if (inner.length > 0) this.shadows(layer, m, inner)
     if (clip && !grounded) this.open(layer, m, { clip })
     this.children(layer, m)
@@ -265,7 +278,7 @@ export class Visitor {
     const covered = () => (line ? lineArea(kit(), path, line, 10) : path)
     for (const paint of paints.filter(isShown)) {
       const area = { layer, matrix, paint, path, line, plain: figure.plain }
-      if (!this.sink.paints(paint)) this.paintPicture(area, covered())
+      if (!this.sink.paints(paint) || hangsOut(area, covered)) this.paintPicture(area, covered())
       // Pictures are cut out by an area: no format lays them along a line.
       else if (line && (paint.type === 'IMAGE' || paint.type === 'VIDEO'))
         this.sink.area({ ...area, ...free(covered()), line: null })
@@ -311,6 +324,28 @@ export class Visitor {
       this.sink.raster({ layer, pixels, box, matrix, clip: null, area: null, blurred: null })
       if (blends(blendMode)) this.sink.close()
     }
+  }
+
+  /**
+   * A shadow as a shape of its own, cut off along the layer's edge. No filter can do it: in the picture of a
+   * see-through layer its edge looks like its middle.
+   */
+  private cutShadow(layer: Layer, m: Matrix, effect: Effect): void {
+    const { radius = 0, color, showShadowBehindNode } = effect
+    const inner = isShadow(effect, 'INNER_SHADOW')
+    const blur: Effect = { type: 'FOREGROUND_BLUR', radius }
+    const edge = outline(layer).fill
+    const reach = Math.max(...effectReach(effect)) + 1
+    const clip = inner ? edge : showShadowBehindNode ? null : outsidePath(edge, layer, reach)
+    // the blur needs the room that the shadow takes
+    const cast = variant(layer, { name: 'Shadow', effects: [inner ? blur : effect] })
+    this.open(cast, m, { clip: clip && transformPath(clip, m), aside: true })
+    if (radius > 0) this.open(cast, m, { effects: [blur] })
+    const [r, g, b, a] = shadowColor(color)
+    const paint: Paint = { type: 'SOLID', color: { r, g, b, a } }
+    this.areas(cast, m, free(shadowPath(effect, layer)), [paint])
+    if (radius > 0) this.sink.close()
+    this.sink.close()
   }
 
   private backdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
@@ -432,6 +467,21 @@ export class Visitor {
 const mixesShadows = (layer: Layer, shadows: readonly Effect[]): boolean =>
   shadows.some(({ blendMode }) => blends(blendMode)) && castsOutline(layer)
 
+/** They end at the outline of a layer that lets them show through. */
+const cutsShadows = (layer: Layer): boolean => {
+  const { whole, covered } = castOf(layer)
+  return whole && !covered
+}
+
+/** Pictures end with the layer's box in files, while lines and letters that reach beyond it go on in their colours. */
+function hangsOut({ layer, matrix, paint }: Area, covered: () => PathData): boolean {
+  const isPicture = paint.type === 'IMAGE' || paint.type === 'VIDEO'
+  if (!isPicture || paint.imageScaleMode === 'TILE') return false
+  const b = pathBounds(transformPath(covered(), invert(matrix)))
+  const { x: w, y: h } = layer.laid.size
+  return b !== null && (b.x0 < -0.5 || b.y0 < -0.5 || b.x1 > w + 0.5 || b.y1 > h + 0.5)
+}
+
 const unblended = (effect: Effect): Effect => ({ ...effect, blendMode: 'NORMAL' })
 
 const free = (path: PathData): Figure => ({ path, plain: null })
@@ -455,9 +505,8 @@ export function evenScale(m: Matrix): number | null {
 /** An outer stroke beside an opaque fill lies under it, twice as wide, so that no seam shows between them. */
 function strokesUnder(layer: Layer): boolean {
   return (
-    !isText(layer.get('type')) &&
     layer.get('strokePaints').some(isShown) &&
-    layer.get('fillPaints').some(isOpaque) &&
+    (isText(layer.get('type')) ? lettersHideGround(layer) : layer.get('fillPaints').some(isOpaque)) &&
     liesOutside(layer) &&
     !outline(layer).regions &&
     (layer.children.length === 0 || clipsChildren(layer))

@@ -23,7 +23,7 @@ export function filterParts(
   m: Matrix,
 ): string[] {
   const scale = Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10))
-  const thin = whole && !covered
+  const thin = whole && !covered && effects.some(({ type }) => type !== 'FOREGROUND_BLUR')
   // some programs never give "SourceAlpha" a colour again: shadows made of it are black there
   const shape = thin ? 'shape' : 'SourceGraphic'
   const hard =
