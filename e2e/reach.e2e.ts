@@ -10,6 +10,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AccessView } from '../src/shared/agents/reach/access.ts'
 import { DEFAULT_SKILLS } from '../src/shared/agents/skills/index.ts'
 import { resultText, type ToolResult } from '../src/shared/agents/tool-call.ts'
+import { boundsOf, IDENTITY } from '../src/shared/geometry/matrix.ts'
 import { ask, callIn, heard, openChats, stop } from './agent-chat.ts'
 import { AgentPrograms } from './agent-programs.ts'
 import { type Application, startApplication, until } from './application.ts'
@@ -269,7 +270,15 @@ async function placed() {
     const { x, y } = at(typeof up === 'string' ? up : `${up.sessionID}:${up.localID}`)
     return { x: x + transform.m02, y: y + transform.m12 }
   }
-  return Object.entries(nodes).map(([guid, node]) => ({ guid, node, ...at(guid), ...sizeOf(node) }))
+  return Object.entries(nodes).map(([guid, node]) => {
+    const [{ x, y }, { width, height }] = [at(guid), sizeOf(node)]
+    // what is turned takes more room
+    return {
+      guid,
+      node,
+      ...boundsOf({ ...IDENTITY, ...node.transform, m02: x, m12: y }, 0, 0, width, height),
+    }
+  })
 }
 const sizeOf = ({ size }: { size?: { x: number; y: number } }) => ({
   width: size?.x ?? 0,

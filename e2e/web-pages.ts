@@ -35,7 +35,7 @@ const shop = page(
   li { width: 240px; border: 1px solid #ddd; border-radius: 12px; overflow: hidden }
   li img { display: block; width: 100%; height: 160px; object-fit: cover }
   li div { display: flex; flex-direction: column; gap: 4px; padding: 16px }
-  .sale { position: absolute; left: 44px; top: 110px; z-index: 2; transform: rotate(0deg); background: gold; padding: 2px 8px }
+  .sale { position: absolute; left: 44px; top: 110px; z-index: 2; transform: rotate(-8deg); background: gold; padding: 2px 8px }
   @media (prefers-color-scheme: dark) { body { background: #111; color: #eee } }`,
   `<header class="top"><a class="logo" href="/">Leaf</a><nav class="menu"><a class="first" href="/green">Green</a>
   <a class="second" href="/black">Black</a><a class="third" href="https://other.example/x">Gifts</a></nav>

@@ -53,6 +53,8 @@ export function autoLayout(box: CaptureBox): FlexLayout | null {
   const flow = children.filter((child) => !isAbsolute(child))
   if (!/(?:^|-)flex$/.test(d) || fw !== 'nowrap' || flow.length === 0) return null
   if (fd !== 'row' && fd !== 'column') return null
+  // a page lays turned boxes out as if they stood upright, a frame by the room that they take
+  if (flow.some(({ turn }) => turn)) return null
   if (flow.some(({ mar = NO_SIDES }) => mar.some((side) => Math.abs(side) > 0.1))) return null
 
   const isRow = fd === 'row'

@@ -48,6 +48,8 @@ export interface CaptureBox {
   y: number
   w: number
   h: number
+  /** By how many degrees it is turned clockwise about a point of the page. All lengths are those of it upright. */
+  turn?: { by: number; x: number; y: number }
   /** display, position, flex-direction and flex-wrap. */
   d?: string
   pos?: string

@@ -195,6 +195,21 @@ test('a column is as wide as it was, whatever the one thing in it that doesn’t
   expect((await made(box(0, 0, 200, 40, column))).spec).not.toHaveProperty('layoutSizingHorizontal')
 })
 
+test('what is turned in the page is turned in the design, with all in it', async () => {
+  const label = box(50, 20, 40, 20, {
+    turn: { by: 90, x: 70, y: 30 },
+    children: [words(50, 20, 40, 'New')],
+  })
+  const badge = { ...label, c: { bg: '#FF0000' }, turn: { by: -45, x: 50, y: 20 } }
+  const { spec } = await made(row([label, badge]))
+  expect(spec).not.toHaveProperty('layoutMode')
+  expect(spec.children).toMatchObject([
+    { type: 'TEXT', x: 80, y: 10, rotation: -90 },
+    { type: 'FRAME', x: 50, y: 20, rotation: 45, children: [{ x: 0, y: 0 }] },
+  ])
+  expect(spec.children![1]!.children![0]).not.toHaveProperty('rotation')
+})
+
 test('pictures are cut from the page, as many as there may be', async () => {
   const pictures = [1, 2, 3].map((at) =>
     box(at * 50, 0, at === 3 ? 0.5 : 40, 40, { kind: 'img', tag: 'img' }),

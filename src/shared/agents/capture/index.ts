@@ -1,3 +1,4 @@
+import { apply, type Point, rotation } from '../../geometry/matrix.ts'
 import { autoLayout, type FlexLayout } from './auto-layout.ts'
 import { type CaptureBox, isPicture, isZero, type Sides } from './box.ts'
 import { gradients } from './gradients.ts'
@@ -78,7 +79,7 @@ export async function designFromCapture(tree: CaptureBox, options: CaptureOption
     made.image = { data, scaleMode: 'FILL' }
     pictures++
   }
-  const { x: _, y: __, ...placed } = spec
+  const { x: _, y: __, rotation: ___, ...placed } = spec
   const name = options.name.trim().slice(0, MOST_ROOT_NAME) || 'Web page'
   return { spec: { ...placed, name }, layers: sources.size, pictures, skipped, fonts: [...fonts] }
 }
@@ -88,10 +89,12 @@ function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: 
   const index = parent.layout?.flow.indexOf(node) ?? -1
   const isRow = parent.layout?.mode === 'HORIZONTAL'
   const isPlaced = index < 0
+  const corner = cornerOf(node)
   const at = isPlaced
     ? {
-        x: round(node.x - parent.x),
-        y: round(node.y - parent.y),
+        x: round(corner.x - parent.x),
+        y: round(corner.y - parent.y),
+        ...(node.turn && { rotation: round(-node.turn.by) }),
         ...(parent.layout && { layoutPositioning: 'ABSOLUTE' }),
       }
     : {}
@@ -134,6 +137,11 @@ function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: 
   if (children.length > 0)
     spec.children = children.map((child) => toSpec(child, { x: node.x, y: node.y, layout }, font, sources))
   return spec
+}
+
+/** Where the top left corner of an upright box comes to lie. */
+function cornerOf({ x, y, turn }: CaptureBox): Point {
+  return turn ? apply(rotation((turn.by * Math.PI) / 180, turn.x, turn.y), x, y) : { x, y }
 }
 
 const nameOf = ({ cls = [], tag }: CaptureBox): string =>

@@ -65,7 +65,7 @@ export function prep(bare: CaptureBox): CaptureBox {
     children: (given.children ?? []).map(prep),
   }
   const [only, ...others] = box.children
-  const isWrapper = box.kind === 'box' && !box.ds && !box.clip && !paints(box)
+  const isWrapper = box.kind === 'box' && !box.ds && !box.clip && !box.turn && !paints(box)
   if (!isWrapper || !only || others.length > 0 || only.kind !== 'box' || !isSame(box, only)) return box
   return {
     ...only,
@@ -94,7 +94,7 @@ export function foldText(given: CaptureBox): CaptureBox {
       : isRow && box.jc?.endsWith('end')
         ? 'right'
         : (box.ts?.align ?? style.align)
-  const { x, w, fg, as, pos, mar } = box
+  const { x, w, fg, as, pos, mar, turn } = box
   // a part of a line is as high as its letters, and stands within the line
   const { y, h } = box.h < text.h ? text : box
   return {
@@ -107,6 +107,7 @@ export function foldText(given: CaptureBox): CaptureBox {
     as,
     pos,
     mar,
+    turn,
     boxW: Math.abs(w - text.w) > BOX_WIDTH,
     vcenter: isFlex && box.ai === 'center',
     ts: { ...style, align, ell: box.ts?.ell || style.ell },

@@ -69,8 +69,9 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     'source',
   ])
   const MOST_MADE = 300
+  const MOST_TURNED = 300
   const MOST_LOOKED = 20_000
-  let [boxes, made, unmade, pictures] = [0, 0, 0, 0]
+  let [boxes, made, unmade, pictures, turned] = [0, 0, 0, 0, 0]
   let isCut = false
 
   // the page paints its colours itself, in whatever way they were written
@@ -427,6 +428,51 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       return []
     }
     if (style.display === 'contents') return within(element, style)
+    const canTurn = style.display !== 'inline' || element.localName in PICTURES
+    const turn = canTurn && turnOf(style)
+    return turn && turned < MOST_TURNED ? uprightBoxes(element, style, turn) : standing(element, style)
+  }
+
+  /** By how many degrees an element is turned, and all that its style does to its shape; null when it stands upright. */
+  function turnOf({ transform, rotate }: CSSStyleDeclaration): { by: number; whole: DOMMatrix } | null {
+    const [, own = '0'] = /^(-?[\d.]+)deg$/.exec(rotate) ?? []
+    if (transform === 'none' && own === '0') return null
+    const whole = new DOMMatrix().rotate(Number(own)).multiply(new DOMMatrix(transform))
+    const by = rounded((Math.atan2(whole.b, whole.a) * 180) / Math.PI)
+    // mirrored and leaning boxes are known by the room that they take
+    const isPlain = whole.is2D && whole.a * whole.d - whole.b * whole.c > 0
+    return isPlain && Math.abs(by) >= 0.1 ? { by, whole } : null
+  }
+
+  /** The sides of a turned box can't be measured: it stands upright meanwhile, and so does all in it. */
+  function uprightBoxes(
+    element: Element,
+    style: CSSStyleDeclaration,
+    { by, whole }: { by: number; whole: DOMMatrix },
+  ): CaptureBox[] {
+    turned++
+    const { style: own } = element as HTMLElement
+    const before = own.cssText
+    const set = (name: string, value: string) => own.setProperty(name, value, 'important')
+    set('transition', 'none')
+    set('rotate', 'none')
+    set('transform', 'none')
+    const { x, y } = place(element.getBoundingClientRect())
+    const [across = 0, down = 0] = style.transformOrigin.split(' ').map(px)
+    const upright = `${new DOMMatrix().rotate(-by).multiply(whole)}`
+    set('transform', upright)
+    const found = standing(element, style)
+    own.cssText = before
+    set('transition', 'none')
+    // for its pictures, which are taken of it upright
+    set('--mirelo-upright', upright)
+    element.setAttribute('data-mirelo-turned', '')
+    const turn = { by, x: rounded(x + across), y: rounded(y + down) }
+    return found.map((box) => ({ ...box, turn: box.turn ?? turn }))
+  }
+
+  function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
+    const tag = element.localName
     const rect = element.getBoundingClientRect()
     const drawn = isDrawn(element, style)
     if (drawn) element.setAttribute('data-mirelo-drawn', '')
@@ -559,6 +605,7 @@ export function showAlone(picture: number | null): void {
     const drawn = '[data-mirelo-drawn]'
     sheet.replaceSync(`${all}, ${all} body { background: none !important } ${all} * { visibility: hidden !important }
       ${one}, ${one}:is(svg, picture) * { visibility: visible !important }
+      ${all} [data-mirelo-turned] { transform: var(--mirelo-upright) !important; rotate: none !important }
       ${one} { box-shadow: none !important; opacity: 1 !important }
       ${one}:not(${drawn}) { border-color: #0000 !important }
       ${one}:not(svg, video, ${drawn}) { color: #0000 !important }
