@@ -331,6 +331,8 @@ export class Visitor {
    * see-through layer its edge looks like its middle.
    */
   private cutShadow(layer: Layer, m: Matrix, effect: Effect): void {
+    const path = shadowPath(effect, layer)
+    if (path.verbs.length === 0) return
     const { radius = 0, color, showShadowBehindNode } = effect
     const inner = isShadow(effect, 'INNER_SHADOW')
     const blur: Effect = { type: 'FOREGROUND_BLUR', radius }
@@ -343,7 +345,7 @@ export class Visitor {
     if (radius > 0) this.open(cast, m, { effects: [blur] })
     const [r, g, b, a] = shadowColor(color)
     const paint: Paint = { type: 'SOLID', color: { r, g, b, a } }
-    this.areas(cast, m, free(shadowPath(effect, layer)), [paint])
+    this.areas(cast, m, free(path), [paint])
     if (radius > 0) this.sink.close()
     this.sink.close()
   }
