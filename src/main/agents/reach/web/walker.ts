@@ -428,7 +428,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       return []
     }
     if (style.display === 'contents') return within(element, style)
-    const canTurn = style.display !== 'inline' || element.localName in PICTURES
+    const canTurn = 'style' in element && (style.display !== 'inline' || element.localName in PICTURES)
     const turn = canTurn && turnOf(style)
     return turn && turned < MOST_TURNED ? uprightBoxes(element, style, turn) : standing(element, style)
   }
