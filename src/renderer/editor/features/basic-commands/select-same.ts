@@ -48,9 +48,15 @@ export function look(node: NodeRecord, fields: readonly string[]): string | null
 /** Selects what looks like the selection, wherever it lies on the page. */
 function selectSame(ed: EditorController, fields: readonly string[]) {
   const { engine, store } = ed
-  const wanted = new Set(
-    engine.readNodes(ed.selection, { fields: [...fields] }).map((node) => look(node, fields)),
-  )
+  // layers of a large page mostly look like others, and putting what they have in order takes a while
+  const known = new Map<string, string | null>()
+  const lookOf = (node: NodeRecord) => {
+    const written = JSON.stringify(fields.map((field) => (node as unknown as Fields)[field]))
+    let found = known.get(written)
+    if (found === undefined) known.set(written, (found = look(node, fields)))
+    return found
+  }
+  const wanted = new Set(engine.readNodes(ed.selection, { fields: [...fields] }).map(lookOf))
   wanted.delete(null)
   const all = engine.readNodes([store.page], {
     fields: [...fields, 'locked'],
@@ -58,7 +64,7 @@ function selectSame(ed: EditorController, fields: readonly string[]) {
     visibleOnly: true,
   })
   const same = all.filter(
-    (node) => node.guid !== store.page && node.locked !== true && wanted.has(look(node, fields)),
+    (node) => node.guid !== store.page && node.locked !== true && wanted.has(lookOf(node)),
   )
   if (same.length > 0) engine.setSelection(same.map(({ guid }) => guid))
 }
