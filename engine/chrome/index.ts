@@ -1,5 +1,6 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { isInstance, isMain } from '../../src/shared/document/kinds.ts'
+import { unionBoxes } from '../../src/shared/geometry/matrix.ts'
 import { redlines } from '../../src/shared/geometry/redlines.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { Hooks } from '../hooks.ts'
@@ -8,7 +9,7 @@ import { Panning } from '../input/gestures/pan.ts'
 import { radiusHandles } from '../input/radius-handles.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromeLayer } from '../kernel.ts'
-import type { Box, Layer } from '../layer.ts'
+import type { Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import { drawAnnotations, pressAnnotation } from './annotations.ts'
 import { drawLayoutGuides, drawPixelGrid, drawRulerGuides } from './grids.ts'
@@ -219,7 +220,7 @@ function drawDistances(pen: CanvasPen) {
   const target = measured(it)
   const box = target && selectionBox(it)
   if (!box) return
-  const a = unionOf(box.layers.map((layer) => layerBox(layer)))
+  const a = unionBoxes(box.layers.map(layerBox))!
   const b = layerBox(target)
   pen.outline(it.doc.pageMatrix(target), target.laid.size, 'measure')
   for (const { x1, y1, x2, y2, guide } of redlines(a, b)) {
@@ -239,12 +240,4 @@ export function drawGap(pen: CanvasPen, x1: number, y1: number, x2: number, y2: 
   const box = { x: (a.x + b.x - width) / 2, y: (a.y + b.y) / 2 - 8, width, height: 16 }
   pen.rect(box, 'measure', null, 3)
   pen.text(text, box.x + 4, Math.round(box.y) + 12, 'measureText')
-}
-
-function unionOf(boxes: readonly Box[]): Box {
-  const x = Math.min(...boxes.map((box) => box.x))
-  const y = Math.min(...boxes.map((box) => box.y))
-  const right = Math.max(...boxes.map((box) => box.x + box.width))
-  const bottom = Math.max(...boxes.map((box) => box.y + box.height))
-  return { x, y, width: right - x, height: bottom - y }
 }

@@ -173,13 +173,15 @@ const median = (values: number[]) => values.sort((a, b) => a - b)[values.length 
 function tidy(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   const placed = sorted(it, refs, 'y', 2)
   const rows: Placed[][] = []
+  let low = Number.NEGATIVE_INFINITY
   for (const each of placed) {
-    const row = rows.at(-1)
-    const middle = each.box.y + each.box.height / 2
-    if (row && middle < Math.max(...row.map(({ box }) => box.y + box.height))) row.push(each)
+    const { y, height } = each.box
+    const joins = y + height / 2 < low
+    if (joins) rows.at(-1)!.push(each)
     else rows.push([each])
+    low = joins ? Math.max(low, y + height) : y + height
   }
-  const left = Math.min(...placed.map(({ box }) => box.x))
+  const left = least(placed.map(({ box }) => box.x))
   const gapsX: number[] = []
   const gapsY: number[] = []
   for (const [i, row] of rows.entries()) {
@@ -196,11 +198,14 @@ function tidy(it: EngineInstance, _args: unknown, refs: readonly string[]) {
       shift(it, node, x - box.x, y - box.y, lean)
       x += box.width + gapX
     }
-    y += Math.max(...row.map(({ box }) => box.height)) + gapY
+    y += most(row.map(({ box }) => box.height)) + gapY
   }
 }
-const top = (row: Placed[]) => Math.min(...row.map(({ box }) => box.y))
-const bottom = (row: Placed[]) => Math.max(...row.map(({ box }) => box.y + box.height))
+const top = (row: Placed[]) => least(row.map(({ box }) => box.y))
+const bottom = (row: Placed[]) => most(row.map(({ box }) => box.y + box.height))
+// a call takes no hundred thousand arguments
+const least = (values: number[]) => values.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY)
+const most = (values: number[]) => values.reduce((a, b) => Math.max(a, b), Number.NEGATIVE_INFINITY)
 
 function flip(axis: 'x' | 'y'): Command {
   return layerCommand('Flip', {}, (it, _args, refs) => {
