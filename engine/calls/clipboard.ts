@@ -238,6 +238,8 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
     const linked = linksHere(doc, pasteFileKey, (id) => guids.has(id) || instances.has(id))
     const made: DocNode[] = []
     const copies = new Map<DocNode, NodeChange>()
+    // the first counts where a layer is listed twice
+    const topIndex = new Map(tops.map((key, i) => [key, i] as const).reverse())
     doc.batch(() => {
       for (const change of pasted) {
         const other = others.get(keyOf(change.guid!))
@@ -246,11 +248,11 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
         const rec = { ...inStoredKind(mapCopied(from, guids, instances)), layerKey: undefined }
         const before = back?.get(keyOf(change.guid!))
         if (before) rec.publishedVersion = before.rec.publishedVersion
-        const top = tops.indexOf(keyOf(change.guid!))
-        if (top >= 0) rec.parentIndex = { guid: parent.guid, position: places[top]! }
+        const top = topIndex.get(keyOf(change.guid!))
+        if (top !== undefined) rec.parentIndex = { guid: parent.guid, position: places[top]! }
         const node = doc.put(rec)
         copies.set(node, change)
-        if (top >= 0) made[top] = node
+        if (top !== undefined) made[top] = node
       }
     })
     for (const main of back?.values() ?? [])
@@ -273,7 +275,8 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
       }),
     )
     // a component that was cut is itself what comes back: it has its place
-    const originals = sources.filter((node) => !nodes.includes(node))
+    const pastedTops = new Set(nodes)
+    const originals = sources.filter((node) => !pastedTops.has(node))
     const beside = inPlace ? null : shownOf(it, parent, nodes, [again, originals])
     const by = inPlace
       ? { x: 0, y: 0 }
@@ -323,12 +326,13 @@ function standIns(
   parent: DocNode,
 ): Map<string, NodeChange> {
   const sets = new Set(layers.filter(isComponentSet).map(({ guid }) => keyOf(guid!)))
+  const topKeys = new Set(tops)
   const found = new Map<string, NodeChange>()
   for (const layer of layers) {
     const { guid, parentIndex, transform } = layer
     const main = isMain(layer) && doc.node(guid)
     if (!main || !main.page) continue
-    const top = tops.includes(main.key)
+    const top = topKeys.has(main.key)
     // a set is copied with its variants
     if (!top && parentIndex && sets.has(keyOf(parentIndex.guid))) continue
     if (main.rec.isSoftDeleted) found.set(main.key, { ...main.rec, isSoftDeleted: undefined, transform })

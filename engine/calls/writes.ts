@@ -90,10 +90,11 @@ export const writeCalls = {
       const target = (slot ? hooks.slotContent(it, slot) : asked) as DocNode | null
       if (!target) return
       // index counts the other children, listed pages only under the document
-      const others = target.nodes.filter((node) => !movable.includes(node))
+      const moving = new Set(movable)
+      const others = target.nodes.filter((node) => !moving.has(node))
       let at = index
       if (target === it.doc.root) {
-        const listed = it.doc.pages.filter((page) => !movable.includes(page))
+        const listed = it.doc.pages.filter((page) => !moving.has(page))
         const next = listed[index]
         const last = listed.at(-1)
         at = next ? others.indexOf(next) : last ? others.indexOf(last) + 1 : 0

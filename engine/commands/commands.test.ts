@@ -434,6 +434,48 @@ test('whatever commands ran, undoing all gives the first document and redoing al
   }
 })
 
+test('many layers go at once as they would one by one, come back where they lay, and so do their copies', () => {
+  const numbers = Array.from({ length: 130 }, (_, i) => i + 10)
+  const keyOf = (i: number) => `a${String.fromCharCode(33 + (i % 90))}`.padStart(2 + Math.floor(i / 90), '!')
+  const start = documentOf(
+    layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 900, y: 900 } }),
+    layer('1:2', '1:1', '!', { type: 'FRAME', resizeToFit: true }),
+    layer('1:3', '0:1', '"', { type: 'SYMBOL', ...at(0, 2000) }),
+    layer('1:4', '1:3', '!'),
+    layer('1:5', '0:1', '#', { type: 'INSTANCE', symbolData: { symbolID: '1:3' }, ...at(0, 3000) }),
+    ...numbers.map((i) => layer(`2:${i}`, i % 3 ? '1:1' : '1:2', keyOf(i), at(i * 3, i))),
+  )
+  // when a layer was last edited differs by a second now and then
+  const changes = (...tables: [NodeTable, NodeTable]) =>
+    diffTables(...tables).nodeChanges!.filter(
+      ({ guid, editInfo, ...more }) => !editInfo || Object.keys(more).length > 0,
+    )
+  const layers = numbers.filter((i) => i % 5).map((i) => `2:${i}`)
+  // some with what lies in them, before or after it; then some with a component, which its instance shows still
+  for (const refs of [layers, ['2:12', '1:2', ...layers], [...layers, '1:3', '1:4'], ['1:1']]) {
+    const [engine, other] = [testEngine(start), testEngine(start)]
+    const before = table(engine)
+    engine.command('DELETE', { refs })
+    for (const ref of refs) if (other.readNode(ref)) other.command('DELETE', { refs: [ref] })
+    const after = table(engine)
+    expect(changes(after, table(other))).toEqual([])
+    expect(changes(after, engine.table)).toEqual([])
+    engine.undo()
+    expect(changes(before, table(engine))).toEqual([])
+    engine.redo()
+    expect(changes(after, table(engine))).toEqual([])
+    engine.undo()
+
+    const order = () => engine.readNode('1:1', { childIds: true })!.childIds!
+    const listed = order()
+    engine.setSelection(['1:1', ...refs])
+    expect(engine.pasteKiwi(engine.encodeSelectionKiwi()!)).toBeGreaterThan(0)
+    engine.undo()
+    expect(order()).toEqual(listed)
+    expect(changes(before, table(engine))).toEqual([])
+  }
+})
+
 test('measurements are kept on their page, also by people who may only look at the file', () => {
   const engine = testEngine(scene())
   const add = { from: '1:2', to: '1:3', side: 'RIGHT' }

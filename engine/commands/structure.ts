@@ -145,18 +145,14 @@ function remove(it: EngineInstance, args: { refs?: unknown; ref?: unknown }, ref
   if (!layers.length) it.refuse({ code: 'nothing-selected' })
   const free = layers.filter((layer) => !layer.get('locked'))
   if (!free.length) it.refuse({ code: 'locked' })
-  const parents = new Set<DocNode>()
-  for (const layer of free) {
-    // a sublayer can't go: it is hidden in this instance
-    if (isPinned(layer)) {
-      write.setShown(layer, { visible: false })
-      continue
-    }
-    const [node] = movable(it, [layer.id])
-    if (!node) continue
-    if (node.parent) parents.add(node.parent)
-    write.remove(node)
-  }
+  // a sublayer can't go: it is hidden in this instance
+  for (const layer of free) if (isPinned(layer)) write.setShown(layer, { visible: false })
+  const nodes = movable(
+    it,
+    free.map(({ id }) => id),
+  )
+  const parents = new Set(nodes.flatMap(({ parent }) => parent ?? []))
+  write.removeAll(nodes)
   removeEmptied(write, parents)
   it.select([])
 }

@@ -36,6 +36,21 @@ export function byParent(nodes: readonly DocNode[]): Map<DocNode, DocNode[]> {
   return sets
 }
 
+/**
+ * Which of its parent's children each one is. Thousands that come in the order in which they lie there take no longer
+ * than the last of them.
+ */
+export function placesOf(nodes: readonly DocNode[]): number[] {
+  const passed = new Map<DocNode, number>()
+  return nodes.map((node) => {
+    const parent = node.parent!
+    const ahead = parent.nodes.indexOf(node, passed.get(parent))
+    const place = ahead < 0 ? parent.nodes.indexOf(node) : ahead
+    passed.set(parent, place + 1)
+    return place
+  })
+}
+
 /** The layer itself, or the instance on the page that shows it. */
 export const storedAround = (layer: Layer): DocNode =>
   layer.holder ? storedAround(layer.holder) : (layer as DocNode)

@@ -99,23 +99,27 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
     if (isMain(main.rec) && !own.has(main))
       for (const [node, place] of places) doc.assign(node, place as Partial<NodeChange>)
   // deepest first, and only while nothing that others made lies inside
+  const going = new Set<DocNode>()
   /** A node and all that lies in it; null when others made some of that. Layers may lie thousands deep here. */
   const ownTree = (top: DocNode): DocNode[] | null => {
     const tree = [top]
     for (const node of tree)
       for (const child of [...node.nodes, ...node.motion]) {
         if (!own.has(child)) return null
-        tree.push(child)
+        if (!going.has(child)) tree.push(child)
       }
     return tree
   }
   for (const { created: rec } of created) {
     const node = doc.node(rec!.guid)
-    if (node && !own.has(node)) continue
-    const tree = node && ownTree(node)
-    if (tree) for (const each of tree.reverse()) doc.drop(each)
-    else if (node?.rec.isSlotContent && node.parent) keepFilled(node.parent, edits)
+    if (!node || going.has(node) || !own.has(node)) continue
+    const tree = ownTree(node)
+    if (tree) for (const each of tree.reverse()) going.add(each)
+    else if (node.rec.isSlotContent && node.parent) keepFilled(node.parent, edits)
   }
+  doc.moving(going.size, () => {
+    for (const node of going) doc.drop(node)
+  })
 }
 
 /** What makes a layer a component or a set. */

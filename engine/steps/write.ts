@@ -1,5 +1,5 @@
 import type { Shown } from '../../src/shared/document/index.ts'
-import { isMotion } from '../../src/shared/document/kinds.ts'
+import { isMain, isMotion } from '../../src/shared/document/kinds.ts'
 import { invert, moved, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain } from '../doc/layers.ts'
@@ -83,12 +83,31 @@ export class Write {
 
   remove(node: DocNode) {
     if (hooks.keepShown(this, [node]).has(node)) return
-    if (node.parent && !isMotion(node.type)) hooks.beforeWrite(this, node.parent, null, false)
-    const drop = (gone: DocNode) => {
-      for (const child of [...gone.nodes, ...gone.motion]) drop(child)
-      this.doc.drop(gone)
+    this.#drop([node])
+  }
+
+  /** Several that may lie in each other, one after another. */
+  removeAll(nodes: readonly DocNode[]) {
+    // of components it depends on what is gone already whether something shows them still
+    const alone = (node: DocNode): boolean => !isMain(node) && node.nodes.every(alone)
+    if (nodes.every(alone)) this.#drop(nodes)
+    else for (const node of nodes) if (this.doc.node(node.key) === node) this.remove(node)
+  }
+
+  #drop(nodes: readonly DocNode[]) {
+    const parents = new Set(nodes.flatMap(({ type, parent }) => (parent && !isMotion(type) ? parent : [])))
+    for (const parent of parents) hooks.beforeWrite(this, parent, null, false)
+    // deepest first
+    const going = new Set<DocNode>()
+    const add = (node: DocNode) => {
+      if (going.has(node)) return
+      for (const child of [...node.nodes, ...node.motion]) add(child)
+      going.add(node)
     }
-    drop(node)
+    for (const node of nodes) add(node)
+    this.doc.moving(going.size, () => {
+      for (const node of going) this.doc.drop(node)
+    })
   }
 
   move(node: DocNode, parent: DocNode, index: number, options?: { keepLocal?: boolean }) {

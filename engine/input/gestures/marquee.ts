@@ -39,8 +39,7 @@ export class Marquee implements Gesture {
       }
     }
     visit(this.ground)
-    const kept = p.shift ? this.#before : []
-    this.it.select([...kept, ...found.filter((id) => !kept.includes(id))])
+    this.it.select(p.shift ? [...new Set([...this.#before, ...found])] : found)
   }
 
   release() {}

@@ -1,6 +1,6 @@
 import { holdsDesigns, isFlow, isFrame, isSizedByContent } from '../../../src/shared/document/kinds.ts'
 import { apply, invert, multiply, translation, union } from '../../../src/shared/geometry/matrix.ts'
-import { canFill, chain, isPinned, layerBox } from '../../doc/layers.ts'
+import { canFill, chain, isPinned, layerBox, placesOf } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -82,7 +82,8 @@ export class Moving implements Gesture {
     const layers = inOrder(it, free)
     let box: Box | null = null
     const homes = new Map<DocNode, readonly Home[]>()
-    this.#moved = layers.map((source) => {
+    const places = placesOf(layers)
+    this.#moved = layers.map((source, i) => {
       box = union(box, layerBox(source))
       const parent = source.parent!
       let around = homes.get(parent)
@@ -92,7 +93,7 @@ export class Moving implements Gesture {
         transform: source.rec.transform,
         matrix: it.doc.pageMatrix(source),
         parent,
-        index: parent.nodes.indexOf(source),
+        index: places[i]!,
         positioning: source.rec.stackPositioning,
         homes: around,
       }
@@ -267,13 +268,13 @@ export class Moving implements Gesture {
         })
       }
       this.#copies = copyInFront(this.#write, this.#sources)
-      this.#places = this.#copies.map((copy) => copy.parent!.nodes.indexOf(copy))
+      this.#places = placesOf(this.#copies)
       if (it.view.renameDuplicatedLayers)
         for (const copy of this.#copies)
           if (hasOwnName(copy)) this.#write.set(copy, { name: copyName(copy.rec.name) })
       it.select(this.#copies.map((node) => node.key))
     } else {
-      for (const copy of this.#copies!) this.#write.remove(copy)
+      this.#write.removeAll(this.#copies!)
       this.#copies = this.#places = null
       it.select(this.#moved.map(({ source }) => source.key))
     }
