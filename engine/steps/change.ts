@@ -40,8 +40,8 @@ export interface NodeEdit {
   /** How far fitting moved a group's origin, in its own space: taken back from the children it has then. */
   shift?: { x: number; y: number }
   /**
-   * Of a layer in a group: where that began on its page when the step ended. When somebody moves another layer at its
-   * edge, it begins elsewhere, and all places in it count from there.
+   * Where what a layer lies in began on its page when the step ended. When somebody moves what lies at a group's edge,
+   * that begins elsewhere, and all places in it count from there.
    */
   corner?: Corner
   /** Of a layer that the step took out of a group, or away out of anything. */
@@ -51,7 +51,7 @@ export interface NodeEdit {
 }
 export type Edits = Map<string, NodeEdit>
 
-/** Where a group begins on its page, and which one it is: what somebody groups anew counts from another. */
+/** Where a layer begins on its page, and which one it is: what somebody groups anew counts from another. */
 export interface Corner extends Matrix {
   of?: string
 }
@@ -92,8 +92,10 @@ export function editsOf(trace: Trace): Edits {
 }
 
 export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit {
-  const corner = notes.created || 'transform' in notes.before ? cornerOf(node.parent) : undefined
-  if (notes.created) return { created: node.rec, ...(corner && { corner }) }
+  if (notes.created) {
+    const corner = cornerOf(node.parent)
+    return { created: node.rec, ...(corner && { corner }) }
+  }
   const { before, laid, shift } = notes
   if (notes.removed) {
     const removed = originalOf(node, notes)
@@ -101,6 +103,7 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
     const left = around && isLayer(around.type) && leftGroup(around, trace)
     return { removed, ancestors: ancestorsOf(node, trace), ...(left && { left }) }
   }
+  const corner = 'transform' in before && node.parent ? spaceOf(node.parent) : undefined
   const group = groupLeft(node, before)
   const after: Record<string, unknown> = {}
   for (const field in before) putIn(after, field, valueIn(node.rec, field))
@@ -117,6 +120,12 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
 /** Where a group begins on its page; nothing for what doesn't go by the layers in it. */
 export const cornerOf = (parent: DocNode | null): Corner | undefined =>
   parent && isGroup(parent.rec) ? { ...parent.doc.pageMatrix(parent), of: parent.key } : undefined
+
+/** What the places of a parent's children count from. */
+export const spaceOf = (parent: DocNode): Corner => ({
+  ...(parent.type === 'CANVAS' ? IDENTITY : parent.doc.pageMatrix(parent)),
+  of: parent.key,
+})
 
 /** So many layers are enough to tell whether a group begins elsewhere because of one at its edge. */
 const BESIDE = 4

@@ -1,10 +1,12 @@
-import { changedItems, sameValue, withItems } from '../../src/shared/document/index.ts'
+import { changedItems, isNear, sameValue, withItems } from '../../src/shared/document/index.ts'
+import { isGroup } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   type GUID,
   guidKey,
   type Matrix,
   type NodeChange,
+  parseGuid,
   type TextData,
 } from '../../src/shared/schema/index.ts'
 import { nameOf } from '../../src/shared/text/clip.ts'
@@ -179,7 +181,10 @@ function firstValues(
   for (const field in before) {
     const left = after[field]
     const now = (removed ?? next)[field as keyof NodeChange]
-    if (!(removed || field in next) || sameValue(left, now)) continue
+    if (!(removed || field in next)) continue
+    const housed = field === 'transform' && housedPlace(earlier, between.found(key)!, between)
+    if (housed) values[field] = housed
+    if (housed || sameValue(left, now)) continue
     const theirs = changedItems(field, left, now)
     if (theirs) {
       const texts = isAnswer ? [] : textsApart(field, before[field], left, now)
@@ -192,6 +197,20 @@ function firstValues(
   if ('name' in values && text !== before.textData && between.found(key)!.autoRename)
     values.name = nameOf(text?.characters ?? '') || values.name
   return values as Partial<NodeChange>
+}
+
+/** The old place of a layer that others only put into something else before the next step, as it counts there. */
+function housedPlace({ before = {}, after = {}, corner }: NodeEdit, rec: NodeChange, between: Between) {
+  const { parentIndex, transform } = rec
+  const [old, own] = [before.transform, after.transform]
+  if (!corner?.of || !parentIndex || !transform || !old || !own || before.parentIndex) return null
+  if (guidKey(parentIndex.guid) === corner.of) return null
+  const space = between.spaceOf(rec)
+  const guid = between.found(corner.of) && parseGuid(corner.of)
+  const now = guid && between.spaceOf({ parentIndex: { guid, position: '' } })
+  const place = multiply(space, transform)
+  const from = [now, corner].find((each) => each && isNear(multiply(each, own), place))
+  return from ? storedMatrix(multiply(invert(space), multiply(from, old))) : null
 }
 
 const BOX: ReadonlySet<string> = new Set(['parentIndex', 'transform', 'size'])
@@ -208,7 +227,8 @@ function boxValue(
   // among the same layers another place says nothing about where it lay before
   if (field === 'parentIndex') return isElsewhere(before, after) ? before.parentIndex : rec.parentIndex
   const returns = isElsewhere({ ...rec, ...before }, rec)
-  const by = corner && refitBy(rec, after.transform, corner, between.spaceOf(rec))
+  const by =
+    corner && around && isGroup(around) && refitBy(rec, after.transform, corner, between.spaceOf(rec))
   if (by && !returns) return moved(before.transform ?? IDENTITY, -by.x, -by.y)
   if (by || isPushed(rec, around, after.transform)) return before.transform
   const own = withoutShift(rec.transform, shift)

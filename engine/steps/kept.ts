@@ -10,7 +10,7 @@ import {
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
-import { cornerOf, depthOf, type Edits, editOf, groupLeft } from './change.ts'
+import { depthOf, type Edits, editOf, groupLeft, spaceOf } from './change.ts'
 
 /** Of a step's edits, or of its changed fields, so many are measured; the others are taken to be like them. */
 const MEASURED = 200
@@ -68,7 +68,7 @@ export class KeptEdits {
       const { before, laid } = notes
       if (node.parent !== around) {
         around = node.parent
-        corner = cornerOf(around)
+        corner = around ? spaceOf(around) : undefined
       }
       for (const field in before) {
         const [was, now] = [valueIn(before, field), valueIn(rec, field)]

@@ -11,7 +11,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { encodeChange } from '../doc/message.ts'
-import type { Edits, LeftGroup, NodeEdit } from './change.ts'
+import type { Corner, Edits, LeftGroup, NodeEdit } from './change.ts'
 import { AFTER, BEFORE, CORNER, FIELD, GUID, KeptEdits, LAID, ROW } from './kept.ts'
 import type { Step } from './steps.ts'
 
@@ -27,7 +27,7 @@ const MOST_NEWEST = 32 << 20
 interface Head extends Omit<Step, 'edits'> {
   ancestors: Record<string, string[]>
   /** What layout wrote and where the group around began, for so many edits in a row each. */
-  laid: [count: number, fields?: string[] | null, corner?: Matrix][]
+  laid: [count: number, fields?: string[] | null, corner?: Corner][]
   shift: Record<string, { x: number; y: number }>
   still?: Record<string, NodeEdit['still']>
   /** By group. */
@@ -102,9 +102,10 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   if (known) return known
   const { whole, rows } = edits
   const head = { ...rest, ancestors: {}, laid: [], shift: {}, still: {}, left: {} } as Required<Head>
-  const noteLaid = (fields: string[] | null = null, corner?: Matrix) => {
+  const noteLaid = (fields: string[] | null = null, corner?: Corner) => {
     const last = head.laid.at(-1)
-    if (last && (last[1] ?? null) === fields && last[2] === corner) last[0]++
+    const isSame = last?.[2] === corner || (!!corner?.of && last?.[2]?.of === corner.of)
+    if (last && isSame && (last[1] ?? null) === fields) last[0]++
     else head.laid.push(corner ? [1, fields, corner] : fields ? [1, fields] : [1])
   }
   for (const [key, edit] of whole) {
@@ -117,7 +118,7 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   }
   for (let at = 0; at < rows.length; at += ROW)
     if (rows[at + GUID] !== rows[at + GUID - ROW])
-      noteLaid(rows[at + LAID] as string[] | undefined, rows[at + CORNER] as Matrix | undefined)
+      noteLaid(rows[at + LAID] as string[] | undefined, rows[at + CORNER] as Corner | undefined)
   const sections = [
     new TextEncoder().encode(JSON.stringify(head)),
     encodeSide(doc, edits, 'before'),

@@ -10,6 +10,7 @@ import { chain } from '../doc/layers.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import { cornerOf, depthOf, type Edits, hasKeys, type NodeEdit } from './change.ts'
+import { isHoused, placeBefore, placesBefore, putBack } from './housed.ts'
 import {
   followsLayout,
   isEdited,
@@ -82,6 +83,10 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
     shiftChildren(group, shift, still ?? {}, plan, back)
   }
   const kept = keptPlaces(doc, plan, edits)
+  const places = placesBefore(doc, edits, (node) => {
+    const fields = plan.get(node) ?? {}
+    return 'transform' in fields || 'parentIndex' in fields
+  })
   let moving = 0
   for (const fields of plan.values()) if ('parentIndex' in fields) moving++
   doc.moving(moving, () => {
@@ -92,6 +97,7 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
     const around = !parent || parent.type === 'CANVAS' ? IDENTITY : doc.pageMatrix(parent)
     doc.assign(node, { transform: storedMatrix(multiply(invert(around), place)) })
   }
+  putBack(doc, places)
   // only now does nothing show them any more but what others did
   endMains(doc, mains, own)
   hooks.keepUsed(doc, own)
@@ -242,7 +248,7 @@ function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<str
     } else if (field === 'parentIndex' && isOnlyReordered(node, edit)) fields.parentIndex = before.parentIndex
   }
   // its place counts from where somebody has put it since
-  if ('parentIndex' in before && isElsewhere(rec, edit.after!)) delete fields.transform
+  if (isHoused(node, edit)) delete fields.transform
   // a text that keeps what others typed is named by all of it
   if ('name' in before && 'textData' in before && rec.autoRename && differs(node, after, 'textData')) {
     const text = ('textData' in fields ? fields.textData : rec.textData) as TextData | undefined
@@ -403,7 +409,8 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
         standing = true
       else if (!followsLayout(node.rec, node.parent?.rec, edit.after!, field)) {
         changed = true
-        standing ||= standsInPart(node, edit, field)
+        standing ||=
+          standsInPart(node, edit, field) || (field === 'transform' && !!placeBefore(node, edit, edits))
       }
       if (field === 'parentIndex' && isOnlyReordered(node, edit)) standing = true
     }

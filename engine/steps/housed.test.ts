@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest'
+import { multiply, rotation, scaling, translation } from '../../src/shared/geometry/matrix.ts'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+
+const frame = (guid: string, parent: string, transform: object, more: object = {}) =>
+  layer(guid, parent, '~', { type: 'FRAME', frameMaskDisabled: true, transform, ...more })
+const turned = multiply(translation(700, 300), multiply(rotation(0.6), scaling(2, 0.5)))
+
+const start = () =>
+  testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { transform: translation(40, 40) }),
+      layer('1:2', '0:1', '"', { transform: translation(200, 90) }),
+      frame('1:3', '0:1', translation(900, 0), { size: { x: 500, y: 500 } }),
+      layer('1:4', '1:3', '!', { transform: translation(30, 20) }),
+      layer('1:5', '1:3', '"', { transform: translation(150, 20) }),
+      frame('1:6', '0:1', turned, { size: { x: 500, y: 500 } }),
+      layer('1:7', '1:6', '!', { transform: translation(30, 20) }),
+      frame('1:8', '0:1', translation(200, 500), { resizeToFit: true, size: { x: 210, y: 150 } }),
+      layer('1:9', '1:8', '!', { transform: translation(0, 0) }),
+      layer('1:10', '1:8', '"', { transform: translation(110, 50) }),
+    ),
+  )
+
+/** What a colleague does in their own copy comes in as their change. */
+function colleague(engine: TestEngine, act: (other: TestEngine) => void) {
+  const other = testEngine(undefined, 5)
+  other.loadKiwi(engine.encodeDocumentKiwi())
+  other.events()
+  act(other)
+  for (const event of other.events())
+    if (event.type === 'DOCUMENT_CHANGED') engine.applyChangesKiwi(event.bytes, 'peer')
+}
+const command =
+  (name: 'GROUP' | 'FRAME_SELECTION' | 'UNGROUP', ...refs: string[]) =>
+  (engine: TestEngine) => {
+    engine.setSelection(refs)
+    engine.runCommand(name)
+  }
+const box = (engine: TestEngine, ref: string) => {
+  const { x, y, width, height } = engine.pageBox([ref])!
+  return [x, y, width, height].map((side) => Math.round(side * 10) / 10)
+}
+
+test.each<[string, string, (engine: TestEngine) => void]>([
+  ['groups it', '1:1', command('GROUP', '1:1', '1:2')],
+  ['frames it', '1:1', command('FRAME_SELECTION', '1:1', '1:2')],
+  ['groups it in its frame', '1:4', command('GROUP', '1:4', '1:5')],
+  ['takes its frame away', '1:4', command('UNGROUP', '1:3')],
+  ['takes its turned frame away', '1:7', command('UNGROUP', '1:6')],
+  ['frames what lies in its group', '1:9', command('FRAME_SELECTION', '1:9', '1:10')],
+  ['takes its group away', '1:9', command('UNGROUP', '1:8')],
+  ['puts something else into its group', '1:9', (engine) => engine.moveNodes(['1:1'], '1:8', 0)],
+  ['puts it into a turned frame', '1:1', (engine) => engine.moveNodes(['1:1'], '1:6', 0)],
+  [
+    'groups it twice and takes one group away',
+    '1:1',
+    (engine) => {
+      command('GROUP', '1:1', '1:2')(engine)
+      const group = engine.readNode('1:1')!.parentIndex!.guid
+      command('FRAME_SELECTION', group)(engine)
+      command('UNGROUP', group)(engine)
+    },
+  ],
+])('undo and redo move a layer on its page after a colleague %s', (_, ref, act) => {
+  const engine = start()
+  const others = ['1:1', '1:2', '1:4', '1:5', '1:7', '1:9', '1:10'].filter((each) => each !== ref)
+  const places = [box(engine, ref)]
+  for (const [x, y] of [
+    [33.3, 7.7],
+    [-60, 41.9],
+  ] as const) {
+    const { transform } = engine.readNode(ref)!
+    engine.setProps([ref], { transform: multiply(translation(x, y), transform!) })
+    places.push(box(engine, ref))
+  }
+  colleague(engine, act)
+  const held = engine.readNode(ref)!.parentIndex!.guid
+  const still = others.map((each) => box(engine, each))
+  expect(box(engine, ref)).toEqual(places[2])
+  for (const [redo, place] of [
+    [false, 1],
+    [false, 0],
+    [true, 1],
+    [true, 2],
+    [false, 1],
+  ] as const) {
+    engine[redo ? 'redo' : 'undo']()
+    expect(box(engine, ref)).toEqual(places[place])
+    expect(others.map((each) => box(engine, each))).toEqual(still)
+  }
+  expect(engine.readNode(ref)!.parentIndex!.guid).toBe(held)
+})
+
+test('nudges before and after a colleague groups a layer are undone as one', () => {
+  const engine = start()
+  const nudge = () => {
+    engine.txnBeginRun('Nudge', true)
+    const { transform } = engine.readNode('1:4')!
+    engine.setProps(['1:4'], { transform: multiply(translation(0, 10), transform!) })
+    engine.txnCommit()
+  }
+  const place = box(engine, '1:4')
+  nudge()
+  colleague(engine, command('GROUP', '1:4', '1:5'))
+  nudge()
+  engine.undo()
+  expect(box(engine, '1:4')).toEqual(place)
+  expect(engine.undoState().canUndo).toBe(false)
+})

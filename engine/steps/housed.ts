@@ -1,0 +1,99 @@
+import { isNear, sameValue } from '../../src/shared/document/index.ts'
+import {
+  invert,
+  type Matrix,
+  multiply,
+  overlaps,
+  placedBox,
+  storedMatrix,
+} from '../../src/shared/geometry/matrix.ts'
+import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
+import type { Doc } from '../doc/doc.ts'
+import { chain, clipsChildren, pageOf, placeUnder } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
+import { depthOf, type Edits, type NodeEdit, spaceOf } from './change.ts'
+import { isElsewhere, withoutShift } from './others.ts'
+
+/*
+ * Layers that a step placed, and that others put into something else since without moving them: their old places still
+ * count, but from what they lay in then.
+ */
+
+/** Whether a layer lies in something else than a step left it in. */
+export function isHoused({ parent, rec }: DocNode, { after = {}, corner }: NodeEdit): boolean {
+  return after.parentIndex ? isElsewhere(rec, after) : !!corner?.of && corner.of !== parent?.key
+}
+
+/** Asked once the rest of the step is taken back. */
+type Place = () => Matrix
+
+/** Where such layers go back to on their page; `isPlanned` says of which the place is known already. */
+export function placesBefore(
+  doc: Doc,
+  edits: Edits,
+  isPlanned: (node: DocNode) => boolean,
+): Map<DocNode, Place> {
+  const places = new Map<DocNode, Place>()
+  for (const [key, edit] of edits) {
+    const node = doc.node(key)
+    const place = node && !isPlanned(node) && placeBefore(node, edit, edits)
+    if (place) places.set(node, place)
+    const { shift, still = {}, corner, after = {} } = edit
+    if (!shift || !corner || !after.transform) continue
+    // one at the edge of a group takes that along, and has the same place in it then
+    const space = multiply(corner, after.transform)
+    for (const child in still) {
+      const [moved, own] = [doc.node(child), still[child]]
+      if (!moved || !own || 'transform' in (edits.get(child)?.before ?? {})) continue
+      const isThere = moved.parent === node && sameValue(moved.rec.transform, own)
+      if (!isThere && !isPlaced(moved) && isNear(multiply(space, own), doc.pageMatrix(moved)))
+        places.set(moved, () => multiply(withoutShift(space, shift), own))
+    }
+  }
+  return places
+}
+
+/** Whether the flow around a layer says where it lies. */
+const isPlaced = ({ parent, rec }: DocNode) =>
+  !parent || isInFlow(rec as SizingNode, parent.rec as SizingNode)
+
+/** Null for a layer that others didn't put into something else, or moved. */
+export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): Place | null {
+  const { before = {}, after = {}, corner, left, laid } = edit
+  const [old, own] = [before.transform, after.transform]
+  if (!corner?.of || !old || !own || laid?.includes('transform')) return null
+  const { doc } = node
+  // what a step made goes with it
+  if (isPlaced(node) || edits.get(corner.of)?.created) return null
+  const around = doc.node(corner.of)
+  if (around && pageOf(around) !== pageOf(node)) return null
+  const now = doc.pageMatrix(node)
+  const isWithin = !!around && isNear(multiply(spaceOf(around), own), now)
+  if (!isWithin && !isNear(multiply(corner, own), now)) return null
+  const from = (space: Matrix) => multiply(space, old)
+  if (before.parentIndex && isElsewhere(before, after)) {
+    const home = doc.node(before.parentIndex.guid)
+    if (home) return pageOf(home) === pageOf(node) ? () => from(spaceOf(home)) : null
+    return left ? () => from(left.corner) : null
+  }
+  return () => from(isWithin ? spaceOf(around) : withoutShift(corner, edits.get(corner.of!)?.shift))
+}
+
+/** Puts them there, in what holds them now. */
+export function putBack(doc: Doc, places: ReadonlyMap<DocNode, Place>) {
+  // one may lie in another
+  for (const node of [...places.keys()].sort((a, b) => depthOf(a) - depthOf(b))) {
+    const place = places.get(node)!()
+    if (!isNear(place, doc.pageMatrix(node)) && isSeenAt(node, place))
+      doc.assign(node, { transform: storedMatrix(placeUnder(node.parent!, place)) })
+  }
+}
+
+/** Whether nothing that holds the layer would cut all of it off there. */
+function isSeenAt({ doc, parent, size }: DocNode, place: Matrix): boolean {
+  return chain(parent).every((up) => {
+    if (!clipsChildren(up)) return true
+    const box = placedBox(multiply(invert(doc.pageMatrix(up)), place), size)
+    return overlaps(box, { x: 0, y: 0, width: up.size.x, height: up.size.y })
+  })
+}
