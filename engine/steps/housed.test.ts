@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { multiply, rotation, scaling, translation } from '../../src/shared/geometry/matrix.ts'
-import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 
 const frame = (guid: string, parent: string, transform: object, more: object = {}) =>
@@ -108,4 +107,13 @@ test('nudges before and after a colleague groups a layer are undone as one', () 
   engine.undo()
   expect(box(engine, '1:4')).toEqual(place)
   expect(engine.undoState().canUndo).toBe(false)
+})
+
+test('a layer goes back to its place when the group that it was taken out of is gone', () => {
+  const engine = start()
+  const place = box(engine, '1:9')
+  engine.moveNodes(['1:9'], '0:1', 0)
+  colleague(engine, command('UNGROUP', '1:8'))
+  engine.undo()
+  expect(box(engine, '1:9')).toEqual(place)
 })

@@ -8,6 +8,7 @@ import {
   storedMatrix,
 } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
+import { guidKey } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain, clipsChildren, pageOf, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -74,7 +75,8 @@ export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): Place 
   if (before.parentIndex && isElsewhere(before, after)) {
     const home = doc.node(before.parentIndex.guid)
     if (home) return pageOf(home) === pageOf(node) ? () => from(spaceOf(home)) : null
-    return left ? () => from(left.corner) : null
+    const shift = edits.get(guidKey(before.parentIndex.guid))?.shift
+    return left ? () => from(withoutShift(left.corner, shift)) : null
   }
   return () => from(isWithin ? spaceOf(around) : withoutShift(corner, edits.get(corner.of!)?.shift))
 }

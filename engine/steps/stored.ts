@@ -3,7 +3,6 @@ import {
   decodeMessage,
   type GUID as Guid,
   guidKey,
-  type Matrix,
   type Message,
   MODEL,
   type NodeChange,
