@@ -40,9 +40,10 @@ export function placesBefore(
     const place = node && !isPlanned(node) && placeBefore(node, edit, edits)
     if (place) places.set(node, place)
     const { shift, still = {}, corner, after = {} } = edit
-    if (!shift || !corner || !after.transform) continue
+    if (!shift) continue
     // one at the edge of a group takes that along, and has the same place in it then
-    const space = multiply(corner, after.transform)
+    const space = after.transform ? corner && multiply(corner, after.transform) : node && spaceOf(node)
+    if (!space) continue
     for (const child in still) {
       const [moved, own] = [doc.node(child), still[child]]
       if (!moved || !own || 'transform' in (edits.get(child)?.before ?? {})) continue
