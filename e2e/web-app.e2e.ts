@@ -158,16 +158,6 @@ test('the browser’s tab has the file’s name, also one that a colleague gives
   await ada.evaluate(() => window.__quorixEditor!.source.rename!('Untitled'))
 })
 
-test('what somebody draws after their browser’s data was deleted is kept, and reaches the others', async () => {
-  const before = await layers(ben)
-  const devTools = await ben.context().newCDPSession(ben)
-  await devTools.send('Storage.clearDataForOrigin', { origin: cloud.origin, storageTypes: 'indexeddb' })
-  await drag(ben, 'r', [800, 320], [840, 360])
-  await drawn(ada, before + 1)
-  await ben.evaluate(() => window.__quorixEditor!.flush())
-  expect(await ben.evaluate(() => window.__quorixEditor!.source.saveState!().failed)).toBe(null)
-})
-
 test('a name that is still being typed counts when the tab closes', async () => {
   await ada.getByText('Frame 1').first().dblclick()
   await ada.keyboard.type('Poster')

@@ -82,6 +82,8 @@ class IdbStorage implements KeyValueStorage {
   /** Files whose documents this page read: somebody works on them, or looks at them. */
   #opened = new Set<string>()
   #db!: IDBDatabase
+  /** Fails when the database is deleted: what was under way in it hears no more of its end. */
+  #gone!: Promise<never>
   #channel: BroadcastChannel | null
   #log: NonNullable<IdbOptions['log']>
 
@@ -118,14 +120,18 @@ class IdbStorage implements KeyValueStorage {
       this.#channel?.close()
       this.onClosedElsewhere?.()
     }
-    // not by this page: somebody deleted what the browser keeps. What is written meanwhile waits
-    db.onclose = () => {
-      const anew = () =>
-        this.#beginAnew().catch((error) =>
-          this.#log('error', 'the cache is gone, and no new one opens', error),
-        )
-      this.#chain = this.#chain.then(anew, anew)
-    }
+    this.#gone = new Promise((_, gone) => {
+      // not by this page: somebody deleted what the browser keeps. What is written meanwhile waits
+      db.onclose = () => {
+        const anew = () =>
+          this.#beginAnew().catch((error) =>
+            this.#log('error', 'the cache is gone, and no new one opens', error),
+          )
+        this.#chain = this.#chain.then(anew, anew)
+        gone(new Error('The cache was deleted'))
+      }
+    })
+    this.#gone.catch(() => {})
   }
 
   /** A browser that is still deleting the old database opens no new one. */
@@ -302,7 +308,7 @@ class IdbStorage implements KeyValueStorage {
       }
       // it is done then, even if the page is gone before it hears of it
       transaction.commit()
-      await committed(transaction)
+      await Promise.race([committed(transaction), this.#gone])
       this.#channel?.postMessage({ keys: [...batch.keys()] })
     } catch (error) {
       // newer writes of the same keys win; the rest waits for the next try
