@@ -151,13 +151,16 @@ class IdbStorage implements KeyValueStorage {
    */
   async #beginAnew() {
     const db = await this.#reopened()
+    // it may go the same way while the browser is still at it: then the next turn begins anew
+    this.#use(db)
     if (this.#opened.size === 0) {
       db.close()
       return this.onClosedElsewhere?.()
     }
     const transaction = db.transaction([EAGER, SIZES], 'readonly')
     const stores = [EAGER, SIZES].map((name) => done(transaction.objectStore(name).getAllKeys()))
-    const there = new Set((await Promise.all(stores)).flat().map(String))
+    const keys = await Promise.race([Promise.all(stores), this.#gone])
+    const there = new Set(keys.flat().map(String))
     const lost = [...this.#sizes.keys()].filter((key) => !there.has(key) && !this.#cache.has(key))
     const without = new Set(lost.filter((key) => key.startsWith(SNAPSHOT)).map(ownerOf))
     // changes alone are no document: the page goes on saying that it can't keep them
@@ -168,7 +171,6 @@ class IdbStorage implements KeyValueStorage {
       if (without.has(ownerOf(key))) this.#values.delete(key)
       else this.#pending.set(key, value)
     }
-    this.#use(db)
     await this.#commit()
   }
 
