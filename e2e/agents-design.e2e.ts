@@ -289,7 +289,12 @@ test('an agent’s change waits for a hand that drags and for one that types', a
       return [fontSize, fillPaints![0]!.color!.r, textData!.styleOverrideTable?.length ?? 0]
     }, text)
   expect(await styled()).toEqual([40, 1, 0])
+  // nor is it taken away under their hand
+  const { content } = await call('delete_nodes', { nodeIds: [text] })
+  expect(content[0]?.text).toContain('the user is writing')
+  await keyboard.type('!')
   await keyboard.press('Escape')
+  expect(await names()).toContain('While I write, nobody disturbs!')
 
   const { created } = await json('create_nodes', {
     nodes: [{ type: 'FRAME', width: 300, height: 300, children: [{ type: 'RECTANGLE', x: 10, y: 10 }] }],

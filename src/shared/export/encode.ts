@@ -27,7 +27,8 @@ let nextId = 1
 const waiting = new Map<number, { done: (blob: Blob) => void; fail: (error: Error) => void }>()
 
 function encodeWorker(): Worker | null {
-  if (worker || broken || typeof Worker === 'undefined') return worker
+  // a worker encodes at once itself
+  if (worker || broken || typeof Worker === 'undefined' || typeof document === 'undefined') return worker
   try {
     // the build knows a worker's code by this form alone
     worker = new Worker(new URL('./encode-worker.ts', import.meta.url), {

@@ -2,6 +2,7 @@ import { encodeCanvas } from '../../../shared/export/encode.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { sniffImage } from '../../../shared/media/sniff.ts'
 import { SVG_TYPE } from '../../../shared/svg/sniff.ts'
+import { WorkerLine } from '../../models/line.ts'
 import type { ImageStore } from '../source/contract.ts'
 import { drawScaled, fitted } from './scale.ts'
 import { rgbaToThumbHash, THUMBHASH_MAX_INPUT } from './thumb-hash.ts'
@@ -82,46 +83,75 @@ export interface ImportOptions {
 
 const bytesOf = async (blob: Blob) => new Uint8Array(await blob.arrayBuffer())
 
-export async function importImage(
-  file: File,
-  store: ImageStore,
-  options: ImportOptions = {},
-): Promise<ImportedImage> {
-  const type = await typeOf(file)
-  const own = await bytesOf(file)
-  if (type === 'image/gif') {
-    const still = await firstFrame(own)
-    if (still) {
-      const image = await importImage(new File([still], file.name, { type: still.type }), store, options)
-      return { ...image, animated: await store.put(own, 'image/gif') }
-    }
+interface ReadRequest extends ImportOptions {
+  file: Blob
+  type: string
+}
+
+/** A picture as the file is to keep it, with what shows before it is there. */
+interface ReadPicture extends Omit<EncodedImage, 'bytes'> {
+  /** Null where the file's own stay. */
+  bytes: EncodedImage['bytes'] | null
+  small: EncodedImage | null
+  thumbHash: Uint8Array | null
+  isAnimated: boolean
+  isReduced: boolean
+}
+
+/** Null for what can't be decoded. The worker and, where there is none, the page run it. */
+export async function readPicture({ file, type, maxTextureSize }: ReadRequest): Promise<ReadPicture | null> {
+  const still = type === 'image/gif' ? await firstFrame(await bytesOf(file)) : null
+  if (still) {
+    const read = await readPicture({ file: still, type: still.type, maxTextureSize })
+    return read && { ...read, bytes: read.bytes ?? (await bytesOf(still)), isAnimated: true }
   }
-  const bitmap = await createImageBitmap(file).catch(() => {
-    throw new Error(t("The file can't be read"))
-  })
+  const bitmap = await createImageBitmap(file).catch(() => null)
+  if (!bitmap) return null
   try {
-    const size = importSize(bitmap.width, bitmap.height, options.maxTextureSize)
-    const resized = size.width !== bitmap.width || size.height !== bitmap.height
-    const kept = STORED_TYPES.has(type)
-    let [bytes, mime] = [own, type]
-    if (resized || !kept) {
+    const size = importSize(bitmap.width, bitmap.height, maxTextureSize)
+    const isReduced = size.width !== bitmap.width || size.height !== bitmap.height
+    const isKept = STORED_TYPES.has(type)
+    let [bytes, mime]: [ReadPicture['bytes'], string] = [null, type]
+    if (isReduced || !isKept) {
       const canvas = await drawScaled(bitmap, size.width, size.height)
-      const encoded = await encodeCanvas(canvas, { type: kept ? type : 'image/png', quality: 0.92 })
+      const encoded = await encodeCanvas(canvas, { type: isKept ? type : 'image/png', quality: 0.92 })
       bytes = await bytesOf(encoded)
       mime = encoded.type
     }
-    const hash = await store.put(bytes, mime)
-    const progressive = await deriveProgressive(bitmap, { hash, ...size, mime }, store)
-    return {
-      hash,
-      ...size,
-      name: imageLayerName(file.name),
-      mime,
-      ...progressive,
-      ...(resized && { reduced: true }),
-    }
+    return { ...size, bytes, mime, isAnimated: false, isReduced, ...(await previewOf(bitmap, size, mime)) }
   } finally {
     bitmap.close()
+  }
+}
+
+const line = new WorkerLine<ReadRequest, ReadPicture | null>(
+  () =>
+    new Worker(new URL('../../workers/import.ts', import.meta.url), { type: 'module', name: 'Image import' }),
+)
+
+/** Scaling a photo of 90 megapixels would hold up the page for seconds. */
+const readBeside = (request: ReadRequest) =>
+  typeof Worker === 'undefined' ? readPicture(request) : line.ask(request).catch(() => readPicture(request))
+
+export async function importImage(
+  file: File,
+  store: ImageStore,
+  { maxTextureSize }: ImportOptions = {},
+): Promise<ImportedImage> {
+  const read = await readBeside({ file, type: await typeOf(file), maxTextureSize })
+  if (!read) throw new Error(t("The file can't be read"))
+  const { width, height, bytes, mime, small, thumbHash, isAnimated, isReduced } = read
+  const hash = await store.put(bytes ?? (await bytesOf(file)), mime)
+  return {
+    hash,
+    width,
+    height,
+    name: imageLayerName(file.name),
+    mime,
+    thumbHash,
+    thumbnail: await thumbnailOf({ hash, width, height }, small, store),
+    ...(isAnimated && { animated: await store.put(await bytesOf(file), 'image/gif') }),
+    ...(isReduced && { reduced: true }),
   }
 }
 
@@ -142,25 +172,43 @@ export async function importVideo(
 /** What lets a picture show before it is there: a blur, and a small copy. Either is null when it fails. */
 export async function deriveProgressive(
   bitmap: ImageBitmap,
-  image: Thumbnail & { mime: string },
+  { mime, ...image }: Thumbnail & { mime: string },
   store: ImageStore,
 ): Promise<{ thumbHash: Uint8Array | null; thumbnail: Thumbnail | null }> {
-  const { hash, width, height, mime } = image
+  const { small, thumbHash } = await previewOf(bitmap, image, mime)
+  return { thumbHash, thumbnail: await thumbnailOf(image, small, store) }
+}
+
+/** A picture that is small itself needs no copy. */
+async function thumbnailOf(
+  { hash, width, height }: Thumbnail,
+  small: EncodedImage | null,
+  store: ImageStore,
+): Promise<Thumbnail | null> {
+  if (Math.max(width, height) <= TIER_SIZE) return { hash, width, height }
+  const stored = small && (await store.put(small.bytes, small.mime).catch(() => null))
+  return stored ? { hash: stored, width: small!.width, height: small!.height } : null
+}
+
+async function previewOf(
+  bitmap: ImageBitmap,
+  { width, height }: { width: number; height: number },
+  mime: string,
+): Promise<Pick<ReadPicture, 'small' | 'thumbHash'>> {
+  if (Math.max(width, height) <= TIER_SIZE)
+    return { small: null, thumbHash: await thumbHashOf(bitmap).catch(() => null) }
   const size = fitted(width, height, TIER_SIZE)
-  if (size.width === width && size.height === height)
-    return { thumbHash: await thumbHashOf(bitmap).catch(() => null), thumbnail: { hash, width, height } }
   let thumbHash: Uint8Array | null = null
   try {
     const canvas = await drawScaled(bitmap, size.width, size.height)
-    // scaling a photo holds up the page: once is enough
+    // scaling a photo takes long: once is enough
     thumbHash = await thumbHashOf(canvas).catch(() => null)
     // only JPEG pictures are sure to have no transparency
     const type = mime === 'image/jpeg' ? mime : 'image/webp'
     const encoded = await encodeCanvas(canvas, { type, quality: TIER_QUALITY })
-    const tier = await store.put(await bytesOf(encoded), encoded.type)
-    return { thumbHash, thumbnail: { hash: tier, ...size } }
+    return { small: { bytes: await bytesOf(encoded), mime: encoded.type, ...size }, thumbHash }
   } catch {
-    return { thumbHash, thumbnail: null }
+    return { small: null, thumbHash }
   }
 }
 
