@@ -60,7 +60,7 @@ test('after a crash a full disk keeps nobody out, and one that can’t be writte
   const folder = mkdtempSync(join(tmpdir(), 'only-'))
   writeFileSync(join(folder, 'instance.sock'), '')
   failure = 'EROFS'
-  await expect(becomeOnly(folder, [])).rejects.toThrow('EROFS')
+  await expect(becomeOnly(folder, [])).rejects.toThrow(`Mirelo can't write in ${folder} (EROFS)`)
   failure = 'ENOSPC'
   const instance = await becomeOnly(folder, [])
   failure = null

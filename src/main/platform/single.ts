@@ -102,6 +102,17 @@ export interface Instance {
 
 /** Null when another instance runs and has taken the arguments. */
 export async function becomeOnly(userData: string, args: string[]): Promise<Instance | null> {
+  try {
+    return await findPlace(userData, args)
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException
+    // this is all that somebody reads who starts it on a locked disk or in another's folder
+    if (!['EACCES', 'EPERM', 'EROFS'].includes(code)) throw error
+    throw new Error(`Mirelo can't write in ${userData} (${code})`, { cause: error })
+  }
+}
+
+async function findPlace(userData: string, args: string[]): Promise<Instance | null> {
   const early: string[][] = []
   let onSecond: Take = (given) => void early.push(given)
   const waiting = new Set<Socket>()
