@@ -7,6 +7,8 @@ import { PageProxy, type PageProxyParts } from './page-proxy.ts'
 
 export interface WebPagesParts extends PlaceParts, Pick<PageProxyParts, 'connectTo'> {
   unseen: Unseen
+  /** How long a page may take for each answer, in ms. */
+  answerMs?: number
 }
 export interface PageWish {
   url: string
@@ -29,8 +31,24 @@ const SETTLE_MS = 500
 /** Many a page goes on to another address once it has loaded, and some never come to rest. */
 const MOST_MOVES = 3
 const MOVE_MS = 10_000
+/** A page whose scripts never end answers nobody, and some never paint. */
+const ANSWER_MS = 30_000
 /** Of what a page unpacks, beside the bytes that came: a few may stand for gigabytes. */
 const MOST_UNPACKED = 4 * REACH_LIMITS.web.bytes
+
+class PageHangs extends Error {
+  override readonly name = 'PageHangs'
+}
+
+/** Fails when the work takes longer. */
+async function unlessItHangs<Result>(work: Promise<Result>, ms: number, url: string): Promise<Result> {
+  let late: NodeJS.Timeout | undefined
+  const over = new Promise<never>((_, fail) => {
+    const why = `${displayUrl(url)} has stopped answering (${Math.round(ms / 1000)} s), and was closed.`
+    late = setTimeout(() => fail(new PageHangs(why)), ms)
+  })
+  return Promise.race([work, over]).finally(() => clearTimeout(late))
+}
 
 /** Opens a page that may load from public places alone, and from what the owner allowed. It ends with its call. */
 export async function openPage(
@@ -57,7 +75,7 @@ export async function openPage(
   signal.addEventListener('abort', close)
   try {
     let [requests, unpacked] = [0, 0]
-    page = await parts.unseen.open({
+    const opening = parts.unseen.open({
       ...look,
       proxy: await proxy.start(),
       asked() {
@@ -69,6 +87,17 @@ export async function openPage(
           proxy.stop(`the page unpacks to more than ${MOST_UNPACKED / 1024 / 1024} MB`)
       },
     })
+    const answerMs = parts.answerMs ?? ANSWER_MS
+    const opened = await unlessItHangs(opening, answerMs, url).catch((error) => {
+      // one that comes too late has nobody to close it
+      opening.then((unwanted) => unwanted.close()).catch(() => {})
+      throw error
+    })
+    page = {
+      ...opened,
+      run: (...given) => unlessItHangs(opened.run(...given), answerMs, url),
+      picture: (...given) => unlessItHangs(opened.picture(...given), answerMs, url),
+    }
     signal.throwIfAborted()
     // a page that waits for one of its style sheets paints nothing: what hasn't come by now is given up
     late = setTimeout(() => proxy.stop(`it took longer than ${loadMs / 1000} s`), loadMs)
@@ -100,7 +129,10 @@ export async function openPage(
 async function restOf(page: UnseenPage, loaded: string, signal: AbortSignal): Promise<string | null> {
   for (let move = 0; move <= MOST_MOVES && !signal.aborted; move++) {
     const from = move === 0 ? loaded : ''
-    const rests = await page.run(settled, from, MOVE_MS, FONTS_MS, SETTLE_MS).catch(() => null)
+    const rests = await page.run(settled, from, MOVE_MS, FONTS_MS, SETTLE_MS).catch((error) => {
+      if (error instanceof PageHangs) throw error
+      return null
+    })
     if (rests !== null) return rests
     await new Promise((done) => setTimeout(done, SETTLE_MS / 5))
   }

@@ -167,6 +167,30 @@ test('a page that asks without end is read as far as it came, and a stopped call
   expect(closed).toBeGreaterThan(1)
 })
 
+test.each(['open', 'settled', 'outline', 'picture'])(
+  'a page that hangs (%s) is named, and closed',
+  async (at) => {
+    const never = new Promise<never>(() => {})
+    const hanging = {
+      ...unseen,
+      async open(options: UnseenOptions) {
+        if (at === 'open') return never
+        const page = await unseen.open(options)
+        const run = ((script: { name: string }, ...args: never[]) =>
+          script.name === at ? never : page.run(script as never, ...args)) as UnseenPage['run']
+        return { ...page, run, ...(at === 'picture' && { picture: () => never }) }
+      },
+    }
+    const call = openWebPage(
+      { ...parts(), unseen: hanging, answerMs: 300 },
+      { url: 'http://shop.example/a' },
+      context(),
+    )
+    await expect(call).rejects.toThrow('shop.example/a has stopped answering')
+    expect(closed).toBe(opened.length)
+  },
+)
+
 test('a part of a page becomes layers once, however long that takes', async () => {
   const capture = (args: object) =>
     captureWebDesign(parts(), { url: 'http://shop.example/', ...args }, context())
