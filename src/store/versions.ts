@@ -124,7 +124,8 @@ export function thinVersions(
   return { keep, drop }
 }
 
-/** Names the copy of a version that has no title. */
+/** Names the copy of a version that has no title, by the day and time at which people see it in the history. */
 export function versionDateLabel(createdAt: number): string {
-  return new Date(createdAt).toISOString().slice(0, 16).replace('T', ' ')
+  // of all languages this one writes them so that names sort by time
+  return new Date(createdAt).toLocaleString('sv-SE', { dateStyle: 'short', timeStyle: 'short' })
 }
