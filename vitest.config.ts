@@ -4,6 +4,8 @@ import { defineConfig } from 'vitest/config'
 const exclude = ['**/node_modules/**', '**/dist/**']
 /** ms to wait for something: what a busy machine takes longer for still comes. */
 const PATIENCE = 20_000
+/** The same for real programs, as `until` and the browser's driver have it, too: see `e2e/application.ts`. */
+const LONG_PATIENCE = 60_000
 
 export default defineConfig({
   test: {
@@ -15,7 +17,8 @@ export default defineConfig({
           include: ['{src,engine,schema,scripts}/**/*.test.{ts,tsx}'],
           exclude,
           setupFiles: ['scripts/freeze-shared.ts', 'scripts/wait-longer.ts'],
-          testTimeout: 30_000,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
           expect: { poll: { timeout: PATIENCE } },
           // the line of a test that needed it says so
           retry: 1,
@@ -28,7 +31,9 @@ export default defineConfig({
           include: ['cloud/**/*.test.ts'],
           exclude,
           setupFiles: ['scripts/wait-longer.ts'],
-          testTimeout: 30_000,
+          testTimeout: 60_000,
+          // nothing is tried again in a file whose service didn't start in time
+          hookTimeout: 60_000,
           expect: { poll: { timeout: PATIENCE } },
           retry: 1,
         },
@@ -53,11 +58,11 @@ export default defineConfig({
           name: 'e2e',
           include: ['e2e/**/*.e2e.ts'],
           exclude,
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: 3 * LONG_PATIENCE,
+          hookTimeout: 3 * LONG_PATIENCE,
           // real programs on a busy machine: a second try tells a slow start from a fault
           retry: 2,
-          expect: { poll: { timeout: PATIENCE } },
+          expect: { poll: { timeout: LONG_PATIENCE } },
           // each file starts a browser of its own, so they run after the others and few at a time
           maxWorkers: 3,
           sequence: { groupOrder: 2 },

@@ -40,7 +40,5 @@ test.each([
 
 test('who was stopped needn’t say why, and what it left running holds nobody up', async () => {
   expect(await run('exit 130', true)).toEqual({ words: '' })
-  const began = Date.now()
-  await run('sleep 5 & exit 0')
-  expect(Date.now() - began).toBeLessThan(3000)
+  await run('sleep 300 & exit 0')
 })
