@@ -58,8 +58,8 @@ export default defineConfig({
           name: 'e2e',
           include: ['e2e/**/*.e2e.ts'],
           exclude,
-          testTimeout: 3 * LONG_PATIENCE,
-          hookTimeout: 3 * LONG_PATIENCE,
+          testTimeout: 5 * LONG_PATIENCE,
+          hookTimeout: 5 * LONG_PATIENCE,
           // real programs on a busy machine: a second try tells a slow start from a fault
           retry: 2,
           expect: { poll: { timeout: LONG_PATIENCE } },

@@ -255,6 +255,7 @@ async function turn() {
   let [said, calls] = ['', 0]
   for (const todo of scenario.turns[message] ?? []) {
     if (todo.wait) await wait(todo.wait)
+    while (todo.until && !existsSync(join(folder, todo.until))) await wait(30)
     if (todo.say) {
       program.text(todo.say)
       said += todo.say

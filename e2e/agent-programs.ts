@@ -5,6 +5,8 @@ import { until } from './application.ts'
 /** What an agent does in an answer, one after the other. */
 export type Step =
   | { wait: number }
+  /** Until a gate is open. */
+  | { until: string }
   | { say: string }
   /** Onto its output as it is. */
   | { raw: string }
@@ -30,6 +32,7 @@ export class AgentPrograms {
   readonly bin: string
   readonly env: Record<string, string>
   readonly #folder: string
+  #gates = 0
 
   constructor(folder: string) {
     this.#folder = folder
@@ -54,6 +57,12 @@ export class AgentPrograms {
     const account = join(this.#folder, `${name}.account`)
     if (isIn) writeFileSync(account, '')
     else rmSync(account, { force: true })
+  }
+
+  /** A step that lasts until the test opens it, however long a busy machine takes for what is done meanwhile. */
+  gate(): { step: Step; open(): void } {
+    const name = `gate-${++this.#gates}`
+    return { step: { until: name }, open: () => writeFileSync(join(this.#folder, name), '') }
   }
 
   play(scenario: Scenario): void {

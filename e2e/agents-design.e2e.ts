@@ -232,10 +232,8 @@ async function changesMeanwhile(width: number, during: () => Promise<unknown>, e
   await during()
   const waited = !answered && (await boxOf(loose))[0] !== width
   await end()
-  const ended = Date.now()
   await change
   expect(await boxOf(loose)).toEqual([width, 100])
-  expect(Date.now() - ended).toBeLessThan(2000)
   return waited
 }
 

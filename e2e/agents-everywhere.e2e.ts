@@ -497,9 +497,10 @@ const openAgents = async ({ page }: EditorHands) => {
 }
 
 test('a manager hands three tasks out, two at a time, and each can be taken back', async () => {
-  const draw = (name: string, wait: number): Step[] => [
+  const header = programs.gate()
+  const draw = (name: string, last: Step): Step[] => [
     { call: 'create_nodes', args: { nodes: [{ type: 'FRAME', name, width: 100, height: 100 }] } },
-    { wait },
+    last,
     { say: `${name} is there.` },
   ]
   const hand = (title: string, prompt: string, dependsOn?: string[]): Step => ({
@@ -508,8 +509,8 @@ test('a manager hands three tasks out, two at a time, and each can be taken back
   })
   programs.play({
     turns: {
-      'Draw the header now': draw('Header', 1500),
-      'Draw the list now': draw('List', 60_000),
+      'Draw the header now': draw('Header', header.step),
+      'Draw the list now': draw('List', { wait: 600_000 }),
       'Look at both now': [{ call: 'get_metadata' }, { say: 'Fine.' }],
       'Build the screen': [
         hand('Header', 'Draw the header now'),
@@ -531,6 +532,7 @@ test('a manager hands three tasks out, two at a time, and each can be taken back
   await page.getByRole('button', { name: /Follow Studio 2/ }).waitFor()
   await panel.getByText('They are at work.').waitFor()
   await keepScreen('everywhere-tasks')
+  header.open()
   await until('the end of the third task', () => programs.kept().some(({ call }) => call === 'get_metadata'))
   await panel.getByText('Claude Code is working').waitFor()
   // each can be taken back alone

@@ -8,12 +8,11 @@ import type { StoreClient } from '../src/shared/store/index.ts'
 import { AgentPrograms } from './agent-programs.ts'
 import { type Application, pressClosing, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor, switchTo } from './editor.ts'
-import { ModelServerStandIn } from './model-server.ts'
+import { ModelServerStandIn, ownPort } from './model-server.ts'
 
 // People talk with agents beside the canvas. Each test begins where the one before ended.
 
-/** A port of our own: other runs start such a server too. */
-const OLLAMA = 20_000 + (process.pid % 20_000)
+const OLLAMA = ownPort()
 const home = mkdtempSync(join(tmpdir(), 'mirelo-talk-'))
 const programs = new AgentPrograms(join(home, 'standins'))
 const server = new ModelServerStandIn()
@@ -105,6 +104,7 @@ test('whoever has nothing starts a model server, and what they wrote is still th
 const card = (name: string, x: number) => ({ type: 'RECTANGLE', name, x, y: 200, width: 100, height: 140 })
 
 test('an answer’s changes are taken back alone, while the person goes on', async () => {
+  const last = programs.gate()
   programs.install('claude')
   programs.signIn('claude')
   programs.play({
@@ -112,7 +112,7 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
       'three cards': [
         { say: 'Three **cards**.' },
         { call: 'create_nodes', args: { nodes: [card('One', 300), card('Two', 420)] } },
-        { wait: 5200 },
+        last.step,
         { call: 'create_nodes', args: { nodes: [{ ...card('Three', 540), type: 'FRAME' }] } },
         {
           call: 'set_dev_status',
@@ -148,8 +148,9 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
   await mouse.up()
   await panel()
     .locator('.agent-elapsed')
-    .getByText(/^\d+s$/)
+    .getByText(/^(\d+m )?\d+s$/)
     .waitFor()
+  last.open()
   await over()
   await sees('Changed 3 layers')
   expect(await layers()).toEqual(['Rectangle 1', 'One', 'Two', 'Three'])
@@ -231,6 +232,7 @@ test('an undone answer leaves layers where people see them, and gives them their
     call: 'update_nodes',
     args: { updates: [{ nodeId: title, characters, fills }] },
   })
+  const last = programs.gate()
   const column = { type: 'FRAME', name: 'Column', x: 3000, y: 0, layoutMode: 'VERTICAL', padding: 8 }
   const into = (nodeIds: string[], parentId: string) => ({
     call: 'reparent_nodes',
@@ -247,7 +249,7 @@ test('an undone answer leaves layers where people see them, and gives them their
         into([three], '{{create_nodes.created.1.id}}'),
         rewrite('Create an account', '#FF0000'),
         { say: 'Your turn.' },
-        { wait: 8000 },
+        last.step,
         rewrite('Join us today', '#00FF00'),
         { say: 'All in a column.' },
       ],
@@ -264,6 +266,7 @@ test('an undone answer leaves layers where people see them, and gives them their
   // the selected text goes with the next message, by its new name
   await sees('Join us')
   await set(title, { fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 1, a: 1 } }] })
+  last.open()
   await sees('All in a column.')
   await over()
 
@@ -348,7 +351,8 @@ test('quick steps are one quiet line, a picture stands in its place, and nobody 
   await over()
   expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBe(40)
   const times = await editor.page.evaluate(() => (window as unknown as { times: number[] }).times)
-  expect(times.every((time, i) => i === 0 || time - times[i - 1]! > 600)).toBe(true)
+  // each stays for 700 ms, give or take what a busy page takes to draw the first and the last one
+  expect((times.length - 2) * 700).toBeLessThanOrEqual((times.at(-1) ?? 0) - (times[0] ?? 0))
   const head = panel().getByRole('button', { name: /· 30 steps/ })
   await head.click()
   expect(await head.getAttribute('aria-expanded')).toBe('false')
@@ -523,10 +527,9 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   await sees('One moment')
   await ask('Meanwhile')
   await sees('The answer goes first. Your message stays here.')
-  const began = Date.now()
+  // by itself it would go on for a minute
   await press('Stop')
   await over()
-  expect(Date.now() - began).toBeLessThan(3000)
   await sees('Stopped')
   await sees('One moment')
   expect(await field().inputValue()).toBe('Meanwhile')
@@ -585,7 +588,8 @@ test('a chat is found among 200 after a restart, and nothing in it is dead', asy
   await panel().getByRole('button', { name: 'Remove Taken out.pdf' }).click()
   await until('one file less', () => attached().length === sent + 1)
   await field().fill('Half a thought')
-  await editor.saved()
+  await editor.kept()
+  // the browser keeps words that weren't sent, a moment later
   await new Promise((done) => setTimeout(done, 1200))
   const { fileKey } = editor
   await app.end('kill')

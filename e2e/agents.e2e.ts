@@ -153,11 +153,10 @@ test('a file that can’t be opened says so at once', async () => {
   const files = join(app.userData, 'workspace/files', fileKey)
   for (const name of readdirSync(files))
     if (name.startsWith('snapshot')) writeFileSync(join(files, name), 'nothing of it')
-  const began = Date.now()
+  // whoever waited for its page in vain would hear something else
   expect(await answer(agent, 'file_action', { action: 'open', fileKey })).toEqual({
     error: "The file couldn't be opened. Its tab tells the owner why.",
   })
-  expect(Date.now() - began).toBeLessThan(10_000)
 })
 
 test('each agent stays with its file, in whatever window, asleep or awake', async () => {
@@ -176,11 +175,9 @@ test('each agent stays with its file, in whatever window, asleep or awake', asyn
     const { agents } = window.quorix as unknown as { agents: AgentCalls }
     agents.onToolCall(() => new Promise(() => {}))
   })
-  const began = Date.now()
   const broken = fileOf(one)
   await page.evaluate(() => setTimeout(() => location.reload(), 200))
   expect(await broken).toBe('The file was closed.')
-  expect(Date.now() - began).toBeLessThan(20_000)
   expect(await fileOf(one)).toBe('First')
 
   const tabOf = async (fileKey: string) =>

@@ -5,12 +5,11 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
-import { ModelServerStandIn, type Reply } from './model-server.ts'
+import { ModelServerStandIn, ownPort, type Reply } from './model-server.ts'
 
 // AI does the dull work in an open file. First nobody is there who answers; each test begins where the one before ended.
 
-/** A port of our own: other runs start such a server too. */
-const OLLAMA = 20_000 + (process.pid % 20_000)
+const OLLAMA = ownPort()
 const [locale = 'en', theme] = process.env.MIRELO_LOOK?.split(' ') ?? []
 const home = mkdtempSync(join(tmpdir(), 'mirelo-dull-'))
 const server = new ModelServerStandIn()
@@ -225,7 +224,7 @@ test('three texts grow on the canvas while the answer comes in odd pieces; one u
     saying(
       texts(own, (_id, i) => WORDS[i]!),
       3,
-      25,
+      50,
     ),
   ]
   await menu().getByRole('textbox').fill('Bir fırın için')
@@ -320,11 +319,11 @@ test('texts that are written while another layer is dragged end whole, or as the
     const layers = await textsIn(asked)
     const half = `{"texts":[{"id":"${layers[0]}","characters":"Ekm`
     const whole = texts(layers, (_id, i) => WORDS[i]!)
-    server.replies = [
-      how === 'whole'
-        ? saying(whole, 9, 60)
-        : { words: [half, ...Array(20).fill('')], pause: 60, error: 'gone' },
-    ]
+    let breakOff = () => {}
+    const held = new Promise<void>((done) => {
+      breakOff = done
+    })
+    server.replies = [how === 'whole' ? saying(whole, 9, 60) : { words: [half], held, error: 'gone' }]
     if (isFromMenu) {
       await start('Rewrite text')
       await menu().getByRole('textbox').fill('Anders')
@@ -335,6 +334,7 @@ test('texts that are written while another layer is dragged end whole, or as the
     await mouse.down()
     for (let step = 0; step < 20; step++) {
       await mouse.move(++x, frame.y + 160)
+      if (step === 8) breakOff()
       await new Promise((done) => setTimeout(done, 100))
     }
     await shot(`dragging-${how}`)

@@ -13,12 +13,12 @@ import { AgentPrograms } from './agent-programs.ts'
 import { type Application, pressClosing, startApplication, until } from './application.ts'
 import { startConnector } from './connector-servers.ts'
 import type { EditorHands } from './editor.ts'
-import { ModelServerStandIn } from './model-server.ts'
+import { ModelServerStandIn, ownPort } from './model-server.ts'
 
 // People connect the AI that they have. First nothing is there; each test begins where the one before ended.
 
 const KEY = 'sk-a-key-that-nobody-may-read'
-const OLLAMA = 20_000 + (process.pid % 20_000)
+const OLLAMA = ownPort()
 const home = mkdtempSync(join(tmpdir(), 'mirelo-ai-'))
 const programs = new AgentPrograms(join(home, 'standins'))
 const ollama = new ModelServerStandIn()

@@ -13,9 +13,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-test('an organisation hears what AI cost, once, and its limit and “off” hold for chats too', {
-  timeout: 300_000,
-}, async () => {
+test('an organisation hears what AI cost, once, and its limit and “off” hold for chats too', async () => {
   app = await startAs('Ada', cloud.origin)
   let { page } = await openEditor(app, 'Notes')
   const { org, file, token } = await page.evaluate(async () => {

@@ -12,6 +12,7 @@ import {
   processesOf,
   startApplication,
   until,
+  work,
 } from './application.ts'
 
 let app: Application
@@ -195,22 +196,14 @@ test('a window whose own page dies comes back each time, and closes in the end',
   expect(await ended).toBe(0)
 })
 
-test('while a page works without a pause, the strip answers and its tab closes by key', async () => {
+test('while a page works without a pause, the strip answers', async () => {
   const home = await start()
   const [, busy] = await openFiles(home, 'Poster', 'Book')
-  const order: string[] = []
-  const blocked = busy!
-    .evaluate(() => {
-      const end = Date.now() + 3500
-      while (Date.now() < end);
-    })
-    .then(() => order.push('page'))
+  const end = await work(app, busy!)
   const strip = await app.frame('tabbar')
   await strip.locator('.ds-strip-home').click()
   await until('Home', async () => (await app.state()).windows[0].shown === 'home')
-  order.push('strip')
-  await blocked
-  expect(order).toEqual(['strip', 'page'])
+  await end()
 })
 
 test('a failed save asks: try again, go anyway, or stay', async () => {

@@ -58,7 +58,8 @@ export interface Application {
   stop(): Promise<void>
 }
 
-const PATIENCE_MS = 40_000
+/** What is there waits for nobody: only a fault takes so long, or a machine with much else to do. */
+export const PATIENCE_MS = 60_000
 
 export async function until<T>(what: string, look: () => T | Promise<T>): Promise<NonNullable<T>> {
   const end = Date.now() + PATIENCE_MS
@@ -99,6 +100,24 @@ export async function underMouse(app: Application, page: Frame): Promise<void> {
     await Promise.race([moved, new Promise((done) => setTimeout(done, 50))])
     return pointer.evaluate(({ came }) => came)
   })
+}
+
+/**
+ * Has a page work without a pause until the answer is called: however long somebody else takes meanwhile, it can't have
+ * ended by itself. Nothing can be asked of the page in between.
+ */
+export async function work(app: Application, page: Frame): Promise<() => Promise<void>> {
+  const hand = await app.window.context().newCDPSession(page)
+  const working = page.evaluate(() => {
+    for (;;);
+  })
+  // it is broken off
+  const ended = working.catch(() => {})
+  return async () => {
+    await hand.send('Runtime.terminateExecution')
+    await ended
+    await hand.detach()
+  }
 }
 
 /** Browser and store processes that work on the folder. */
@@ -170,7 +189,11 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     }
     return (windows.length > 0 || welcome) && loading === 0
   })
-  const connect = () => chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const connect = async () => {
+    const found = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    for (const context of found.contexts()) context.setDefaultTimeout(PATIENCE_MS)
+    return found
+  }
   /** The driver would accept a window's closing, which main holds back. */
   const firstWindow = async () => {
     const page = await until('the window', () => windows()[0])

@@ -113,7 +113,7 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
   await fileMenu(branch, 'Review and merge changes…')
   const review = branch.page.getByRole('dialog', { name: 'Brighter' })
   await review.getByRole('button', { name: /Card/ }).click()
-  await expect.poll(() => review.locator('figure img').count(), { timeout: 20_000 }).toBe(2)
+  await expect.poll(() => review.locator('figure img').count()).toBe(2)
   await shot('review')
   await press(branch, 'Resolve conflicts')
   await expect.poll(() => review.locator('figure').getByText('Not in this version').count()).toBe(1)
@@ -127,7 +127,7 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
   await press(branch, 'Next')
   await shot('merge')
   await press(branch, 'Merge')
-  await expect.poll(() => read(main, PROMO), { timeout: 20_000 }).toBeNull()
+  await expect.poll(() => read(main, PROMO)).toBeNull()
   expect(await read(main, BUTTON)).toMatchObject({ red: 1 })
   await shot('merged')
   // what was done before the merge isn't undone behind it
@@ -162,7 +162,7 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
   await expect.poll(status).toBe('merged')
   await keyboard.press('Control+Shift+z')
   await expect.poll(status).toBe('active')
-}, 120_000)
+})
 
 test('the main file’s changes come into the branch', async () => {
   const branch = await editorOf(app, branchKey)

@@ -192,9 +192,7 @@ async function share(): Promise<string> {
   })
 }
 
-test('somebody draws, quits and finds it all again, and shows it to others', {
-  timeout: 300_000,
-}, async () => {
+test('somebody draws, quits and finds it all again, and shows it to others', async () => {
   const app = start('npm', 'start')
   await screen.click(await screen.sees('the button for a new file', (shot) => shot.find(BLUE)))
   await editorIsOpen()

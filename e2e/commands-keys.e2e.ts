@@ -80,8 +80,13 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await keyboard.press('5')
   expect((await state(hands)).opacity).toBe(50)
   await hands.page.waitForTimeout(600)
-  await keyboard.press('0')
-  await keyboard.press('0')
+  // at once, however busy the machine is
+  await hands.page.evaluate(() => {
+    for (let i = 0; i < 2; i++) {
+      const key = { key: '0', code: 'Digit0', bubbles: true, cancelable: true }
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key))
+    }
+  })
   expect((await state(hands)).opacity).toBe(0)
   // the key is the menu bar's, too: it undoes once
   await keyboard.press('Control+Z')

@@ -53,4 +53,4 @@ test('changes that wait are told, and so is their end; a lost document comes bac
   })) as { active: string }
   const copy = (await app.state()).windows[0].state.tabs.find((tab: { id: string }) => tab.id === active)
   expect(Object.keys(await (await editorOf(app, copy.fileKey)).document())).toEqual(layers)
-}, 240_000)
+})

@@ -83,7 +83,7 @@ test('a note is left on a frame, goes along with it, is answered, and is there a
 
   app = await app.restart()
   ed = await openEditor(app, 'Notes', ed.fileKey)
-  await expect.poll(() => pins().count(), { timeout: 20_000 }).toBe(1)
+  await expect.poll(() => pins().count()).toBe(1)
   // right after a start the keyboard may still be with the page before
   await ed.page.getByRole('button', { name: 'Comment', exact: true }).click()
   await ed.page.getByRole('button', { name: /on phones|wide enough/ }).click()

@@ -180,4 +180,4 @@ test('what a page needs is gone with it, however often it is closed and opened',
   expect(closed).toMatchObject({ bodies: 0, pictures: 0 })
   expect(purged).toMatchObject({ bodies: 0, pictures: 0, tiles: 0 })
   await page.context().close()
-}, 300_000)
+})

@@ -19,7 +19,7 @@ afterAll(async () => {
 const call = (email: string, method: string, path: string, body?: object) =>
   callsOf(cloud.origin, email)(method, path, body)
 
-test('an admin settles people in the console, over the real service', { timeout: 180_000 }, async () => {
+test('an admin settles people in the console, over the real service', async () => {
   app = await startAs('Ada', cloud.origin)
   const home = await app.frame('files')
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
@@ -121,9 +121,7 @@ test('an admin settles people in the console, over the real service', { timeout:
   await home.getByRole('tab', { name: 'People' }).waitFor()
 })
 
-test('proves a domain, lets an identity provider manage people, and closes a network', {
-  timeout: 120_000,
-}, async () => {
+test('proves a domain, lets an identity provider manage people, and closes a network', async () => {
   const home = await app.frame('files')
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
   const ada = (method: string, path: string, body?: object) => call('ada@example.com', method, path, body)

@@ -61,7 +61,8 @@ test('writes of panels are one undo step each, and what fails is taken back whol
 test('the layer list follows an edit without being built again, and rests during a press', async () => {
   const result = await page.evaluate(async () => {
     const ed = window.__quorixEditor!
-    const frame = () => new Promise((done) => setTimeout(done, 60))
+    // what was asked for before it has been drawn by then
+    const frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
     let calls = 0
     ed.subscribeTree(() => calls++)
     const before = ed.getTree()

@@ -5,9 +5,7 @@ import { openSample, webBuild } from './web.ts'
 
 const web = webBuild()
 
-test('screens, pasted photos and new variables stay what and where somebody meant', {
-  timeout: 120_000,
-}, async () => {
+test('screens, pasted photos and new variables stay what and where somebody meant', async () => {
   const page = await openSample(web, 'empty')
   const drag = async (key: string, from: [number, number], to: [number, number]) => {
     await page.keyboard.press(key)

@@ -58,11 +58,23 @@ describe('a menu by the pointer', () => {
     await submenu.waitFor()
     const target = await centre(submenu.getByRole('menuitem').last())
     // the straight way to the submenu's last item crosses the items below the opener
-    for (let step = 1; step <= 12; step++)
-      await page.mouse.move(
-        opener.x + ((target.x - opener.x) * step) / 12,
-        opener.y + ((target.y - opener.y) * step) / 12,
-      )
+    // at once: on a busy machine the hand would rest on them on the way
+    await page.evaluate(
+      ([from, to]) => {
+        for (let step = 1, over = document.elementFromPoint(from.x, from.y); step <= 12; step++) {
+          const clientX = from.x + ((to.x - from.x) * step) / 12
+          const clientY = from.y + ((to.y - from.y) * step) / 12
+          const next = document.elementFromPoint(clientX, clientY)
+          const event = { clientX, clientY, bubbles: true }
+          if (next !== over)
+            over?.dispatchEvent(new PointerEvent('pointerout', { ...event, relatedTarget: next }))
+          next?.dispatchEvent(new PointerEvent('pointermove', event))
+          over = next
+        }
+      },
+      [opener, target] as const,
+    )
+    await page.mouse.move(target.x, target.y)
     // also after the time that the items on the way were given
     await page.waitForTimeout(400)
     expect(await submenu.count()).toBe(1)
@@ -144,7 +156,7 @@ describe('a select field', () => {
     const [option, trigger] = [await centre(page.getByRole('option', { name: 'Inter' })), await centre(field)]
     expect(Math.abs(option.y - trigger.y)).toBeLessThanOrEqual(1)
     await press('ArrowDown')
-    await page.waitForTimeout(250)
+    await expect.poll(log).toBe('preview:roboto')
     await press('Escape')
     expect(await log()).toBe('preview:roboto preview:null')
     expect(await field.innerText()).toBe('Inter')

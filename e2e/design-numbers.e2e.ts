@@ -23,7 +23,7 @@ it('scrubs past the window’s edge and reports one final value', async () => {
   await page.mouse.move(at.x, at.y)
   await page.mouse.down()
   await page.mouse.move(at.x + 10, at.y)
-  await page.waitForTimeout(100)
+  await page.waitForFunction(() => document.pointerLockElement)
   for (let x = 100; x <= 1800; x += 100) await page.mouse.move(at.x + x, at.y)
   await page.mouse.up()
   const lines = await log()
@@ -77,7 +77,11 @@ it('takes expressions, steps and the wheel, each with one final value', async ()
   expect(await log()).toEqual(['type!:20', 'type!:10', 'step!:20'])
 
   await field().hover()
-  for (let turn = 0; turn < 3; turn++) await page.mouse.wheel(0, -10)
+  // in one go, however busy the machine is
+  await field().evaluate((element) => {
+    const turn = { deltaY: -10, bubbles: true, cancelable: true }
+    for (let turns = 0; turns < 3; turns++) element.dispatchEvent(new WheelEvent('wheel', turn))
+  })
   await page.waitForFunction(() =>
     document.querySelector('[data-testid="log"]')?.textContent?.includes('scrub!'),
   )

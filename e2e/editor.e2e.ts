@@ -1,3 +1,6 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { afterEach, expect, test } from 'vitest'
 import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
@@ -65,6 +68,11 @@ test('what hands and keyboard made survives the death of the page, the store and
   expect(left.undo.canUndo).toBe(true)
   // page, camera and history are written down a moment after their last change
   await new Promise((done) => setTimeout(done, 4500))
+  const ui = join(app.userData, 'workspace/files', editor.fileKey, 'ui.json')
+  await until('the place on the disk', () => {
+    const { currentPageId, pages } = JSON.parse(readFileSync(ui, 'utf8'))
+    return isDeepStrictEqual(pages[currentPageId].viewport, left.camera)
+  })
   await app.end('kill')
 
   app = await startApplication({ userData: app.userData })
@@ -85,7 +93,7 @@ test('what hands and keyboard made survives the death of the page, the store and
 
   app = await startApplication({ userData: app.userData })
   expect(await (await openEditor(app, 'Poster', editor.fileKey)).document()).toEqual(last)
-}, 60_000)
+})
 
 test('a colleague edits the same layers during a drag: nothing of either is lost', async () => {
   app = await startApplication()
@@ -130,6 +138,9 @@ test('a colleague edits the same layers during a drag: nothing of either is lost
     { guid: parseGuid(mine!), transform: { m00: 1, m01: 0, m02: 9999, m10: 0, m11: 1, m12: 0 } },
   )
   await editor.moveTo(600, 450)
+  // the store has them before the hand lets go; the page takes them in then
+  const waiting = () => readdirSync(join(app.userData, 'colleague')).filter((name) => !name.endsWith('.done'))
+  await until('the colleague’s changes in the store', () => waiting().length === 0)
   await new Promise((done) => setTimeout(done, 300))
   await mouse.up()
 
@@ -145,7 +156,7 @@ test('a colleague edits the same layers during a drag: nothing of either is lost
   await app.end('kill')
   app = await startApplication({ userData: app.userData })
   expect(await (await openEditor(app, 'Shared', editor.fileKey)).document()).toEqual(document)
-}, 60_000)
+})
 
 test('a colleague’s change that the editor can’t take in makes it read the document again', async () => {
   app = await startApplication()
@@ -187,7 +198,7 @@ test('a colleague’s change that the editor can’t take in makes it read the d
   await app.end('kill')
   app = await startApplication({ userData: app.userData })
   expect(await (await openEditor(app, 'Shared', editor.fileKey)).document()).toEqual(document)
-}, 60_000)
+})
 
 test('a change that the store refuses stays on the screen until it is safe, and closing asks', async () => {
   app = await startApplication()
@@ -225,4 +236,4 @@ test('a change that the store refuses stays on the screen until it is safe, and 
   expect(Object.values(await again.document())).toContainEqual(
     expect.objectContaining({ name: 'Rectangle 1', size: { x: 250, y: 100 } }),
   )
-}, 60_000)
+})

@@ -18,6 +18,8 @@ export interface EditorHands {
   document(): Promise<Record<string, unknown>>
   /** Resolves when the store has every change. */
   saved(): Promise<void>
+  /** Resolves when the disk has all that a tab which is left behind keeps: chats and the place in the file, too. */
+  kept(): Promise<void>
   /** Loads the page anew, and waits for its editor. */
   reload(): Promise<void>
 }
@@ -92,6 +94,7 @@ export async function editorOf(app: Application, fileKey: string): Promise<Edito
         return Object.fromEntries(nodes.map(({ editInfo: _, ...node }) => [node.guid, node]))
       }),
     saved: () => page.evaluate(() => window.__quorixEditor!.source.flush()),
+    kept: () => page.evaluate(() => window.__quorixEditor!.flush('hide')),
     async reload() {
       const before = await page.evaluate(() => {
         // the driver wants its answer first

@@ -42,7 +42,7 @@ test('on a page of 50,000 layers a frame costs what changed in it', async () => 
   expect(costs.dragAll).toMatchObject({ layers: 0 })
   expect(costs.dragAll.astray).toBeLessThan(0.01)
   await page.context().close()
-}, 240_000)
+})
 
 test('a context lost in the middle of a drag over 50,000 layers comes back with the same picture', async () => {
   const page = await openWith('webgl2', { layers: 50_000 })
@@ -99,7 +99,7 @@ test('a context lost in the middle of a drag over 50,000 layers comes back with 
   expect(await play(page, async (engine) => engine.undoState().undoLabel)).toBe('Move')
   expect(problems).toEqual([])
   await page.context().close()
-}, 240_000)
+})
 
 test('after ten pages the engine holds what it held before them', async () => {
   const page = await openWith('auto', { layers: 8800, pages: 11 })

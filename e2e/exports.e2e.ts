@@ -47,6 +47,7 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   const toast = (text: string | RegExp) => page.getByText(text).waitFor()
   const rename = async (name: string) => {
     await keyboard.press('Control+R')
+    await page.getByRole('textbox', { name: /^Rename/ }).waitFor()
     await keyboard.type(name)
     await keyboard.press('Enter')
   }
@@ -178,4 +179,4 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   const history = page.getByRole('region', { name: 'Version history' })
   await history.getByRole('option', { name: /^Finished/ }).click({ button: 'right' })
   await refused(() => page.getByRole('menuitem', { name: 'Duplicate', exact: true }).click())
-}, 240_000)
+})

@@ -56,7 +56,7 @@ const read = (...refs: string[]) =>
 const undoLabel = () => ed.page.evaluate(() => window.__quorixEditor!.store.undo.undoLabel)
 const press = (keys: string) => app.window.keyboard.press(keys)
 const type = (text: string) => app.window.keyboard.type(text)
-const shown = (locator: Locator) => expect.poll(() => locator.isVisible(), { timeout: 20_000 }).toBe(true)
+const shown = (locator: Locator) => expect.poll(() => locator.isVisible()).toBe(true)
 
 test('ten thousand texts are searched and replaced as one step, each with its styles, instances on their own', async () => {
   await ed.page.evaluate((nodeChanges) => {
@@ -68,7 +68,7 @@ test('ten thousand texts are searched and replaced as one step, each with its st
   await press('Control+f')
   await type('euro')
   const status = ed.page.getByRole('status').filter({ hasText: /result|of/ })
-  await expect.poll(() => status.textContent(), { timeout: 20_000 }).toBe(`${TEXTS + 1} results`)
+  await expect.poll(() => status.textContent()).toBe(`${TEXTS + 1} results`)
 
   await ed.page.getByRole('button', { name: 'Find settings' }).click()
   await ed.page.getByText('Find and replace', { exact: true }).click()

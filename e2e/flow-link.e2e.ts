@@ -32,7 +32,7 @@ test('a flow’s link from the application plays its screen in a client’s brow
     const link = await page.evaluate(() => navigator.clipboard.readText())
     const viewer = await client.newPage()
     await viewer.goto(link)
-    await expect.poll(() => playedScreen(viewer), { timeout: 20_000 }).toBe('There')
+    await expect.poll(() => playedScreen(viewer)).toBe('There')
   } finally {
     await client.close()
     await app.stop()

@@ -80,7 +80,7 @@ test('a missing font is named and comes as soon as it is installed; Google famil
   await page.getByText('Couldn’t upload Broken.ttf').waitFor()
   await page.click('[data-family="Unter Variable"]')
   await until('the uploaded font', () => known('Unter Variable'))
-}, 60_000)
+})
 
 const picture = ({ page }: EditorHands) => canvasPicture(page, { x: 0, y: 0, width: 400, height: 200 })
 
@@ -149,4 +149,4 @@ test('texts keep their look when their file is opened where the font is missing'
     await editor.saved()
     expect(await reopen(how), how).toBeLessThan(0.2)
   }
-}, 180_000)
+})

@@ -153,10 +153,10 @@ test('fills are selected, copied, pasted onto another layer and deleted by keybo
   // beside the row's fields
   const press = async (row: number) => {
     const { width, height } = (await rows.nth(row).boundingBox())!
-    await rows.nth(row).click({ position: { x: width + 4, y: height / 2 }, force: true, timeout: 5000 })
+    await rows.nth(row).click({ position: { x: width + 4, y: height / 2 }, force: true })
   }
   await press(0)
-  await page.locator('.panel-item[data-selected]').waitFor({ timeout: 5000 })
+  await page.locator('.panel-item[data-selected]').waitFor()
   if (process.env.MIRELO_SHOTS)
     await app.window.screenshot({ path: join(process.env.MIRELO_SHOTS, 'rows.png') })
   await keyboard.press('Control+c')

@@ -81,9 +81,7 @@ async function shot(name: string) {
 /** The open file can be drawn in: nothing stands before it. */
 const isOpen = () => editor.locator('.gate').waitFor({ state: 'detached' })
 
-test('a guest turns on two-factor authentication, and the open file goes on by itself', {
-  timeout: 240_000,
-}, async () => {
+test('a guest turns on two-factor authentication, and the open file goes on by itself', async () => {
   await expect
     .poll(async () => {
       await home.locator('.home-space').click()
@@ -203,9 +201,7 @@ test('what he may do with a folder shows in its page, as soon as it changes', as
   await makes.waitFor({ state: 'attached' })
 })
 
-test('what was closed to him stays closed while nobody can be asked, and so does all of a file but its prototype', {
-  timeout: 240_000,
-}, async () => {
+test('what was closed to him stays closed while nobody can be asked, and so does all of a file but its prototype', async () => {
   const { port } = way.address() as AddressInfo
   const goOffline = async () => {
     const closed = new Promise((done) => way.close(done))
@@ -246,9 +242,7 @@ test('what was closed to him stays closed while nobody can be asked, and so does
   home = await ben.frame('files')
 })
 
-test('who is away with several windows is warned once, and logged out in all of them', {
-  timeout: 240_000,
-}, async () => {
+test('who is away with several windows is warned once, and logged out in all of them', async () => {
   const limit = (limit: number) =>
     cloud.call(null, 'POST /dev/idle', { body: { email: 'ben@example.com', limit } })
   await ben.end()
@@ -278,7 +272,7 @@ test('who is away with several windows is warned once, and logged out in all of 
   await (await warnings())[0]!.press('Escape')
   await expect.poll(async () => (await sessions())[0]?.active_at).toBeGreaterThan(before!.active_at)
   await isWarned().toBe(1)
-  await expect.poll(sessions, { timeout: 30_000 }).toEqual([])
+  await expect.poll(sessions).toEqual([])
   await until('the welcome window', async () => {
     const { windows, welcome, loading } = await ben.state()
     return welcome && windows.length === 0 && loading === 0

@@ -199,7 +199,7 @@ test('a condition is written word by word, with a variable of the list, and its 
       const player = (window as { __quorixPresent?: Engine }).__quorixPresent
       return player?.presentState({ peek: true })?.screen ?? null
     })
-  await expect.poll(shown, { timeout: 20_000 }).toBe(HOME)
+  await expect.poll(shown).toBe(HOME)
   const [x, y] = await page.evaluate((button) => {
     const player = (window as { __quorixPresent?: Engine }).__quorixPresent!
     const { viewScale, screen } = player.presentState({ peek: true })!
@@ -213,9 +213,9 @@ test('a condition is written word by word, with a variable of the list, and its 
     ] as const
   }, BUTTON)
   await page.mouse.click(x, y)
-  await expect.poll(shown, { timeout: 20_000 }).toBe(OTHER)
+  await expect.poll(shown).toBe(OTHER)
   await page.keyboard.press('Escape')
-  await expect.poll(shown, { timeout: 20_000 }).toBe(null)
+  await expect.poll(shown).toBe(null)
 
   const steps = []
   for (let i = 0; i < 8; i++) steps.push(await hands.undo())

@@ -138,7 +138,7 @@ test('a picture that takes long to read waits for the end of a stroke, and repla
   await slow.evaluate(({ finish }) => finish!())
   await editor.moveTo(720, 520)
   await mouse.up()
-  await expect.poll(() => names(editor), { timeout: 10_000 }).toEqual(['image', 'Rectangle 1'])
+  await expect.poll(() => names(editor)).toEqual(['image', 'Rectangle 1'])
 })
 
 test('a copy is pasted over a frame, in place of layers in a row, and as an instance at the pointer', async () => {

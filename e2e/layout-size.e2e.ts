@@ -24,4 +24,4 @@ test('among 50,000 layers and 20,000 texts an edit lays out and sets what it con
   expect(gap.laidLayers).toBe(LIST_TEXTS + 1)
   // the window shows some thirty of them
   expect(resize.placedTexts).toBeLessThan(LIST_TEXTS / 10)
-}, 240_000)
+})

@@ -150,7 +150,7 @@ it('boxes and lines stand where a browser puts them', async () => {
   const markup = designs.map((design) => `<section style="position:absolute">${markupOf(design)}</section>`)
   const refs = layers.map(({ guid }) => guid as string)
   expect(await differences(editor, refs, markup.join(''))).toEqual([])
-}, 120_000)
+})
 
 it('"Layer types" is drawn with the boxes that layout gives', async () => {
   const page = await openSample(web, 'types')
@@ -201,7 +201,7 @@ it('"Text" stands and looks as the browser sets it', async () => {
   const theirs = await drawn(texts.map((text, i) => (own.includes(refs[i]) ? '' : twin(text))).join(''))
   const ours = await canvasPicture(editor.page, SPECIMEN)
   expect(inkDifference(ours, theirs)).toBeLessThan(0.2)
-}, 120_000)
+})
 
 it('"Text" looks the same as outlines: in SVG, and from its snapshot where there are no fonts', async () => {
   const editor = await fileWith('Outlines', SPECIMEN_LAYERS)
@@ -233,4 +233,4 @@ it('"Text" looks the same as outlines: in SVG, and from its snapshot where there
   expect(
     await bare.evaluate((family) => window.__quorixEditor!.engine.fontInfo(family, 'Italic'), RARE),
   ).toBeNull()
-}, 120_000)
+})

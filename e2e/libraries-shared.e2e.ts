@@ -90,9 +90,7 @@ async function place(app: Application, { page }: EditorHands, y: number) {
   await mouse.up()
 }
 
-test('one team uses what another publishes, also without a connection; of two who publish at once one looks again', {
-  timeout: 300_000,
-}, async () => {
+test('one team uses what another publishes, also without a connection; of two who publish at once one looks again', async () => {
   ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
   const [asAda, asBen] = ['ada', 'ben'].map((name) => callsOf(cloud.origin, `${name}@example.com`))
   const org = await makeStudio(cloud.origin)
@@ -179,11 +177,12 @@ test('one team uses what another publishes, also without a connection; of two wh
   await poster.page.getByRole('option', { name: 'Kit' }).click()
   const tile = search.locator('.visual-search-grid > li', { hasText: 'Button' })
   // her editor looks through the library once nothing in it has changed for half a minute
-  await until('the component in the index', async () => {
+  const isFound = async () => {
     for (const typed of ['', 'butt']) await search.locator('input').first().fill(typed)
     await poster.page.waitForTimeout(1000)
     return (await tile.count()) > 0
-  })
+  }
+  await expect.poll(isFound, { timeout: 120_000 }).toBe(true)
   await tile.locator('img').waitFor()
   await look(ada, '06-search')
   await tile.locator('button').first().click()

@@ -185,7 +185,7 @@ test('a library is published, used and changed, and its users keep what is their
   app = await app.restart()
   const again = { kit: await open('Kit', kit.fileKey), screens: await open('Screens', screens.fileKey) }
   expect([await again.kit.document(), await again.screens.document()]).toEqual(documents)
-}, 300_000)
+})
 
 test('what moves to another library, leaves its own or loses its file goes on working, and finds its way back', async () => {
   app = await startApplication()
@@ -309,4 +309,4 @@ test('what moves to another library, leaves its own or loses its file goes on wo
   await screens.page.getByRole('option', { name: 'Kit' }).click()
   await screens.page.locator('.libraries-foot').getByRole('button', { name: 'Swap library' }).click()
   await until('the first card', async () => (await libraryOf(used.card)) === kit.fileKey)
-}, 300_000)
+})

@@ -1,8 +1,8 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import type { Application } from './application.ts'
+import { type Application, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { CloudProcess, startAs } from './people.ts'
 
@@ -66,9 +66,7 @@ const useCard = ({ page }: EditorHands, library: string) =>
     engine.undo()
   }, library)
 
-test('five cards placed, one detached and that undone: the library’s figures say five and one', {
-  timeout: 180_000,
-}, async () => {
+test('five cards placed, one detached and that undone: the library’s figures say five and one', async () => {
   app = await startAs('Ada', cloud.origin)
   const [kitKey, screensKey] = await makeFiles(await openEditor(app, 'Notes'))
   const library = await publishCard(await openEditor(app, 'Kit', kitKey))
@@ -77,8 +75,14 @@ test('five cards placed, one detached and that undone: the library’s figures s
   await screens.saved()
   // once its tab is closed, the file tells what it uses
   await app.window.keyboard.press('Control+w')
-  // the editor tells of it a moment later, and the end of the application sends it
-  await new Promise((done) => setTimeout(done, 3000))
+  const told = () =>
+    (readdirSync(app.userData, { recursive: true }) as string[]).some(
+      (path) =>
+        path.endsWith('library-usage.json') &&
+        readFileSync(join(app.userData, path), 'utf8').includes(screensKey!),
+    )
+  await until('what the file uses', told)
+  // what was counted goes with the end of the application
   await app.end('quit')
   app = await app.restart()
 

@@ -6,6 +6,18 @@ import { openEditor } from './editor.ts'
 import { generatedFiles } from './generated-files.ts'
 import { heaps, INSPECTED } from './heap.ts'
 
+/** Waits until nothing more comes for a while. */
+async function countAtRest(count: () => number): Promise<number> {
+  let [last, since] = [count(), Date.now()]
+  await until('an end of the changes', async () => {
+    await sleep(200)
+    const now = count()
+    if (now !== last) [last, since] = [now, Date.now()]
+    return Date.now() - since > 8000
+  })
+  return last
+}
+
 test('fifty files opened and closed leave no process and no memory behind', async () => {
   const { userData, files } = await generatedFiles(50, 200)
   const app = await startApplication({ userData, env: INSPECTED })
@@ -16,9 +28,8 @@ test('fifty files opened and closed leave no process and no memory behind', asyn
   const spareEditor = () => app.frame('editor')
   await spareEditor()
   // behind it comes the process for the page after it
-  await sleep(5000)
+  const processes = await countAtRest(() => processesOf(userData).length)
   const before = await heaps(app)
-  const processes = processesOf(userData).length
 
   for (const fileKey of files) {
     await openEditor(app, 'File', fileKey)

@@ -10,12 +10,20 @@ export interface Reply {
   pause?: number
   calls?: { name: string; args: object }[]
   refuse?: { status: number; text: string }
+  /** What follows the words waits for it. */
+  held?: Promise<unknown>
   /** Told within the stream. */
   error?: string
   finish?: string
   /** Says no more, and holds on. */
   silent?: true
 }
+
+/**
+ * For an application that is told beforehand where a server will be. Other runs have theirs, and nobody gets one of these
+ * by chance: the system gives out higher ones.
+ */
+export const ownPort = (): number => 20_000 + (process.pid % 12_000)
 
 /** Plays a model server on this computer. It keeps every request. */
 export class ModelServerStandIn {
@@ -78,6 +86,7 @@ export class ModelServerStandIn {
       say({ model: 'llama3', choices: [{ delta: { content } }] })
       if (reply.pause) await new Promise((done) => setTimeout(done, reply.pause))
     }
+    await reply.held
     for (const [i, { name, args }] of (reply.calls ?? []).entries()) {
       const piece = (part: object) => say({ choices: [{ delta: { tool_calls: [{ index: 0, ...part }] } }] })
       const json = JSON.stringify(args)

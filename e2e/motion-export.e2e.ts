@@ -141,7 +141,7 @@ test('a timeline leaves in every format, with its sound, and looks the same in e
     // edges lie a little otherwise
     for (const share of differing) expect(share, kind).toBeLessThan(0.008)
   }
-}, 300_000)
+})
 
 test('an export can be called off, isn’t disturbed by edits, lets no other begin, and says what it lacks', async () => {
   app = await startApplication()
@@ -216,4 +216,4 @@ test('an export can be called off, isn’t disturbed by edits, lets no other beg
     return Math.max(...samples.map(Math.abs)) > 1000
   }
   expect([0, 1, 2, 3, 4].map(isHeard)).toEqual([true, false, false, true, false])
-}, 300_000)
+})

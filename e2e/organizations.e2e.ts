@@ -19,11 +19,9 @@ const space = async (app: Application, name: string) => {
   await home.getByRole('menuitemradio', { name }).click()
 }
 const shown = async (app: Application, name: string) =>
-  (await homeOf(app)).getByRole('option', { name }).waitFor({ timeout: 10_000 })
+  (await homeOf(app)).getByRole('option', { name }).waitFor()
 
-test('people of an organisation share its folders and files, also while the service is gone', {
-  timeout: 240_000,
-}, async () => {
+test('people of an organisation share its folders and files, also while the service is gone', async () => {
   ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
   let home = await homeOf(ada)
   await ada.command('file.new')
@@ -38,7 +36,7 @@ test('people of an organisation share its folders and files, also while the serv
     await home.getByRole('menuitem', { name: 'Create organization…' }).click()
     await home.getByRole('textbox', { name: 'Organization name' }).fill(name)
     await home.getByRole('dialog').getByRole('button', { name: 'Create organization' }).click()
-    await home.locator('.home-space', { hasText: name }).waitFor({ timeout: 10_000 })
+    await home.locator('.home-space', { hasText: name }).waitFor()
   }
   await home.getByRole('button', { name: 'New team' }).first().click()
   await home.getByRole('textbox', { name: 'Team name' }).fill('Brand')

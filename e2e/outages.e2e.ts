@@ -80,7 +80,7 @@ globalThis.Date = class Date extends Real {
   bensWorld = { ...bensBrowser.env, MIRELO_SERVER: line.origin, NODE_OPTIONS: `--require ${clock}` }
   ben = await startApplication({ userData: bensFolder, env: bensWorld })
   second = await openLink(ben, bensBrowser, 'Ben', link.replace(cloud.origin, line.origin))
-}, 240_000)
+})
 afterAll(async () => {
   await Promise.all([ada?.stop(), ben?.stop()])
   await cloud.stop()
@@ -120,7 +120,7 @@ async function agreeOn(...expected: string[]) {
   await expect.poll(areAlike, patience).toBe(true)
 }
 
-test('a service that dies again and again takes no stroke with it', { timeout: 240_000 }, async () => {
+test('a service that dies again and again takes no stroke with it', async () => {
   const drawn: string[] = []
   for (let round = 0; round < 3; round++) {
     const y = 250 + round * 60
@@ -140,7 +140,7 @@ test('a service that dies again and again takes no stroke with it', { timeout: 2
   await agreeOn(...drawn, 'C')
 })
 
-test('who was cut off catches up, whoever changed what meanwhile', { timeout: 240_000 }, async () => {
+test('who was cut off catches up, whoever changed what meanwhile', async () => {
   const before = await names(first)
   await draw(ada, first, 'Both', [400, 480])
   await agreeOn(...before, 'Both')
@@ -159,9 +159,7 @@ test('who was cut off catches up, whoever changed what meanwhile', { timeout: 24
   await agreeOn(...before, 'By Ben', 'Offline', 'Online')
 })
 
-test('with its disk full the service loses nothing, and takes all of it once there is room', {
-  timeout: 240_000,
-}, async () => {
+test('with its disk full the service loses nothing, and takes all of it once there is room', async () => {
   const before = await names(first)
   await dev('fault', { full: true })
   // more than what is left in the database
@@ -173,9 +171,7 @@ test('with its disk full the service loses nothing, and takes all of it once the
   await agreeOn(...before, 'Waits', 'Waits too')
 })
 
-test('a colleague’s letters stand once, though the application is killed while they come', {
-  timeout: 240_000,
-}, async () => {
+test('a colleague’s letters stand once, though the application is killed while they come', async () => {
   const textOf = ({ page }: EditorHands) =>
     page.evaluate(() => {
       const { engine } = window.__quorixEditor!
@@ -222,7 +218,7 @@ test('a colleague’s letters stand once, though the application is killed while
   expect(name).toBe(words!.slice(0, 40).trim())
 })
 
-test('a session that is revoked in the middle of a stroke loses none', { timeout: 240_000 }, async () => {
+test('a session that is revoked in the middle of a stroke loses none', async () => {
   const before = await names(first)
   const ask = async (method: string, path: string, token: string) =>
     (await fetch(cloud.origin + path, { method, headers: { authorization: `Bearer ${token}` } })).json()

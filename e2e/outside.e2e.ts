@@ -55,9 +55,7 @@ async function drawCard(): Promise<string> {
   })
 }
 
-test('outside programs read a file and change its variables, also while nobody has it open', {
-  timeout: 240_000,
-}, async () => {
+test('outside programs read a file and change its variables, also while nobody has it open', async () => {
   const made = await editor.page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const collection = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Brand' }).created[0]!
@@ -129,9 +127,7 @@ test('outside programs read a file and change its variables, also while nobody h
   expect(names).toEqual(status === 200 ? ['blue', 'sky'] : ['blue'])
 })
 
-test('a preview opens for anybody: at its address, and from one file without any network', {
-  timeout: 240_000,
-}, async () => {
+test('a preview opens for anybody: at its address, and from one file without any network', async () => {
   editor = await openEditor(ada, 'Shop')
   await drawCard()
   const { page } = editor

@@ -7,7 +7,7 @@ import type { Frame } from 'playwright-core'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../scripts/setup.mjs'
 import { type EditorBridge, PREVIEW_WINDOW } from '../src/shared/bridge.ts'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, startApplication, until, work } from './application.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -94,15 +94,10 @@ test('an older browser gets the same: a process and shared memory for each view,
   await page.getByText('Page 1').waitFor()
   expect(await page.evaluate(() => typeof SharedArrayBuffer)).toBe('function')
 
-  const blocked = page.evaluate(() => {
-    const end = Date.now() + 3000
-    while (Date.now() < end);
-    return 'editor'
-  })
   const strip = await app.frame('tabbar')
-  const others = Promise.all([home, strip, app.window].map((one) => one.evaluate(() => Date.now())))
-  expect(await Promise.race([blocked, others.then(() => 'others')])).toBe('others')
-  await blocked
+  const end = await work(app, page)
+  await Promise.all([home, strip, app.window].map((one) => one.evaluate(() => 1)))
+  await end()
 
   const previews = () => app.browser.contexts()[0]!.pages().length - 1
   const drawn = await page.evaluate(async (name) => {

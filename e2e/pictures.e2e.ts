@@ -46,7 +46,11 @@ async function place({ page }: EditorHands, pictures: Drawn[]): Promise<Imported
       engine.paste(message, { inPlace: true })
       engine.command('ZOOM_TO_SELECTION')
       await new Promise((done) => setTimeout(done, 500))
+      engine.frameNow()
       await images.settled()
+      do engine.frameNow()
+      while (engine.stats().unfinished)
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
     },
     imageRectangles(images, { x: 0, y: 0 }),
   )
@@ -104,7 +108,7 @@ test('a logo keeps clean edges and a wide-gamut photo its colours, on the canvas
     expect(r).toBeGreaterThan(250)
     expect(g! + b!).toBeLessThan(8)
   }
-}, 60_000)
+})
 
 test('a picture seen from afar costs its small copy, and all of it once it is looked at', async () => {
   app = await startApplication()
@@ -116,9 +120,7 @@ test('a picture seen from afar costs its small copy, and all of it once it is lo
   await editor.page.evaluate(() => {
     window.__quorixEditor!.engine.setCamera({ x: 500, y: 300, zoom: 0.1 })
   })
-  await editor.saved()
-  // the place in the file is written down a moment later
-  await new Promise((done) => setTimeout(done, 4500))
+  await editor.kept()
   await app.end('kill')
 
   app = await startApplication({ userData: app.userData })
@@ -130,17 +132,20 @@ test('a picture seen from afar costs its small copy, and all of it once it is lo
       await images.settled()
       return images.requests
     })
-  expect(await reads()).toBe(2)
-  // a busy page may read one again meanwhile: what counts is what the canvas asks for
+  // a busy page may read one again: what counts is what it holds, and what the canvas asks for
+  await until('both pictures', async () => (await reads()) >= 2)
+  const held = await page.evaluate(() => window.__quorixEditor!.engine.stats().imageBytes)
+  expect(held).toBeLessThan(2000 * 2000 * 4)
+  const before = await reads()
   await page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const asked = ((window as unknown as { asked: number[] }).asked = [] as number[])
     engine.on('REQUEST_IMAGE', ({ maxDevicePx = 0 }) => void asked.push(maxDevicePx))
     engine.setCamera({ x: 100, y: 100, zoom: 1 })
   })
-  expect(await reads()).toBeGreaterThan(2)
+  expect(await reads()).toBeGreaterThan(before)
   expect(await page.evaluate(() => (window as unknown as { asked: number[] }).asked)).toEqual([2000])
-}, 60_000)
+})
 
 /** The application draws with the processor where the graphics card is a program; the web build can be told not to. */
 const EDITORS: [string, () => Promise<Page | Frame>][] = [
@@ -233,7 +238,6 @@ test.each(EDITORS)(
     await page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: -4800, y: -2100, zoom: 10 }))
     await until('the photo again', async () => contrast((await rows(2, 2, [places[1]!]))[0]!) > 200)
   },
-  180_000,
 )
 
 test.each(['auto', 'webgl2'])(
@@ -283,5 +287,4 @@ test.each(['auto', 'webgl2'])(
     ])
     await page.context().close()
   },
-  60_000,
 )

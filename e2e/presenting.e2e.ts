@@ -113,7 +113,8 @@ test('a film plays on its screen, and stays on its poster elsewhere', async () =
     const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: 'video/webm' })
     recorder.ondataavailable = ({ data }) => parts.push(data)
     recorder.start()
-    for (let i = 0; i < 30; i++) {
+    // long enough for a busy machine to see what opens over its second half
+    for (let i = 0; i < 90; i++) {
       context.fillStyle = '#f00'
       context.fillRect(0, 0, 64, 64)
       await new Promise((done) => setTimeout(done, 33))
@@ -374,8 +375,7 @@ test('in the preview and in a tab, each screen at rest is what was drawn, howeve
           engine.presentPointer(type as 0, clientWidth / 2, clientHeight / 2, 1, 0)
       })
       await until(name, async () => (await playedScreen(where)) === name)
-      await where.waitForTimeout(900)
-      expect(await differingShare(where), name).toBeLessThan(1)
+      await expect.poll(() => differingShare(where), { message: name }).toBeLessThan(1)
     }
   }
   await press('Shift+Space')

@@ -71,11 +71,9 @@ async function run({ page }: EditorHands, which: 'recent' | 'published', name = 
   await (which === 'recent' ? rows.first() : rows.last()).click()
 }
 const said = ({ page }: EditorHands, text: string) =>
-  page.locator('[data-ds="Toast"]', { hasText: text }).waitFor({ timeout: 20_000 })
+  page.locator('[data-ds="Toast"]', { hasText: text }).waitFor()
 
-test('a plugin of one organisation runs where another approved it, and nowhere else', {
-  timeout: 240_000,
-}, async () => {
+test('a plugin of one organisation runs where another approved it, and nowhere else', async () => {
   app = await startAs('Ada', cloud.origin, { userData })
   const { tools, brand, web } = await organisations(await openEditor(app, 'Mine'))
 

@@ -43,8 +43,7 @@ const closeDialogs = () =>
     })
     .toBe(0)
 
-const shows = (page: Page, name: string) =>
-  expect.poll(() => playedScreen(page), { timeout: 20_000 }).toBe(name)
+const shows = (page: Page, name: string) => expect.poll(() => playedScreen(page)).toBe(name)
 
 beforeAll(async () => {
   await cloud.start()
@@ -193,8 +192,7 @@ test('at rest each screen is what was drawn, however slow the frames come', asyn
   const visit = async (name: string) => {
     await client.mouse.click(500, 500)
     await shows(client, name)
-    await client.waitForTimeout(900)
-    expect(await differingShare(client)).toBeLessThan(0.5)
+    await expect.poll(() => differingShare(client)).toBeLessThan(0.5)
   }
   for (let i = 0; i < 5; i++) {
     await visit('Here')

@@ -116,8 +116,7 @@ test('a tour looks at each stop as the screens were drawn, with the way there in
   expect(await differing('5:1')).toBe(0)
   await click('5:11')
   expect((await state())!.screen).toBe('5:2')
-  await page.waitForTimeout(500)
-  expect(await differing('5:2')).toBe(0)
+  await expect.poll(() => differing('5:2')).toBe(0)
   await click('5:21')
   expect((await state())!.screen).toBe('5:1')
   await page.waitForTimeout(500)
@@ -126,16 +125,14 @@ test('a tour looks at each stop as the screens were drawn, with the way there in
   expect((await state())!.overlays).toEqual(['5:3'])
   await page.mouse.click(640, 100)
   expect((await state())!.overlays).toEqual([])
-  await page.waitForTimeout(500)
-  expect(await differing('5:1')).toBe(0)
+  await expect.poll(() => differing('5:1')).toBe(0)
 
   // faster than the screens move
   const [next, back] = [await middleOf('5:11'), await middleOf('5:12')]
   for (const [x, y] of [next, back, next, back, next]) await page.mouse.click(x, y)
   const { screen, overlays } = (await state())!
   expect([screen, overlays]).toEqual(['5:2', []])
-  await page.waitForTimeout(500)
-  expect(await differing('5:2')).toBe(0)
+  await expect.poll(() => differing('5:2')).toBe(0)
 })
 
 test('a shop counts, changes its language, and keeps a heart red when its card sinks again', async () => {
@@ -205,13 +202,21 @@ test('a long page scrolls under its header, its list keeps the wheel, and it is 
       },
       [x, y],
     )
-  const turn = async (...by: number[]) => {
-    for (const each of by) await page.mouse.wheel(0, each)
+  /** In one go: after a pause the wheel is for what lies under the pointer then. */
+  const turn = async (at: [x: number, y: number], ...by: number[]) => {
+    await page.mouse.move(...at)
+    await page.evaluate(
+      ([[clientX, clientY], by]) => {
+        const { canvas } = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
+        for (const deltaY of by)
+          canvas!.dispatchEvent(new WheelEvent('wheel', { clientX, clientY, deltaY, cancelable: true }))
+      },
+      [at, by] as const,
+    )
     await page.waitForTimeout(300)
   }
   const edge = 640 - 190
-  await page.mouse.move(640, 480)
-  await turn(100, 2000, 2000)
+  await turn([640, 480], 100, 2000, 2000)
   // the list went to its end, and the page didn't move with the rest
   expect(await scrolled('6:33')).toBeGreaterThan(800)
   expect(await scrolled('6:3')).toBe(0)
@@ -221,10 +226,8 @@ test('a long page scrolls under its header, its list keeps the wheel, and it is 
   expect((await state())!.screen).toBe('6:2')
   await page.mouse.click(640, 200)
   expect((await state())!.screen).toBe('6:3')
-  await page.waitForTimeout(400)
-  expect(await scrolled('6:33')).toBe(rows)
-  await page.mouse.move(edge, 300)
-  await turn(500)
+  await expect.poll(() => scrolled('6:33')).toBe(rows)
+  await turn([edge, 300], 500)
   expect(await scrolled('6:3')).toBe(500)
   // header, waiting title, the part itself
   expect([await color(edge, 10), await color(edge, 100), await color(edge, 200)]).toEqual([
@@ -233,9 +236,9 @@ test('a long page scrolls under its header, its list keeps the wheel, and it is 
     '229,244,255',
   ])
   // its part ends at 110, and takes the title along
-  await turn(370)
+  await turn([edge, 300], 370)
   expect([await color(edge, 100), await color(edge, 115)]).toEqual(['255,244,204', '255,255,255'])
-  await turn(5000)
+  await turn([edge, 300], 5000)
   const end = await scrolled('6:3')
   await click('6:34')
   expect((await state())!.screen).toBe('6:4')
@@ -391,11 +394,11 @@ test('it goes on in a window of its own, with that window’s frames', async () 
       context.drawImage(canvas, 0, 0)
       return [...context.getImageData(250, 300, 1, 1).data.slice(0, 3)].join()
     })
-  await expect.poll(shown, { timeout: 10_000 }).toBe('255,255,255')
+  await expect.poll(shown).toBe('255,255,255')
   await page.evaluate(() => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
     for (const code of [1, 0, 2] as const) engine.presentPointer(code, 250, 620, 0, 0)
   })
-  await expect.poll(shown, { timeout: 10_000 }).toBe('229,244,255')
+  await expect.poll(shown).toBe('229,244,255')
   await popup.close()
 })

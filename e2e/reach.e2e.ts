@@ -216,7 +216,8 @@ test('pages are read, and lead nowhere else', async () => {
   const read = (path: string, more = {}) =>
     agent.call('open_web_page', { url: `http://site.example/${path}`, ...more })
   const sizeOf = ({ content }: ToolResult) => {
-    const picture = content.find((item) => item.type === 'image')!
+    const picture = content.find((item) => item.type === 'image')
+    if (!picture) throw new Error(resultText({ content }))
     const bytes = Buffer.from((picture as { data: string }).data, 'base64')
     return [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
   }

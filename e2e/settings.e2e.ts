@@ -67,8 +67,8 @@ const dev = async <T>(path: string, body: object, token?: string): Promise<T> =>
 
 test('who is away hears of their log-out and of what is new', async () => {
   const email = 'ada@example.com'
-  // a minute before the end a warning comes
-  await dev('/dev/idle', { email, limit: 63_000 })
+  // a minute before the end a warning comes: until then there is time to look away
+  await dev('/dev/idle', { email, limit: 75_000 })
   await home.getByRole('heading', { name: 'Recents' }).click()
   const told = await lookAway()
   const warning = home.getByRole('dialog', { name: 'Are you still there?' })

@@ -41,9 +41,7 @@ async function teamOf(app: Application) {
   return home
 }
 
-test('a font that somebody shares is everybody’s in its team, also while the service is gone', {
-  timeout: 240_000,
-}, async () => {
+test('a font that somebody shares is everybody’s in its team, also while the service is gone', async () => {
   ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
   await makeFolder()
 
@@ -77,7 +75,7 @@ test('a font that somebody shares is everybody’s in its team, also while the s
   await hers.getByRole('list', { name: 'Brand fonts' }).getByText('House Variable').waitFor()
 
   await editor.page.click('[aria-label="Font family"]')
-  await editor.page.locator('[data-family="House Variable"]').click({ timeout: 15_000 })
+  await editor.page.locator('[data-family="House Variable"]').click()
   const drawn = () =>
     editor.page.evaluate(() => window.__quorixEditor!.engine.fontInfo('House Variable', 'Regular') !== null)
   await until('the font', drawn)

@@ -36,7 +36,7 @@ async function draw(app: Application, editor: EditorHands, name: string, at: [nu
 }
 
 const sees = (editor: EditorHands, ...expected: string[]) =>
-  expect.poll(() => names(editor), { timeout: 30_000 }).toEqual(expected.sort())
+  expect.poll(() => names(editor)).toEqual(expected.sort())
 
 const postOf = ({ page }: EditorHands, patch?: object) =>
   page.evaluate((patch) => {
@@ -108,9 +108,7 @@ async function typeTogether(first: EditorHands, second: EditorHands) {
   await first.click(420, 120)
   await ada.window.keyboard.type('start wonderful end')
   await ada.window.keyboard.press('Escape')
-  await expect
-    .poll(async () => (await textIn(second))?.characters, { timeout: 30_000 })
-    .toBe('start wonderful end')
+  await expect.poll(async () => (await textIn(second))?.characters).toBe('start wonderful end')
   const begin = async (app: Application, editor: EditorHands, caret: number) => {
     const { ref } = (await textIn(editor))!
     await editor.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), ref)
@@ -135,16 +133,14 @@ async function typeTogether(first: EditorHands, second: EditorHands) {
   await cloud.start()
   await type(18, 60)
   const whole = `start wo${upper}nder${lower}ful end`
-  await expect.poll(async () => (await textIn(first))?.characters, { timeout: 30_000 }).toBe(whole)
-  await expect.poll(async () => (await textIn(second))?.characters, { timeout: 30_000 }).toBe(whole)
+  await expect.poll(async () => (await textIn(first))?.characters).toBe(whole)
+  await expect.poll(async () => (await textIn(second))?.characters).toBe(whole)
   const post = { altText: 'A card', caption: 'Summer sale', hashtags: ['sale'], status: 'approved' }
   for (const hands of [first, second]) await expect.poll(() => postOf(hands)).toMatchObject(post)
   for (const app of [ada, ben]) await app.window.keyboard.press('Escape')
 }
 
-test('two people draw in one file, offline too, and nothing is lost when one of them crashes', {
-  timeout: 300_000,
-}, async () => {
+test('two people draw in one file, offline too, and nothing is lost when one of them crashes', async () => {
   const server = cloud.origin
   ada = await startApplication({ env: adasBrowser.env })
   const first = await openEditor(ada, 'Plan')
@@ -201,7 +197,7 @@ test('keeps the files of several accounts apart, and goes on without any', async
             .locator('[data-collection-item]')
             .evaluateAll((cards) => cards.map((card) => card.ariaLabel))
         },
-        { timeout: 30_000 },
+        { timeout: 60_000 },
       )
       .toEqual(names)
   const choose = async (role: 'menuitem' | 'menuitemcheckbox', name: string) => {

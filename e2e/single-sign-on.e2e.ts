@@ -66,7 +66,7 @@ async function atProvider(page: Page, name: string) {
 
 test.skipIf(!isHere)(
   'an admin sets up an identity provider, and colleagues log in through it',
-  { timeout: 240_000 },
+  { timeout: 300_000 },
   async () => {
     const own = ownBrowser()
     const start = async () => {

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { parseGuid } from '../src/shared/schema/index.ts'
-import { type Application, startApplication } from './application.ts'
+import { type Application, startApplication, until } from './application.ts'
 import { asColleague, type EditorHands, openEditor } from './editor.ts'
 
 /** Another number plays another mix of steps. */
@@ -88,8 +88,18 @@ test('after any mix of own, undone and a colleague’s steps, and a dying store,
       if (i % 25 === 24) process.kill((await app.state()).store.pid, 'SIGKILL')
     }
     await editor.saved()
-    // a colleague's last changes may still be on their way
-    await new Promise((done) => setTimeout(done, 1000))
+    // a colleague's last changes may still be on their way: what they draw now comes behind them
+    const end = { sessionID: 78, localID: round + 1 }
+    asColleague(app, editor.fileKey, {
+      guid: end,
+      phase: 'CREATED',
+      type: 'ROUNDED_RECTANGLE',
+      name: 'Last',
+      size: { x: 50, y: 50 },
+      transform: at(),
+      parentIndex: { guid: parseGuid('0:1'), position: '~' },
+    })
+    await until('all that the colleague did', async () => `78:${round + 1}` in (await editor.document()))
     await editor.saved()
     const document = await editor.document()
     await app.end('kill')
@@ -97,4 +107,4 @@ test('after any mix of own, undone and a colleague’s steps, and a dying store,
     editor = await openEditor(app, 'Soak', editor.fileKey)
     expect(await editor.document()).toEqual(document)
   }
-}, 120_000)
+})

@@ -118,7 +118,7 @@ test('what is typed stays with its post, whichever is chosen next', async () => 
   const captionOf = async (n: number) => (await posts())[n]!.data.caption
   // a pause writes it down, and Escape takes it back all the same
   await caption.fill('Yaz')
-  await expect.poll(() => captionOf(0), { timeout: 5000 }).toBe('Yaz')
+  await expect.poll(() => captionOf(0)).toBe('Yaz')
   await caption.press('Escape')
   await expect.poll(() => captionOf(0)).toBe('')
   await caption.fill('Yaz geldi 👨‍👩‍👧')
@@ -147,11 +147,11 @@ test('what is typed stays with its post, whichever is chosen next', async () => 
   expect(await tags()).toEqual(['yaz'])
   // a date with its time in one go: the year ends after four digits
   await board.page.getByLabel('Scheduled for').focus()
-  await app.window.keyboard.type('123120260930a')
+  await app.window.keyboard.type('123120360930a')
   await app.window.keyboard.press('Enter')
   await expect
     .poll(async () => (await posts())[1]!.data.scheduledAt)
-    .toBe(new Date(2026, 11, 31, 9, 30).getTime())
+    .toBe(new Date(2036, 11, 31, 9, 30).getTime())
 })
 
 test('a post alone shows what is wrong with it, and what can be mended is', async () => {
@@ -541,7 +541,7 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
   await board.page.getByText('50 rows name a brand').waitFor()
   await board.page.getByRole('dialog').getByRole('checkbox').last().click()
   await button('Make 200 posts').click()
-  await expect.poll(async () => (await posts()).length, { timeout: 20_000 }).toBe(before + 200)
+  await expect.poll(async () => (await posts()).length).toBe(before + 200)
   const made = (await posts()).filter(({ data }) => data.caption.startsWith('İki\nsatır'))
   expect(new Set(made.map(({ data }) => data.campaignId)).size).toBe(1)
   expect(new Set(made.map(({ box }) => String(box))).size).toBe(200)
@@ -619,6 +619,6 @@ test('the post-sized frames of a design file become a board of its own', async (
   board = await editorOf(app, copy)
   const inOrder = async () =>
     (await posts()).sort((a, b) => a.box[1] - b.box[1] || a.box[0] - b.box[0]).map(({ name }) => name)
-  await expect.poll(inOrder, { timeout: 20_000 }).toEqual([1, 2, 3, 4, 5].map((n) => `Slide ${n}`))
+  await expect.poll(inOrder).toEqual([1, 2, 3, 4, 5].map((n) => `Slide ${n}`))
   expect(await design.document()).toEqual(before)
 })

@@ -135,4 +135,4 @@ test('sounds for what moves lie on their moments in the film, and a loop goes on
   for (const seam of [half, SECONDS]) expect(levelAt(music, seam)).toBeGreaterThan(levels[45]! / 2)
   // the film's own ends are as sharp as its format keeps them
   expect(sharpest(half - 0.002, half + 0.002)).toBeLessThan(sharpest(0.1, half - 0.1))
-}, 300_000)
+})

@@ -336,7 +336,7 @@ test('people see each other, present and follow', async () => {
   await first.page.getByRole('menuitem', { name: 'Spotlight me' }).click()
   await second.page.getByText('Ada is spotlighting').waitFor()
   await shot('offer')
-  await button(second, 'Stop').waitFor({ timeout: 10_000 })
+  await button(second, 'Stop').waitFor()
   await first.page.evaluate(() => window.__quorixEditor!.engine.centerOn(1234, 567, 1))
   await expect.poll(async () => Math.round((await camera(second)).x)).toBe(1234)
   await first.page.getByText('1 follower').waitFor()
@@ -482,9 +482,7 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
     .toBe(2)
 })
 
-test('a colleague with other brands leaves the owner’s in the shared Brands file, and a shared board its own', {
-  timeout: 240_000,
-}, async () => {
+test('a colleague with other brands leaves the owner’s in the shared Brands file, and a shared board its own', async () => {
   const addBrand = ({ page }: EditorHands, name: string, hex: string) =>
     page.evaluate(
       async ([name, hex, data]) => {
@@ -577,9 +575,7 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
   expect(await records(shared)).toBe(before)
 })
 
-test('everybody learns a file’s new name, also one given without the service, and that it was thrown away', {
-  timeout: 240_000,
-}, async () => {
+test('everybody learns a file’s new name, also one given without the service, and that it was thrown away', async () => {
   const titles = async (app: Application) =>
     (await app.state()).windows[0].state.tabs.map(({ title }: { title: string }) => title)
   const rename = ({ page }: EditorHands, name: string) =>

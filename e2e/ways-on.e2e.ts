@@ -93,7 +93,7 @@ test('a letter leads by signing up into the organisation, past its policy to a f
         file = files[0]?.key ?? ''
         return files.length
       },
-      { timeout: 20_000 },
+      { timeout: 60_000 },
     )
     .toBe(1)
 })

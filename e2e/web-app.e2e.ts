@@ -56,8 +56,7 @@ async function drag(page: Page, key: string, from: [number, number], to: [number
   await page.mouse.move(...to, { steps: 5 })
   await page.mouse.up()
 }
-const drawn = (page: Page, count: number) =>
-  expect.poll(() => layers(page).catch(() => null), { timeout: 30_000 }).toBe(count)
+const drawn = (page: Page, count: number) => expect.poll(() => layers(page).catch(() => null)).toBe(count)
 
 test('somebody logs in, draws, and shares by a link that opens for people without an account', async () => {
   ada = await person({ permissions: ['clipboard-read', 'clipboard-write'] })

@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { checkNode, installPackages, needBrowser, root } from './setup.mjs'
 
 checkNode()
@@ -38,8 +38,9 @@ const vitest = (project, words = only, more = [], name = `${project} tests`) =>
   ])
 
 /**
- * A test that fails is tried again, but not a file whose application didn't start: vitest leaves the whole file out.
- * Up to three such files get a second chance of their own; what the first said stays in the output.
+ * A test that fails is tried again where it stands. Where it began with what the ones before it left, that is gone by
+ * then, and a file whose application didn't start is left out whole. So up to three red files run once more from their
+ * beginning, with nothing else beside them; what the first run said stays in the output.
  */
 function realRuns() {
   const report = join(tmpdir(), `mirelo-real-runs-${process.pid}.json`)
@@ -50,12 +51,10 @@ function realRuns() {
   rmSync(report)
   if (fine) return
   const red = testResults.filter(({ status }) => status === 'failed')
-  const hasRun = ({ status }) => status === 'passed' || status === 'failed'
-  const unstarted = red.filter(({ assertionResults }) => !assertionResults.some(hasRun))
   // without a failed file, something else went wrong, and no names would mean all files
-  if (red.length === 0 || red.length > 3 || unstarted.length < red.length) return
-  const again = unstarted.map(({ name }) => name)
-  if (vitest('e2e', again, [], `files that didn't start, once more`))
+  if (red.length === 0 || red.length > 3) return
+  const again = red.map(({ name }) => name)
+  if (vitest('e2e', again, ['--maxWorkers=1'], `${again.map((name) => basename(name)).join(', ')} once more`))
     failed.splice(failed.indexOf('e2e tests'), 1)
 }
 

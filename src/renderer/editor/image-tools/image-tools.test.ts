@@ -164,7 +164,7 @@ test('credits are looked at before anything is done', async () => {
         allowance,
         remaining,
         byAction: {},
-        resetsAt: Date.UTC(2027, 1, 1, 12),
+        resetsAt: new Date(2027, 1, 1).getTime(),
       }),
     }).then(
       () => [],
