@@ -87,9 +87,10 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   await rename('art/Card')
   await button('Add export settings').click()
   await choose('Export format', 'SVG')
-  expect(
-    await preview.evaluate((image: HTMLImageElement) => image.decode().then(() => image.naturalWidth)),
-  ).toBe(300)
+  // while the next one comes its address is another
+  const width = () =>
+    preview.evaluate((image: HTMLImageElement) => image.decode().then(() => image.naturalWidth))
+  await expect.poll(() => width().catch(() => null)).toBe(300)
 
   const all = folder('all')
   writeFileSync(join(all, 'Icon.png'), 'mine')

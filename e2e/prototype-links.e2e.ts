@@ -4,6 +4,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
+import { PATIENCE_MS } from './application.ts'
 import { decoded } from './ink.ts'
 import { CloudProcess } from './people.ts'
 import { differingShare, drawCards, keepBusy, playedScreen } from './played.ts'
@@ -17,13 +18,14 @@ let client: Page
 let link = ''
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const person = async () =>
-  (
-    await browser.newContext({
-      viewport: { width: 1000, height: 700 },
-      permissions: ['clipboard-read', 'clipboard-write'],
-    })
-  ).newPage()
+const person = async () => {
+  const context = await browser.newContext({
+    viewport: { width: 1000, height: 700 },
+    permissions: ['clipboard-read', 'clipboard-write'],
+  })
+  context.setDefaultTimeout(PATIENCE_MS)
+  return context.newPage()
+}
 const copied = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
 
 /** With `MIRELO_SHOTS` naming a folder, screens are kept there to be looked at. */

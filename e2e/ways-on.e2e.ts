@@ -4,6 +4,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
+import { PATIENCE_MS } from './application.ts'
 import { CloudProcess, callsOf } from './people.ts'
 
 // What stops people in an organisation, in plain browsers: each page leads on. Each test begins where the one before
@@ -66,6 +67,7 @@ test('a letter leads by signing up into the organisation, past its policy to a f
   })
   const link = await cloud.letterLink('Join Studio')
   ben = await (await browser.newContext({ viewport: { width: 1280, height: 800 } })).newPage()
+  ben.setDefaultTimeout(PATIENCE_MS)
   await ben.goto(link)
   await button('Log in').click()
   await ben.getByText('Create an account').click()

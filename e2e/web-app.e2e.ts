@@ -4,6 +4,7 @@ import { type Browser, type BrowserContextOptions, chromium, type Page } from 'p
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
+import { PATIENCE_MS } from './application.ts'
 import { CloudProcess } from './people.ts'
 
 // Mirelo in plain browsers, as the service serves it. Each test begins where the one before ended.
@@ -22,8 +23,11 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-const person = async (options: BrowserContextOptions = {}) =>
-  (await browser.newContext({ viewport: { width: 1280, height: 800 }, ...options })).newPage()
+const person = async (options: BrowserContextOptions = {}) => {
+  const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...options })
+  context.setDefaultTimeout(PATIENCE_MS)
+  return context.newPage()
+}
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
 /** With `MIRELO_SHOTS` naming a folder, screens are kept there to be looked at. */
