@@ -90,6 +90,7 @@ export interface FileOps {
   folders(): Promise<{ id: string | null; name: string }[]>
   newFolder(name: string): Promise<{ id: string }>
   moveTo(folderId: string | null): Promise<unknown>
+  branch(name: string): Promise<NamedFile>
   duplicateAs(options: { editorType: EditorType; name: string }): Promise<NamedFile>
   setEditorType(editorType: EditorType): Promise<void>
   canChangeKind(): boolean

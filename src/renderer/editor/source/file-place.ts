@@ -237,6 +237,10 @@ export class FilePlace {
           ? projects.moveFiles([space.key], { projectId: folderId })
           : workspace.moveFiles([fileKey], folderId)
       },
+      branch: async (name) => {
+        const copy = await workspace.duplicateFile(fileKey)
+        return named(await workspace.renameFile(copy.fileKey, `${this.fileName} / ${name}`))
+      },
       duplicateAs: async (options) => named(await workspace.duplicateFile(fileKey, options)),
       setEditorType: async (editorType) => {
         const changed = await workspace.setEditorType(fileKey, editorType)

@@ -21,13 +21,23 @@ export function CreateBranch({ branching }: { branching: Branching }) {
     setBusy(true)
     try {
       await ed.flush()
-      const { branchFileKey } = await branching.branches.create(branching.fileKey, given)
+      const fileKey = await made(given)
       close()
-      await openFile(branchFileKey, { title: given })
+      await openFile(fileKey, { title: given })
     } catch (error) {
       setBusy(false)
       const message = t('Couldn’t create the branch: {error}', { error: failureText(error) ?? '' })
       showToast({ kind: 'error', message })
+    }
+  }
+  const made = async (given: string): Promise<string> => {
+    const { fileOps } = ed.source
+    try {
+      return (await branching.branches.create(branching.fileKey, given)).branchFileKey
+    } catch (error) {
+      // a store in a page keeps no branches: there a copy does
+      if ((error as { code?: string }).code !== 'unavailable' || !fileOps) throw error
+      return (await fileOps.branch(given)).fileKey
     }
   }
   return (

@@ -1,10 +1,9 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { type BranchRecord, failureText } from '../../../../shared/store/index.ts'
-import { storeMode } from '../../../../store/page/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { BranchesDialog } from '../../../files/branches/BranchesDialog.tsx'
 import { fileOfBranch } from '../../../files/branches/branch-file.ts'
-import { type EditorCommand, runEditorCommand } from '../../commands/index.ts'
+import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { mayManage } from '../../controller/permissions.ts'
@@ -80,50 +79,45 @@ function endUndoAt(ed: EditorController) {
     })
 }
 
-/** A browser's own store keeps no branches: what is drawn there would come home to no file. */
-const hasBranches = (): boolean => storeMode() === 'desktop'
-
 const recordOf = (ed: EditorController) => branchingOf(ed)?.state.get().record ?? null
 const isActive = (ed: EditorController) => recordOf(ed)?.status === 'active'
-
-const commands: readonly EditorCommand[] = [
-  {
-    id: 'file.create-branch',
-    label: 'Create branch…',
-    enabled: (ed) => branchingOf(ed) !== null && recordOf(ed) === null && mayManage(ed),
-    run: (ed) => branchingOf(ed)?.open({ kind: 'create' }),
-  },
-  {
-    id: 'file.branches',
-    label: 'See all branches',
-    enabled: (ed) => branchingOf(ed) !== null,
-    run: (ed) => branchingOf(ed)?.open({ kind: 'branches' }),
-  },
-  {
-    id: 'file.main-file',
-    label: 'Go to main file',
-    enabled: (ed) => recordOf(ed) !== null,
-    run: (ed) => void openFile(branchingOf(ed)!.mainFileKey),
-  },
-  {
-    id: 'file.update-branch',
-    label: 'Update from main file…',
-    enabled: isActive,
-    run: (ed) => branchingOf(ed)!.open({ kind: 'update', branchFileKey: recordOf(ed)!.branchFileKey }),
-  },
-  {
-    id: 'file.review-branch',
-    label: 'Review and merge changes…',
-    enabled: isActive,
-    run: (ed) => branchingOf(ed)!.open({ kind: 'review', branchFileKey: recordOf(ed)!.branchFileKey }),
-  },
-]
 
 /** Trying something in a copy that can come home. */
 export const feature: Feature = {
   tools: async () => (await import('./tools.ts')).tools,
   places: { 'over.branching': Branching, 'file.title': BranchTitle },
-  commands: hasBranches() ? commands : [],
+  commands: [
+    {
+      id: 'file.create-branch',
+      label: 'Create branch…',
+      enabled: (ed) => branchingOf(ed) !== null && recordOf(ed) === null && mayManage(ed),
+      run: (ed) => branchingOf(ed)?.open({ kind: 'create' }),
+    },
+    {
+      id: 'file.branches',
+      label: 'See all branches',
+      enabled: (ed) => branchingOf(ed) !== null,
+      run: (ed) => branchingOf(ed)?.open({ kind: 'branches' }),
+    },
+    {
+      id: 'file.main-file',
+      label: 'Go to main file',
+      enabled: (ed) => recordOf(ed) !== null,
+      run: (ed) => void openFile(branchingOf(ed)!.mainFileKey),
+    },
+    {
+      id: 'file.update-branch',
+      label: 'Update from main file…',
+      enabled: isActive,
+      run: (ed) => branchingOf(ed)!.open({ kind: 'update', branchFileKey: recordOf(ed)!.branchFileKey }),
+    },
+    {
+      id: 'file.review-branch',
+      label: 'Review and merge changes…',
+      enabled: isActive,
+      run: (ed) => branchingOf(ed)!.open({ kind: 'review', branchFileKey: recordOf(ed)!.branchFileKey }),
+    },
+  ],
   attach(ed) {
     const branching = branchingOf(ed)
     if (!branching) return
