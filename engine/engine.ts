@@ -635,7 +635,7 @@ export interface ViewCalls {
 }
 
 export interface PictureCalls {
-  renderThumbnailPixels(options: { page?: string; maxSize: number }): EnginePixels | null
+  renderThumbnailPixels(options: { page?: string; maxSize: number; maxHeight?: number }): EnginePixels | null
   renderRegionPixels(options: {
     page?: string
     x: number

@@ -302,9 +302,10 @@ it('lists the layers that want to be exported, at any depth and in instances', (
 describe('thumbnails', () => {
   it('fit a square and answer null for pages that are not there or empty', () => {
     const engine = engineOf(kit, [{ x: 500, w: 200, h: 50, fillPaints: red }])
-    const thumb = (options: { page?: string; maxSize: number }) =>
+    const thumb = (options: { page?: string; maxSize: number; maxHeight?: number }) =>
       hooks.calls.renderThumbnailPixels?.(engine, options)
     expect(thumb({ maxSize: 100 })).toMatchObject({ width: 100, height: 25 })
+    expect(thumb({ maxSize: 100, maxHeight: 10 })).toMatchObject({ width: 40, height: 10 })
     expect(thumb({ maxSize: 0.3 })).toMatchObject({ width: 1, height: 1 })
     expect(thumb({ page: '9:9', maxSize: 100 })).toBeNull()
     expect(hooks.calls.renderThumbnailPixels?.(engineOf(kit, []), { maxSize: 100 })).toBeNull()

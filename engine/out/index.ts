@@ -4,7 +4,7 @@ import { clearExportImages, giveExportImage } from './images.ts'
 import { layerThumbnail, pageThumbnail, regionPixels } from './thumbnails.ts'
 
 export const outCalls = {
-  renderThumbnailPixels: (it, { page, maxSize }) => pageThumbnail(it, page, maxSize),
+  renderThumbnailPixels: (it, { page, maxSize, maxHeight }) => pageThumbnail(it, page, maxSize, maxHeight),
   renderRegionPixels: regionPixels,
   renderNodeThumbnailPixels: (it, { node, maxSize }) => layerThumbnail(it, node, maxSize),
   exportNodes,

@@ -53,22 +53,25 @@ export function drawPageContent(canvas: Canvas, instance: EngineInstance, page: 
   paintMasked(canvas, page.children, pictureLook(instance, scale))
 }
 
-/** The whole page in a square of `maxSize`; null when it holds nothing. */
+/** The whole page in a square of `maxSize`, or less high; null when it holds nothing. */
 export function pageThumbnail(
   instance: EngineInstance,
   ref: string | undefined,
   maxSize: number,
+  maxHeight = maxSize,
 ): EnginePixels | null {
   prepare(instance)
   const page = pageNode(instance, ref)
   if (!page) return null
-  const size = Math.min(MOST_SIDE, Math.max(1, Math.round(maxSize)))
+  const [width, height] = [maxSize, maxHeight].map((size) =>
+    Math.min(MOST_SIDE, Math.max(1, Math.round(size))),
+  ) as [number, number]
   const shown = page.children.filter((l) => l.get('visible'))
   const box = exportBox(
     shown.map((layer) => ({ layer, matrix: layer.laid.transform })),
     false,
   )
-  return box && fitted(instance, page, box, size / Math.max(box.width, box.height))
+  return box && fitted(instance, page, box, Math.min(width / box.width, height / box.height))
 }
 
 const fitted = (instance: EngineInstance, page: DocNode, box: Box, scale: number): EnginePixels | null =>

@@ -74,11 +74,8 @@ function render(ed: EditorController, frame: string | null): EnginePixels | null
     const maxSize = Math.min(THUMB_MAX_RENDER, Math.ceil(Math.max(width, height) * scale))
     return engine.renderNodeThumbnailPixels({ node: frame, maxSize })
   }
-  const page = store.pages[0]?.guid
-  const wide = engine.renderThumbnailPixels({ page, maxSize: THUMB_CONTENT.width })
-  if (!wide || wide.height <= THUMB_CONTENT.height) return wide
-  const maxSize = Math.floor((THUMB_CONTENT.width * THUMB_CONTENT.height) / wide.height)
-  return engine.renderThumbnailPixels({ page, maxSize })
+  const { width: maxSize, height: maxHeight } = THUMB_CONTENT
+  return engine.renderThumbnailPixels({ page: store.pages[0]?.guid, maxSize, maxHeight })
 }
 
 /** Null when there is nothing to draw. */
