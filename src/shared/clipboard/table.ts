@@ -182,7 +182,7 @@ export function spreadsheetToMessage(
   at = { x: 0, y: 0 },
 ): EngineMessage {
   const columns = rows[0]?.length ?? 0
-  const trackPositions = keysBetween('', null, Math.max(columns, rows.length))
+  const trackPositions = keysBetween('!', '~', Math.max(columns, rows.length))
   const tracks = (count: number, first: number) =>
     trackPositions
       .slice(0, count)
@@ -209,7 +209,7 @@ export function spreadsheetToMessage(
       ...trackFields('rows', tracks(rows.length, columns + 1)),
     },
   ]
-  const positions = keysBetween('', null, columns * rows.length)
+  const positions = keysBetween('!', '~', columns * rows.length)
   for (const [y, row] of rows.entries())
     for (const [x, text] of row.entries()) {
       if (!text) continue

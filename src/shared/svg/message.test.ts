@@ -51,6 +51,12 @@ it.each([
   ['<path id="p" d="M0 0H9V9" stroke="red"/><line x2="9" stroke="red"/>', 'Group(p(Fill, Stroke), Vector)'],
 ])('%s', (body, expected) => expect(tree(layers(body))).toBe(expected))
 
+it('leaves room for layers behind thousands in a group', () => {
+  const positions = layers(`<g>${RECT.repeat(7000)}</g>`).map(({ parentIndex }) => parentIndex!.position)
+  expect(positions).toHaveLength(7001)
+  expect(Math.max(...positions.map(({ length }) => length))).toBeLessThan(5)
+})
+
 it('puts the top layer at the origin, or frames the drawing at its own size', () => {
   const text = `<svg viewBox="10 10 100 50"><rect x="10" y="10" ${BOX} rx="40"/></svg>`
   const rectangle = { type: 'ROUNDED_RECTANGLE', size: { x: 20, y: 10 } }

@@ -78,7 +78,7 @@ function messageOf(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
       ...(item.kind === 'group' ? groupFields(item) : shapeFields(item, blobs)),
     })
     if (item.kind !== 'group') return
-    const positions = keysBetween('', null, item.children.length)
+    const positions = keysBetween('!', '~', item.children.length)
     for (const [i, child] of item.children.entries()) add(child, guid, positions[i], box)
   }
   add(top, PARENT, '!', { x: top.box.x - origin.x, y: top.box.y - origin.y })
