@@ -1,5 +1,6 @@
 import { flag, number, optional } from '../../src/shared/calls/args.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
+import { least, most } from '../../src/shared/extremes.ts'
 import { type Lane, lanesOf } from '../../src/shared/geometry/lanes.ts'
 import {
   apply,
@@ -203,9 +204,6 @@ function tidy(it: EngineInstance, _args: unknown, refs: readonly string[]) {
 }
 const top = (row: Placed[]) => least(row.map(({ box }) => box.y))
 const bottom = (row: Placed[]) => most(row.map(({ box }) => box.y + box.height))
-// a call takes no hundred thousand arguments
-const least = (values: number[]) => values.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY)
-const most = (values: number[]) => values.reduce((a, b) => Math.max(a, b), Number.NEGATIVE_INFINITY)
 
 function flip(axis: 'x' | 'y'): Command {
   return layerCommand('Flip', {}, (it, _args, refs) => {

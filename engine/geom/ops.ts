@@ -1,4 +1,5 @@
 import type { CanvasKit, Path } from 'canvaskit-wasm'
+import { least, most } from '../../src/shared/extremes.ts'
 import { CUBIC, EMPTY_PATH, joinPaths, type PathData, Pen, POINTS_OF } from '../../src/shared/look/path.ts'
 import { type Contour, contourPath, contoursOf, curveAt, reversedContour, signedArea } from './contour.ts'
 import { dashedPath } from './measure.ts'
@@ -230,8 +231,8 @@ export function insidePath(path: PathData, x: number, y: number): boolean {
 /** The same for many points of one area whose contours are closed. */
 export function insideTest(path: PathData): (x: number, y: number) => boolean {
   const areas = contoursOf(path).map((contour) => ({ contour, box: roughBox(contour) }))
-  const top = Math.min(...areas.map(({ box }) => box.y0))
-  const height = Math.max(...areas.map(({ box }) => box.y1)) - top
+  const top = least(areas.map(({ box }) => box.y0))
+  const height = most(areas.map(({ box }) => box.y1)) - top
   // a page of text has thousands of contours: each point asks those in its strip alone
   const strips = Array.from({ length: Math.ceil(Math.sqrt(areas.length)) }, () => [] as typeof areas)
   const stripOf = (y: number) => Math.min(strips.length - 1, Math.floor(((y - top) / height) * strips.length))

@@ -1,3 +1,4 @@
+import { most } from '../../src/shared/extremes.ts'
 import { MAX_GRID_TRACKS } from '../../src/shared/geometry/grid-tracks.ts'
 import type {
   GridTrackSize,
@@ -127,7 +128,7 @@ export class GridCells {
 
   /** Up to the last row that holds something. */
   get usedRows(): number {
-    return Math.max(0, ...[...this.places.values()].map(({ row, rows }) => row + rows))
+    return Math.max(0, most([...this.places.values()].map(({ row, rows }) => row + rows)))
   }
 
   placeOf(kid: Cell): Place {

@@ -1,3 +1,4 @@
+import { least, most } from '../../src/shared/extremes.ts'
 import { union } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange, StackAlign } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
@@ -59,15 +60,15 @@ export function findLayout(
   const wholes = lines.map((line) => line.items.map((i) => items[i].box).reduce(union))
   const gaps = lines.slice(1).map((line, i) => line.start - lines[i].end)
   // things lie over each other on purpose only where all of them do
-  const least = gaps.some((each) => each >= 0) ? 0 : Number.NEGATIVE_INFINITY
-  const between = gaps.length ? Math.max(least, Math.round(median(gaps))) : DEFAULT_SPACE
+  const smallest = gaps.some((each) => each >= 0) ? 0 : Number.NEGATIVE_INFINITY
+  const between = gaps.length ? Math.max(smallest, Math.round(median(gaps))) : DEFAULT_SPACE
   // one that hid another, such as a copy pasted onto it, is to be seen beside it
-  const hides = between < -NEAR && between <= NEAR - Math.min(...boxes.map((box) => box[length]))
+  const hides = between < -NEAR && between <= NEAR - least(boxes.map((box) => box[length]))
   const gap = hides ? DEFAULT_SPACE : between
-  const first = Math.min(...boxes.map((box) => box[start]))
-  const last = Math.max(...boxes.map((box) => box[start] + box[length]))
-  const low = Math.min(...boxes.map((box) => box[crossStart]))
-  const high = Math.max(...boxes.map((box) => box[crossStart] + box[crossLength]))
+  const first = least(boxes.map((box) => box[start]))
+  const last = most(boxes.map((box) => box[start] + box[length]))
+  const low = least(boxes.map((box) => box[crossStart]))
+  const high = most(boxes.map((box) => box[crossStart] + box[crossLength]))
   const inset = (value: number) => Math.max(0, Math.round(value))
   const before = inset(first)
   const after = inset(size[side] - last)
@@ -81,7 +82,7 @@ export function findLayout(
   if (stretched) for (const i of wide) fields[i] = { stackChildAlignSelf: 'STRETCH' }
   // what stood side by side across the direction stands one after the other from now on
   const content = boxes.reduce((sum, box) => sum + box[length], 0) + gap * (boxes.length - 1)
-  const widest = Math.max(...boxes.map((box) => box[crossLength]))
+  const widest = most(boxes.map((box) => box[crossLength]))
   // gaps that were only nearly equal are made up for behind the last thing
   const left = size[side] - before - content - after
   const exactAlong = Math.abs(left) <= Math.max(NEAR, gaps.length / 2) && after + left >= 0
@@ -165,7 +166,7 @@ export function directionOf(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
   if (Math.min(columns, rows) === 1 && columns !== rows) return columns > rows ? 'HORIZONTAL' : 'VERTICAL'
   const spread = (start: 'x' | 'y', length: 'width' | 'height') => {
     const centres = boxes.map((box) => box[start] + box[length] / 2)
-    return Math.max(...centres) - Math.min(...centres)
+    return most(centres) - least(centres)
   }
   return spread('y', 'height') > spread('x', 'width') ? 'VERTICAL' : 'HORIZONTAL'
 }

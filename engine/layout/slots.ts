@@ -1,4 +1,5 @@
 import { isFlow } from '../../src/shared/document/kinds.ts'
+import { least } from '../../src/shared/extremes.ts'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingChanges, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
@@ -173,7 +174,7 @@ function spansFor(
     const end = tracks[0].start + length
     // The nearest edge of a track wins
     const distances = tracks.map((track) => Math.abs(track.start + track.length - end))
-    return 1 + distances.indexOf(Math.min(...distances))
+    return 1 + distances.indexOf(least(distances))
   }
   return {
     ...(axes.x && cell.grow > 0 && { gridColumnSpan: covered('columns', place.column, size.x) }),

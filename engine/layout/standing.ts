@@ -1,4 +1,5 @@
 import { holdsDesigns, isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { least, most } from '../../src/shared/extremes.ts'
 import { apply, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type Axis, sizingChanges, sizingOf, turnedFill } from '../../src/shared/geometry/sizing.ts'
 import type { ConstraintType } from '../../src/shared/schema/index.ts'
@@ -132,12 +133,12 @@ function cellsAround(parent: DocNode, layers: readonly Layer[]): Standing {
   const { cell, grid } = laidGrid(parent)
   const places = cell.flow.filter(({ layer }) => layers.includes(layer)).map((kid) => grid.placeOf(kid))
   if (!places.length) return {}
-  const column = Math.min(...places.map((place) => place.column))
-  const row = Math.min(...places.map((place) => place.row))
+  const column = least(places.map((place) => place.column))
+  const row = least(places.map((place) => place.row))
   return {
     ...anchorsAt(parent)(column, row),
-    gridColumnSpan: Math.max(...places.map((place) => place.column + place.columns)) - column,
-    gridRowSpan: Math.max(...places.map((place) => place.row + place.rows)) - row,
+    gridColumnSpan: most(places.map((place) => place.column + place.columns)) - column,
+    gridRowSpan: most(places.map((place) => place.row + place.rows)) - row,
   }
 }
 

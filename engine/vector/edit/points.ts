@@ -1,4 +1,5 @@
 import { type Given, number, oneOf, optional, type Shape } from '../../../src/shared/calls/args.ts'
+import { least, most } from '../../../src/shared/extremes.ts'
 import { apply, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { MIRRORING } from '../../../src/shared/look/constants.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
@@ -65,8 +66,8 @@ const commands: Hooks['commands'] = {
     edit.edit(radius === null ? 'Move points' : 'Corner radius', (path) => {
       if (path.vertices.size === 0) return null
       const net = movePoints(path, (points) => {
-        const left = Math.min(...points.map((p) => p.x))
-        const top = Math.min(...points.map((p) => p.y))
+        const left = least(points.map((p) => p.x))
+        const top = least(points.map((p) => p.y))
         for (const p of points) {
           if (x !== undefined) p.x += x - left
           if (y !== undefined) p.y += y - top
@@ -106,8 +107,8 @@ const commands: Hooks['commands'] = {
         if (path.vertices.size < 2) return null
         return movePoints(path, (points) => {
           const [xs, ys] = [points.map((p) => p.x), points.map((p) => p.y)]
-          const [x0, x1] = [Math.min(...xs), Math.max(...xs)]
-          const [y0, y1] = [Math.min(...ys), Math.max(...ys)]
+          const [x0, x1] = [least(xs), most(xs)]
+          const [y0, y1] = [least(ys), most(ys)]
           const x = { LEFT: x0, HORIZONTAL_CENTER: (x0 + x1) / 2, RIGHT: x1 }[align as string]
           const y = { TOP: y0, VERTICAL_CENTER: (y0 + y1) / 2, BOTTOM: y1 }[align as string]
           for (const p of points) {

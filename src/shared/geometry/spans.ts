@@ -1,3 +1,5 @@
+import { least, most } from '../extremes.ts'
+
 /** The room that a layer takes along one axis of its group. */
 export interface Span {
   from: number
@@ -18,7 +20,7 @@ const ends = (spans: readonly Span[], by: number) => {
     const middle = ((from + to) / 2) * by
     return [middle - half, middle + half] as const
   })
-  return { from: Math.min(...room.map(([from]) => from)), to: Math.max(...room.map(([, to]) => to)) }
+  return { from: least(room.map(([from]) => from)), to: most(room.map(([, to]) => to)) }
 }
 
 /** Where turned layers leave the others too little room, these keep at least this share of their part of it. */
@@ -43,13 +45,13 @@ export function fitSpans(spans: readonly Span[], wanted: number): Fit & { length
 
 /** The further apart their places, the longer the spans are together; null where nothing makes them so long. */
 function solve(lengthAt: (by: number) => number, wanted: number): number | null {
-  const least = lengthAt(0) + 1e-9
+  const shortest = lengthAt(0) + 1e-9
   let [low, high] = [0, 1]
   while (lengthAt(high) < wanted && high < 1e6) high *= 2
   if (lengthAt(high) < wanted) return null
   for (let i = 0; i < 50; i++) {
     const middle = (low + high) / 2
-    if (lengthAt(middle) <= Math.max(wanted, least)) low = middle
+    if (lengthAt(middle) <= Math.max(wanted, shortest)) low = middle
     else high = middle
   }
   return low

@@ -29,3 +29,13 @@ it('leaves what is typed where it was when others delete the letters before it',
   expect(merge('some wor', 'some words, more')).toBe('some wor, more')
   expect(merge('some ds', 'some woxrds')).toBe('some xds')
 })
+
+it('takes in pasted text of any length', () => {
+  const pasted = 'many words '.repeat(15_000)
+  const merged = mergeText(
+    { characters: 'A day' },
+    { characters: 'A day!' },
+    { characters: `A ${pasted}day` },
+  )
+  expect(merged.characters).toBe(`A ${pasted}day!`)
+})

@@ -34,7 +34,8 @@ export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
     // nothing went, so what was typed finds its place among all that is here
     const letters = Array.from({ length: typed.end - typed.from }, (_, i) => there.at(typed.from + i))
     const twin = letters.length === 1 ? letters[0]!.unit : ''
-    out.splice(placeIn(from.text, here.text, typed.from, toHere, twin), 0, ...letters)
+    const behind = out.splice(placeIn(from.text, here.text, typed.from, toHere, twin))
+    for (const each of [...letters, ...behind]) out.push(each)
   }
   const first = changed(from.first, here.first, there.first)
   return written(now, next, first, out)

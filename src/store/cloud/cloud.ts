@@ -1,6 +1,7 @@
 import { randomText } from '../../shared/cloud/keys.ts'
 import type { FileInfo } from '../../shared/cloud/records.ts'
 import { diffTables, NodeTable, sameValue } from '../../shared/document/index.ts'
+import { most } from '../../shared/extremes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
@@ -71,7 +72,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     // nobody may take work for sent that was folded into the document
     if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${after}`)
     const frames = changes.flatMap(({ kind, batchSeq }) => (kind === 'remote' ? batchSeq : []))
-    return { own: changes.filter(({ kind }) => kind !== 'remote'), heard: Math.max(0, ...frames) }
+    return { own: changes.filter(({ kind }) => kind !== 'remote'), heard: Math.max(0, most(frames)) }
   }
 
   /** What another page of the browser did for the file meanwhile is known then. */

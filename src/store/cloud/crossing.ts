@@ -119,7 +119,7 @@ export function settleCrossing(crossing: Crossing) {
   // nobody sees what lies beside the pages
   const found = repair.corrections.filter(({ parentIndex }) => !isDocument(parentIndex))
   applyStructure(tree, { nodeChanges: found })
-  found.push(...ontoPage(tree, touched))
+  for (const each of ontoPage(tree, touched)) found.push(each)
   const corrections = inSight(found, tree, crossing)
   const messages = [...new Set(corrections.values())].map((ackID) => ({
     ackID,

@@ -194,8 +194,7 @@ export class Merge {
     if (!canMend) return entries
     const again = this.#again(decoded, mending?.local)
     if (again) entries.push({ kind: 'merge', message: again })
-    entries.push(...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded)))
-    return entries
+    return [...entries, ...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded))]
   }
 
   /** What brings back layers that one side took out of what the other deletes. */

@@ -1,6 +1,7 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NodeTable } from '../../shared/document/index.ts'
+import { least } from '../../shared/extremes.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import {
   type SnapshotAnswer,
@@ -293,7 +294,7 @@ export class Snapshots {
     head: Head,
     skip: readonly number[],
   ): Promise<Iterable<Message> | null> {
-    const first = Math.min(...skip)
+    const first = least(skip)
     const start = [...pastOf(head.state.head), head.state.head].findLast(
       ({ snapshotSeq }) => snapshotSeq < first,
     )

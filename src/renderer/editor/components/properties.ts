@@ -236,7 +236,7 @@ function allNestedInstances(ed: EditorController, owner: string): NodeRecord[] {
       fields: ['name', 'layerKey', 'propsAreBubbled'],
       childIds: true,
     })
-    found.push(...rows.filter(isInstance))
+    for (const row of rows) if (isInstance(row)) found.push(row)
     level = rows.flatMap((row) => (isInstance(row) ? [] : (row.childIds ?? [])))
   }
   return found

@@ -90,7 +90,7 @@ function rowAbove({ nodes }: LayerTree, id: string): string | null {
   for (const host of hosts) {
     const children = nodes.get(host)?.children ?? []
     if (children.includes(id)) return host
-    hosts.push(...children.filter((child) => nodes.get(child)?.derived))
+    for (const child of children) if (nodes.get(child)?.derived) hosts.push(child)
   }
   return row.parent
 }

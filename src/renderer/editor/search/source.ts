@@ -77,7 +77,7 @@ export function editorSearchSource(
         const read = { fields: FIELDS, childIds: true, rough: true }
         for (const node of engine.readNodes(ids.slice(at, at + PIECE), read)) {
           if (node.visible === false || node.isSoftDeleted || isEmptyCover(node)) continue
-          if (node.type === 'SECTION') inSections.push(...(node.childIds ?? []))
+          if (node.type === 'SECTION') for (const id of node.childIds ?? []) inSections.push(id)
           const kind = kindOf(node)
           if (!kind) continue
           const { guid: nodeId, name = '' } = node

@@ -466,7 +466,7 @@ export class Source extends FilePlace implements DocumentSource {
         batch.touched = touchedBy(message)
         batch.phases = message.nodeChanges?.filter(({ phase }) => phase)
       }
-      phases.push(...(batch.phases ?? []))
+      for (const change of batch.phases ?? []) phases.push(change)
       for (const [key, fields] of batch.touched) {
         touched.set(key, new Set([...(touched.get(key) ?? []), ...fields]))
       }

@@ -73,7 +73,8 @@ export function diffDesign(
         ({ field }) => !isLaidOut(field, was, layer, parent),
       )
       if (layer.type === 'INSTANCE')
-        changes.push(...sublayerChanges(old.inside.get(layer.guid), now.inside.get(layer.guid), blobs))
+        for (const each of sublayerChanges(old.inside.get(layer.guid), now.inside.get(layer.guid), blobs))
+          changes.push(each)
       if (changes.length) tell(layer, 'Edited', depth, changes)
     }
     for (const child of now.childrenOf(layer.guid)) visit(child, depth + 1)

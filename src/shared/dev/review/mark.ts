@@ -1,4 +1,5 @@
 import { isDesign, type Kind } from '../../document/kinds.ts'
+import { most } from '../../extremes.ts'
 import type { EditInfo, GuidText, PluginData, SectionStatusInfo } from '../../schema/index.ts'
 import {
   CHANGE_TRACKED,
@@ -65,7 +66,7 @@ export function markWrites(
   // whatever was edited so far is older, also by the clock of whoever edited it
   const seconds = Math.max(
     Math.floor(now / 1000),
-    ...targets.map(({ editInfo }) => editInfo?.lastEditedAt ?? 0),
+    most(targets.map(({ editInfo }) => editInfo?.lastEditedAt ?? 0)),
   )
   const before = commonStatus(targets)
   const workflow = options.workflow === undefined ? frameStatusForDev(status) : options.workflow

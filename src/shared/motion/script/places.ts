@@ -1,3 +1,4 @@
+import { least, most } from '../../extremes.ts'
 import { isObject } from '../../json.ts'
 import type { TextElementDelayOrder } from '../../schema/index.ts'
 import { elementRanks } from '../stagger.ts'
@@ -79,9 +80,9 @@ export function staggerDelays(count: number, stagger: unknown, at: string): numb
     typeof from === 'number'
       ? Array.from({ length: count }, (_, i) => Math.abs(i - from))
       : elementRanks(count, ORDERS[from])
-  const least = Math.min(...distances)
-  const ranks = distances.map((distance) => distance - least)
-  const most = Math.max(...ranks)
-  const step = amount === undefined ? each : most > 0 ? amount / most : 0
+  const nearest = least(distances)
+  const ranks = distances.map((distance) => distance - nearest)
+  const last = most(ranks)
+  const step = amount === undefined ? each : last > 0 ? amount / last : 0
   return ranks.map((rank) => rank * step)
 }

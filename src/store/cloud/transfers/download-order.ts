@@ -23,7 +23,7 @@ export function imageDownloadOrder(message: Message): { first: string[]; rest: s
     shown.add(key)
     // what an instance shows lies in its component, maybe on another page
     const component = node.symbolData?.symbolID
-    open.push(...(children.get(key) ?? []))
+    for (const child of children.get(key) ?? []) open.push(child)
     if (component) open.push(guidKey(component))
   }
   const seen = nodeChanges.filter(({ guid }) => guid && shown.has(guidKey(guid)))

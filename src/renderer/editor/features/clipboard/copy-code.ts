@@ -44,7 +44,7 @@ export async function codeOf(
       found.push(all ? `/* ${(input.node.name ?? '').replaceAll('*/', '* /')} */\n${text}` : text)
     if (!all) continue
     const inner = doc.assetNode(layer)?.children ?? []
-    left.push(...inner.filter((id) => doc.assetNode(id)?.visible).reverse())
+    for (const id of inner.toReversed()) if (doc.assetNode(id)?.visible) left.push(id)
   }
   return found.join('\n\n')
 }

@@ -1,4 +1,5 @@
 import { MIXED, type Mixed } from '../../../../shared/design/interaction.ts'
+import { least } from '../../../../shared/extremes.ts'
 import { POINT_ALIGN } from '../../../../shared/look/constants.ts'
 import {
   Icon,
@@ -45,8 +46,8 @@ export function pointsSummary(
 ): { x: number; y: number; radius: number | Mixed | null } | null {
   if (points.length === 0) return null
   return {
-    x: Math.min(...points.map(({ x }) => x)),
-    y: Math.min(...points.map(({ y }) => y)),
+    x: least(points.map(({ x }) => x)),
+    y: least(points.map(({ y }) => y)),
     radius: mixed(points.map(({ cornerRadius }) => cornerRadius ?? 0)),
   }
 }

@@ -81,6 +81,7 @@ function flowsIn({ ed: { engine } }: ToolEnv, page: string) {
   const top = engine.readNodes(engine.readNode(page, { fields: [], childIds: true })?.childIds ?? [], options)
   const designs = [...top]
   for (const node of designs)
-    if (node.type === 'SECTION') designs.push(...engine.readNodes(node.childIds ?? [], options))
+    if (node.type === 'SECTION')
+      for (const each of engine.readNodes(node.childIds ?? [], options)) designs.push(each)
   return flowsOf(designs)
 }

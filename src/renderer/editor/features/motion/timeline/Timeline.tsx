@@ -11,6 +11,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
+import { most } from '../../../../../shared/extremes.ts'
 import { layerExtent } from '../../../../../shared/motion/model.ts'
 import { cx, ScrollArea, Slider, useT } from '../../../../design/index.ts'
 import { isAudioFile } from '../../../timeline/audio/import.ts'
@@ -87,7 +88,7 @@ export function Timeline({ view, act, height, className }: Props) {
   )
   // keyframes may lie behind the end
   const lastUs = useMemo(
-    () => Math.max(0, ...model.layers.map((layer) => layerExtent(layer)?.endUs ?? 0)),
+    () => Math.max(0, most(model.layers.map((layer) => layerExtent(layer)?.endUs ?? 0))),
     [model],
   )
   const lanes = Math.max(width - NAMES_PX, START_PX + zoom * room, scale.x(Math.max(durationUs, lastUs)) + 40)
