@@ -109,6 +109,25 @@ test('nudges before and after a colleague groups a layer are undone as one', () 
   expect(engine.undoState().canUndo).toBe(false)
 })
 
+test('nudges between which a colleague moves the frame around are taken back after a reload', () => {
+  const engine = start()
+  const refs = ['1:4', '1:5', '1:1']
+  engine.moveNodes(['1:1'], '1:3', 2)
+  let place: number[] = []
+  for (const [i, ref] of refs.entries()) {
+    colleague(engine, (other) => other.setProps(['1:3'], { transform: translation(900 + i * 100, 0) }))
+    place = box(engine, ref)
+    engine.txnBeginRun('Nudge', true)
+    const { transform } = engine.readNode(ref)!
+    engine.setProps([ref], { transform: multiply(translation(0, 10), transform!) })
+    engine.txnCommit()
+  }
+  engine.importUndoHistory(engine.exportUndoHistory())
+  colleague(engine, command('UNGROUP', '1:3'))
+  engine.undo()
+  expect(box(engine, '1:1')).toEqual(place)
+})
+
 test('a layer goes back to its place when the group that it was taken out of is gone', () => {
   const engine = start()
   const place = box(engine, '1:9')

@@ -1,4 +1,4 @@
-import { BlobPool, DenseBlobs, rebaseBlobIndices } from '../../src/shared/document/index.ts'
+import { BlobPool, DenseBlobs, rebaseBlobIndices, sameValue } from '../../src/shared/document/index.ts'
 import {
   decodeMessage,
   type GUID as Guid,
@@ -103,8 +103,8 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   const head = { ...rest, ancestors: {}, laid: [], shift: {}, still: {}, left: {} } as Required<Head>
   const noteLaid = (fields: string[] | null = null, corner?: Corner) => {
     const last = head.laid.at(-1)
-    const isSame = last?.[2] === corner || (!!corner?.of && last?.[2]?.of === corner.of)
-    if (last && isSame && (last[1] ?? null) === fields) last[0]++
+    // somebody may have moved the frame around between steps that were joined
+    if (last && sameValue(last[2], corner) && (last[1] ?? null) === fields) last[0]++
     else head.laid.push(corner ? [1, fields, corner] : fields ? [1, fields] : [1])
   }
   for (const [key, edit] of whole) {
