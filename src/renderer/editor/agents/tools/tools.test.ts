@@ -541,6 +541,10 @@ test('nobody is taken away from the text that they write, nor their words from t
   ] as const
   for (const [name, args] of takes) expect(await text(name, args)).toContain('the user is writing in a text')
   expect(ed.engine.readNodes([other, id]).map(({ type }) => type)).toEqual(['ELLIPSE', 'TEXT'])
+  const [onPath] = ed.engine.runCommand('CREATE_TEXT_PATH', { refs: [other] }).created
+  writing.mockReturnValue({ active: true, ref: onPath } as never)
+  const { nodes } = await json('update_nodes', { updates: [{ nodeId: other, opacity: 0.5 }] })
+  expect(nodes).toMatchObject([{ nodeId: other }])
   writing.mockRestore()
   expect(await json('set_selection', { nodeIds: [id] })).toEqual({ selected: [id] })
   await json('update_nodes', { updates })

@@ -1,4 +1,5 @@
 import { E_BUSY, E_READONLY, type EngineEvents, OK, type Status } from '../../../../../engine/index.ts'
+import { isText } from '../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageOfLayer } from '../presence/bounds.ts'
 
@@ -132,7 +133,7 @@ export class AgentTurns {
     const text = engine.textEdit?.ref
     if (!text) return () => true
     const page = pageOfLayer(engine, text)
-    return () => engine.readNode(text, { fields: [] })?.type === 'TEXT' && pageOfLayer(engine, text) === page
+    return () => isText(engine.readNode(text, { fields: [] })?.type) && pageOfLayer(engine, text) === page
   }
 
   newAction = (): Action => ({ actor: this.#next++, isBegun: false })
