@@ -82,8 +82,8 @@ class IdbStorage implements KeyValueStorage {
   /** Files whose documents this page read: somebody works on them, or looks at them. */
   #opened = new Set<string>()
   #db!: IDBDatabase
-  /** Fails when the database is deleted: what was under way in it hears no more of its end. */
-  #gone!: Promise<never>
+  /** Ends of what is under way in the database. */
+  #underWay = new Set<(error: Error) => void>()
   #channel: BroadcastChannel | null
   #log: NonNullable<IdbOptions['log']>
 
@@ -120,18 +120,25 @@ class IdbStorage implements KeyValueStorage {
       this.#channel?.close()
       this.onClosedElsewhere?.()
     }
-    this.#gone = new Promise((_, gone) => {
-      // not by this page: somebody deleted what the browser keeps. What is written meanwhile waits
-      db.onclose = () => {
-        const anew = () =>
-          this.#beginAnew().catch((error) =>
-            this.#log('error', 'the cache is gone, and no new one opens', error),
-          )
-        this.#chain = this.#chain.then(anew, anew)
-        gone(new Error('The cache was deleted'))
-      }
+    // not by this page: somebody deleted what the browser keeps. What is written meanwhile waits
+    db.onclose = () => {
+      const anew = () =>
+        this.#beginAnew().catch((error) =>
+          this.#log('error', 'the cache is gone, and no new one opens', error),
+        )
+      this.#chain = this.#chain.then(anew, anew)
+      for (const fail of this.#underWay) fail(new Error('The cache was deleted'))
+    }
+  }
+
+  /** Fails when the database is deleted meanwhile: what was under way in it hears no more of its end. */
+  async #unlessGone<Result>(work: Promise<Result>): Promise<Result> {
+    let end = (_: Error) => {}
+    const gone = new Promise<never>((_, fail) => {
+      end = fail
     })
-    this.#gone.catch(() => {})
+    this.#underWay.add(end)
+    return Promise.race([work, gone]).finally(() => this.#underWay.delete(end))
   }
 
   /** A browser that is still deleting the old database opens no new one. */
@@ -159,7 +166,7 @@ class IdbStorage implements KeyValueStorage {
     }
     const transaction = db.transaction([EAGER, SIZES], 'readonly')
     const stores = [EAGER, SIZES].map((name) => done(transaction.objectStore(name).getAllKeys()))
-    const keys = await Promise.race([Promise.all(stores), this.#gone])
+    const keys = await this.#unlessGone(Promise.all(stores))
     const there = new Set(keys.flat().map(String))
     const lost = [...this.#sizes.keys()].filter((key) => !there.has(key) && !this.#cache.has(key))
     const without = new Set(lost.filter((key) => key.startsWith(SNAPSHOT)).map(ownerOf))
@@ -205,7 +212,8 @@ class IdbStorage implements KeyValueStorage {
     const cached = this.#cache.get(key)
     if (cached !== undefined) return cached
     if (!this.#sizes.has(key) || this.#closed) return null
-    const value = await done(this.#db.transaction(LAZY, 'readonly').objectStore(LAZY).get(key))
+    const read = done(this.#db.transaction(LAZY, 'readonly').objectStore(LAZY).get(key))
+    const value = await this.#unlessGone(read)
     if (typeof value !== 'string') return null
     this.#keep(key, value)
     return value
@@ -310,7 +318,7 @@ class IdbStorage implements KeyValueStorage {
       }
       // it is done then, even if the page is gone before it hears of it
       transaction.commit()
-      await Promise.race([committed(transaction), this.#gone])
+      await this.#unlessGone(committed(transaction))
       this.#channel?.postMessage({ keys: [...batch.keys()] })
     } catch (error) {
       // newer writes of the same keys win; the rest waits for the next try
