@@ -9,6 +9,7 @@ import { movedBox, type RoundBox, roundBoxPath, rrectOf, type Sides } from '../g
 import { simplified } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlend } from './blend.ts'
+import { effectReach } from './bounds.ts'
 import { isShadow, shadowColor } from './effects.ts'
 import { kit } from './kit.ts'
 import { type Outline, outline } from './outline.ts'
@@ -88,7 +89,7 @@ function growth({ spread = 0 }: Effect, layer: Layer, stroked: boolean): Sides {
 const isOpen = (box: RoundBox): boolean => box.x1 > box.x0 && box.y1 > box.y0
 
 /** What an outline's shadow is the blurred picture of, where it lies; for an inner one that is all around. */
-export function shadowPath(effect: Effect, layer: Layer): PathData {
+function shadowPath(effect: Effect, layer: Layer): PathData {
   const shape = outline(layer)
   const { spread = 0, offset } = effect
   const inner = isShadow(effect, 'INNER_SHADOW')
@@ -99,8 +100,20 @@ export function shadowPath(effect: Effect, layer: Layer): PathData {
   return transformPath(path, translation(offset?.x ?? 0, offset?.y ?? 0))
 }
 
+/** An outline's shadow as an area to blur, and the one that it may show in; null where that is everywhere. */
+export function cutShadow(effect: Effect, layer: Layer): { path: PathData; clip: PathData | null } {
+  const edge = outline(layer).fill
+  const reach = Math.max(...effectReach(effect)) + 1
+  const isInner = isShadow(effect, 'INNER_SHADOW')
+  const clip = isInner ? edge : effect.showShadowBehindNode ? null : outsidePath(edge, layer, reach)
+  return { path: shadowPath(effect, layer), clip }
+}
+
+/** They end at the outline of a layer that lets them show through. */
+export const cutsShadows = ({ whole, covered }: ShadowCast): boolean => whole && !covered
+
 /** All that lies around an area, as far as `reach` from the layer's box. */
-export function outsidePath(path: PathData, { laid }: Layer, reach: number): PathData {
+function outsidePath(path: PathData, { laid }: Layer, reach: number): PathData {
   const { x: w, y: h } = laid.size
   return new Pen()
     .move(-reach, -reach)

@@ -1,5 +1,8 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { sceneOf } from '../../src/shared/export/animated/scene.ts'
+import { planFrames } from '../../src/shared/export/animated/settings.ts'
+import { writeAnimatedSvg } from '../../src/shared/export/animated/svg.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { startLookInNode } from '../look/fixture.ts'
 
@@ -62,6 +65,23 @@ test('a design is told as shapes at rest, and by what moves at some times', () =
     [100, 50, 0.5],
     [150, 60, 1],
   ])
+})
+
+test.each([
+  ['wherever it goes', 'TRANSLATION_XY', { x: 9, y: 0 }, true],
+  ['as far as a filter can while its shape changes', 'WIDTH', 200, false],
+])('a shadow is cut off at the edge of what it shows through, %s', (_, field, value, isCut) => {
+  const engine = scene()
+  engine.setProps(['1:2'], {
+    fillPaints: [{ type: 'SOLID', color: red, opacity: 0.5 }],
+    effects: [{ type: 'DROP_SHADOW', radius: 8 }],
+  })
+  engine.runMotionCommand('MOTION_ADD_KEYFRAME', { nodes: ['1:2'], field, timeUs: SECOND, value })
+  const times = [0, SECOND / 2, SECOND]
+  const plan = planFrames(SECOND, 'ONCE', 30)!
+  const moving = engine.motionSamples('1:1', times)!
+  const text = writeAnimatedSvg(sceneOf(plan, times, engine.motionShapes('1:1')!, moving)!, 1, new Map())
+  expect([text.includes('<clipPath'), text.includes('operator="out"')]).toEqual([isCut, !isCut])
 })
 
 test('the canvas stands still meanwhile, and the frames of one export know nothing of later edits', () => {

@@ -6,6 +6,7 @@ import {
   type RasterPart,
   type SceneEffects,
   type ScenePath,
+  type SceneShadow,
   sixOf,
 } from '../../src/shared/motion/scene.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
@@ -17,10 +18,11 @@ import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { blends } from '../look/blend.ts'
 import { drawnBounds } from '../look/bounds.ts'
+import { shadowColor } from '../look/effects.ts'
 import { setKit } from '../look/kit.ts'
 import { outline } from '../look/outline.ts'
 import { mixes } from '../look/painter.ts'
-import { castOf } from '../look/shadows.ts'
+import { castOf, cutShadow, cutsShadows } from '../look/shadows.ts'
 import { inkArea } from '../look/stroke.ts'
 import { elementLetters } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
@@ -68,7 +70,21 @@ function effectsOf(layer: Layer): SceneEffects | undefined {
   if (!list.length) return
   const cast = castOf(layer)
   const isOutline = cast.whole && list.every(isOutlineShadow)
-  return { ...cast, list, isOutline, all: placeOf(layer, 'all'), own: placeOf(layer, 'own') }
+  const shadows = isOutline && cutsShadows(cast) && list.map((effect) => shadowOf(effect, layer))
+  const pictures = { all: placeOf(layer, 'all'), own: placeOf(layer, 'own') }
+  return { ...cast, list, isOutline, ...(shadows && { shadows }), ...pictures }
+}
+
+function shadowOf(effect: Effect, layer: Layer): SceneShadow {
+  const { path, clip } = cutShadow(effect, layer)
+  const [r, g, b, a] = shadowColor(effect.color)
+  return {
+    isInner: effect.type === 'INNER_SHADOW',
+    color: { r, g, b, a },
+    radius: effect.radius ?? 0,
+    area: figure(path),
+    clip: clip && figure(clip),
+  }
 }
 
 /** Copies made of what lies in a layer have no shapes of their own. */

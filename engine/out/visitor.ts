@@ -10,7 +10,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { blends } from '../look/blend.ts'
-import { drawnBounds, effectReach } from '../look/bounds.ts'
+import { drawnBounds } from '../look/bounds.ts'
 import { type ColorLetters, colorLetters } from '../look/color-letters.ts'
 import { isBackdropEffect, isPostEffect, isShadow, shadowColor } from '../look/effects.ts'
 import { kit } from '../look/kit.ts'
@@ -18,7 +18,7 @@ import { inParent, outline } from '../look/outline.ts'
 import { mixes } from '../look/painter.ts'
 import { isOpaque, isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
-import { castOf, castsOutline, outsidePath, shadowPath } from '../look/shadows.ts'
+import { castOf, castsOutline, cutShadow, cutsShadows } from '../look/shadows.ts'
 import { inkArea, liesOutside, sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
 import { lettersHideGround, lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
@@ -170,7 +170,7 @@ export class Visitor {
     const drops = effects.filter((e) => isShadow(e, 'DROP_SHADOW'))
     const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
     const drawn = !sink.filters || mixesShadows(layer, drops)
-    const cut = !drawn && cutsShadows(layer)
+    const cut = !drawn && cutsShadows(castOf(layer))
     // those that a layer's picture throws lie over all of it, those of an outline over its fill alone
     const above = castsOutline(layer) ? [] : inner
     const filters = sink.filters
@@ -234,7 +234,7 @@ export class Visitor {
     const grounded = clip !== null && mixes(layer) && layer.get('fillPaints').some(isOpaque)
     if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
     const written = inner.length > 0 && this.sink.filters && !mixesShadows(layer, inner)
-    const cut = written && cutsShadows(layer)
+    const cut = written && cutsShadows(castOf(layer))
     const filters = written && !cut
     if (filters) this.open(layer, m, { effects: inner })
     if (joined) this.areas(layer, m, joined, layer.get('fillPaints'))
@@ -331,14 +331,11 @@ export class Visitor {
    * see-through layer its edge looks like its middle.
    */
   private cutShadow(layer: Layer, m: Matrix, effect: Effect): void {
-    const path = shadowPath(effect, layer)
+    const { path, clip } = cutShadow(effect, layer)
     if (path.verbs.length === 0) return
-    const { radius = 0, color, showShadowBehindNode } = effect
+    const { radius = 0, color } = effect
     const inner = isShadow(effect, 'INNER_SHADOW')
     const blur: Effect = { type: 'FOREGROUND_BLUR', radius }
-    const edge = outline(layer).fill
-    const reach = Math.max(...effectReach(effect)) + 1
-    const clip = inner ? edge : showShadowBehindNode ? null : outsidePath(edge, layer, reach)
     // the blur needs the room that the shadow takes
     const cast = variant(layer, { name: 'Shadow', effects: [inner ? blur : effect] })
     this.open(cast, m, { clip: clip && transformPath(clip, m), aside: true })
@@ -468,12 +465,6 @@ export class Visitor {
 /** Shadows of outlines blend with what lies under them, those of pictures with nothing. */
 const mixesShadows = (layer: Layer, shadows: readonly Effect[]): boolean =>
   shadows.some(({ blendMode }) => blends(blendMode)) && castsOutline(layer)
-
-/** They end at the outline of a layer that lets them show through. */
-const cutsShadows = (layer: Layer): boolean => {
-  const { whole, covered } = castOf(layer)
-  return whole && !covered
-}
 
 /** Pictures end with the layer's box in files, while lines and letters that reach beyond it go on in their colours. */
 function hangsOut({ layer, matrix, paint }: Area, covered: () => PathData): boolean {

@@ -48,11 +48,26 @@ export interface Placement {
   transform: Six
 }
 
+/** A shadow that is a shape: its area is blurred and then cut off. */
+export interface SceneShadow {
+  isInner: boolean
+  color: Rgba
+  radius: number
+  area: Area
+  clip: Area | null
+}
+interface Area {
+  data: string
+  evenOdd: boolean
+}
+
 /** What lies over a layer, for formats that know shadows and blurs. */
 export interface SceneEffects extends ShadowCast {
   list: readonly Effect[]
   /** All of them are shadows of its outline: what lies in it throws none. */
   isOutline: boolean
+  /** The same as shapes, where the layer lets them show through: filters leave a light seam along its edge. */
+  shadows?: readonly SceneShadow[]
   /** With them, as a picture: all of it, and without what lies in it. */
   all: Placement
   own: Placement

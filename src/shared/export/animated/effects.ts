@@ -34,6 +34,13 @@ function keepsLook({ samples }: SceneLayer): boolean {
   return samples.every((sample) => sample === first || look(sample) === known)
 }
 
+/** Whether its outline, lines and effects stay as they rest, wherever it goes and whatever its colours. */
+export const keepsShape = ({ samples }: SceneLayer): boolean =>
+  samples.every(
+    ({ paths, effects, w, h, sw }) =>
+      !paths && !effects && w === samples[0]!.w && h === samples[0]!.h && sw === samples[0]!.sw,
+  )
+
 /** Takes away from the scene what its format can't say, and puts pictures in its place where one tells the same. */
 export function sayEffects({ root }: Scene, { layers }: MotionSamples, format: keyof typeof WORDS): Said {
   const said: Said = { pictures: [], lost: [] }

@@ -1,8 +1,8 @@
 import { IDENTITY } from '../../geometry/matrix.ts'
 import { filterParts } from '../../look/svg-filter.ts'
-import type { MotionSample, Rgba, ScenePath, Six } from '../../motion/scene.ts'
+import type { MotionSample, Rgba, ScenePath, SceneShadow, Six } from '../../motion/scene.ts'
 import type { Effect } from '../../schema/index.ts'
-import { cutParts, effectsAt, effectValues, hasOpaqueGround, mixesIn } from './effects.ts'
+import { cutParts, effectsAt, effectValues, hasOpaqueGround, keepsShape, mixesIn } from './effects.ts'
 import type { ValueKey } from './keys.ts'
 import {
   clipData,
@@ -203,9 +203,16 @@ class Writer {
   #content(layer: SceneLayer): string {
     const { shape, children } = layer
     // a frame's lines lie over what is in it
-    const isOver = ({ source }: ScenePath) => children.length > 0 && source === 'strokes'
+    const shadows = keepsShape(layer) ? shape.effects?.shadows : undefined
+    const isOver = ({ source }: ScenePath) => (children.length > 0 || !!shadows) && source === 'strokes'
     const draw = (over: boolean) =>
       shape.paths.map((path, i) => (isOver(path) === over ? this.#path(layer, path, i) : '')).join('')
+    if (shadows) {
+      const cast = (inner: boolean) =>
+        shadows.map((each) => (each.isInner === inner ? this.#shadow(layer, each) : '')).join('')
+      const own = cast(false) + draw(false) + this.#image(layer) + cast(true)
+      return this.#inner(layer, own) + draw(true)
+    }
     const ownEffects = shape.effects?.isOutline
     const ground = draw(false) + this.#image(layer)
     const own = ownEffects ? this.#filtered(layer, ground) : ground
@@ -242,6 +249,13 @@ class Writer {
       if (keys) this.#add(motion, 'filter', keys, ({ at }) => lists[at]!.map(cssEffect).join(' '))
       return tag('g', { style: motion.style }, content)
     }
+    const filter = this.#filter(layer, effects.list)
+    // browsers leave a black spot where all that they filter has faded
+    const corner = tag('path', { d: 'M0 0H1V1H0Z', fill: '#000', 'fill-opacity': '0' })
+    return tag('g', { filter }, (effects.isOutline ? '' : corner) + content)
+  }
+
+  #filter({ shape }: SceneLayer, list: readonly Effect[]): string {
     const id = this.#id('f')
     const { width, height } = this.scene.root.shape
     const far = Math.max(width, height, shape.width, shape.height)
@@ -253,10 +267,23 @@ class Writer {
       filterUnits: 'userSpaceOnUse',
       'color-interpolation-filters': 'sRGB',
     }
-    this.defs.push(tag('filter', { id, ...region }, filterParts(effects.list, effects, IDENTITY).join('')))
-    // browsers leave a black spot where all that they filter has faded
-    const corner = tag('path', { d: 'M0 0H1V1H0Z', fill: '#000', 'fill-opacity': '0' })
-    return tag('g', { filter: `url(#${id})` }, (effects.isOutline ? '' : corner) + content)
+    this.defs.push(tag('filter', { id, ...region }, filterParts(list, shape.effects!, IDENTITY).join('')))
+    return `url(#${id})`
+  }
+
+  /** No filter can cut it off: in the picture of a see-through layer its edge looks like its middle. */
+  #shadow(layer: SceneLayer, { area, clip, color, radius }: SceneShadow): string {
+    if (!area.data) return ''
+    const look = { fill: rgb(parts(color)), 'fill-opacity': color.a < 1 ? fine(color.a) : null }
+    const path = tag('path', { d: area.data, 'fill-rule': area.evenOdd ? 'evenodd' : null, ...look })
+    const filter = radius > 0 ? this.#filter(layer, [{ type: 'FOREGROUND_BLUR', radius }]) : null
+    const id = clip && this.#id('c')
+    if (clip) {
+      const edge = { d: clip.data, 'clip-rule': clip.evenOdd ? 'evenodd' : null }
+      this.defs.push(tag('clipPath', { id }, tag('path', edge)))
+    }
+    const cut = { 'clip-path': id && `url(#${id})`, 'data-vuzir-skip-parse': 'true' }
+    return tag('g', cut, tag('g', { filter }, path))
   }
 
   #image({ shape: { raster, node } }: SceneLayer): string {
