@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
-import { look } from './select-same.ts'
+import { closeBoard, put, testBoard } from '../../social/fixture.ts'
+import { look, selectSameCommands } from './select-same.ts'
 
 const corners = (radius: number): Partial<NodeRecord> => ({
   rectangleTopLeftCornerRadius: radius,
@@ -21,4 +22,16 @@ test('equal radii look the same however they are stored', () => {
     looks({ ...corners(8), rectangleTopLeftCornerRadius: 2, rectangleCornerRadiiIndependent: true }),
   ).not.toBe(one)
   expect(looks({ cornerRadius: 0, ...corners(0) })).toBe(looks({}))
+})
+
+test('radii count only for layers that have corners', async () => {
+  const ed = await testBoard()
+  const rounded = { ...corners(8), rectangleCornerRadiiIndependent: true }
+  const [first, second] = ['ROUNDED_RECTANGLE', 'ROUNDED_RECTANGLE', 'ELLIPSE'].map((type, i) =>
+    put(ed, ed.store.page, [i * 200, 0, 100, 100], { type, ...rounded } as Partial<NodeRecord>),
+  )
+  ed.engine.setSelection([first!])
+  selectSameCommands.find(({ id }) => id === 'edit.select-same-properties')!.run!(ed)
+  expect(ed.engine.getSelection().refs.toSorted()).toEqual([first, second].toSorted())
+  closeBoard(ed)
 })

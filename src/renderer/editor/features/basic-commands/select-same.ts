@@ -51,7 +51,7 @@ function selectSame(ed: EditorController, fields: readonly string[]) {
   // layers of a large page mostly look like others, and putting what they have in order takes a while
   const known = new Map<string, string | null>()
   const lookOf = (node: NodeRecord) => {
-    const written = JSON.stringify(fields.map((field) => (node as unknown as Fields)[field]))
+    const written = JSON.stringify([node.type, ...fields.map((field) => (node as unknown as Fields)[field])])
     let found = known.get(written)
     if (found === undefined) known.set(written, (found = look(node, fields)))
     return found
