@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -54,12 +54,16 @@ async function storeOf(answer: RequestListener, pinned = true) {
 
 test('a download that breaks goes on where it stopped, and the pages can read the file', async () => {
   const asked: (string | undefined)[] = []
+  const sizes = () =>
+    readdirSync(folder, { recursive: true }).map((path) => statSync(join(folder, String(path))).size)
   const { store, told } = await storeOf((request, response) => {
     asked.push(request.headers.range)
     const from = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0)
     response.writeHead(from ? 206 : 200, { 'Content-Length': graph.length - from })
     if (asked.length > 1) return response.end(graph.subarray(from))
-    response.write(graph.subarray(0, 30_000), () => setTimeout(() => response.destroy(), 50))
+    response.write(graph.subarray(0, 30_000))
+    // what hasn't reached the disk by then is lost with the connection
+    void vi.waitFor(() => expect(sizes()).toContain(30_000)).then(() => response.destroy())
   })
   expect(await store.filePath('m', 'onnx/model.onnx')).toBeNull()
   const [state, joined] = await Promise.all([store.download('m'), store.download('m')])
