@@ -468,7 +468,12 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     set('--mirelo-upright', upright)
     element.setAttribute('data-mirelo-turned', '')
     const turn = { by, x: rounded(x + across), y: rounded(y + down) }
-    return found.map((box) => ({ ...box, turn: box.turn ?? turn }))
+    if (!found.some((box) => box.turn)) return found.map((box) => ({ ...box, turn }))
+    // what stands out of a box without a size is turned with that first, and then by itself: it needs one around it
+    const [left, top] = [Math.min(...found.map((box) => box.x)), Math.min(...found.map((box) => box.y))]
+    const w = Math.max(...found.map((box) => box.x + box.w)) - left
+    const h = Math.max(...found.map((box) => box.y + box.h)) - top
+    return [{ kind: 'box', tag: element.localName, x: left, y: top, w, h, turn, children: found }]
   }
 
   function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
