@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NodeTable } from '../../shared/document/index.ts'
 import {
   base64ToBytes,
@@ -189,4 +189,32 @@ test('services that this store does not run say so', async () => {
   const { client } = start({ seed: false })
   await expect(client.branches.list('x', 'active')).rejects.toMatchObject({ code: 'unavailable' })
   expect(await client.cloud.status()).toMatchObject({ online: false })
+})
+
+test('what was changed right before the page goes is kept, once and in order, also when it stays', async () => {
+  const page = new EventTarget()
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+  vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page))
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const storage = memoryStorage()
+  const { client } = start({ storage, seed: false })
+  const { fileKey } = await client.workspace.createFile({ name: 'Poster' })
+  const { sessionID } = await client.files.open(fileKey, { mode: 'edit', tabId: 't1' })
+  const names = ['a', 'b', 'c', 'd']
+  const type = (batchSeq: number) =>
+    client.files.append(fileKey, {
+      sessionID,
+      batchSeq,
+      kind: 'edit',
+      message: rename(PAGE, names[batchSeq - 1]!),
+    })
+  const sent = [type(1), type(2)]
+  page.dispatchEvent(new Event('beforeunload'))
+  // no message of a port arrives meanwhile
+  for (let i = 0; i < 200; i++) await null
+  expect(storage.keys('mirelo.frame.')).toHaveLength(2)
+  sent.push(type(3), type(4))
+  expect((await Promise.all(sent)).map(({ seq }) => seq)).toEqual([1, 2, 3, 4])
+  const { journal } = await client.files.open(fileKey)
+  expect(journal.map(({ message }) => decodeMessage(message).nodeChanges![0]!.name)).toEqual(names)
 })

@@ -4,7 +4,7 @@ import type { Interchange } from '../interchange.ts'
 import { StoreServer } from '../server.ts'
 import { seedDemoWorkspace } from './demo.ts'
 import { oneAtATime } from './locks.ts'
-import { browserStorage, type KeyValueStorage, memoryStorage } from './storage.ts'
+import { browserStorage, type KeyValueStorage, LEAVING, memoryStorage } from './storage.ts'
 import { MemoryStore } from './store.ts'
 
 export interface DevStoreOptions {
@@ -85,6 +85,7 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
       seed: options.seed === false ? undefined : seedDemoWorkspace,
     })
   }
+  let leave = () => {}
   const open = async () => {
     // of two pages that meet an empty storage, one fills it and the other reads what it wrote
     const store = await oneAtATime('open', openStore)
@@ -92,9 +93,11 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
     options.opened?.(store)
     store.thumbnails.on(forgetThumbnail)
     server = new StoreServer(store, { generation: 1 })
-    const { port1, port2 } = new MessageChannel()
-    server.connect(portTransport(port1), options.role ?? 'home')
-    client.attach(portTransport(port2))
+    const line = lineInPage()
+    leave = line.deliverNow
+    for (const leaving of LEAVING) globalThis.addEventListener?.(leaving, leave)
+    server.connect(line.server, options.role ?? 'home')
+    client.attach(line.client)
     return store
   }
   const ready = open()
@@ -118,12 +121,48 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
       return url
     },
     close() {
+      for (const leaving of LEAVING) globalThis.removeEventListener?.(leaving, leave)
       client.close()
       server?.close()
       opened?.dispose()
       for (const fileKey of [...thumbnails.keys()]) forgetThumbnail(fileKey)
       for (const url of images.values()) URL.revokeObjectURL?.(url)
       images.clear()
+    },
+  }
+}
+
+/** A line from the client to the store whose messages can arrive at once, when the page has no other turn. */
+function lineInPage() {
+  const { port1, port2 } = new MessageChannel()
+  const [client, server] = [portTransport(port2), portTransport(port1)]
+  const underWay: unknown[] = []
+  /** So many come a second time. */
+  let delivered = 0
+  let take = (_: unknown) => {}
+  return {
+    client: {
+      ...client,
+      send(message: unknown) {
+        client.send(message)
+        underWay.push(message)
+      },
+    },
+    server: {
+      ...server,
+      listen(onMessage: (message: unknown) => void, onClose: () => void) {
+        take = onMessage
+        server.listen((message) => {
+          if (delivered > 0) return void delivered--
+          underWay.shift()
+          onMessage(message)
+        }, onClose)
+      },
+    },
+    deliverNow() {
+      const late = underWay.splice(0)
+      delivered += late.length
+      for (const message of late) take(structuredClone(message))
     },
   }
 }

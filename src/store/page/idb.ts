@@ -1,4 +1,4 @@
-import { type KeyValueStorage, KV_PREFIX } from './storage.ts'
+import { type KeyValueStorage, KV_PREFIX, LEAVING } from './storage.ts'
 
 const EAGER = 'eager'
 const LAZY = 'lazy'
@@ -74,6 +74,8 @@ class IdbStorage implements KeyValueStorage {
   #cached = 0
   /** Written here and not yet on disk; null removes the key. */
   #pending = new Map<string, string | null>()
+  /** Nothing may wait for the end of a transaction. */
+  #isLeaving = false
   #committing: Map<string, string | null> | null = null
   #scheduled = false
   #chain: Promise<void> = Promise.resolve()
@@ -108,7 +110,7 @@ class IdbStorage implements KeyValueStorage {
       }
     }
     // a page that goes away has no other turn
-    globalThis.addEventListener?.('pagehide', this.#writeNow)
+    for (const leaving of LEAVING) globalThis.addEventListener?.(leaving, this.#writeNow)
     this.#use(db)
   }
 
@@ -181,7 +183,14 @@ class IdbStorage implements KeyValueStorage {
     await this.#commit()
   }
 
-  readonly #writeNow = () => void this.flush().catch(() => {})
+  readonly #writeNow = () => {
+    this.#isLeaving = true
+    // whoever was asked may have stayed
+    setTimeout(() => {
+      this.#isLeaving = false
+    })
+    this.flush().catch(() => {})
+  }
 
   async load() {
     const transaction = this.#db.transaction([EAGER, SIZES], 'readonly')
@@ -258,14 +267,14 @@ class IdbStorage implements KeyValueStorage {
   }
 
   async flush(): Promise<void> {
-    if (this.#pending.size > 0) this.#chain = this.#next()
+    if (this.#pending.size > 0) this.#chain = this.#isLeaving ? this.#atOnce() : this.#next()
     await this.#chain
   }
 
   async close(): Promise<void> {
     await this.flush().catch(() => {})
     this.#closed = true
-    globalThis.removeEventListener?.('pagehide', this.#writeNow)
+    for (const leaving of LEAVING) globalThis.removeEventListener?.(leaving, this.#writeNow)
     this.#db.close()
     this.#channel?.close()
   }
@@ -301,6 +310,11 @@ class IdbStorage implements KeyValueStorage {
     return this.#chain.then(commit, commit)
   }
 
+  /** The page may never hear that the last transaction ended; the database keeps their order. */
+  async #atOnce(): Promise<void> {
+    await Promise.all([this.#chain, this.#commit()])
+  }
+
   async #commit() {
     if (this.#pending.size === 0) return
     const batch = this.#pending
@@ -322,11 +336,13 @@ class IdbStorage implements KeyValueStorage {
       this.#channel?.postMessage({ keys: [...batch.keys()] })
     } catch (error) {
       // newer writes of the same keys win; the rest waits for the next try
-      for (const [key, value] of batch) if (!this.#pending.has(key)) this.#pending.set(key, value)
+      const newer = this.#committing === batch ? null : this.#committing
+      for (const [key, value] of batch)
+        if (!this.#pending.has(key) && !newer?.has(key)) this.#pending.set(key, value)
       this.#log('error', "the browser couldn't keep changes in its cache", error)
       throw error
     } finally {
-      this.#committing = null
+      if (this.#committing === batch) this.#committing = null
     }
   }
 

@@ -1,6 +1,9 @@
 /** Every key the page's store writes begins with this. */
 export const KV_PREFIX = 'mirelo.'
 
+/** The last turns of a page: it is asked first, and what it starts then is done by the time somebody has answered. */
+export const LEAVING = ['beforeunload', 'pagehide'] as const
+
 /** Texts under keys. What one page writes, the others of the same origin hear of. */
 export interface KeyValueStorage {
   get(key: string): string | null
