@@ -136,3 +136,52 @@ test('a layer goes back to its place when the group that it was taken out of is 
   engine.undo()
   expect(box(engine, '1:9')).toEqual(place)
 })
+
+test('a layer finds its place in a group though none of those beside it is there any more', () => {
+  const engine = start()
+  const place = box(engine, '1:9')
+  engine.moveNodes(['1:9'], '0:1', 0)
+  colleague(engine, (other) => {
+    other.moveNodes(['1:1'], '1:8', 0)
+    other.command('DELETE', { refs: ['1:10'] })
+  })
+  engine.undo()
+  expect(box(engine, '1:9')).toEqual(place)
+  expect(engine.readNode('1:9')!.parentIndex!.guid).toBe('1:8')
+})
+
+test('layers in a group that a colleague moves in another group stay there when one at its edge goes back', () => {
+  const engine = start()
+  command('GROUP', '1:8', '1:2')(engine)
+  const move = (each: TestEngine, ref: string, x: number, y: number) =>
+    each.setProps([ref], { transform: multiply(translation(x, y), each.readNode(ref)!.transform!) })
+  move(engine, '1:9', -100, 0)
+  colleague(engine, (other) => move(other, '1:8', 300, 40))
+  const [[x, ...rest], beside] = [box(engine, '1:9'), box(engine, '1:10')]
+  engine.undo()
+  expect(box(engine, '1:9')).toEqual([x! + 100, ...rest])
+  expect(box(engine, '1:10')).toEqual(beside)
+})
+
+test('undo leaves no empty group behind', () => {
+  const engine = start()
+  const groups = () =>
+    engine.readNodes(['0:1'], { subtree: true }).flatMap(({ guid, resizeToFit }) => (resizeToFit ? guid : []))
+  engine.command('DUPLICATE', { refs: ['1:1'] })
+  const [copy] = engine.getSelection().refs
+  colleague(engine, command('GROUP', copy!))
+  const place = box(engine, copy!)
+  expect(groups()).toHaveLength(2)
+  engine.undo()
+  expect(groups()).toEqual(['1:8'])
+  engine.redo()
+  expect(box(engine, copy!)).toEqual(place)
+  expect(groups()).toHaveLength(2)
+  engine.undo()
+
+  command('UNGROUP', '1:8')(engine)
+  colleague(engine, command('GROUP', '1:9', '1:10'))
+  const regrouped = groups()
+  engine.undo()
+  expect(groups()).toEqual(regrouped)
+})

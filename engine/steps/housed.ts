@@ -48,8 +48,13 @@ export function placesBefore(
       const [moved, own] = [doc.node(child), still[child]]
       if (!moved || !own || 'transform' in (edits.get(child)?.before ?? {})) continue
       const isThere = moved.parent === node && sameValue(moved.rec.transform, own)
-      if (!isThere && !isPlaced(moved) && isNear(multiply(space, own), doc.pageMatrix(moved)))
+      if (isThere || isPlaced(moved)) continue
+      const place = doc.pageMatrix(moved)
+      const by = edits.get(child)?.shift
+      if (isNear(multiply(space, own), place))
         places.set(moved, () => multiply(withoutShift(space, shift), own))
+      // a group that others moved since only loses what fitting had added to its place, as the layers in it do
+      else if (by) places.set(moved, () => withoutShift(place, by))
     }
   }
   return places

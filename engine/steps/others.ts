@@ -84,11 +84,16 @@ export function withoutFill(rec: Rec, around: Around, left?: Vector, before?: Ve
 export function refitBy(rec: Rec, left?: Matrix, corner?: Corner, now?: Matrix): Vector | null {
   if (!left || !corner || !now || !rec.transform || isTurned(rec, left)) return null
   if (corner.of && corner.of !== parentOf(rec)) return null
-  const by = multiply(invert(corner), now)
+  const by = apart(corner, now)
   const { m02, m12 } = rec.transform
+  return by && isNear(m02, left.m02 - by.x) && isNear(m12, left.m12 - by.y) ? by : null
+}
+
+/** How far a group's corner has moved; null if the group was turned or stretched as well. */
+function apart(corner: Matrix, now: Matrix): Vector | null {
+  const by = multiply(invert(corner), now)
   const isFit = isNear(by.m00, 1) && isNear(by.m11, 1) && isNear(by.m01, 0) && isNear(by.m10, 0)
-  if (!isFit || !isNear(m02, left.m02 - by.m02) || !isNear(m12, left.m12 - by.m12)) return null
-  return { x: by.m02, y: by.m12 }
+  return isFit ? { x: by.m02, y: by.m12 } : null
 }
 
 /**
@@ -122,12 +127,16 @@ function refitOf(
   found: (key: string) => Rec | undefined,
   now: Matrix | undefined,
 ): Vector | null {
+  let isLeft = beside.length > 0
   for (const [key, place] of beside) {
     const rec = found(key)
-    const by = rec && parentOf(rec) === group && refitBy(rec, place, corner, now)
+    if (!rec || parentOf(rec) !== group) continue
+    isLeft = false
+    const by = refitBy(rec, place, corner, now)
     if (by && !(isNear(by.x, 0) && isNear(by.y, 0))) return by
   }
-  return null
+  // none of them is there any more: only the page still tells where it lay
+  return isLeft && now ? apart(corner, now) : null
 }
 
 /** Records hold single precision, and places on a page are put together of several. */

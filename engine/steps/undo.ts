@@ -1,6 +1,6 @@
 import { STANDING_FIELDS } from '../../src/shared/components/overrides.ts'
 import { changedItems, sameValue, textsBefore, valueIn, withItems } from '../../src/shared/document/index.ts'
-import { isMain } from '../../src/shared/document/kinds.ts'
+import { isMain, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { guidKey, type Matrix, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
@@ -8,8 +8,9 @@ import { nameOf } from '../../src/shared/text/clip.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain } from '../doc/layers.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
-import { cornerOf, depthOf, type Edits, hasKeys, type NodeEdit } from './change.ts'
+import { cornerOf, depthOf, type Edits, hasKeys, type NodeEdit, originalOf } from './change.ts'
 import { isHoused, placeBefore, placesBefore, putBack } from './housed.ts'
 import {
   followsLayout,
@@ -126,6 +127,25 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   doc.moving(going.size, () => {
     for (const node of going) doc.drop(node)
   })
+}
+
+/** Removes the groups that an undo left without a layer, and those that it brought back without one. */
+export function dropEmptied(doc: Doc, undone: Trace) {
+  const left = new Set<DocNode>()
+  undone.forEach((notes, node) => {
+    if (notes.created) left.add(node)
+    const { parentIndex } = notes.removed ? originalOf(node, notes) : notes.before
+    const from = parentIndex && doc.node(parentIndex.guid)
+    if (from) left.add(from)
+  })
+  for (let group of left)
+    while (group.parent && isSizedByContent(group) && !group.nodes.length) {
+      const up: DocNode = group.parent
+      const tree = [group]
+      for (const each of tree) tree.push(...each.nodes, ...each.motion)
+      for (const each of tree.reverse()) doc.drop(each)
+      group = up
+    }
 }
 
 /** What makes a layer a component or a set. */
