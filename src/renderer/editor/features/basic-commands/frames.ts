@@ -1,28 +1,14 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isDesign, isFlow, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
+import { isFlow, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
 import { apply } from '../../../../shared/geometry/matrix.ts'
 import { runEngine } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pageTransform, topLevelOf, upFrom } from '../../controller/geometry.ts'
+import { childrenOf, frameBeside, framesIn } from '../../controller/frames.ts'
+import { pageTransform, topLevelOf } from '../../controller/geometry.ts'
 import { showsOnePost } from '../../controller/select.ts'
 import { type Direction, setDirection } from '../../panel/layout/flow.ts'
 import { thumbnailNode } from '../../session/thumbnail.ts'
 import { onBoard, postsInOrder, socialOf } from '../../social/board.ts'
-
-const childrenOf = (ed: EditorController, parent: string): NodeRecord[] =>
-  ed.engine.readNodes(ed.engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? [], {
-    fields: ['visible', 'resizeToFit', 'size'],
-  })
-
-/** Those in a section stand for it. */
-const framesIn = (ed: EditorController, parent: string): NodeRecord[] =>
-  childrenOf(ed, parent)
-    .filter((node) => node.visible !== false && isDesign(node))
-    .reverse()
-    .flatMap((node) => {
-      const inner = node.type === 'SECTION' ? framesIn(ed, node.guid) : []
-      return inner.length ? inner : [node]
-    })
 
 /** In the order in which one steps through them: a board's posts as they are read, else what lies in front first. */
 const framesOf = (ed: EditorController): NodeRecord[] =>
@@ -34,17 +20,7 @@ const framesOf = (ed: EditorController): NodeRecord[] =>
 export function findFrame(ed: EditorController, step: 1 | -1): void {
   const frames = framesOf(ed)
   const [selected] = ed.selection
-  const isAround = (outer: string | undefined, ref: string | undefined) =>
-    [...upFrom(ed, ref)].some(({ guid }) => guid === outer)
-  const at = frames.findIndex(({ guid }) => isAround(guid, selected))
-  /** Of a selected section, its first frame. */
-  const first = Math.max(
-    0,
-    frames.findIndex(({ guid }) => isAround(selected, guid)),
-  )
-  const from = at < 0 ? first - (step > 0 ? 1 : 0) : at
-  const next = (from + step + frames.length) % frames.length
-  const frame = frames[next]
+  const frame = frameBeside(ed, frames, selected, step)
   if (!frame) return
   ed.engine.setSelection([frame.guid])
   // the view follows the post that is shown alone
