@@ -159,6 +159,20 @@ test('a press on the padding of a selected list, where a link would begin, asks 
   expect(asked()).toBe(1)
 })
 
+test('where links are drawn, a drag near a corner moves the screen and leaves its corners', () => {
+  engine.setSelection([OTHER])
+  const { m02: x, m12: y } = engine.readNode(OTHER)!.transform!
+  const corner = () => {
+    const { transform, cornerRadius = 0 } = engine.readNode(OTHER)!
+    return [transform!.m02 - x, cornerRadius]
+  }
+  drag([x + 12, y + 12], [x + 20, y + 20], [x + 32, y + 32])
+  expect(corner()).toEqual([20, 0])
+  engine.setViewOptions({ prototypeLinks: false })
+  drag([x + 32, y + 32], [x + 40, y + 40], [x + 42, y + 42])
+  expect(corner()).toEqual([20, expect.closeTo(22, 0)])
+})
+
 test('a layer in an instance has a link of its own', () => {
   engine = testEngine(
     documentOf(

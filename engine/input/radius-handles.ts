@@ -11,6 +11,8 @@ const REACH = 6
 
 /** Where the radius handles of a single box stand on the canvas. */
 export function radiusHandles(it: EngineInstance, box: SelectionBox): { corner: Handle; at: Vector }[] {
+  // among the handles that links begin at, they would be taken for some of them
+  if (it.view.prototypeLinks) return []
   const [layer] = box.layers
   if (box.layers.length !== 1 || layer!.node.type === 'SECTION' || !hasCorners(layer!.node)) return []
   const { width, height } = screenBox(it, box)
