@@ -76,3 +76,19 @@ export function layerShape(row: LayerLook): { kind: 'ellipse' | 'rectangle'; asp
   if (row.type === 'ELLIPSE') return { kind: 'ellipse', aspect: row.aspect }
   return isRectangle(row.type) && !row.media ? { kind: 'rectangle', aspect: row.aspect } : undefined
 }
+
+/** Components and instances stand out among the rows, and so does what lies in an instance. */
+export const layerColors = (row: LayerRow) =>
+  ({
+    kind:
+      row.type === 'SYMBOL' || row.stateGroup
+        ? 'component'
+        : row.type === 'INSTANCE'
+          ? 'instance'
+          : 'default',
+    tone: row.derived ? 'component' : 'default',
+  }) as const
+
+/** The names of screens, sections and components at the top of a page are bold. */
+export const isStrongRow = ({ type, group }: LayerRow, depth: number) =>
+  depth === 0 && ((type === 'FRAME' && !group) || type === 'SECTION' || type === 'SYMBOL')

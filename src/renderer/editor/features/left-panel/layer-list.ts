@@ -15,7 +15,14 @@ import {
   visibleRows,
 } from '../../controller/layer-rows.ts'
 import type { LayerTree } from '../../controller/layer-tree.ts'
-import { editorLayerIcon, layerKind, layerShape, lookOf } from '../../layers/kinds.ts'
+import {
+  editorLayerIcon,
+  isStrongRow,
+  layerColors,
+  layerKind,
+  layerShape,
+  lookOf,
+} from '../../layers/kinds.ts'
 import { whenIdle } from '../../session/idle.ts'
 import { thumbnailNode } from '../../session/thumbnail.ts'
 
@@ -317,7 +324,6 @@ export class LayerList {
     const shape = cover ? undefined : layerShape(look)
     const { renaming } = ed.ui.get()
     const editing = renaming?.kind === 'layer' && renaming.id === id
-    const isSet = row.stateGroup === true
     const selected = this.#selection.has(id)
     const inside = this.#inside(id)
     const next: RowLook = {
@@ -328,15 +334,12 @@ export class LayerList {
       shape: shape?.kind,
       aspect: shape?.aspect ?? 1,
       absolute: isAbsolute(tree, row),
-      kind: row.type === 'SYMBOL' || isSet ? 'component' : row.type === 'INSTANCE' ? 'instance' : 'default',
-      tone: row.derived ? 'component' : 'default',
+      ...layerColors(row),
       expanded: shown.expandable ? shown.expanded : undefined,
       selected,
       selectedAncestor: inside,
       hovered: ed.store.hover === id,
-      strong:
-        depth === 0 &&
-        ((row.type === 'FRAME' && !row.group) || row.type === 'SECTION' || row.type === 'SYMBOL'),
+      strong: isStrongRow(row, depth),
       locked: details.locked,
       hidden: !details.visible,
       hiddenAncestor: details.visible && ancestorsOf(tree, id).some((up) => !tree.details.of(up).visible),

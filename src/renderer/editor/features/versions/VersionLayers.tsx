@@ -5,7 +5,14 @@ import { useEditor } from '../../controller/hooks.ts'
 import { visibleRows } from '../../controller/layer-rows.ts'
 import { treeOf } from '../../controller/layer-tree.ts'
 import { Store } from '../../controller/store.ts'
-import { editorLayerIcon, layerKind, layerShape, lookOf } from '../../layers/kinds.ts'
+import {
+  editorLayerIcon,
+  isStrongRow,
+  layerColors,
+  layerKind,
+  layerShape,
+  lookOf,
+} from '../../layers/kinds.ts'
 import { perFile } from '../../per-file.ts'
 
 /** The version that is being looked at, and its page on show. */
@@ -64,9 +71,10 @@ function Layers({ shown: { engine, page } }: { shown: ShownVersion }) {
   const renderRow = useCallback(
     (index: number) => {
       const { id, depth, expandable, expanded } = rows[index]!
+      const row = tree.nodes.get(id)
       const look = lookOf(tree, id)
-      if (!look) return null
-      const parent = lookOf(tree, tree.nodes.get(id)?.parent)
+      if (!row || !look) return null
+      const parent = lookOf(tree, row.parent)
       return (
         <LayerRow
           id={id}
@@ -75,8 +83,9 @@ function Layers({ shown: { engine, page } }: { shown: ShownVersion }) {
           icon={editorLayerIcon(look, parent)}
           iconLabel={t(layerKind(look, parent))}
           shape={layerShape(look)}
+          {...layerColors(row)}
           expanded={expandable ? expanded : undefined}
-          strong={depth === 0}
+          strong={isStrongRow(row, depth)}
           hidden={!look.visible}
           selected={id === selected}
           onClick={() => {
