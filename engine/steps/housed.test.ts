@@ -163,6 +163,16 @@ test('layers in a group that a colleague moves in another group stay there when 
   expect(box(engine, '1:10')).toEqual(beside)
 })
 
+test('redo moves one layer at the edge of a group that a colleague has put another into, and nothing else', () => {
+  const engine = start()
+  engine.setProps(['1:9'], { transform: translation(-100, -20) })
+  const [moved, beside] = [box(engine, '1:9'), box(engine, '1:10')]
+  engine.undo()
+  colleague(engine, (other) => other.moveNodes(['1:1'], '1:8', 0))
+  engine.redo()
+  expect([box(engine, '1:9'), box(engine, '1:10')]).toEqual([moved, beside])
+})
+
 test('undo leaves no empty group behind', () => {
   const engine = start()
   const groups = () =>

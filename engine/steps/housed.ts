@@ -43,7 +43,6 @@ export function placesBefore(
     if (!shift) continue
     // one at the edge of a group takes that along, and has the same place in it then
     const space = after.transform ? corner && multiply(corner, after.transform) : node && spaceOf(node)
-    if (!space) continue
     for (const child in still) {
       const [moved, own] = [doc.node(child), still[child]]
       if (!moved || !own || 'transform' in (edits.get(child)?.before ?? {})) continue
@@ -51,7 +50,7 @@ export function placesBefore(
       if (isThere || isPlaced(moved)) continue
       const place = doc.pageMatrix(moved)
       const by = edits.get(child)?.shift
-      if (isNear(multiply(space, own), place))
+      if (space && isNear(multiply(space, own), place))
         places.set(moved, () => multiply(withoutShift(space, shift), own))
       // a group that others moved since only loses what fitting had added to its place, as the layers in it do
       else if (by) places.set(moved, () => withoutShift(place, by))

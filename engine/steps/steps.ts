@@ -482,6 +482,7 @@ export class Steps {
     if (!whole) storeLayout(doc, trace)
     trimTrace(trace)
     if (!trace.size) return null
+    shiftBack(doc, made, trace)
     restampEdited(doc, trace)
     const edits = KeptEdits.of(trace)
     return { edits, ...messageOf(doc, trace, edits) }
@@ -526,6 +527,17 @@ export class Steps {
     this.#fresh = false
     for (const key of theirs) this.theirs.add(key)
     this.host.historyChanged()
+  }
+}
+
+/** What fitting had added to the places of groups goes with a step, so it comes again with that. */
+function shiftBack(doc: Doc, made: Edits, undone: Trace) {
+  for (const [key, { shift }] of made) {
+    const group = shift && doc.node(key)
+    const notes = group && undone.get(group)
+    if (!notes) continue
+    const { x, y } = notes.shift ?? { x: 0, y: 0 }
+    notes.shift = { x: x - shift.x, y: y - shift.y }
   }
 }
 
