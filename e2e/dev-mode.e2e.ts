@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type NodeChange, parseGuid } from '../src/shared/schema/index.ts'
+import type { NodeChange } from '../src/shared/schema/index.ts'
 import { type Application, pressClosing, startApplication, until } from './application.ts'
 import { DESIGN, devDesign } from './dev-design.ts'
 import { asColleague, type EditorHands, openEditor } from './editor.ts'
@@ -248,32 +248,6 @@ test('a layer’s motion is read as timings and code, and played over the canvas
   await until('the design at rest', async () => (await place()) === start)
   expect(await ed.document()).toEqual(before)
   await ed.page.getByRole('tab', { name: 'Inspect' }).click()
-})
-
-test('one steps through the screens in a section, too', async () => {
-  const layer = (guid: string, parent: string, x: number, fields: NodeChange): NodeChange => ({
-    guid: parseGuid(guid),
-    phase: 'CREATED',
-    parentIndex: { guid: parseGuid(parent), position: x ? '~' : '!' },
-    size: { x: 100, y: 100 },
-    transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 },
-    ...fields,
-  })
-  asColleague(
-    app,
-    ed.fileKey,
-    layer('7:50', '0:1', 500, { type: 'SECTION', name: 'Flow', size: { x: 250, y: 100 } }),
-    layer('7:51', '7:50', 0, { type: 'FRAME', name: 'Search' }),
-    layer('7:52', '7:50', 150, { type: 'FRAME', name: 'Result' }),
-  )
-  await row('Flow').click()
-  const seen: string[] = []
-  for (let step = 0; step < 2; step++) {
-    await press('Next frame')
-    seen.push(await ed.page.evaluate(() => window.__quorixEditor!.store.selection.refs[0]!))
-  }
-  expect(seen).toEqual(['7:52', '7:51'])
-  await keys('Shift+1')
 })
 
 test('assets are saved one by one and together, and only web addresses become links', async () => {

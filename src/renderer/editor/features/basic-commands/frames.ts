@@ -1,26 +1,34 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isFlow, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
+import { isDesign, isFlow, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
 import { apply } from '../../../../shared/geometry/matrix.ts'
 import { runEngine } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { childrenOf, frameBeside, framesIn } from '../../controller/frames.ts'
-import { pageTransform, topLevelOf } from '../../controller/geometry.ts'
+import { pageTransform, topLevelOf, upFrom } from '../../controller/geometry.ts'
 import { showsOnePost } from '../../controller/select.ts'
 import { type Direction, setDirection } from '../../panel/layout/flow.ts'
 import { thumbnailNode } from '../../session/thumbnail.ts'
 import { onBoard, postsInOrder, socialOf } from '../../social/board.ts'
 
+const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
+  ed.engine.readNodes(ed.engine.readNode(page, { fields: [], childIds: true })?.childIds ?? [], {
+    fields: ['visible', 'resizeToFit', 'size'],
+  })
+
 /** In the order in which one steps through them: a board's posts as they are read, else what lies in front first. */
 const framesOf = (ed: EditorController): NodeRecord[] =>
   onBoard(ed)
     ? ed.engine.readNodes(postsInOrder(socialOf(ed).get()), { fields: ['size'] })
-    : framesIn(ed, ed.store.page)
+    : childrenOf(ed, ed.store.page)
+        .filter((node) => node.visible !== false && isDesign(node))
+        .reverse()
 
 /** Selects the next (1) or previous (-1) frame and brings it to the middle of the view, at the same zoom. */
 export function findFrame(ed: EditorController, step: 1 | -1): void {
   const frames = framesOf(ed)
-  const [selected] = ed.selection
-  const frame = frameBeside(ed, frames, selected, step)
+  const around = new Set([...upFrom(ed, ed.selection[0])].map(({ guid }) => guid))
+  const at = frames.findIndex(({ guid }) => around.has(guid))
+  const next = at < 0 ? (step > 0 ? 0 : frames.length - 1) : (at + step + frames.length) % frames.length
+  const frame = frames[next]
   if (!frame) return
   ed.engine.setSelection([frame.guid])
   // the view follows the post that is shown alone

@@ -1,9 +1,22 @@
 import { useMemo } from 'react'
+import { isDesign } from '../../../../shared/document/kinds.ts'
 import { IconButton, Toolbar, useT } from '../../../design/index.ts'
-import { frameAround, frameBeside, framesIn } from '../../controller/frames.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { topLevelOf } from '../../controller/geometry.ts'
 import { useCurrentPage, useEditor, useEngineSelection } from '../../controller/hooks.ts'
 import type { Feature } from '../../registry.ts'
 import './frame-stepper.css'
+
+/** The page's frames, the front one first. */
+function framesOf({ engine }: EditorController, page: string): string[] {
+  if (engine.destroyed) return []
+  const children = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
+  return engine
+    .readNodes(children, { fields: ['resizeToFit'] })
+    .filter(isDesign)
+    .map(({ guid }) => guid)
+    .reverse()
+}
 
 /** Steps through the frames of the page that is inspected. */
 export function FrameStepper() {
@@ -11,14 +24,16 @@ export function FrameStepper() {
   const ed = useEditor()
   const page = useCurrentPage(ed.store)
   const selection = useEngineSelection(ed.store)
-  const frames = useMemo(() => (ed.engine.destroyed ? [] : framesIn(ed, page)), [ed, page, selection])
+  const frames = useMemo(() => framesOf(ed, page), [ed, page, selection])
   if (frames.length === 0) return null
   const [first] = selection.refs
-  const at = frameAround(ed, frames, first)
+  const top = first === undefined ? null : topLevelOf(ed, first)
+  const at = top ? frames.indexOf(top.guid) : -1
   const go = (step: 1 | -1) => {
-    const next = frameBeside(ed, frames, first, step)
+    const from = at < 0 && step < 0 ? 0 : at
+    const next = frames[(from + step + frames.length) % frames.length]
     if (!next) return
-    ed.engine.setSelection([next.guid])
+    ed.engine.setSelection([next])
     ed.engine.command('ZOOM_TO_SELECTION')
     ed.focusCanvas()
   }
