@@ -163,6 +163,20 @@ test('layers in a group that a colleague moves in another group stay there when 
   expect(box(engine, '1:10')).toEqual(beside)
 })
 
+test('a layer leaves a group in another group that a colleague has turned since, which stays as it is', () => {
+  const engine = start()
+  command('GROUP', '1:8', '1:2')(engine)
+  engine.moveNodes(['1:1'], '1:8', 0)
+  colleague(engine, (other) => {
+    const { transform } = other.readNode('1:8')!
+    other.setProps(['1:8'], { transform: multiply(transform!, rotation(0.4)) })
+  })
+  const places = () => ['1:9', '1:10', '1:2'].map((ref) => box(engine, ref))
+  const before = places()
+  engine.undo()
+  expect(places()).toEqual(before)
+})
+
 test('redo moves one layer at the edge of a group that a colleague has put another into, and nothing else', () => {
   const engine = start()
   engine.setProps(['1:9'], { transform: translation(-100, -20) })

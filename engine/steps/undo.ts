@@ -74,14 +74,21 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   for (const node of spared) own.delete(node)
   const mains = takeMains(plan)
   const filling = placesIn([...own, ...spared, ...mains.keys()], plan)
-  for (const [key, { before = {}, shift, still }] of edits) {
-    const group = shift && doc.node(key)
+  const resting: [DocNode, NonNullable<NodeEdit['shift']>][] = []
+  const groups: [DocNode, NodeEdit][] = []
+  for (const [key, edit] of edits) {
+    const group = edit.shift && doc.node(key)
     const fields = group && plan.get(group)
     if (!fields) continue
-    // where somebody has put it since, it only loses what fitting had added to its place
-    if ('transform' in before && !('transform' in fields) && !goesElsewhere(group, fields))
-      fields.transform = withoutShift(group.rec.transform, shift)
-    shiftChildren(group, shift, still ?? {}, plan, back)
+    groups.push([group, edit])
+    if ('transform' in (edit.before ?? {}) && !('transform' in fields) && !goesElsewhere(group, fields))
+      resting.push([group, edit.shift!])
+  }
+  for (const [group, { shift, still = {} }] of groups) shiftChildren(group, shift!, still, plan, back)
+  // where somebody has put a group since, it only loses what fitting had added to its place
+  for (const [group, shift] of resting) {
+    const fields = plan.get(group)!
+    fields.transform = withoutShift((fields.transform as Matrix | undefined) ?? group.rec.transform, shift)
   }
   const kept = keptPlaces(doc, plan, edits)
   const places = placesBefore(doc, edits, (node) => {
