@@ -62,14 +62,6 @@ test('a local copy opens on another computer with its images, and its layers get
   expect((await page.files.listVersions(copy.fileKey)).map((version) => version.kind)).toEqual(['import'])
 })
 
-test('a copy of a file that nobody named has the name of the copy', async () => {
-  const { workspace, files } = (await MemoryStore.open()).api({})
-  const { fileKey } = await workspace.createFile({})
-  const bytes = await files.exportFigBytes(fileKey)
-  expect((await files.importFigBytes(bytes, 'studio.fig')).name).toBe('studio')
-  expect((await files.importFigBytes(bytes, '.fig')).name).toBe('Untitled')
-})
-
 test('what is no design file is refused, and a small file may not unpack to a large one', async () => {
   const page = (await MemoryStore.open()).api({})
   const attempts: [Uint8Array, string][] = [

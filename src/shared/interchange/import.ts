@@ -1,6 +1,5 @@
 import { decodeCanvas, FigFormatError } from '../container/index.ts'
 import { decodeAnySchema, type ImportReport, mapValue, NodeTable } from '../document/index.ts'
-import { t } from '../i18n/index.ts'
 import {
   DOCUMENT_GUID,
   encodeMessage,
@@ -20,7 +19,6 @@ import { readFigFile } from './fig-file.ts'
 import { isTooDeep } from './nesting.ts'
 import { boundedCodecs, MOST_BYTES, tooLarge } from './unpack.ts'
 
-const UNTITLED = 'Untitled'
 export const MAX_FIG_BYTES = 2 ** 30
 
 export interface PreparedFigImport {
@@ -54,9 +52,10 @@ export async function prepareFigImport(
     const table = NodeTable.fromMessage(fixImages(moved, renames, images))
     if (!table.get('0:0')) throw new StoreError('corrupt', 'This file has no document')
     if (isTooDeep(table)) throw tooLarge()
+    const named = file.meta?.file_name
     return {
       message: encodeMessage(table.toMessage({ keepDerived: true })),
-      name: nameOf(file.meta?.file_name, options.name),
+      name: (typeof named === 'string' && named.trim()) || figBaseName(options.name) || 'Untitled',
       thumbnail: file.thumbnail,
       images,
       blobRefs: [...table.imageHashes()].sort(),
@@ -71,13 +70,6 @@ export async function prepareFigImport(
     if (error instanceof FigFormatError) throw new StoreError(error.code, reason)
     throw new StoreError('corrupt', `This file couldn't be read: ${reason}`)
   }
-}
-
-/** The file's own name. One that nobody ever named has the name that somebody gave to its copy. */
-function nameOf(written: unknown, path: string): string {
-  const own = typeof written === 'string' ? written.trim() : ''
-  const isNamed = own !== '' && own !== UNTITLED && own !== t(UNTITLED)
-  return (isNamed && own) || figBaseName(path) || own || UNTITLED
 }
 
 /** The last part of a path without its extension. */
