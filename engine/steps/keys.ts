@@ -21,8 +21,10 @@ function keysWithin(low: string, high: string | null, count: number): string[] {
 export function freeKeys(siblings: readonly DocNode[], index: number, count: number): string[] | null {
   const at = Math.max(0, Math.min(index, siblings.length))
   const keyOf = (i: number) => siblings[i]?.rec.parentIndex?.position ?? ''
-  const low = at > 0 ? keyOf(at - 1) : ''
-  const high = at < siblings.length ? keyOf(at) : null
+  return keysThatFit(at > 0 ? keyOf(at - 1) : '', at < siblings.length ? keyOf(at) : null, count)
+}
+
+function keysThatFit(low: string, high: string | null, count: number): string[] | null {
   const fits = high === null || (low < high && high.trimEnd() !== '' && low.trimEnd() !== high.trimEnd())
   if (!fits || !SOUND.test(low + (high ?? ''))) return null
   if (low.length >= LONGEST_KEY || (high?.length ?? 0) >= LONGEST_KEY) return null
@@ -31,17 +33,35 @@ export function freeKeys(siblings: readonly DocNode[], index: number, count: num
 }
 
 /**
- * The same in any case: peers produce equal keys daily, and nothing fits between those; then all siblings get fresh
- * keys first.
+ * The same in any case: peers produce equal keys daily, and nothing fits between those; then siblings get fresh keys
+ * first. As few as can be: what a colleague adds meanwhile has its place by the keys that the others had.
  */
 export function placeKeys(doc: Doc, siblings: readonly DocNode[], index: number, count: number): string[] {
   const free = freeKeys(siblings, index, count)
   if (free) return free
+  const at = Math.max(0, Math.min(index, siblings.length))
+  const keyOf = (node: DocNode | undefined) => node?.rec.parentIndex?.position ?? ''
+  const rekey = (nodes: readonly DocNode[], keys: readonly string[]) =>
+    doc.batch(() => {
+      for (const [i, node] of nodes.entries())
+        doc.assign(node, { parentIndex: { guid: node.rec.parentIndex!.guid, position: keys[i]! } })
+    })
+  const low = keyOf(siblings[at - 1])
+  let end = at
+  while (end < siblings.length && keyOf(siblings[end]) === low) end++
+  if (low && end > at) {
+    const keys = keysThatFit(
+      low,
+      end < siblings.length ? keyOf(siblings[end]) : keyAfter(low),
+      count + end - at,
+    )
+    if (keys) {
+      rekey(siblings.slice(at, end), keys.slice(count))
+      return keys.slice(0, count)
+    }
+  }
   const fresh = keysBetween('!', '~', siblings.length + count)
-  const placed = fresh.splice(Math.max(0, Math.min(index, siblings.length)), count)
-  doc.batch(() => {
-    for (const [i, node] of [...siblings].entries())
-      doc.assign(node, { parentIndex: { guid: node.rec.parentIndex!.guid, position: fresh[i]! } })
-  })
+  const placed = fresh.splice(at, count)
+  rekey([...siblings], fresh)
   return placed
 }

@@ -645,3 +645,15 @@ test('a path that somebody sent without its bytes counts as empty, and leaves on
   expect(again.loadKiwi(encodeMessage(engine.it.encode()))).toBe(OK)
   expect(again.setProps(['5:1'], { opacity: 0.5 })).toBe(OK)
 })
+
+test('what a colleague adds on top stays there, though somebody puts a layer between two with the same key meanwhile', () => {
+  const row = ['!', '"', '#', '#'].map((key, i) => layer(`1:${i + 2}`, '1:1', key))
+  const engine = testEngine(
+    documentOf(layer('1:1', '0:1', '!', { type: 'FRAME' }), ...row, layer('1:9', '0:1', '"')),
+  )
+  engine.moveNodes(['1:9'], '1:1', 3)
+  const theirs = layer('5:1', '1:1', '$')
+  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 5, nodeChanges: [theirs] } as EngineMessage, 'peer')
+  const order = engine.readNode('1:1', { childIds: true })?.childIds
+  expect(order).toEqual(['1:2', '1:3', '1:4', '1:9', '1:5', '5:1'])
+})
