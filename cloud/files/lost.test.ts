@@ -215,6 +215,9 @@ it('brings what other devices drew before an account is deleted, and says what i
   }
   const [known, , lost] = [await make('Known'), await make('Empty'), await make('Lost')]
   await here.drafts.sync()
+  // a full cache is about to make room
+  vi.spyOn(here.drafts.cache, 'limit').mockResolvedValue(1)
+  const evict = vi.spyOn(here.drafts.cache, 'evict')
   await here.drafts.ensureLocal(here.file('Known')!.fileKey)
   here.links.part(here.file('Known')!.fileKey)
   const photo = await make('Photo')
@@ -225,7 +228,11 @@ it('brings what other devices drew before an account is deleted, and says what i
 
   const { key } = there.links.record(lost)!
   here.net.fail = new RegExp(`/files/${key}`)
+  evict.mockClear()
   expect(await here.cloud.bringAll()).toEqual({ missing: ['Lost'] })
+  // it was to happen within two seconds
+  await new Promise((done) => setTimeout(done, 2100))
+  expect(evict).not.toHaveBeenCalled()
   await here.links.client.call('DELETE /me', { body: { confirm: ada.email } })
   await here.api.multiplayer.setSession({ userId: ada.id, isDeleted: true })
   await soon(async () => expect(await found(here)).toEqual(['Empty', 'Known', 'Photo']))

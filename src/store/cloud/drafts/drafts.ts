@@ -548,6 +548,8 @@ export class PersonalDrafts {
   /** No document leaves this computer for a while. */
   keepDocuments(): void {
     this.#keptUntil = this.parts.time.now() + KEEPING
+    this.#cancelEvict?.()
+    this.#cancelEvict = null
   }
 
   #evictSoon(delay: number): void {
