@@ -160,3 +160,12 @@ test('an undo takes back the component and the style that only the undone step i
   engine.redo()
   expect(made()).toEqual(['SYMBOL', '1:2', 1])
 })
+
+test('a frame is one again by Undo, though components in it are used', () => {
+  const engine = kit()
+  const start = engine.encodeDocumentKiwi()
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  expect(engine.readNode('1:1')!.type).toBe('SYMBOL')
+  engine.undo()
+  expect(engine.encodeDocumentKiwi()).toEqual(start)
+})

@@ -181,11 +181,14 @@ const isVariable = ({ type }: DocNode) => type === 'VARIABLE' || type === 'VARIA
 /** Takes out of `going` those of the assets that something uses which stays, with all in them. */
 function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
   const shelf = shelfOf(doc)
+  const known = new Set(assets)
+  // a component that stays in one that ends is used for itself
+  const isApart = (node: DocNode) => isMain(node) && !known.has(node)
   // instances keep what was changed in other variants; elsewhere such a key may be one of another file's layers
   const isUsed = (asset: DocNode) => {
     const family = familyOf(asset)
     const isVariant = family !== asset && !going.has(family)
-    return [asset, ...below(asset)]
+    return [asset, ...below(asset, isComponentSet(asset) ? undefined : isApart)]
       .flatMap(({ key, rec }) => (rec.layerKey || !isVariant ? [key] : [key, keyRef(key)]))
       .some((ref) => shelf.users(ref).some((user) => !going.has(user) && user.page && refersTo(user, ref)))
   }
@@ -200,9 +203,10 @@ function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
 /** Whether it still does: the shelf hears of changes when the document settles, which an undo does at its end. */
 const refersTo = ({ rec }: DocNode, ref: string) => assetRefs(rec).includes(ref)
 
-function* below(node: DocNode): Generator<DocNode> {
+function* below(node: DocNode, isApart?: (node: DocNode) => boolean): Generator<DocNode> {
   for (const child of node.nodes) {
+    if (isApart?.(child)) continue
     yield child
-    yield* below(child)
+    yield* below(child, isApart)
   }
 }
