@@ -18,6 +18,10 @@ export const graphics = { mostTexture: 16_384 }
 
 /** What copies in memory may take, in bytes: the drawing module's memory has an end, and never shrinks. */
 const MOST_BYTES = 128 * 2 ** 20
+/** The same for what is being drawn together: a frame's photos would push each other out and be copied without end. */
+const MOST_AT_ONCE = 768 * 2 ** 20
+/** So long ago something counts as drawn together: large copies take seconds on a busy computer. */
+const AT_ONCE_MS = 30_000
 /** No copy is made smaller than this. */
 const LEAST_SIDE = 32
 
@@ -35,8 +39,11 @@ export function copyCount(): number {
   return count
 }
 
-/** The native image for a kind of surface, on which the whole picture is drawn `side` pixels long. */
-export function imageFor(picture: Picture, raster: boolean, side = picture.held): Image | null {
+/**
+ * The native image for a kind of surface, on which the whole picture is drawn `side` pixels long. One that need not be
+ * `exact` is smaller where memory has no room for all that is drawn together.
+ */
+export function imageFor(picture: Picture, raster: boolean, side = picture.held, exact = true): Image | null {
   const { source, flags } = picture
   if (!source) return picture.image
   const own = copies.get(picture) ?? { texture: null, rasters: new Map(), used: 0 }
@@ -46,11 +53,14 @@ export function imageFor(picture: Picture, raster: boolean, side = picture.held)
   if (!raster) return (own.texture ??= texture(source, flags))
   let size = picture.held
   while (size / 2 >= Math.max(side, LEAST_SIDE)) size = Math.ceil(size / 2)
+  const sidesAt = (longer: number) =>
+    [picture.width, picture.height].map((whole) => Math.max(1, Math.round((whole * longer) / picture.held)))
+  const hasRoom = (longer: number) =>
+    makeRoom(sidesAt(longer).reduce((a, b) => a * b) * 4, picture, exact) || longer / 2 < LEAST_SIDE
+  while (!own.rasters.has(size) && !hasRoom(size)) size = Math.ceil(size / 2)
   const known = own.rasters.get(size)
   if (known) return known
-  const width = Math.max(1, Math.round((picture.width * size) / picture.held))
-  const height = Math.max(1, Math.round((picture.height * size) / picture.held))
-  makeRoom(width * height * 4, picture)
+  const [width, height] = sidesAt(size) as [number, number]
   const image = rasterCopy(source, width, height, flags)
   if (!image) return null
   own.rasters.set(size, image)
@@ -58,15 +68,20 @@ export function imageFor(picture: Picture, raster: boolean, side = picture.held)
   return image
 }
 
-function makeRoom(needed: number, keep: Picture): void {
+/** Whether there is room for another copy, once those went that nothing was drawn from for a while. */
+function makeRoom(needed: number, keep: Picture, exact: boolean): boolean {
   const most = roomFor(MOST_BYTES)
-  if (bytes + needed <= most) return
-  shortages++
+  if (bytes + needed <= most) return true
+  const since = performance.now() - AT_ONCE_MS
+  const before = bytes
   // more than is needed, or each further picture would push one out
-  for (const [picture, { rasters }] of copies) {
-    if (bytes + needed <= most * 0.75) return
+  for (const [picture, { rasters, used }] of copies) {
+    if (bytes + needed <= (used > since ? roomFor(MOST_AT_ONCE) : most * 0.75)) break
+    if (used > since && !exact) break
     if (picture !== keep && rasters.size) dropCopiesOf(picture)
   }
+  if (bytes < before) shortages++
+  return exact || bytes + needed <= roomFor(MOST_AT_ONCE)
 }
 
 export function dropCopiesOf(picture: Picture): void {

@@ -174,7 +174,8 @@ function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): 
     noteShown(look.instance, layer, paint, hash, side)
     const picture = pictureOf(hash)
     if (!picture) return isFailed(hash) ? missingShader(layer, look, scratch) : null
-    image = imageFor(picture, look.raster, side * look.scale * (look.leaves ? 1 : NEARER))
+    const nearer = look.leaves ? 1 : NEARER
+    image = imageFor(picture, look.raster, side * look.scale * nearer, !!look.leaves)
     if (!image) return null
   }
   const size = { width: image.width(), height: image.height() }
