@@ -1,14 +1,8 @@
 import { flag, type Given, optional } from '../../src/shared/calls/args.ts'
-import {
-  holdsDesigns,
-  isGroup,
-  isInstance,
-  isMain,
-  isSizedByContent,
-} from '../../src/shared/document/kinds.ts'
+import { holdsDesigns, isGroup, isInstance, isMain } from '../../src/shared/document/kinds.ts'
 import { invert, moved, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { byParent, isPinned, layerBox, outermost, placeUnder } from '../doc/layers.ts'
+import { byParent, endEmptied, isPinned, layerBox, outermost, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
 import { keepInView } from '../input/camera.ts'
@@ -157,15 +151,8 @@ function remove(it: EngineInstance, args: { refs?: unknown; ref?: unknown }, ref
   it.select([])
 }
 
-/** A group whose last layer left has nothing to hold. */
-export function removeEmptied(write: Write, parents: Iterable<DocNode>) {
-  for (let parent of parents)
-    while (parent.parent && isSizedByContent(parent) && !parent.nodes.length) {
-      const up: DocNode = parent.parent
-      write.remove(parent)
-      parent = up
-    }
-}
+export const removeEmptied = (write: Write, parents: Iterable<DocNode>) =>
+  endEmptied(parents, (group) => write.remove(group))
 
 const DUPLICATE = { keepsSize: optional(flag('a section or set around stays as large as it is')) }
 

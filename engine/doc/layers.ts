@@ -2,6 +2,7 @@ import {
   holdsDesigns,
   holdsLayers,
   isDesign,
+  isSizedByContent,
   isUnpainted,
   type Kind,
 } from '../../src/shared/document/kinds.ts'
@@ -49,6 +50,16 @@ export function placesOf(nodes: readonly DocNode[]): number[] {
     passed.set(parent, place + 1)
     return place
   })
+}
+
+/** A group whose last layer left has nothing to hold, nor has one that held it alone. */
+export function endEmptied(parents: Iterable<DocNode>, end: (group: DocNode) => void) {
+  for (let group of parents)
+    while (group.parent && isSizedByContent(group) && !group.nodes.length) {
+      const up: DocNode = group.parent
+      end(group)
+      group = up
+    }
 }
 
 /** The layer itself, or the instance on the page that shows it. */

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest'
+import { keepLess } from '../room.ts'
 import { copyShortages, dropCopies, imageFor } from './copies.ts'
 import { startLookInNode } from './fixture.ts'
 import type { Picture } from './pictures.ts'
@@ -31,14 +32,22 @@ test('large photos that are drawn together keep their copies, and older ones mak
     flags: 0,
   })
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
-  const [first, ...others] = [photo(), photo(), photo()]
-  const drawn = [first!, ...others].map((each) => imageFor(each, true, SIDE, false))
-  expect([first!, ...others].map((each) => imageFor(each, true, SIDE, false))).toEqual(drawn)
+  const photos = [photo(), photo(), photo()]
+  const draw = (each: Picture, exact = false) => imageFor(each, true, SIDE, exact)!
+  const drawn = photos.map((each) => draw(each))
+  // copies of the same pixels equal each other
+  expect(photos.every((each, i) => draw(each) === drawn[i])).toBe(true)
   expect(copyShortages()).toBe(0)
   clock.mockReturnValue(3_600_000)
-  imageFor(photo(), true, SIDE, false)
+  draw(photo())
   expect(copyShortages()).toBe(1)
-  expect(imageFor(first!, true, SIDE, false)).not.toBe(drawn[0])
+  expect(draw(photos[0]!) === drawn[0]).toBe(false)
+
+  // where memory is scarce the canvas does with less of a photo, and an export doesn't
+  keepLess()
+  draw(photos[1]!)
+  expect(draw(photos[2]!).width()).toBeLessThan(SIDE)
+  expect(draw(photos[2]!, true).width()).toBe(SIDE)
   dropCopies()
   clock.mockRestore()
 })

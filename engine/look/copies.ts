@@ -76,8 +76,9 @@ function makeRoom(needed: number, keep: Picture, exact: boolean): boolean {
   const before = bytes
   // more than is needed, or each further picture would push one out
   for (const [picture, { rasters, used }] of copies) {
-    if (bytes + needed <= (used > since ? roomFor(MOST_AT_ONCE) : most * 0.75)) break
-    if (used > since && !exact) break
+    const isDrawnNow = used > since
+    if (bytes + needed <= (isDrawnNow ? roomFor(MOST_AT_ONCE) : most * 0.75)) break
+    if (isDrawnNow && !exact) break
     if (picture !== keep && rasters.size) dropCopiesOf(picture)
   }
   if (bytes < before) shortages++

@@ -170,7 +170,7 @@ export class Visitor {
     const drops = effects.filter((e) => isShadow(e, 'DROP_SHADOW'))
     const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
     const drawn = !sink.filters || mixesShadows(layer, drops)
-    const cut = !drawn && cutsShadows(castOf(layer))
+    const cut = drops.length > 0 && !drawn && cutsShadows(castOf(layer))
     // those that a layer's picture throws lie over all of it, those of an outline over its fill alone
     const above = castsOutline(layer) ? [] : inner
     const filters = sink.filters

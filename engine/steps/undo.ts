@@ -1,12 +1,12 @@
 import { STANDING_FIELDS } from '../../src/shared/components/overrides.ts'
 import { changedItems, sameValue, textsBefore, valueIn, withItems } from '../../src/shared/document/index.ts'
-import { isMain, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { isMain } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { guidKey, type Matrix, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
 import { nameOf } from '../../src/shared/text/clip.ts'
 import type { Doc } from '../doc/doc.ts'
-import { chain } from '../doc/layers.ts'
+import { chain, endEmptied } from '../doc/layers.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
@@ -145,14 +145,11 @@ export function dropEmptied(doc: Doc, undone: Trace) {
     const from = parentIndex && doc.node(parentIndex.guid)
     if (from) left.add(from)
   })
-  for (let group of left)
-    while (group.parent && isSizedByContent(group) && !group.nodes.length) {
-      const up: DocNode = group.parent
-      const tree = [group]
-      for (const each of tree) tree.push(...each.nodes, ...each.motion)
-      for (const each of tree.reverse()) doc.drop(each)
-      group = up
-    }
+  endEmptied(left, (group) => {
+    const tree = [group]
+    for (const each of tree) tree.push(...each.nodes, ...each.motion)
+    for (const each of tree.reverse()) doc.drop(each)
+  })
 }
 
 /** What makes a layer a component or a set. */
