@@ -323,10 +323,11 @@ export const arrangeCommands: Record<string, Command> = {
   ROUND_TO_PIXEL: layerCommand('Round to pixel', {}, (it, _args, refs) => {
     for (const node of needSome(it, refs)) {
       const { transform, size } = node
-      it.steps.write!.set(node, {
-        transform: { ...transform, m02: Math.round(transform.m02), m12: Math.round(transform.m12) },
-        size: { x: Math.max(size.x && 1, Math.round(size.x)), y: Math.max(size.y && 1, Math.round(size.y)) },
-      })
+      const place = { ...transform, m02: Math.round(transform.m02), m12: Math.round(transform.m12) }
+      const [x, y] = [size.x, size.y].map((side) => Math.max(side && 1, Math.round(side))) as [number, number]
+      // an instance that is given a size doesn't follow its component's any more
+      const isWhole = x === size.x && y === size.y
+      it.steps.write!.set(node, { transform: place, ...(!isWhole && { size: { x, y } }) })
     }
   }),
   SCALE_LAYERS: layerCommand(

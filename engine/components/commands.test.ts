@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { selectionBox } from '../input/box.ts'
 import { Moving } from '../input/gestures/move.ts'
+import { Resizing } from '../input/gestures/resize.ts'
 import type { PointerInput } from '../kernel.ts'
 import { buildCards, fill, find, run } from './fixture.ts'
 
@@ -822,4 +824,21 @@ test('an instance that filled its list is as large beside it, and again its comp
   engine.undo()
   engine.setProps(['1:1'], { size: { x: 100, y: 60 } })
   expect(engine.readNode(one)!.size).toEqual({ x: 300, y: 60 })
+})
+
+test('instances go on following their component when the frame around them is cropped or put on whole pixels', () => {
+  const engine = scene()
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [button] = run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20', x: 320.4, y: 20 })
+  const pointer = (x: number) =>
+    ({ page: { x, y: 100 }, x, y: 100, ctrl: true, primary: true }) as unknown as PointerInput
+  engine.setSelection(['1:20'])
+  const crop = new Resizing(engine.it, pointer(600), selectionBox(engine.it)!, { x: 1, y: 0 })
+  crop.move(pointer(500))
+  engine.it.steps.commit()
+  run(engine, 'ROUND_TO_PIXEL', { refs: [button] })
+  expect(engine.readNode(button!)!.transform!.m02).toBe(20)
+
+  engine.setProps(['1:1'], { size: { x: 140, y: 50 } })
+  expect(engine.readNode(button!)!.size).toEqual({ x: 140, y: 50 })
 })

@@ -225,8 +225,11 @@ export class Resizing implements Gesture {
   #setCropping(on: boolean) {
     if (on === this.#cropping) return
     this.#cropping = on
-    for (const [node, { transform, size }] of this.#start)
-      this.#write.setRecord(node, { transform, size: node.posed?.space ?? size }, true)
+    for (const [node, { transform, size, symbolData }] of this.#start) {
+      // an instance keeps following its component's size where it did
+      const own = node.type === 'INSTANCE' && { symbolData }
+      this.#write.setRecord(node, { transform, size: node.posed?.space ?? size, ...own }, true)
+    }
   }
 
   /** Layers stay where they are on the page while the edges around them move; a flow places its own. */
