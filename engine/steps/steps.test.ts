@@ -264,6 +264,22 @@ test('an actor has a history, a selection and a page of its own', () => {
   expect(engine.actorInfo(7)).toMatchObject({ canUndo: false, canRedo: true })
 })
 
+test('what was undone comes back also after an agent wrote into the same history, until the person does something else', () => {
+  const engine = testEngine(frames)
+  const names = () => ['1:2', '1:3', '1:4', '1:5'].map((ref) => engine.readNode(ref)?.name)
+  for (const ref of ['1:2', '1:3', '1:4']) engine.setProps([ref], { name: 'mine' })
+  for (let i = 0; i < 3; i++) engine.undo()
+  engine.actorBegin(7, { label: 'Agent', undoTo: 0 })
+  engine.setProps(['1:5', '1:4'], { name: 'agent' })
+  engine.actorEnd(false)
+  for (let i = 0; i < 3; i++) engine.redo()
+  expect(names()).toEqual(['mine', 'mine', 'agent', 'agent'])
+  for (let i = 0; i < 3; i++) engine.undo()
+  expect(names()).toEqual(['1:2', '1:3', '1:4', '1:5'])
+  engine.setProps(['1:5'], { name: 'mine' })
+  expect(engine.undoState().canRedo).toBe(false)
+})
+
 test('an actor learns which of its layers others changed, and not what layout made of that', () => {
   const engine = testEngine(documentOf())
   const hug = 'RESIZE_TO_FIT' as const

@@ -329,11 +329,13 @@ export class Steps {
       })
       shorten(history)
     }
-    this.#redo.delete(open.history)
-    if (open.history === 0) {
-      this.#fresh = true
-      this.host.historyChanged()
+    // what was undone comes back also after an agent wrote: that is nobody's decision against it
+    const isByAgent = open.history === 0 && open.actor !== 0
+    if (!isByAgent) {
+      this.#redo.delete(open.history)
+      if (open.history === 0) this.#fresh = true
     }
+    if (open.history === 0) this.host.historyChanged()
   }
 
   #list(map: Map<number, Step[]>, history: number): Step[] {
