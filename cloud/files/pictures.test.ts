@@ -243,13 +243,20 @@ it('a layer can be pasted while its photo is still on its way here', async () =>
   await expect.poll(() => there.links.record(copy)?.owed ?? [], { timeout: 10_000 }).toEqual([])
 })
 
-it('a picture that came while nobody here listened is here after the next connection', async () => {
+it.each([
+  ['came while nobody here listened', false],
+  ['nobody noted, as earlier builds and crashes leave it,', true],
+])('a picture that %s is here after the next connection', async (_, isForgotten) => {
   const { here, there, ada, fileKey, copy } = await pair()
   here.net.refuse = /PUT .*blobs/
   const { sha1 } = await here.api.blobs.put(picture())
   await here.draw(fileKey, 'Photo', sha1)
   await saw(there, copy, 'Photo')
   await expect.poll(() => there.links.record(copy)?.images).toEqual([sha1])
+  if (isForgotten) {
+    delete there.links.record(copy)!.images
+    await there.links.keep()
+  }
   const folder = await there.quit()
   here.net.refuse = /^$/
   await expect.poll(() => rowOf(here, fileKey)?.state).toBe('failed')

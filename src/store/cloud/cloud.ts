@@ -293,7 +293,14 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const images = new SharedImages(
     links,
     tracker,
-    { name, has: (ids) => blobs.has(ids), put: (bytes) => blobs.put(bytes), time, log },
+    {
+      name,
+      shown: (fileKey) => place.imagesOf(fileKey),
+      has: (ids) => blobs.has(ids),
+      put: (bytes) => blobs.put(bytes),
+      time,
+      log,
+    },
     {
       ...options,
       onArrived(sha1) {

@@ -91,6 +91,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       const { path, seq, blobRefs } = await documents.snapshots.compactedHead(fileKey)
       return { bytes: new Uint8Array(await readFile(path)), seq, images: blobRefs }
     },
+    imagesOf: (fileKey) => documents.extras.blobRefs(fileKey),
     headTable: async (fileKey) => (await documents.snapshots.headTable(fileKey)).table,
     hasDocument: (fileKey) => documents.extras.hasDocument(fileKey),
     thumbnail: (fileKey) =>

@@ -84,6 +84,8 @@ export interface Workplace {
   setDeviceOrdinal(ordinal: number): Promise<void>
   /** The document as it is now, in the form in which rooms keep it. */
   content(fileKey: string): Promise<Content>
+  /** The ids of the images that a file shows, and of some that it showed lately: known without reading it. */
+  imagesOf(fileKey: string): Promise<string[]>
   headTable(fileKey: string): Promise<NodeTable>
   hasDocument(fileKey: string): Promise<boolean>
   thumbnail(fileKey: string): Promise<Uint8Array | null>

@@ -122,6 +122,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
       const { message, seq } = await documents.headSnapshot(fileKey)
       return { bytes: pack(message), seq, images: [...messageImageHashes(decodeMessage(message))] }
     },
+    imagesOf: (fileKey) => files.run(fileKey, async (_, { record }) => record.blobRefs),
     headTable: (fileKey) => documents.headTable(fileKey),
     hasDocument: async (fileKey) => files.has(fileKey),
     thumbnail: async (fileKey) => {

@@ -45,6 +45,7 @@ async function bring({ drafts, images, links, time, visits }: Parts, fileKey: st
       if (time.now() >= end) throw new Error('its room is out of reach')
       await new Promise<void>((done) => void time.after(LOOK_AGAIN, done))
     }
+    await images.ask(fileKey)
     // one that nobody can give is missing on all devices
     await eachOf(links.record(fileKey)?.images ?? [], AT_ONCE, async (id) => void (await images.comes(id)))
   } finally {

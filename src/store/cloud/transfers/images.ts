@@ -24,6 +24,8 @@ const GATHER = 300
 export interface ImagesHost extends ImageStore {
   /** Null for a file that isn't here any more. */
   name(fileKey: string): string | null
+  /** The images that a file shows; some that it doesn't any more do no harm. */
+  shown(fileKey: string): Promise<readonly string[]>
   time: Time
   log: Log
 }
@@ -60,16 +62,23 @@ export class SharedImages {
     return this.links.keep().catch((error) => this.host.log('error', "a file's images weren't noted", error))
   }
 
-  /** What a file still waits for, noted anew: its makers may not have sent everything yet. */
+  /**
+   * What a file still waits for, noted anew: its makers may not have sent everything yet. Notes may lack what the file
+   * shows, after a crash or from an earlier build.
+   */
   async #lacking(fileKey: string): Promise<string[]> {
-    const noted = this.links.record(fileKey)?.images ?? []
-    const here = await this.host.has(noted)
-    const came = new Set(noted.filter((_, i) => here[i]))
-    if (came.size > 0) {
-      forget(this.links.record(fileKey), came)
-      await this.#keep()
-    }
-    return this.links.record(fileKey)?.images ?? []
+    const { links, host } = this
+    const shown = await host.shown(fileKey).catch((error) => {
+      host.log('warn', `${fileKey}: which images it shows is unknown`, error)
+      return []
+    })
+    const ids = [...new Set([...(links.record(fileKey)?.images ?? []), ...shown])]
+    const here = await host.has(ids)
+    const record = links.record(fileKey)
+    const isNews = forget(record, new Set(ids.filter((_, i) => here[i])))
+    const missing = ids.filter((_, i) => !here[i])
+    if (note(record, missing) || isNews) await this.#keep()
+    return links.record(fileKey)?.images ?? []
   }
 
   async #add(fileKey: string, images: { first?: string[]; rest: string[] }): Promise<void> {
@@ -189,8 +198,12 @@ function note(record: Waiting, ids: Iterable<string>): boolean {
   return all.size > known
 }
 
-function forget(record: Waiting, ids: ReadonlySet<string>): void {
-  if (!record?.images) return
+/** Whether any of them was noted. */
+function forget(record: Waiting, ids: ReadonlySet<string>): boolean {
+  if (!record?.images) return false
+  const known = record.images.length
   record.images = record.images.filter((id) => !ids.has(id))
-  if (record.images.length === 0) delete record.images
+  const left = record.images.length
+  if (left === 0) delete record.images
+  return left < known
 }
