@@ -1,6 +1,6 @@
 -- Every table of the service. SQLite and PostgreSQL both take this text, so: BIGINT for all whole numbers
 -- (times in ms since 1970, 0 and 1 for no and yes), TEXT (JSON where a comment says so), BYTEA.
--- Databases made earlier get what is new from `steps` in engines/sqlite-worker.mjs.
+-- Databases made earlier get what is new from engines/steps.mjs: each change here needs a step there.
 -- No foreign keys: deleting is a job that can stop and go on. Statements end with ";" at a line's end.
 
 -- People -------------------------------------------------------------------------------------------------------

@@ -3,9 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { openVault } from '../secrets.ts'
-import { startTestCloud, type TestCloud } from '../testing/service.ts'
+import { enginesFor, startTestCloud, type TestCloud } from '../testing/service.ts'
+import type { Db } from './db.ts'
 import { folderObjects } from './objects.ts'
+import { openPostgres } from './postgres.ts'
 import { openSqlite } from './sqlite.ts'
+import { steps } from './steps.mjs'
 
 let data: string
 let cloud: TestCloud
@@ -70,88 +73,59 @@ inFolder('lets one process work on a folder, and clears away what another left h
   await expect(startTestCloud({ data })).rejects.toThrow('Another service works on')
 })
 
-inFolder('brings an older database up to date', async () => {
-  const old = await mkdtemp(join(tmpdir(), 'mirelo-old-'))
-  const before = await startTestCloud({ data: old })
-  const { db } = before.service
-  await db.all("INSERT INTO rooms (key, head) VALUES ('busy', 2), ('empty', 0)")
+const [newestTables, firstTables] = await Promise.all(
+  ['../schema.sql', '../testing/first.sql'].map((path) => readFile(new URL(path, import.meta.url), 'utf8')),
+)
+
+async function openTables(folder: string, tables: string): Promise<Db> {
+  const servers = await enginesFor(folder)
+  return servers ? openPostgres(servers.database, tables) : openSqlite(folder, tables)
+}
+
+/** Every column and index, as the database itself describes them. */
+async function shapeOf(db: Db): Promise<string[]> {
+  const rows = await db.all(
+    process.env.MIRELO_TEST_DATABASE
+      ? `SELECT table_name AS of, column_name AS name, data_type AS type, is_nullable AS empty,
+           column_default AS first, collation_name AS words
+         FROM information_schema.columns WHERE table_schema = 'public'
+         UNION ALL SELECT tablename, indexname, indexdef, '', '', '' FROM pg_indexes WHERE schemaname = 'public'`
+      : `SELECT m.name AS of, c.name, c.type, c."notnull" AS needed, c.dflt_value AS first, c.pk
+         FROM sqlite_master m, pragma_table_info(m.name) c WHERE m.type = 'table'
+         UNION ALL SELECT tbl_name, name, sql, '', '', '' FROM sqlite_master WHERE type = 'index'`,
+  )
+  return rows.map((row) => Object.values(row).join(' ').replace(/\s+/g, ' ')).sort()
+}
+
+it.each([
+  { which: 'of the first version', made: 0, version: 1, bytes: 200 },
+  { which: 'made while its newest tables had no step', made: 26, version: 25, bytes: 0 },
+])('gives a database $which what a new one has', async ({ made, version, bytes }) => {
+  const [old, fresh] = await Promise.all(
+    ['old', 'new'].map((name) => mkdtemp(join(tmpdir(), `mirelo-${name}-`))),
+  )
+  const before = await openTables(old, [firstTables, ...steps.slice(0, made)].join(';\n'))
+  await before.all("INSERT INTO rooms (key, head) VALUES ('busy', 2), ('empty', 0)")
   for (const seq of [1, 2])
-    await db.all(
+    await before.all(
       "INSERT INTO frames (room, seq, session, batch, user_id, at, bytes) VALUES ('busy', $1, 1, 1, '', 0, $2)",
       [seq, new Uint8Array(100)],
     )
-  await db.all('ALTER TABLE rooms DROP COLUMN bytes')
-  await db.all('ALTER TABLE users DROP COLUMN language')
-  await db.all('ALTER TABLE files DROP COLUMN left_by')
-  await db.all('ALTER TABLE nodes DROP COLUMN key_name')
-  await db.all('ALTER TABLE frames DROP COLUMN key_name')
-  await db.all('ALTER TABLE rooms DROP COLUMN key_name')
-  for (const [index, column] of [
-    ['files_org', 'org_id'],
-    ['files_folder', 'folder_id'],
-  ]) {
-    await db.all(`DROP INDEX ${index}`)
-    await db.all(`ALTER TABLE files DROP COLUMN ${column}`)
-  }
-  await db.all('DROP INDEX objects_arriving')
-  await db.all('ALTER TABLE objects DROP COLUMN arriving_for')
-  for (const table of [
-    'comments',
-    'comment_reactions',
-    'comment_reads',
-    'notifications',
-    'notification_prefs',
-    'orgs',
-    'org_people',
-    'org_log',
-    'org_parts',
-    'org_names',
-    'org_tokens',
-    'data_keys',
-    'webhooks',
-    'deliveries',
-    'ai_days',
-    'scim_links',
-    'policy_acks',
-    'icons',
-    'exclusions',
-    'teams',
-    'team_members',
-    'team_requests',
-    'folders',
-    'folder_members',
-    'branches',
-    'branch_bases',
-    'previews',
-    'preview_files',
-    'plugins',
-    'plugin_versions',
-    'plugin_parts',
-    'fonts',
-    'dev_log',
-    'prompts',
-    'server_parts',
-    'group_people',
-    'group_places',
-    'libraries',
-    'library_versions',
-    'library_parts',
-    'enabled_libraries',
-    'library_actions',
-    'library_batches',
-    'library_usage',
-  ])
-    await db.all(`DROP TABLE ${table}`)
-  await db.all('PRAGMA user_version = 1')
-  await before.service.stop()
-  const schema = await readFile(new URL('../schema.sql', import.meta.url), 'utf8')
-  const after = await openSqlite(old, schema)
+  await before.all(
+    process.env.MIRELO_TEST_DATABASE
+      ? `UPDATE schema_version SET n = ${version}`
+      : `PRAGMA user_version = ${version}`,
+  )
+  await before.close()
+
+  const [after, today] = await Promise.all([old, fresh].map((folder) => openTables(folder, newestTables)))
+  expect(await shapeOf(after)).toEqual(await shapeOf(today))
   expect(await after.all('SELECT key, bytes FROM rooms ORDER BY key')).toEqual([
-    { key: 'busy', bytes: 200 },
+    { key: 'busy', bytes },
     { key: 'empty', bytes: 0 },
   ])
-  await after.close()
-  await rm(old, { recursive: true })
+  await Promise.all([after.close(), today.close()])
+  await Promise.all([old, fresh].map((folder) => rm(folder, { recursive: true })))
 })
 
 it('says that the disk is full, goes on reading, and writes again once there is room', async () => {

@@ -23,11 +23,22 @@ function open() {
   if (version > newest) throw new Error('The database was written by a newer service.')
   if (version < newest)
     write.transaction(() => {
-      for (const sql of version === 0 ? [workerData.schema] : steps.slice(version - 1)) write.exec(sql)
+      for (const sql of version === 0 ? [workerData.schema] : steps.slice(version - 1))
+        write.exec(withoutKnown(sql))
       write.pragma(`user_version = ${newest}`)
     })()
   read = new Database(path, { readonly: true })
 }
+
+/** What the other database passes over by itself: a column added `IF NOT EXISTS` that is there already. */
+const withoutKnown = (sql) =>
+  sql.replace(
+    /(ALTER TABLE (\w+) ADD COLUMN) IF NOT EXISTS (\w+)([^;]*;?)/g,
+    (_, add, table, column, rest) =>
+      write.pragma(`table_info(${table})`).some(({ name }) => name === column)
+        ? ''
+        : `${add} ${column}${rest}`,
+  )
 
 const known = { read: new Map(), write: new Map() }
 

@@ -419,4 +419,29 @@ export const steps = [
   `ALTER TABLE objects ADD COLUMN arriving_for TEXT;
    CREATE INDEX objects_arriving ON objects (arriving_for) WHERE arriving_for IS NOT NULL;
    CREATE INDEX plugin_versions_user ON plugin_versions (user_id);`,
+  // databases made while these had no step have them already
+  `ALTER TABLE objects ADD COLUMN IF NOT EXISTS lost_at BIGINT;
+   CREATE TABLE IF NOT EXISTS hand_off (
+     file_key TEXT NOT NULL,
+     kind TEXT NOT NULL,
+     id TEXT NOT NULL,
+     node_id TEXT NOT NULL,
+     record TEXT NOT NULL,
+     PRIMARY KEY (file_key, kind, id)
+   );
+   CREATE TABLE IF NOT EXISTS status_readers (
+     file_key TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     viewed_at BIGINT,
+     notify BIGINT,
+     PRIMARY KEY (file_key, user_id)
+   );
+   CREATE TABLE IF NOT EXISTS prototype_members (
+     file_key TEXT NOT NULL,
+     email TEXT NOT NULL,
+     user_id TEXT,
+     created_at BIGINT NOT NULL,
+     PRIMARY KEY (file_key, email)
+   );
+   CREATE INDEX IF NOT EXISTS prototype_members_email ON prototype_members (email);`,
 ]
