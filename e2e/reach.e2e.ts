@@ -303,8 +303,8 @@ test('pages become layers that stand where the page had its boxes', async () => 
   const looks = new Map<string, string | undefined>()
   const images: string[] = []
   const lines: unknown[] = []
-  let hebrew = {}
-  for (const name of ['shop', 'article', 'dashboard', 'landing', 'form']) {
+  let [hebrew, shade] = [{}, {}]
+  for (const name of Object.keys(PAGE_TITLES)) {
     const before = new Set((await placed()).map(({ guid }) => guid))
     const made = await agent.call('capture_web_design', {
       url: `http://site.example/${name}`,
@@ -329,6 +329,7 @@ test('pages become layers that stand where the page had its boxes', async () => 
       if (/^(?:first|last) cell$/.test(node.name))
         lines.push([node.name, node.borderRightWeight ?? node.strokeWeight])
       if (node.name === 'שלום') hebrew = node
+      if (node.name === 'backdrop') shade = node
       if (node.textData) looks.set(node.textData.characters, paint?.type)
       else if (paint?.type === 'IMAGE') images.push(node.name)
     }
@@ -337,7 +338,8 @@ test('pages become layers that stand where the page had its boxes', async () => 
   // what browsers put there themselves is no text or picture of the page's
   for (const words of ['•', '◦', '9.', '10.', 'I.', 'Green tea']) expect([...looks.keys()]).toContain(words)
   expect(looks.get('Tea, sent')).toBe('GRADIENT_LINEAR')
-  for (const words of ['Hidden words', 'Closed answer', 'Submenu'])
+  expect(shade).toMatchObject({ size: { x: 1440, y: 900 } })
+  for (const words of ['Hidden words', 'Closed answer', 'Submenu', 'Closed menu', 'For listeners'])
     expect([...looks.keys()]).not.toContain(words)
   expect(images.filter((name) => name === 'Field')).toHaveLength(4)
   expect(images).toEqual(expect.arrayContaining(['kind', 'progress', 'i', 'halo']))
@@ -397,6 +399,7 @@ const PAGE_TITLES: Record<string, string> = {
   dashboard: 'Dashboard',
   landing: 'Landing',
   form: 'Form',
+  notice: 'Notice',
 }
 
 test('GitHub is reached with a token or a code, and only where the owner picked a repository', async () => {

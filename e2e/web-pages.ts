@@ -1,4 +1,4 @@
-/** Five pages as the web has them, and some that mean no good. Each tells where its boxes stand, as it sees them itself. */
+/** Pages as the web has them, and some that mean no good. Each tells where its boxes stand, as it sees them itself. */
 
 const TELL = `<script>
 addEventListener('load', () => document.fonts.ready.then(() => {
@@ -107,7 +107,18 @@ lines</textarea><select class="kind"><option>Black</option><option selected>Gree
   <div class="row"><button class="back">Back</button><button class="send">Send</button></div></form>`,
 )
 
-export const PAGES: Readonly<Record<string, string>> = { shop, article, dashboard, landing, form }
+const notice = page(
+  'Notice',
+  `html, body { height: 0; overflow: hidden } aside { height: 0; overflow: hidden }
+  .bar { position: fixed; inset: 0 0 auto; height: 56px; background: #1c1b22; color: white }
+  main { position: absolute; inset: 80px 32px auto } .line { height: 1px; border: 0; background: #ddd; overflow: hidden; margin: 16px 0 }
+  i { position: absolute; width: 1px; height: 1px; overflow: hidden } .asked { margin: auto; padding: 24px } ::backdrop { background: #1c1b2280 }`,
+  `<aside>Closed menu<header class="bar">Leaf</header></aside>
+  <main><h1 class="news">News</h1><hr class="line"><p>Words behind<i>For listeners</i></p></main>
+  <aside><dialog class="asked">May we?</dialog></aside><script>document.querySelector('dialog').showModal()</script>`,
+)
+
+export const PAGES: Readonly<Record<string, string>> = { shop, article, dashboard, landing, form, notice }
 
 /** By every means that a page has, for what listens on this computer. */
 export const prying = (port: number, udp: number) => {

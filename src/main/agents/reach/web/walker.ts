@@ -217,15 +217,31 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   let lastLine = Number.POSITIVE_INFINITY
 
   const isHidden = (style: CSSStyleDeclaration): boolean => style.visibility !== 'visible'
-  /** Closed answers and menus are kept in a box that leaves them no room. */
-  const isShut = (rect: DOMRect, { overflowX, overflowY }: CSSStyleDeclaration): boolean =>
-    (rect.width <= 1 && overflowX !== 'visible') || (rect.height <= 1 && overflowY !== 'visible')
+  /** What closed answers and menus are kept in, and words for those who hear the page: a box that leaves them no room. */
+  let shut: Element | null = null
+  const isShut = (element: Element, rect: DOMRect, style: CSSStyleDeclaration): boolean =>
+    ((rect.width <= 1 && style.overflowX !== 'visible') ||
+      (rect.height <= 1 && style.overflowY !== 'visible')) &&
+    style.display !== 'inline' &&
+    // where a notice keeps the page from scrolling, these have no height themselves
+    element !== document.body &&
+    element !== document.documentElement
+  const holds = (outer: Element, inner: Element | null | undefined): boolean =>
+    !!inner && (outer.contains(inner) || holds(outer, (inner.getRootNode() as ShadowRoot).host))
+  /** What a box further out places isn't cut off with those around it, such as a fixed header. */
+  const isPlacedOutside = (element: Element, { position }: CSSStyleDeclaration, of: Element): boolean =>
+    /absolute|fixed/.test(position) && element instanceof HTMLElement && !holds(of, element.offsetParent)
+  const fitsInto = (element: Element, outer: Element): boolean => {
+    const [a, b] = [element.getBoundingClientRect(), outer.getBoundingClientRect()]
+    const [across, down] = [a.left >= b.left && a.right <= b.right, a.top >= b.top && a.bottom <= b.bottom]
+    return across && down
+  }
 
   /** A text that has its element for itself is one layer with lines; beside others each of its lines is one. */
   function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] {
     const isKept = style.whiteSpace.startsWith('pre')
     const chars = isKept ? node.data.replace(/\n$/, '') : node.data.replace(/\s+/g, ' ').trim()
-    if (!chars.trim() || isHidden(style)) return []
+    if (!chars.trim() || shut || isHidden(style)) return []
     const range = document.createRange()
     range.selectNodeContents(node)
     // the space after what stands before the words is no part of them
@@ -298,7 +314,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   /** What the browser puts before an item of a list, beside the first line of its words. */
   function signBox(item: Element, style: CSSStyleDeclaration, rect: DOMRect): CaptureBox[] {
     const sign = item.getAttribute('data-mirelo-sign')
-    if (!sign || isHidden(style)) return []
+    if (!sign || shut || isHidden(style)) return []
     const marker = getComputedStyle(item, '::marker')
     const size = px(marker.fontSize)
     brush.font = `${marker.fontStyle} ${marker.fontWeight} ${size}px ${marker.fontFamily}`
@@ -428,9 +444,43 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       return []
     }
     if (style.display === 'contents') return within(element, style)
+    if (onTop && element !== root && element.matches(onTop)) {
+      above.push(...shadeBehind(element), ...alone(() => standing(element, style)))
+      return []
+    }
+    if (shut && isPlacedOutside(element, style, shut)) return alone(() => walk(element, style))
+    if (shut && !fitsInto(element, shut)) return tag in PICTURES ? [] : within(element, style)
     const canTurn = 'style' in element && (style.display !== 'inline' || element.localName in PICTURES)
     const turn = canTurn && turnOf(style)
     return turn && turned < MOST_TURNED ? uprightBoxes(element, style, turn) : standing(element, style)
+  }
+
+  /** Nothing that is around it cuts off what is read here. */
+  function alone(read: () => CaptureBox[]): CaptureBox[] {
+    const outside = { behind, lastLine, shut }
+    ;[behind, lastLine, shut] = [null, Number.POSITIVE_INFINITY, null]
+    const found = read()
+    ;({ behind, lastLine, shut } = outside)
+    return found
+  }
+
+  /** Dialogs and popovers, which browsers show above the whole page wherever they stand in it. */
+  const onTop = [':modal', ':popover-open'].filter((one) => CSS.supports(`selector(${one})`)).join()
+  const above: CaptureBox[] = []
+  function shadeBehind(dialog: Element): CaptureBox[] {
+    const style = getComputedStyle(dialog, '::backdrop')
+    const rect = new DOMRect(0, 0, innerWidth, innerHeight)
+    const looks = look(style, rect)
+    if (isPainted(style)) looks.bgi = undefined
+    return looks.c?.bg || looks.bgi ? [{ kind: 'box', tag: '::backdrop', ...place(rect), ...looks }] : []
+  }
+
+  /** One box around others, which have none themselves. */
+  function around(tag: string, children: CaptureBox[]): CaptureBox {
+    const [x, y] = [Math.min(...children.map((box) => box.x)), Math.min(...children.map((box) => box.y))]
+    const w = Math.max(...children.map((box) => box.x + box.w)) - x
+    const h = Math.max(...children.map((box) => box.y + box.h)) - y
+    return { kind: 'box', tag, x, y, w, h, children }
   }
 
   /** By how many degrees an element is turned, and all that its style does to its shape; null when it stands upright. */
@@ -470,10 +520,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     const turn = { by, x: rounded(x + across), y: rounded(y + down) }
     if (!found.some((box) => box.turn)) return found.map((box) => ({ ...box, turn }))
     // what stands out of a box without a size is turned with that first, and then by itself: it needs one around it
-    const [left, top] = [Math.min(...found.map((box) => box.x)), Math.min(...found.map((box) => box.y))]
-    const w = Math.max(...found.map((box) => box.x + box.w)) - left
-    const h = Math.max(...found.map((box) => box.y + box.h)) - top
-    return [{ kind: 'box', tag: element.localName, x: left, y: top, w, h, turn, children: found }]
+    return [{ ...around(element.localName, found), turn }]
   }
 
   function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
@@ -488,14 +535,14 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       boxes++
       return [{ kind, tag, ...place(rect), ...look(style, rect), ...(drawn && BARE), pic: numbered(element) }]
     }
-    // as are words for those who hear the page
-    if (isShut(rect, style) && style.display !== 'inline' && element !== document.body) return []
-    const outside = { behind, lastLine }
+    const outside = { behind, lastLine, shut }
+    const isClosed = isShut(element, rect, style)
+    if (isClosed) shut = element
     if (isBehindLetters(style)) behind = lettersOver(style, rect)
     if (style.webkitLineClamp !== 'none' && style.overflowY !== 'visible')
       lastLine = Math.min(lastLine, rect.bottom - px(style.borderBottomWidth) - px(style.paddingBottom) - 1)
     const children = [...signBox(element, style, rect), ...within(element, style)]
-    ;({ behind, lastLine } = outside)
+    ;({ behind, lastLine, shut } = outside)
     const field =
       element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement ? element : null
     if (
@@ -511,9 +558,13 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     }
     // a box without a size may still hold what stands out of it
     if (rect.width < 1 || rect.height < 1 || isHidden(style) || isOff(rect)) return children
+    const looks = look(style, rect)
+    const { bg, bt, br, bb, bl } = looks.c!
+    // a dividing line; what it doesn't cut off lies above it
+    const isLine = !element.textContent?.trim() && (bg ?? bt ?? br ?? bb ?? bl ?? looks.bgi) !== undefined
+    if (isClosed && !isLine) return children
     boxes++
     const parts = [...element.getClientRects()]
-    const looks = look(style, rect)
     if (element instanceof HTMLTableCellElement && style.borderCollapse === 'collapse')
       looks.bw = linesOfCell(element, looks.bw!)
     if (style.display === 'inline' && parts.length > 1)
@@ -531,11 +582,12 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
         ts: textStyle(style),
         cls: [...element.classList].slice(0, 3),
         // its window scrolls in its place
-        ...(element === document.body && { clip: false }),
+        ...((isClosed || element === document.body) && { clip: false }),
         ...(drawn && BARE),
         ...((drawn || isPainted(style)) && { pic: numbered(element) }),
-        children,
+        children: isClosed ? [] : children,
       },
+      ...(isClosed ? children : []),
     ]
   }
 
@@ -585,7 +637,11 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     if (name in HTMLFormElement.prototype || name in Document.prototype) field.removeAttribute('name')
   }
   makeAllReal(document)
-  const [tree = null] = walk(root, getComputedStyle(root))
+  const found = walk(root, getComputedStyle(root))
+  const [own, ...others] = found
+  const hasBox = own?.tag === root.localName && others.length === 0
+  const all = hasBox ? [...(own.children ?? []), ...above] : [...found, ...above]
+  const tree = hasBox ? { ...own, children: all } : all.length > 0 ? around(root.localName, all) : null
   const back = [document.body, document.documentElement].map(
     (one) => one && seen(getComputedStyle(one).backgroundColor),
   )
