@@ -9,6 +9,8 @@ const LONGEST_TEXT = 1_000_000
 
 /** Agents are told this much of a text, and how long it is. */
 export const LONGEST_TOLD = 5000
+/** The same of a text that they ask for alone: longer answers don't reach every model whole. */
+export const LONGEST_ALONE = 50_000
 
 /** Why a text is too long; null for one that isn't. */
 export function tooLong(text: string, isName = false): string | null {

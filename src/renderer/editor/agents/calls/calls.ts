@@ -40,6 +40,8 @@ interface TurnStart {
 export class ToolCalls {
   readonly #starts = new Map<string, TurnStart>()
   readonly #outsidePages = new Map<string, string>()
+  /** The long texts that an answer, or somebody's own agent, read to their end. */
+  readonly #knownTexts = new Map<string, Set<string>>()
   readonly #touched = new Map<string, Set<string>>()
   /** Kept: an import that was made before still looks for all its files again, which takes longer than most tools. */
   #tools: typeof import('./run-tool.ts') | null = null
@@ -90,8 +92,12 @@ export class ToolCalls {
       // it may have been deleted since
       return own && ed.store.pages.some(({ guid }) => guid === own) ? own : null
     }
+    const caller = turnId ?? client
+    const knownTexts = this.#knownTexts.get(caller) ?? new Set()
+    this.#knownTexts.set(caller, knownTexts)
     return {
       ed,
+      knownTexts,
       write: (_label, fn, refs) => turns.write(turnId, client, fn, { refs, page: page(), signal }),
       page,
       setPage: (chosen) => {
@@ -113,6 +119,7 @@ export class ToolCalls {
     const touched = this.#touched.get(turnId) ?? []
     this.#starts.delete(turnId)
     this.#touched.delete(turnId)
+    this.#knownTexts.delete(turnId)
     return [...touched]
   }
 

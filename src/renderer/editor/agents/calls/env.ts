@@ -14,6 +14,11 @@ export interface ToolEnv {
   page?(): string | null
   /** The person's view stays. */
   setPage?(page: string): void
+  /**
+   * The long texts that the caller knows to their end: of others agents are told the beginning alone, and may not write
+   * over what they never read. Left out for whoever writes what it knows.
+   */
+  knownTexts?: Set<string>
   /** Selects layers for the person when the answer is over. */
   requestSelection?(refs: readonly string[]): void
   /**

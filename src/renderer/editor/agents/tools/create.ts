@@ -333,7 +333,10 @@ export function createNodes(
       createDrawing(env, drawing)
       to.queue.push({ id, spec, ...(image && { image }) })
     }
-    const results: LayerWriteResult[] = writeSpecs(engine, to.queue, true)
+    const results: LayerWriteResult[] = writeSpecs(engine, to.queue, {
+      creating: true,
+      knownTexts: env.knownTexts,
+    })
     for (const { id, leftOut } of to.drawings)
       if (leftOut)
         results.find(({ nodeId }) => nodeId === id)?.rejected.push({ property: 'svg', reason: leftOut })

@@ -31,7 +31,7 @@ export function updateNodes(env: ToolEnv, { updates, missingFonts, ...others }: 
   return writeResult(
     'update_nodes',
     [
-      ...env.write('Edit layers', () => writeSpecs(env.ed.engine, specs)),
+      ...env.write('Edit layers', () => writeSpecs(env.ed.engine, specs, { knownTexts: env.knownTexts })),
       ...unusedResult('update_nodes', others),
     ],
     Array.isArray(missingFonts) && missingFonts.length > 0 ? { missingFonts } : {},

@@ -16,6 +16,7 @@ export async function agent(layers: object[] = []) {
   const turns = new AgentTurns(ed)
   const env: ToolEnv = {
     ed,
+    knownTexts: new Set(),
     write: (_label, fn, refs) => turns.write(null, 'Agent', fn, { refs }),
   }
   const call = (name: string, args: object = {}) => runTool(env, name, args as Record<string, unknown>)

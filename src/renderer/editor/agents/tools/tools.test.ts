@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { layer } from '../../../../../engine/fixture.ts'
 import { resultText, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../../../shared/agents/tools/index.ts'
 import { register } from '../../registry.ts'
@@ -132,7 +133,7 @@ test('layers are made anew from what was read of them', async () => {
   const story = { type: 'TEXT', characters: 'word '.repeat(20_000) }
   const long = await json('create_nodes', { nodes: [story] })
   expect(long.nodes[0].values.textLength).toBe(100_000)
-  const read = await json('get_design_context', { nodeId: long.created[0].id })
+  const read = await json('get_design_context', { nodeIds: [long.created[0].id, created[0].id] })
   expect(read.nodes[0]).toMatchObject({ characters: 'word '.repeat(1000), textLength: 100_000 })
   expect(read.note).toContain('Long texts are cut')
   const write = (characters: string) =>
@@ -155,6 +156,32 @@ test('layers are made anew from what was read of them', async () => {
   expect(changed.nodes[0]).toMatchObject({ nodeId: id, name: 'Second' })
   const sizes = [created[0].id, id].map((each) => ed.engine.readNode(each)?.size)
   expect(sizes[1]).toEqual(sizes[0])
+})
+
+test('a long text is only written over by an agent that knows all of it, and asked for alone it is told whole', async () => {
+  const lines = (word: string) =>
+    Array.from({ length: 900 }, (_, i) => `${word} ${1000 + i} of it all `).join('')
+  const [story, other] = [lines('Line'), lines('Satır')]
+  const { ed, json, call } = await agent([
+    layer('1:1', '0:1', '!', { type: 'FRAME' }),
+    layer('1:2', '1:1', '!', { type: 'TEXT', textData: { characters: story } }),
+  ])
+  const { characters } = (await json('get_design_context', { nodeId: '1:1' })).nodes[0].children[0]
+  expect(characters).toBe(story.slice(0, 5000))
+  const write = async (translated: string) => {
+    const answer = await call('update_nodes', { updates: [{ nodeId: '1:2', characters: translated }] })
+    return [answer.isError ?? false, ed.engine.readNode('1:2')?.textData?.characters]
+  }
+  expect(await write(other.slice(0, 5000))).toEqual([true, story])
+  const refused = await call('update_nodes', { updates: [{ nodeId: '1:2', characters: 'Soon' }] })
+  expect(text(refused)).toContain(`${story.length - 5000} characters that you haven't read`)
+  expect((await json('get_design_context', { nodeId: '1:2' })).nodes[0].characters).toBe(story)
+  expect(await write(other)).toEqual([false, other])
+  // its own words it knows, and what somebody else wrote since it doesn't
+  expect(await write(story)).toEqual([false, story])
+  ed.engine.setProps(['1:2'], { textData: { characters: `${story}And more.` } })
+  expect(await write(other)).toEqual([true, `${story}And more.`])
+  expect(await write('')).toEqual([false, ''])
 })
 
 test('what comes first on the page in view comes where it is seen', async () => {
@@ -466,9 +493,9 @@ test('an instance whose properties are half known counts as changed', async () =
   const label = (Label: string) =>
     json('update_nodes', { updates: [{ nodeId, componentProperties: { Label } }] })
   await label('word '.repeat(2000))
-  const { characters } = (await json('get_design_context', { nodeId: word })).nodes[0]
-  await label(characters.replace('word', 'Word'))
-  expect((await json('get_design_context', { nodeId: word })).nodes[0].textLength).toBe(10_000)
+  const read = async () => (await json('get_design_context', { nodeIds: [word, nodeId] })).nodes[0]
+  await label((await read()).characters.replace('word', 'Word'))
+  expect((await read()).textLength).toBe(10_000)
   // a layer of its component is hidden there, and that is no failure
   expect(await json('delete_nodes', { nodeIds: [word] })).toEqual({ deleted: 0, hidden: [word] })
   expect(await json('delete_nodes', { nodeIds: [word] })).toMatchObject({ notDeleted: [word] })

@@ -1,7 +1,7 @@
 import { E_READONLY, type NodeRecord, OK, type WrittenFields } from '../../../../../engine/index.ts'
 import { fieldsOf, type NotTaken, notTaken, readProps } from '../../../../shared/agents/schema/index.ts'
-import { untoldBehind } from '../../../../shared/agents/schema/layers/texts.ts'
-import { tooLong } from '../../../../shared/agents/schema/limits.ts'
+import { untoldBehind, untoldUnder } from '../../../../shared/agents/schema/layers/texts.ts'
+import { LONGEST_ALONE, LONGEST_TOLD, tooLong } from '../../../../shared/agents/schema/limits.ts'
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import { isGroup } from '../../../../shared/document/kinds.ts'
@@ -55,6 +55,10 @@ interface Job extends LayerSpec {
 
 type Engine = ToolEnv['ed']['engine']
 
+interface WriteOptions extends Pick<ToolEnv, 'knownTexts'> {
+  creating?: boolean
+}
+
 /** Layers with what they lie in. */
 function readWithParents(engine: Engine, ids: readonly string[]): Map<string, NodeRecord> {
   const all = new Map(engine.readNodes(ids).map((node) => [node.guid, node]))
@@ -74,8 +78,9 @@ const parentIn = (nodes: ReadonlyMap<string, NodeRecord>, { parentIndex }: NodeR
 export function writeSpecs(
   engine: Engine,
   specs: readonly LayerSpec[],
-  creating = false,
+  options: WriteOptions = {},
 ): LayerWriteResult[] {
+  const { creating = false, knownTexts } = options
   const before = readWithParents(
     engine,
     specs.map(({ id }) => id),
@@ -93,19 +98,19 @@ export function writeSpecs(
     return { ...each, result, expected: node ?? { guid: each.id, type: 'NONE' } }
   })
   const found = jobs.filter(({ id }) => before.has(id))
-  writePass(engine, found, before, creating, (name) => !isGeometry(name))
+  writePass(engine, found, before, options, (name) => !isGeometry(name))
   const placed = found.filter(({ spec }) => Object.keys(spec).some(isGeometry))
   if (placed.length > 0) {
     const now = readWithParents(
       engine,
       placed.map(({ id }) => id),
     )
-    writePass(engine, placed, now, creating, isGeometry)
+    writePass(engine, placed, now, options, isGeometry)
   }
   for (const job of found)
     if (job.result.applied.includes('componentProperties')) {
       const asked = job.spec.componentProperties
-      const refused = setComponentProps(engine, job.id, asked, job.result)
+      const refused = setComponentProps(engine, job.id, asked, job.result, knownTexts)
       job.result.rejected.push(...refused)
       job.result.isPartly = isObject(asked) && refused.length < Object.keys(asked).length
     }
@@ -117,7 +122,7 @@ function writePass(
   engine: Engine,
   jobs: readonly Job[],
   nodes: Map<string, NodeRecord>,
-  creating: boolean,
+  { creating = false, knownTexts }: WriteOptions,
   counts: (name: string) => boolean,
 ) {
   const writes: { job: Job; before: NodeRecord; fields: WrittenFields; applied: string[] }[] = []
@@ -126,10 +131,15 @@ function writePass(
     if (!node) continue
     // all that is asked says what a single property means: a frame without a size hugs
     const skip = Object.keys(job.spec).filter((name) => !counts(name))
-    if ('characters' in job.spec && counts('characters') && engine.textEdit?.ref === job.id) {
-      skip.push('characters')
-      const reason = 'the user is writing in this text; ask them, or try again later'
-      job.result.rejected.push({ property: 'characters', reason })
+    if ('characters' in job.spec && counts('characters')) {
+      const isWritten = engine.textEdit?.ref === job.id
+      const reason = isWritten
+        ? 'the user is writing in this text; ask them, or try again later'
+        : unread(node.textData?.characters, job.spec.characters, knownTexts)
+      if (reason) {
+        skip.push('characters')
+        job.result.rejected.push({ property: 'characters', reason })
+      }
     }
     const { fields, applied, rejected } = fieldsOf(job.spec, node, parentIn(nodes, node), { creating, skip })
     job.result.rejected.push(...rejected)
@@ -141,7 +151,7 @@ function writePass(
     if (applied.length === 0) continue
     const { characters } = job.spec
     if (typeof characters === 'string' && fields.textData?.characters)
-      noteKept(job.result, 'characters', characters, fields.textData.characters)
+      noteWritten(job.result, 'characters', characters, fields.textData.characters, knownTexts)
     const written = { ...node, ...fields } as NodeRecord
     // what lies in it goes by its new layout
     nodes.set(job.id, written)
@@ -166,10 +176,29 @@ function writePass(
   }
 }
 
+/** Why a text isn't written over one whose end the agent never read. */
+function unread(old: unknown, asked: unknown, knownTexts: ToolEnv['knownTexts']): string | null {
+  if (typeof old !== 'string' || typeof asked !== 'string' || knownTexts?.has(old) !== false) return null
+  const lost = untoldUnder(old, asked)
+  if (lost === 0) return null
+  const way =
+    old.length <= LONGEST_ALONE
+      ? 'call get_design_context with the id of this text alone, which tells all of it, then write the whole. '
+      : ''
+  return `the old text goes on for ${lost} characters that you haven't read, and they would be lost: ${way}To drop the old text unread, set it to "" first`
+}
+
 /** An agent that was told the beginning of a text may have meant to write all of a shorter one. */
-function noteKept(result: LayerWriteResult, property: string, asked: string, written: string) {
+function noteWritten(
+  result: LayerWriteResult,
+  property: string,
+  asked: string,
+  written: string,
+  knownTexts: ToolEnv['knownTexts'],
+) {
   const kept = written.length - asked.replaceAll('\r\n', '\n').length
   if (kept > 0) result.kept = { ...result.kept, [property]: kept }
+  else if (written.length > LONGEST_TOLD) knownTexts?.add(written)
 }
 
 /** A new group begins where its first layers do, so they lie where they were put and yet count from elsewhere. */
@@ -221,6 +250,7 @@ function setComponentProps(
   ref: string,
   values: unknown,
   result: LayerWriteResult,
+  knownTexts: ToolEnv['knownTexts'],
 ): Refusal[] {
   if (!isObject(values)) return [{ property: 'componentProperties', reason: 'an object {name: value}' }]
   const properties = engine.componentInfo(ref)?.properties ?? []
@@ -229,14 +259,14 @@ function setComponentProps(
     const property = properties.find(({ name, apiName, id }) => [name, apiName, id].includes(key))
     if (!property)
       return refusal(`no such property (has ${properties.map(({ name }) => name).join(', ') || 'none'})`)
-    const excess = typeof value === 'string' && tooLong(value)
-    if (excess) return refusal(excess)
     const { id: prop, type, variantOptions, value: old } = property
+    const reason = (typeof value === 'string' && tooLong(value)) || unread(old, value, knownTexts)
+    if (reason) return refusal(reason)
     const isText = type === 'TEXT' && typeof value === 'string' && typeof old === 'string'
     const whole = isText ? value + untoldBehind(old, value) : value
     const status = engine.command('SET_COMPONENT_PROPERTY', { ref, prop, value: whole })
     if (status === OK) {
-      if (isText) noteKept(result, `componentProperties.${key}`, value, whole as string)
+      if (isText) noteWritten(result, `componentProperties.${key}`, value, whole as string, knownTexts)
       return []
     }
     const options = variantOptions ? `: ${variantOptions.join(', ')}` : ''

@@ -79,15 +79,33 @@ function isMadeOf(told: string, characters: string): boolean {
   return pieces.filter((piece) => characters.includes(piece)).length > pieces.length / 2
 }
 
+/** Whether a new text shows that its writer knew more of the old one than agents are told of it. */
+function knowsRest(old: string, told: string, characters: string): boolean {
+  // what goes on where the telling ended was read elsewhere, or written by the same agent
+  const seam = old.slice(told.length - KNOWN / 2, told.length + KNOWN / 2)
+  if (characters.includes(seam) && !told.includes(seam)) return true
+  return characters.length >= old.length && characters.endsWith(old.slice(-KNOWN))
+}
+
+/**
+ * How much of an old text might be lost under a new one that has none of its words: of somebody who was told the
+ * beginning alone, it may be the translation of that.
+ */
+export function untoldUnder(old: string, characters: string): number {
+  const told = clip(old, LONGEST_TOLD)
+  const isSafe =
+    told.length === old.length ||
+    characters === '' ||
+    knowsRest(old, told, characters) ||
+    isMadeOf(told, characters)
+  return isSafe ? 0 : old.length - told.length
+}
+
 /** What stays of an old text behind a new one: agents may have seen the beginning alone, and mended that. */
 export function untoldBehind(old: string, characters: string): string {
   const told = clip(old, LONGEST_TOLD)
   if (told.length === old.length) return ''
-  // what goes on where the telling ended was read elsewhere, or written by the same agent
-  const seam = old.slice(told.length - KNOWN / 2, told.length + KNOWN / 2)
-  const knowsRest = characters.includes(seam) && !told.includes(seam)
-  const isWhole = characters.length >= old.length && characters.endsWith(old.slice(-KNOWN))
-  if (knowsRest || isWhole || !isMadeOf(told, characters)) return ''
+  if (knowsRest(old, told, characters) || !isMadeOf(told, characters)) return ''
   // a blank at the end is easily left out, and would join two words
   const blank = /\s$/.test(characters) ? '' : /\s*$/.exec(told)![0]
   return blank + old.slice(told.length)

@@ -1,7 +1,8 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { describeNode } from '../../../../../shared/agents/schema/index.ts'
+import { LONGEST_ALONE } from '../../../../../shared/agents/schema/limits.ts'
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
-import { isComponent, isComponentSet, isInstance } from '../../../../../shared/document/kinds.ts'
+import { isComponent, isComponentSet, isInstance, isText } from '../../../../../shared/document/kinds.ts'
 import { cssOf } from '../../../../../shared/look/css.ts'
 import { reactionsFromDoc, settingsFromDoc } from '../../../../../shared/prototype/reactions/index.ts'
 import { limited, readTargets, type ToolEnv } from '../../calls/env.ts'
@@ -44,13 +45,22 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
     })
     return used.length > 0 && { styles: Object.fromEntries(used) }
   }
+  // whoever asks for a text alone means to work with all of it
+  const isAlone = roots.length === 1 && isText(roots[0]!.node.type)
+  const properties = (node: NodeRecord, parent: NodeRecord | null) => {
+    const described = describeNode(node, parent)
+    const text = node.textData?.characters ?? ''
+    if (!isAlone || text.length > LONGEST_ALONE) return withoutLongText(described)
+    env.knownTexts?.add(text)
+    return described
+  }
   const describe = ({ node, children }: LayerTree, parent: NodeRecord | null): Described => {
     const hasInfo = isInstance(node) || isComponent(node) || isComponentSet(node)
     const info = hasInfo ? engine.componentInfo(node.guid) : null
     const reactions = reactionsFromDoc(node.prototypeInteractions)
     const settings = settingsFromDoc(node)
     const described: Described = {
-      ...withoutLongText(describeNode(node, parent)),
+      ...properties(node, parent),
       ...bindings(node.guid),
       ...stylesOf(node),
       ...(reactions.length > 0 && { reactions }),
@@ -81,7 +91,9 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
   const notes = [
     ...(truncated ? ['Deeper or further layers were left out: call get_design_context on a child id.'] : []),
     ...([...byId.values()].some(({ textLength }) => textLength !== undefined)
-      ? ['Long texts are cut: textLength says how many characters they have.']
+      ? [
+          `Long texts are cut: textLength says how many characters they have. get_design_context with the id of such a text alone tells all of it, up to ${LONGEST_ALONE} characters.`,
+        ]
       : []),
   ]
   return textResult({ nodes, layers: count, ...(notes.length > 0 && { note: notes.join(' ') }) })
