@@ -17,8 +17,9 @@ async function computerWith(installed: Record<string, string>) {
   fonts.fallbackFamilies = ['Noto Sans', 'DejaVu Sans']
   const asked: string[] = []
   fonts.onRequest = (family, style) => asked.push(`${family}\n${style}`)
-  return (characters: string) => {
-    const set = () => setText(specOf(characters, { fontSize: 16 }))
+  return (characters: string, family = 'Inter') => {
+    const fontName = { family, style: 'Bold', postscript: '' }
+    const set = () => setText(specOf(characters, { fontSize: 16, fontName }))
     let layout = set()
     for (let pair = asked.shift(); pair; pair = asked.shift()) {
       const [family, style] = pair.split('\n')
@@ -55,6 +56,11 @@ test.each([
 test('any family of the system helps out with a sign that no script owns', async () => {
   const set = await computerWith({ 'DejaVu Sans': '⚙' })
   expect(set('⚙')).toEqual(['DejaVu Sans'])
+})
+
+test('a text whose font is missing keeps its look when other texts load a font', async () => {
+  const set = await computerWith({ 'DejaVu Sans': '⚙ab' })
+  expect([set('⚙'), set('ab', 'Nowhere')]).toEqual([['DejaVu Sans'], ['Inter']])
 })
 
 test('letters get the family made for them, whatever other texts have loaded before', async () => {

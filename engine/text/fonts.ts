@@ -77,7 +77,7 @@ export class Fonts {
     if (!face) return false
     const key = pairKey(family, style)
     const old = this.bindings.get(key)
-    const shown = old ?? (isBundled(family) ? this.standIn(family, style) : null)
+    const shown = old ?? (isBundled(family) ? this.standIn(style) : null)
     if (shown && shown.face !== face) this.reboundVersion = this.version
     const binding = { face, values: valuesOfStyle(face, style) }
     this.bindings.set(key, binding)
@@ -141,7 +141,7 @@ export class Fonts {
     ownOpticalSize = false,
   ): { instance: FaceInstance; substitute: boolean } {
     const bound = this.bindings.get(pairKey(family, style))
-    const binding = bound ?? this.standIn(family, style)
+    const binding = bound ?? this.standIn(style)
     const { face, values } = binding
     const sized = variations?.length || ownOpticalSize ? null : (binding.sized ??= new Map())
     let instance = sized?.get(size)
@@ -156,11 +156,8 @@ export class Fonts {
     }
   }
 
-  private standIn(wanted: string, style: string): Binding {
-    for (const family of isBundled(wanted) ? [] : this.fallbackFamilies) {
-      const bound = this.bindings.get(pairKey(family, style)) ?? this.bindings.get(pairKey(family, 'Regular'))
-      if (bound) return bound
-    }
+  /** Always a built-in face: of whatever else was loaded meanwhile, lines would wrap anew. */
+  private standIn(style: string): Binding {
     const slanted = styleWeight(style).italic
     const face = this.builtIn.find((f) => styleWeight(f.style).italic === slanted) ?? this.builtIn[0]
     if (!face) throw new Error('No face has been added yet')
