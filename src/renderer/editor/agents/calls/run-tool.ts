@@ -1,6 +1,5 @@
 import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
-import { readWritten } from '../../../../shared/agents/written-args.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { toolOfFeatures } from '../../registry.ts'
 import { bindVariableTool, setVariableModeTool } from '../tools/assets/binding.ts'
@@ -89,11 +88,10 @@ export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box)
   const run = TOOL_BY_NAME.has(name) ? (RUNS.get(name) ?? (await toolOfFeatures(name))) : undefined
   if (!run) return errorResult(`Unknown tool ${name}`)
   if (env.ed.engine.destroyed) return errorResult('The file is closing.')
-  const given = readWritten(name, args)
-  const excess = excessIn(given)
+  const excess = excessIn(args)
   if (excess) return errorResult(excess)
   try {
-    return await run(env, given, box)
+    return await run(env, args, box)
   } catch (error) {
     if (error instanceof EngineBusy) throw error
     return errorResult(error)

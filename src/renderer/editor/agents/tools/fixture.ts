@@ -1,4 +1,5 @@
 import { resultText } from '../../../../shared/agents/tool-call.ts'
+import { readWritten } from '../../../../shared/agents/written-args.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import type { ToolEnv } from '../calls/env.ts'
 import { runTool } from '../calls/run-tool.ts'
@@ -19,7 +20,9 @@ export async function agent(layers: object[] = []) {
     knownTexts: new Set(),
     write: (_label, fn, refs) => turns.write(null, 'Agent', fn, { refs }),
   }
-  const call = (name: string, args: object = {}) => runTool(env, name, args as Record<string, unknown>)
+  // main reads what came as text, before it asks the owner
+  const call = (name: string, args: object = {}) =>
+    runTool(env, name, readWritten(name, args as Record<string, unknown>))
   const text = async (name: string, args: object = {}) => resultText(await call(name, args))
   const json = async (name: string, args: object = {}) => JSON.parse(await text(name, args))
   return { ed, turns, env, call, text, json }
