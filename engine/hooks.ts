@@ -29,8 +29,13 @@ export interface Hooks {
   readInside(instance: DocNode): Iterable<string>
   /** The layers that stand for an instance in a picture: equal instances share them. Null: it is painted itself. */
   paintedAs(layer: Layer): Layer | null
-  /** What an instance shows when nothing cuts it off, in its own space; null when its own box holds that. */
+  /**
+   * What an instance shows when nothing cuts it off, in its own space; null when its own box holds that. Of very many it
+   * may be what they showed before: they are `unsure` then.
+   */
   overhang(instance: DocNode, lines: boolean): Box | null
+  /** Looks at one of those. Answers whether it shows something else than was said. */
+  hasOtherOverhang(instance: DocNode, lines: boolean): boolean
   /** The layer behind a derived id "I…;…". */
   resolve(doc: Doc, id: string): Layer | null
   /** Turns a write on what is shown into writes of records. */
@@ -268,6 +273,7 @@ export const hooks: Hooks = {
   readInside: () => [],
   paintedAs: () => null,
   overhang: () => null,
+  hasOtherOverhang: () => false,
   resolve: () => null,
   writeShown(write, layer, fields, keepChildren) {
     write.set(layer.node, fields, keepChildren)

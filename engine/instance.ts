@@ -437,7 +437,7 @@ export class EngineInstance implements StepsHost {
 
   /** Whether some layers still have, or show with, the boxes that they were stored with. */
   get owesLayout(): boolean {
-    return this.#correcting
+    return this.#correcting || this.doc.unsure.size > 0
   }
 
   /** Goes on with the indexes of a large document and the layout of its pages until the time is up. */
@@ -454,13 +454,25 @@ export class EngineInstance implements StepsHost {
         this.scenes?.follow()
         if (performance.now() >= until) break
       }
+      if (!doc.owed.size) this.#lookBeyond(until)
     } finally {
       this.scenes?.postponeDamage(false)
     }
-    if (doc.owed.size) return
+    if (doc.owed.size || doc.unsure.size) return
     this.#correcting = false
     this.scenes?.releaseDamage()
     this.redraw()
+  }
+
+  /** Learns what many instances show outside their boxes. */
+  #lookBeyond(until: number) {
+    const { doc, view } = this
+    for (const instance of doc.unsure) {
+      doc.unsure.delete(instance)
+      if (hooks.hasOtherOverhang(instance, !!view.outlines)) doc.touch(instance, 0)
+      if (performance.now() >= until) break
+    }
+    this.scenes?.follow()
   }
 
   /** Lays out what a layer lies in, for somebody who reads it or goes by its box. */

@@ -183,6 +183,11 @@ export class Content implements PropertyOwner {
     this.#phases.clear()
   }
 
+  /** Whether its layers have their places in that size already. */
+  laidOut({ x, y }: Vector): boolean {
+    return this.#bodies.has(`${x} ${y}`)
+  }
+
   body(size: Vector): Body {
     // most instances have the size of the one before
     let body = this.#last

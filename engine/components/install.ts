@@ -30,7 +30,7 @@ import { catchUp } from './later.ts'
 import { comingBack, copied, keepShown, keepUsed } from './lifecycle.ts'
 import { alone, settleMoved } from './membership.ts'
 import { insideOf } from './natural.ts'
-import { overhang } from './overhang.ts'
+import { hasOtherOverhang, overhang } from './overhang.ts'
 import { preview } from './preview.ts'
 import { joinRivalContents } from './rivals.ts'
 import { ownInSlots, placeFillings, slotTarget } from './slots.ts'
@@ -46,7 +46,8 @@ export function installComponents(hooks: Hooks) {
   hooks.resolve = resolve
   hooks.record = recordOf
   hooks.paintedAs = paintedAs
-  hooks.overhang = (node, lines) => overhang(node, lines)
+  hooks.overhang = overhang
+  hooks.hasOtherOverhang = hasOtherOverhang
   hooks.readInside = (node) => readInside(node)
   hooks.loaded = (doc) => void renewShelf(doc)
   hooks.index = (doc, until) => shelfOf(doc).search(until)

@@ -70,6 +70,8 @@ export class Doc {
   readonly fits = new Map<DocNode, Vector>()
   /** Top layers of large pages in which all boxes are still those of the records. */
   readonly owed = new Set<DocNode>()
+  /** Instances that may show more outside their boxes than anybody knows yet. */
+  readonly unsure = new Set<DocNode>()
   /** The design that shows at a time of its timeline (`motion/pose.ts`), and what hands write there. */
   pose: Posing | null = null
   /** Rises with everything that says what layers do over time. */
@@ -381,6 +383,7 @@ export class Doc {
     this.marked.clear()
     this.told.clear()
     this.owed.clear()
+    this.unsure.clear()
     this.#lacking.clear()
     this.changes = noChanges()
     for (const set of Object.values(this.stale)) set.clear()
@@ -489,6 +492,7 @@ export class Doc {
     this.#setPage(node, null)
     this.marked.delete(node)
     this.owed.delete(node)
+    this.unsure.delete(node)
     this.changes.gone.add(node)
   }
 

@@ -154,3 +154,45 @@ test('random changes anywhere in a page leave every layer where a fresh look fin
     expect(seen(engine)).toEqual(seen(copy))
   }
 })
+
+test('what a copy shows outside its component’s box is painted, also where very many change at once', () => {
+  const flow = { stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
+  const row = { type: 'SYMBOL', size: { x: 100, y: 40 }, ...flow, frameMaskDisabled: true }
+  const copies = Array.from({ length: 150 }, (_, i) => i)
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...row, ...at(0, -500) }),
+      layer('1:2', '1:1', '!', { fillPaints, size: { x: 80, y: 20 } }),
+      ...copies.map((i) =>
+        layer(`2:${i}`, '0:1', `"${String.fromCharCode(35 + (i >> 4), 35 + (i & 15))}`, {
+          type: 'INSTANCE',
+          size: row.size,
+          symbolData: { symbolID: '1:1' },
+          ...at(0, i * 50),
+        }),
+      ),
+    ),
+  )
+  const widths = (refs = copies) => {
+    const scene = sceneOf(engine.it, engine.it.page!)
+    return refs.map((i) => scene.boxOf(scene.indexOf(engine.it.doc.node(`2:${i}`)!))!.width)
+  }
+  const widen = (refs: readonly number[], x: number) =>
+    engine.setProps(
+      refs.map((i) => `I2:${i};1:2`),
+      { size: { x, y: 20 } },
+    )
+  expect(widths([0, 1])).toEqual([100, 100])
+  widen([0], 300)
+  expect(widths([0, 1])).toEqual([300, 100])
+  widen([0], 90)
+  expect(widths([0])).toEqual([100])
+
+  // who waits for these doesn't wait for the picture
+  widen(copies, 200)
+  expect(Math.min(...widths())).toBe(100)
+  expect(engine.it.owesLayout).toBe(true)
+  while (engine.deriveNext(1000));
+  expect(engine.it.owesLayout).toBe(false)
+  expect(Math.min(...widths())).toBe(200)
+})
