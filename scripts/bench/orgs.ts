@@ -4,8 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { startApplication } from '../../e2e/application.ts'
-import { CloudProcess, leftWelcome, ownBrowser } from '../../e2e/people.ts'
+import { CloudProcess, startAs } from '../../e2e/people.ts'
 import { buildAll } from '../build.mjs'
 import { root } from '../setup.mjs'
 
@@ -62,12 +61,8 @@ await buildAll()
 const data = mkdtempSync(join(tmpdir(), 'mirelo-orgs-'))
 const cloud = new CloudProcess({ MIRELO_CLOUD_DATA: data })
 await cloud.start()
-const browser = ownBrowser()
-let app = await startApplication({ env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
+let app = await startAs('Ada', cloud.origin)
 try {
-  await (await app.frame('welcome')).getByRole('button', { name: 'Log in with Google' }).click()
-  await browser.signUp('Ada')
-  await leftWelcome(app)
   let home = await app.frame('files')
   await home.locator('.home-space').click()
   await home.getByRole('menuitem', { name: 'Create organization…' }).click()

@@ -116,7 +116,6 @@ try {
     )
     socket.on('message', () => {})
   }
-  await shared.page.locator('.people-more').waitFor()
   let turn = 0
   moving = setInterval(() => {
     turn++
@@ -127,6 +126,8 @@ try {
       socket.send(JSON.stringify({ t: 'presence', data }))
     })
   }, SEND_MS)
+  // who doesn't say where they look isn't shown
+  await shared.page.locator('.people-more').waitFor()
   await sleep(2000)
   if (process.env.MIRELO_SHOTS)
     await app.window.screenshot({ path: join(process.env.MIRELO_SHOTS, 'crowd.png') })
