@@ -51,6 +51,11 @@ export const DRAWINGS: Record<string, string> = {
      <rect transform="rotate(-20 160 40) skewY(10)" x="140" y="0" width="40" height="30" fill="#3b6"/>
      <rect transform="scale(2 1)" x="70" y="150" width="25" height="40" rx="8" fill="#93c"/>`,
   ),
+  'dashes that have begun before': svg(
+    `<g fill="none" stroke="#333" stroke-width="8" stroke-dasharray="30 14 8 14"><path d="M10 20H190" stroke-dashoffset="20"/>
+     <path d="M10 50H190" stroke-dashoffset="36"/><path d="M10 80H190" stroke-dashoffset="-10"/><path d="M10 110H190" stroke-dashoffset="44"/>
+     <path d="M10 140H190" stroke-dashoffset="12" stroke-linecap="round"/><g stroke-dasharray="25" stroke-dashoffset="60"><circle cx="40" cy="174" r="18"/></g></g>`,
+  ),
   'gradients on their shape': svg(
     `<linearGradient id="a">${RAMP}</linearGradient><linearGradient id="b" href="#a" x1="0%" y1="0%" x2="100%" y2="100%"/>
      <linearGradient id="c" xlink:href="#a" gradientTransform="rotate(60 .5 .5)"/><radialGradient id="d" href="#a" cx=".3" r=".6"/>

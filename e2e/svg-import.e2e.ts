@@ -1,5 +1,6 @@
 import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { gzipSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { startLookInNode } from '../engine/look/fixture.ts'
@@ -10,6 +11,11 @@ import { inkDifference } from './ink.ts'
 import { hex } from './paints.ts'
 import { canvasShot, pictureOf, svgShot } from './shots.ts'
 import { openSample, webBuild } from './web.ts'
+
+/** With a look that no layer takes. */
+const blended = (svg: string, more = '') =>
+  svg.replace('</svg>', `<circle r="5" style="mix-blend-mode: multiply"/>${more}</svg>`)
+const PLAINER = 'Some looks of the artwork were left out or made plainer'
 
 describe('a dropped drawing looks on the canvas as in the browser', () => {
   const web = webBuild()
@@ -110,10 +116,11 @@ describe('in the application', () => {
   it('pastes markup as layers in the middle of the view, and says what it left out', () =>
     inOneStep(async () => {
       await paste({
-        'text/plain': DRAWINGS['classes and entities'].replace('</svg>', '<text>Hi</text></svg>'),
+        'text/plain': blended(DRAWINGS['classes and entities'], '<text>Hi</text>'),
       })
       expect(await arrived()).toMatchObject([{ type: 'FRAME', name: 'Group', resizeToFit: true }])
       await toast('Text was left out.')
+      await toast(PLAINER)
       const off = await editor.page.evaluate(() => {
         const { engine, selection } = window.__quorixEditor!
         const [box, centre] = [engine.pageBox(selection)!, engine.viewCenter()]
@@ -178,7 +185,7 @@ describe('in the application', () => {
       const contents = {
         'Face.svg': DRAWINGS['line icon'],
         'Broken.svg': 'no markup',
-        'Clips.svg': DRAWINGS.clips,
+        'Clips.svgz': gzipSync(blended(DRAWINGS.clips)),
         'Dot.png': await editor.page.locator('[role=toolbar]').first().screenshot(),
       }
       await drop(
@@ -195,6 +202,7 @@ describe('in the application', () => {
       ])
       expect(layers.map(({ transform }) => transform!.m02 - layers[0].transform!.m02)).toEqual([0, 220, 440])
       await toast('Broken.svg: This SVG has no shapes to bring in.')
+      await toast(PLAINER)
     }))
 
   it('says why a sound file doesn’t come in, and of a damaged one that it can’t be read', async () => {

@@ -7,7 +7,7 @@ import type { XmlElement } from './xml.ts'
 /** Attributes that are properties too, and so can be overruled by style sheets. */
 const PRESENTATION = new Set(
   `fill fill-opacity fill-rule stroke stroke-opacity stroke-width stroke-linecap stroke-linejoin stroke-miterlimit
-  stroke-dasharray color visibility display opacity clip-path clip-rule stop-color stop-opacity transform
+  stroke-dasharray stroke-dashoffset color visibility display opacity clip-path clip-rule stop-color stop-opacity transform
   mask filter marker-start marker-mid marker-end`.split(/\s+/),
 )
 
@@ -22,6 +22,8 @@ export class SvgDocument {
   readonly size: Size
   /** What percentages refer to */
   readonly viewport: Size
+  /** Something in it is painted another way than it says: no layer can show that. */
+  isChanged = false
   readonly #byId = new Map<string, XmlElement>()
   /** By one part of their selector, so that an element meets only rules that may be its own */
   readonly #rules = new Map<string, CssRule[]>()

@@ -12,7 +12,7 @@ import type { XmlElement } from './xml.ts'
 export interface Skipped {
   text: number
   images: number
-  /** Layers came without a mask, a filter, a pattern, markers or a blend mode of theirs. */
+  /** Layers look otherwise: without a mask, a filter, a pattern, markers or a blend mode of theirs, or painted plainer. */
   looks?: true
 }
 
@@ -39,7 +39,9 @@ export class Importer {
     const { root, size, viewport } = this.document
     const sized = root.attrs.has('width') && root.attrs.has('height')
     const matrix = sized ? fitted(root, () => [size.width, size.height]) : IDENTITY
-    return this.#children(root, matrix, styleOf(this.document.declared(root), INITIAL_STYLE, viewport))
+    const items = this.#children(root, matrix, styleOf(this.document.declared(root), INITIAL_STYLE, viewport))
+    if (this.document.isChanged) this.skipped.looks = true
+    return items
   }
 
   #children(parent: XmlElement, matrix: Matrix, style: Style): SvgItem[] {

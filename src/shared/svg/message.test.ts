@@ -10,6 +10,8 @@ const read = (body: string, root = '', options?: SvgOptions) =>
 const layers = (...given: Parameters<typeof read>) => read(...given).message?.nodeChanges ?? []
 const BOX = 'width="20" height="10"'
 const RECT = `<rect ${BOX}/>`
+const RAMP = (look: string, kind = 'linear') =>
+  `<${kind}Gradient id="g" ${look}><stop/><stop offset="1" stop-color="red"/></${kind}Gradient>`
 
 function tree(nodes: EngineNodeChange[], parent = '0:1'): string {
   const children = nodes.filter(({ parentIndex }) => parentIndex?.guid === parent)
@@ -82,6 +84,10 @@ it.each([
   [`<mask id="m">${RECT}</mask><g mask="url(#m)">${RECT}</g>`, true],
   [`<pattern id="p">${RECT}</pattern><circle r="9" style="fill: url(#p)"/>`, true],
   ['<circle r="9" style="mix-blend-mode: multiply"/>', true],
+  [`${RAMP('x2=".5" spreadMethod="reflect"')}<g fill="url(#g)">${RECT}</g>`, true],
+  [`${RAMP('spreadMethod="reflect"')}<g fill="url(#g)">${RECT}</g>`, undefined],
+  [`${RAMP('fx=".2"', 'radial')}<circle r="9" fill="url(#g)"/>`, true],
+  [`${RAMP('fx="50%" fy=".5"', 'radial')}<circle r="9" fill="url(#g)"/>`, undefined],
   [
     `<filter id="f"/><circle r="9" filter="none" fill="url(#f)" mask="url(#gone)"/><g filter="url(#f)"/>`,
     undefined,
@@ -134,6 +140,26 @@ describe('paints', () => {
   ])('dashes %s', (dash, expected) => {
     const [line] = layers(`<line x2="99" stroke="red" stroke-dasharray="${dash}" transform="scale(2)"/>`)
     expect([line.dashPattern, line.strokeWeight]).toEqual([expected, 2])
+  })
+
+  it.each([
+    [3, 'butt', [5, 2, 3, 0]],
+    [9, 'butt', [0, 1, 8, 1]],
+    [-1, 'butt', [0, 1, 8, 1]],
+    [8, 'butt', [0, 2, 8, 0]],
+    [20, 'butt', [8, 2]],
+    [3, 'round', [5, 2, 3, 0]],
+    [9, 'round', [8, 2]],
+  ])('dashes that begin after %s, with %s ends', (offset, cap, expected) => {
+    const dashes = `stroke-dasharray="8 2" stroke-dashoffset="${offset}" stroke-linecap="${cap}"`
+    const { message, skipped } = read(`<line x2="99" stroke="red" ${dashes}/>`)
+    expect(message?.nodeChanges[0].dashPattern).toEqual(expected)
+    expect(skipped.looks).toBe(cap === 'round' && offset === 9 ? true : undefined)
+  })
+
+  it('shows a line that waits to be drawn by an animation', () => {
+    const [line] = layers('<line x2="99" stroke="red" stroke-dasharray="100" stroke-dashoffset="100"/>')
+    expect(line.dashPattern).toEqual([100, 100])
   })
 
   it('builds a gradient from an export anew, for the stroke it was meant for', () => {

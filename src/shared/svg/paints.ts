@@ -1,5 +1,14 @@
 import type { Rgba } from '../design/color.ts'
-import { apply, type Box, fromUnitBox, IDENTITY, invert, type Matrix, multiply } from '../geometry/matrix.ts'
+import {
+  apply,
+  type Box,
+  fromUnitBox,
+  IDENTITY,
+  invert,
+  type Matrix,
+  multiply,
+  type Point,
+} from '../geometry/matrix.ts'
 import type { ColorStop, Paint } from '../schema/index.ts'
 import { LIMITS, TooLarge } from './budget.ts'
 import type { SvgDocument } from './document.ts'
@@ -80,11 +89,17 @@ function gradient(
     multiply(shape.matrix, inUserSpace ? IDENTITY : fromUnitBox(shape.box)),
     parseTransform(gradAttr('gradientTransform')),
   )
+  const repeats = /^(?:reflect|repeat)$/.test(gradAttr('spreadMethod') ?? '')
   if (element.name === 'radialGradient') {
     const [x, y] = [length('cx', 0.5, whole.width), length('cy', 0.5, whole.height)]
     const r = length('r', 0.5, diagonal(whole))
     const A = multiply(toRoot, fromUnitBox({ x: x - r, y: y - r, width: r * 2, height: r * 2 }))
-    return r > 0 ? { kind: 'radial', stops, opacity, A } : null
+    if (!(r > 0)) return null
+    const focus = [num(gradAttr('fx'), x, whole.width) - x, num(gradAttr('fy'), y, whole.height) - y]
+    const isBeyond = ({ x, y }: Point) => Math.hypot(x - 0.5, y - 0.5) > 0.5 + TOLERANCE
+    if (Math.hypot(...focus) > r * TOLERANCE || (repeats && cornersIn(A, shape).some(isBeyond)))
+      document.isChanged = true
+    return { kind: 'radial', stops, opacity, A }
   }
   const from = { x: length('x1', 0, whole.width), y: length('y1', 0, whole.height) }
   const to = { x: length('x2', 1, whole.width), y: length('y2', 0, whole.height) }
@@ -93,7 +108,19 @@ function gradient(
   // lines of one colour stand upright on the gradient in its own space, not in the root's
   const [dx, dy] = [to.x - from.x, to.y - from.y]
   const own = { m00: dx, m01: -dy, m02: from.x + dy / 2, m10: dy, m11: dx, m12: from.y - dx / 2 }
-  return { kind: 'linear', stops, opacity, A: multiply(toRoot, own) }
+  const A = multiply(toRoot, own)
+  const isBeyond = ({ x }: Point) => x < -TOLERANCE || x > 1 + TOLERANCE
+  if (repeats && cornersIn(A, shape).some(isBeyond)) document.isChanged = true
+  return { kind: 'linear', stops, opacity, A }
+}
+
+/** As a share of a gradient's length: what is off by less looks the same. */
+const TOLERANCE = 0.01
+
+/** Where the corners of a shape lie in its gradient's unit square. */
+function cornersIn(A: Matrix, { matrix, box }: Painted): Point[] {
+  const inGradient = multiply(invert(A), multiply(matrix, fromUnitBox(box)))
+  return [0, 1].flatMap((x) => [0, 1].map((y) => apply(inGradient, x, y)))
 }
 
 /** Those of the first gradient that has any. */

@@ -1,6 +1,5 @@
 import type { Box, Matrix } from '../geometry/matrix.ts'
 import { meets, type Subpath } from '../look/network-blob.ts'
-import type { Budget } from './budget.ts'
 import { nameOf, type SvgDocument } from './document.ts'
 import { bounds, type Geometry, hasArea, rawGeometry, roughLength, transformed } from './geometry.ts'
 import { group, type ShapeItem, type SvgItem } from './items.ts'
@@ -69,7 +68,7 @@ export function shape(
     cap: style.cap === 'round' ? 'ROUND' : style.cap === 'square' ? 'SQUARE' : 'NONE',
     join: style.join === 'round' ? 'ROUND' : style.join === 'bevel' ? 'BEVEL' : 'MITER',
     miter: Math.min(FARTHEST, Math.max(1, style.miter)),
-    dash: style.stroke === 'none' ? [] : dashesOf(style.dash, scale, paths, document.budget),
+    dash: style.stroke === 'none' ? [] : dashesOf(document, style, scale, paths),
     ...(blur > 0 && { backgroundBlur: blur }),
   })
 }
@@ -99,14 +98,36 @@ function kindOf({ radii, ellipse }: Geometry, m: Matrix): Pick<ShapeItem, 'type'
   return { type: 'ROUNDED_RECTANGLE', ...(radii.x > 0 && { cornerRadius: radii.x * m.m00 }) }
 }
 
-function dashesOf(text: string, scale: number, paths: readonly Subpath[], budget: Budget): number[] {
-  const lengths = numbers(text).map((length) => Math.min(FARTHEST, Math.max(0, length * scale || 0)))
-  const sum = lengths.reduce((total, length) => total + length, 0)
+function dashesOf(document: SvgDocument, style: Style, scale: number, paths: readonly Subpath[]): number[] {
+  const given = numbers(style.dash).map((length) => Math.min(FARTHEST, Math.max(0, length * scale || 0)))
+  const sum = given.reduce((total, length) => total + length, 0)
   if (sum === 0) return []
-  const count = Math.max(1, roughLength(paths) / sum) * lengths.length
+  const whole = roughLength(paths)
+  const count = Math.max(1, whole / sum) * given.length
   if (count > MOST_DASHES) return []
-  budget.spend('dashes', count)
-  return lengths.length % 2 ? [...lengths, ...lengths] : lengths
+  document.budget.spend('dashes', count)
+  const lengths = given.length % 2 ? [...given, ...given] : given
+  const begun = begunAt(lengths, style.dashOffset * scale)
+  if (begun === lengths) return lengths
+  const [first = 0, gap = 0] = begun
+  // a line that is all gap waits for the animation that draws it
+  if (first === 0 && gap >= whole) return lengths
+  if (first > 0 || style.cap === 'butt') return begun
+  // round ends would put a point where nothing is
+  document.isChanged = true
+  return lengths
+}
+
+/** Dashes and gaps as they go on after a part of them; layers always begin with a dash, which may have no length. */
+function begunAt(lengths: number[], offset: number): number[] {
+  const sum = lengths.reduce((total, length) => total + length, 0)
+  let rest = ((offset % sum) + sum) % sum
+  if (!(rest > 0)) return lengths
+  let at = 0
+  while (at < lengths.length - 1 && rest >= lengths[at]!) rest -= lengths[at++]!
+  const turned = [Math.max(0, lengths[at]! - rest), ...lengths.slice(at + 1), ...lengths.slice(0, at), rest]
+  if (at % 2 === 1) return [0, ...turned]
+  return rest > 0 ? [...turned, 0] : turned.slice(0, -1)
 }
 
 /**

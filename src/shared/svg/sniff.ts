@@ -18,4 +18,4 @@ export function isSvgText(text: string): boolean {
 export const SVG_TYPE = 'image/svg+xml'
 
 export const isSvgFile = ({ name, type }: { name: string; type: string }): boolean =>
-  type === SVG_TYPE || (type === '' && name.toLowerCase().endsWith('.svg'))
+  type === SVG_TYPE || (type === '' && /\.svgz?$/i.test(name))

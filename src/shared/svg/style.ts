@@ -13,6 +13,7 @@ export interface Style {
   join: string
   miter: number
   dash: string
+  dashOffset: number
   color: string
   visibility: string
 }
@@ -28,6 +29,7 @@ export const INITIAL_STYLE: Style = {
   join: 'miter',
   miter: 4,
   dash: 'none',
+  dashOffset: 0,
   color: 'black',
   visibility: 'visible',
 }
@@ -59,6 +61,8 @@ export function styleOf(declared: Declarations, parent: Style, viewport: Size): 
     join: text('stroke-linejoin') ?? parent.join,
     miter: number('stroke-miterlimit', (value) => num(value, 4)) ?? parent.miter,
     dash: text('stroke-dasharray') ?? parent.dash,
+    dashOffset:
+      number('stroke-dashoffset', (value) => num(value, 0, diagonal(viewport))) ?? parent.dashOffset,
     // icon sets write color="currentColor", which says nothing new
     color: color === undefined || isCurrentColor(color) ? parent.color : color,
     visibility: text('visibility') ?? parent.visibility,

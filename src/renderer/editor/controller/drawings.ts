@@ -22,6 +22,13 @@ export async function readDrawing(ed: EditorController, markup: string, frame = 
   return svgToMessage(markup, undefined, { frame, colorProfile: ed.engine.colorProfile })
 }
 
+/** What several drawings came in without. */
+export const allSkipped = (each: readonly (Skipped | undefined)[]): Skipped => ({
+  text: each.reduce((sum, one) => sum + (one?.text ?? 0), 0),
+  images: each.reduce((sum, one) => sum + (one?.images ?? 0), 0),
+  ...(each.some((one) => one?.looks) && { looks: true }),
+})
+
 /** What a drawing came in without, in words; null when it is all there. */
 export function leftOut({ text, images, looks }: Skipped): string | null {
   const sentences = [
@@ -31,7 +38,10 @@ export function leftOut({ text, images, looks }: Skipped): string | null {
         )
       : images > 0 &&
         tp(images, 'An image in the artwork was left out.', '{n} images in the artwork were left out.'),
-    looks && t('Masks, patterns, filters, markers and blend modes of the artwork were left out.'),
+    looks &&
+      t(
+        'Some looks of the artwork were left out or made plainer, such as masks, patterns, filters, markers, blend modes or repeated gradients.',
+      ),
   ]
   return sentences.filter(Boolean).join(' ') || null
 }
@@ -71,7 +81,7 @@ export async function readDrawingFiles(
   files: readonly File[],
 ): Promise<EngineMessage[]> {
   const drawings: EngineMessage[] = []
-  const skipped = { text: 0, images: 0 }
+  const skipped: Skipped[] = []
   for (const file of files.filter(isSvgFile)) {
     const read = await readDrawingFile(ed, file)
     if (ed.engine.destroyed) return []
@@ -82,17 +92,40 @@ export async function readDrawingFiles(
     }
     read.message.nodeChanges[0].name = imageLayerName(file.name)
     drawings.push(read.message)
-    skipped.text += read.skipped.text
-    skipped.images += read.skipped.images
+    skipped.push(read.skipped)
   }
-  tellLeftOut(skipped)
+  tellLeftOut(allSkipped(skipped))
   return drawings
 }
 
 async function readDrawingFile(ed: EditorController, file: File): Promise<SvgImport | null> {
   if (file.size > LIMITS.characters) return { ...NOTHING, tooLarge: true }
-  const bytes = await file.arrayBuffer().catch(() => null)
-  return bytes && readDrawing(ed, textOf(bytes), true)
+  try {
+    const bytes = await file.arrayBuffer()
+    const [first, second] = new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength))
+    const isPacked = first === 0x1f && second === 0x8b
+    const plain = isPacked ? await unpacked(file) : bytes
+    return plain ? readDrawing(ed, textOf(plain), true) : { ...NOTHING, tooLarge: true }
+  } catch {
+    return null
+  }
+}
+
+/** What a packed drawing (.svgz) holds; null when that is more than is read. */
+async function unpacked(file: Blob): Promise<ArrayBuffer | null> {
+  const parts: Uint8Array<ArrayBuffer>[] = []
+  let size = 0
+  const stream = file.stream().pipeThrough(new DecompressionStream('gzip'))
+  for (const reader = stream.getReader(); ; ) {
+    const { done, value } = await reader.read()
+    if (done) return new Blob(parts).arrayBuffer()
+    size += value.length
+    if (size > LIMITS.characters) {
+      await reader.cancel()
+      return null
+    }
+    parts.push(value)
+  }
 }
 
 /** In the encoding that the file's first characters tell: some programs write UTF-16. */

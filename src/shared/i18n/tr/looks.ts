@@ -34,8 +34,8 @@ export const looks: Catalogue = {
     '{n} metnin yazı tipi yüklenemedi; metinler başka yazı tipleriyle çizildi.',
   'An image in the artwork was left out.': 'Çizimdeki bir görsel alınmadı.',
   '{n} images in the artwork were left out.': 'Çizimdeki {n} görsel alınmadı.',
-  'Masks, patterns, filters, markers and blend modes of the artwork were left out.':
-    'Çizimdeki maskeler, desenler, filtreler, işaretçiler ve karıştırma modları alınmadı.',
+  'Some looks of the artwork were left out or made plainer, such as masks, patterns, filters, markers, blend modes or repeated gradients.':
+    'Çizimin maske, desen, filtre, işaretçi, karıştırma modu veya yinelenen gradyan gibi bazı özellikleri alınmadı ya da sadeleştirildi.',
   'This text is too long to paste.': 'Bu metin yapıştırılamayacak kadar uzun.',
   'This SVG is too large or too complex to bring in.': 'Bu SVG alınamayacak kadar büyük ya da karmaşık.',
   'This SVG has no shapes to bring in.': 'Bu SVG’de alınabilecek şekil yok.',

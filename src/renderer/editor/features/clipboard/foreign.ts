@@ -15,6 +15,7 @@ import type { PasteMode } from '../../clipboard/clipboard.ts'
 import { pasteInto } from '../../clipboard/land.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import {
+  allSkipped,
   drawingAt,
   filesInRow,
   placeFiles,
@@ -92,7 +93,7 @@ export async function pasteForeign(
   const { table, files, text } = foreign
   if (table && (await ed.whenFree()) && pasteSpreadsheet(ed, table, mode)) return
   const drawing = foreign.svg ? await readDrawing(ed, foreign.svg) : null
-  if (drawing) drawing.skipped = sum(drawing.skipped, foreign.skipped)
+  if (drawing) drawing.skipped = allSkipped([drawing.skipped, foreign.skipped])
   if (!(await ed.whenFree()) || (drawing && pasteSvg(ed, drawing, mode, from))) return
   if (files.length > 0) await pasteFiles(ed, files, mode, from)
   else if (text) pasteText(ed, text, mode)
@@ -102,11 +103,6 @@ export async function pasteForeign(
 
 /** Such as a PDF file: it can't be told from a clipboard that didn't work. */
 export const tellNothing = () => showToast({ message: t('Nothing on the clipboard can be pasted here') })
-
-const sum = (a: Skipped, b: Skipped = { text: 0, images: 0 }): Skipped => ({
-  text: a.text + b.text,
-  images: a.images + b.images,
-})
 
 /** Where a layer of some size has its corner when it lies in the middle of the view. */
 function centred(ed: EditorController, size = { x: 0, y: 0 }) {
