@@ -576,6 +576,10 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
   await expect
     .poll(async () => (await cells()).map(([caption]) => caption))
     .toEqual(expect.arrayContaining(['dört', 'beş']))
+  // below the last cell are the posts themselves
+  await captions.last().click()
+  for (const key of ['Enter', 'Control+A', 'Delete']) await app.window.keyboard.press(key)
+  expect(await posts()).toHaveLength(before)
   await undo()
   await undo()
   expect(await cells()).toEqual(beforePaste)

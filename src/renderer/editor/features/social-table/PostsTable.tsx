@@ -150,7 +150,10 @@ function Row({ post, ids, disabled }: { post: BoardPost; ids: readonly string[];
   )
 }
 
-/** Enter leads to the cell below, as in a spreadsheet; whatever is left is written down. */
+/**
+ * Enter leads to the end of the cell below, as in a spreadsheet, and in the last one stays there: from nowhere the next
+ * keys would reach the posts behind. Whatever is left is written down.
+ */
 function goDown(event: KeyboardEvent<HTMLElement>) {
   const { target, key, shiftKey, ctrlKey, metaKey, nativeEvent } = event
   if (key !== 'Enter' || shiftKey || ctrlKey || metaKey || nativeEvent.isComposing) return
@@ -159,10 +162,10 @@ function goDown(event: KeyboardEvent<HTMLElement>) {
   event.stopPropagation()
   const cells = [...target.closest('.posts-table')!.querySelectorAll('textarea')]
   const column = cells.filter((cell) => cell.ariaLabel === target.ariaLabel && !cell.disabled)
-  const below = column[column.indexOf(target) + 1]
+  const next = column[column.indexOf(target) + 1] ?? target
+  if (next !== target) next.setSelectionRange(next.value.length, next.value.length)
   target.blur()
-  below?.focus()
-  below?.select()
+  next.focus()
 }
 
 interface CellProps {
