@@ -419,7 +419,9 @@ export interface ReadCalls {
   pages(): PageRow[]
   getSelection(): { pageId: string; refs: string[] }
   componentInfo(ref: string): ComponentInfo | null
-  documentFonts(): { family: string; style: string }[]
+  documentFonts(): FontName[]
+  /** The same in parts: reads on for up to so many ms, and answers null while something remains. */
+  documentFontsNext(ms: number): FontName[] | null
   fontInfo(family: string, style: string): FontInfo | null
   textLayout(ref: string): TextLayoutInfo | null
   textRangeStyle(
@@ -859,6 +861,10 @@ export interface LibraryResult {
 
 // ---------------------------------------------------------------- answers of the engine's parts
 
+export interface FontName {
+  family: string
+  style: string
+}
 export interface FontInfo {
   axes: { tag: string; name: string; min: number; max: number; default: number }[]
   instances: Record<string, unknown>[]

@@ -12,6 +12,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   getSelection: () => ({ pageId: '', refs: [] }),
   componentInfo: () => null,
   documentFonts: () => [],
+  documentFontsNext: () => [],
   fontInfo: () => null,
   textLayout: () => null,
   textRangeStyle: () => null,

@@ -10,7 +10,7 @@ const rounds = new WeakMap<object, Iterator<DocNode>>()
  * it up. True while some of the round remains.
  */
 export function prepareDerived(doc: Doc, until: number): boolean {
-  const rest = rounds.get(doc.blobs) ?? doc.all()[Symbol.iterator]()
+  const rest = rounds.get(doc.blobs) ?? doc.inTurn()[Symbol.iterator]()
   rounds.set(doc.blobs, rest)
   for (let next = rest.next(); !next.done; next = rest.next())
     if (hooks.derived(next.value) && performance.now() >= until) return true

@@ -171,6 +171,19 @@ export class Doc {
     for (const session of this.#sessions.values()) yield* session.values()
   }
 
+  /** The same for readings in parts, in another order: each node of the file is unpacked when its turn comes. */
+  *inTurn(): Iterable<DocNode> {
+    const unread = this.#unread
+    if (!unread) return yield* this.all()
+    const { nodes } = unread
+    for (let i = 0; i < nodes.count && this.#unread === unread; i++) {
+      const node = this.#find(nodes.sessionID(i), nodes.localID(i))
+      if (node) yield node
+    }
+    for (const session of this.#sessions.values())
+      for (const node of session.values()) if (!node.unread) yield node
+  }
+
   /** The records that were made here or read from the file so far. */
   *records(): Iterable<Readonly<NodeChange>> {
     for (const session of this.#sessions.values())

@@ -4,7 +4,15 @@ import { MODEL, type NodeChange, toEngineValue } from '../../src/shared/schema/i
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { directionOfText } from '../../src/shared/text/direction.ts'
 import type { DocNode } from '../doc/node.ts'
-import { E_INVALID, E_NOT_FOUND, E_READONLY, type FontInfo, OK, type TextLayoutInfo } from '../engine.ts'
+import {
+  E_INVALID,
+  E_NOT_FOUND,
+  E_READONLY,
+  type FontInfo,
+  type FontName,
+  OK,
+  type TextLayoutInfo,
+} from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
@@ -22,29 +30,54 @@ const textOf = (it: EngineInstance, ref: string): Layer | null => {
 
 const editOf = (it: EngineInstance): TextEdit | null => (it.mode instanceof TextEdit ? it.mode : null)
 
+interface FontReading {
+  /** Of the document when it began: what was read before a change may say something else by now. */
+  edits: number
+  rest: Iterator<DocNode>
+  fonts: Map<string, FontName>
+}
+/** By the document's blobs, which a load replaces. */
+const readings = new WeakMap<object, FontReading>()
+
+/** The fonts that texts name; null when the time is up before all were read, which go on with the next call. */
+function readFonts(it: EngineInstance, until: number): FontName[] | null {
+  const { doc } = it
+  let reading = readings.get(doc.blobs)
+  if (reading?.edits !== doc.edits)
+    reading = { edits: doc.edits, rest: doc.inTurn()[Symbol.iterator](), fonts: new Map() }
+  readings.set(doc.blobs, reading)
+  const { rest, fonts } = reading
+  for (let next = rest.next(); !next.done; next = rest.next()) {
+    addFonts(it, next.value, fonts)
+    if (performance.now() >= until) return null
+  }
+  readings.delete(doc.blobs)
+  return [...fonts.values()]
+}
+
+function addFonts(it: EngineInstance, node: DocNode, fonts: Map<string, FontName>): void {
+  const add = (fields: Partial<NodeChange>) => {
+    const { family, style } = fields.fontName ?? {}
+    if (family && style) fonts.set(pairKey(family, style), { family, style })
+    // an instance may show the text in any mode
+    for (const variable of fontVariables(it, fields))
+      for (const other of familiesIn(variable))
+        if (style) fonts.set(pairKey(other, style), { family: other, style })
+    for (const entry of fields.textData?.styleOverrideTable ?? []) add(entry)
+  }
+  if (node.type === 'INSTANCE') for (const entry of node.get('symbolData')?.symbolOverrides ?? []) add(entry)
+  else if (isText(node.type) && !isLeft(it, node))
+    add({ ...node.rec, fontName: node.get('fontName'), textData: node.get('textData') })
+}
+
+/** A library's style stays in the file when no text has it any more. */
+const isLeft = ({ doc }: EngineInstance, { rec, key }: DocNode) =>
+  !!rec.sourceLibraryKey && isStyleNode(rec) && !shelfOf(doc).users(key).length
+
 export const textCalls = {
-  documentFonts(it) {
-    const fonts = new Map<string, { family: string; style: string }>()
-    const add = (fields: Partial<NodeChange>) => {
-      const { family, style } = fields.fontName ?? {}
-      if (family && style) fonts.set(pairKey(family, style), { family, style })
-      // an instance may show the text in any mode
-      for (const variable of fontVariables(it, fields))
-        for (const other of familiesIn(variable))
-          if (style) fonts.set(pairKey(other, style), { family: other, style })
-      for (const entry of fields.textData?.styleOverrideTable ?? []) add(entry)
-    }
-    /** A library's style stays in the file when no text has it any more. */
-    const isLeft = ({ rec, key }: DocNode) =>
-      !!rec.sourceLibraryKey && isStyleNode(rec) && !shelfOf(it.doc).users(key).length
-    for (const node of it.doc.all()) {
-      if (node.type === 'INSTANCE')
-        for (const entry of node.get('symbolData')?.symbolOverrides ?? []) add(entry)
-      else if (isText(node.type) && !isLeft(node))
-        add({ ...node.rec, fontName: node.get('fontName'), textData: node.get('textData') })
-    }
-    return [...fonts.values()]
-  },
+  documentFonts: (it) => readFonts(it, Number.POSITIVE_INFINITY) ?? [],
+
+  documentFontsNext: (it, ms) => readFonts(it, performance.now() + ms),
 
   fontInfo(_it, family, style): FontInfo | null {
     const face = textStarted() ? texts().fonts.binding(family, style) : null

@@ -177,3 +177,19 @@ test('a text that a mode gives another type fits its words without the font, and
   expect(engine.readNode('1:1')!.size).toEqual({ x: 69, y: 49 })
   expect(engine.documentFonts().map(({ family }) => family)).toEqual(['Far', 'Gone'])
 })
+
+test('read in parts, the fonts of a document are all there, and those of a text that changed meanwhile', () => {
+  const engine = bare.start(documentOf(text('Early'), text('Late', {}, '1:2')))
+  const next = () => engine.documentFontsNext(0)
+  expect(next()).toBeNull()
+  let rest = next()
+  while (!rest) rest = next()
+  expect(rest).toEqual(engine.documentFonts())
+  expect(rest.map(({ family }) => family)).toEqual(['Early', 'Late'])
+
+  // the pages and the first text are behind it
+  for (let read = 0; read < 4; read++) expect(next()).toBeNull()
+  engine.setProps(['1:1'], { fontName: { family: 'Other', style: 'Regular', postscript: '' } })
+  for (rest = next(); !rest; ) rest = next()
+  expect(rest.map(({ family }) => family)).toEqual(['Other', 'Late'])
+})

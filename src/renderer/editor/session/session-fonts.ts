@@ -10,7 +10,10 @@ import { whenIdle } from './idle.ts'
 
 const PREFETCH_AFTER_MS = 2000
 const PREFETCH_IDLE_MS = 4000
+/** After the last change. */
 const READ_FONTS_MS = 1000
+const READ_IDLE_MS = 4000
+const READ_SLICE_MS = 8
 
 const keyOf = ({ family, style }: FontName) => `${family}\n${style}`
 
@@ -108,16 +111,24 @@ export function useMissingFonts(): FontName[] {
     // looking through every text is only worth it when there is something to look for
     if (!some) return setUsed([])
     let timer: ReturnType<typeof setTimeout> | undefined
+    let cancelIdle = () => {}
     const read = () => {
-      if (!engine.destroyed) setUsed(engine.documentFonts())
+      cancelIdle = whenIdle(() => {
+        if (engine.destroyed) return
+        const found = engine.documentFontsNext(READ_SLICE_MS)
+        if (found) setUsed(found)
+        else read()
+      }, READ_IDLE_MS)
     }
     read()
     const off = engine.onDocumentChanged(() => {
       clearTimeout(timer)
+      cancelIdle()
       timer = setTimeout(read, READ_FONTS_MS)
     })
     return () => {
       clearTimeout(timer)
+      cancelIdle()
       off()
     }
   }, [engine, some])

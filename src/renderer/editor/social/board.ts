@@ -157,11 +157,15 @@ export function readBoard(ed: Reading, page: string, known: Map<string, Known> =
   }
 }
 
+/** What a layer's record says of it as a post; null for one that is none, wherever it lies. */
+const postText = ({ type, pluginData, isStateGroup }: NodeRecord): string | null =>
+  POST_TYPES.includes(type) && !isStateGroup ? socialText(pluginData, 'post') || null : null
+
 /** Null for what is no post. */
 function readPostNode(ed: Reading, node: NodeRecord, old: Known | undefined): Known | null {
-  const { guid: id, name = '', type, pluginData, isStateGroup, size = NO_SIZE, transform = IDENTITY } = node
-  const text = socialText(pluginData, 'post')
-  if (!text || !POST_TYPES.includes(type) || isStateGroup) return null
+  const { guid: id, name = '', pluginData, size = NO_SIZE, transform = IDENTITY } = node
+  const text = postText(node)
+  if (!text) return null
   const found = socialText(pluginData, 'checks')
   const { m00, m01, m02, m10, m11, m12 } = transform
   const key = [name, m00, m01, m02, m10, m11, m12, size.x, size.y, text, found].join('\0')
@@ -337,12 +341,10 @@ export const canWritePosts = (ed: EditorController): boolean => !ed.engine.destr
 /** Posts stand in grids here. In a design file they stay where they were put. */
 export const onBoard = (ed: EditorController): boolean => isSocialFile(ed) && modeOf(ed) === 'social'
 
-/** The post that a layer is, or lies in. */
+/** The post that a layer is, or lies in. In a file without any, the board isn't read for that. */
 export function postOf(ed: EditorController, id: string): BoardPost | null {
-  const byId = postsById(socialOf(ed).get())
-  if (!byId.size) return null
-  for (const { guid } of upFrom(ed, id)) {
-    const post = byId.get(guid)
+  for (const node of upFrom(ed, id)) {
+    const post = postText(node) && socialOf(ed).post(node.guid)
     if (post) return post
   }
   return null

@@ -1,6 +1,6 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { attachArranger } from './arranger.ts'
-import { socialOf } from './board.ts'
+import { postOf, socialOf } from './board.ts'
 import { boardBrandId, pickBoardBrand } from './board-brand.ts'
 import { closeBoard, put, type TestBoard, testBoard } from './fixture.ts'
 import { newPost, resizePost, setCampaign, setPost } from './posts.ts'
@@ -61,6 +61,18 @@ test('a board is another one only when a post, or what says something about them
   expect(after.posts).toMatchObject([{ data: { caption: 'Kış' } }])
   setCampaign(ed, write, ed.store.page, { id: 'c', name: 'Kış', brandId: null, created: 1 })
   expect(socialOf(ed).get()).not.toBe(after)
+})
+
+test('the post around a layer is found, and a layer that lies in none leaves the page unread', () => {
+  const frame = put(ed, ed.store.page, [5000, 0, 400, 400], { type: 'FRAME' })
+  const inFrame = put(ed, frame, [10, 10, 40, 40], {})
+  const read = vi.spyOn(ed.engine, 'readNodes')
+  expect(postOf(ed, inFrame)).toBeNull()
+  expect(read.mock.calls.filter(([refs]) => refs.length > 1)).toEqual([])
+  expect(read.mock.calls.filter(([, options]) => options?.glance)).toEqual([])
+  const post = newPost(ed, write, { formatId: 'instagram.post' })
+  const inPost = put(ed, post, [10, 10, 40, 40], {})
+  expect([post, inPost].map((id) => postOf(ed, id)?.id)).toEqual([post, post])
 })
 
 test('a post moved by hand takes the place among the others where it was left, in one step', async () => {
