@@ -194,6 +194,9 @@ it('leaves whoever deletes their account the files of their computer, also under
   const { fileKey: own } = await api.workspace.createFile({ name: 'Mine' })
   await there.draw(own, 'Card')
   await live(there, own)
+  // that is said of others
+  await api.multiplayer.setViewersCanCopy(own, false)
+  await soon(() => expect(there.links.record(own)?.viewersCanCopy).toBe(false))
   await api.branches.create(own, 'Try')
   await there.links.client.call('DELETE /me', { body: { confirm: bob.email } })
   await api.multiplayer.setSession({ userId: bob.id, isDeleted: true })

@@ -406,10 +406,10 @@ export class CloudLinks {
   async #lose(fileKey: string, closed: Block | null): Promise<void> {
     const record = this.record(fileKey)!
     const holdsWork = () => this.holdsWork(fileKey).catch(() => true)
-    const closes =
-      record.viewersCanCopy === false ||
-      isKept(this.state(fileKey)) ||
-      this.host.closesWithAccess?.(fileKey) === true
+    // what others let nobody copy; one's own file stays, whatever it says of viewers
+    const isKeptByOthers =
+      record.role !== 'owner' && (record.viewersCanCopy === false || isKept(this.state(fileKey)))
+    const closes = isKeptByOthers || this.host.closesWithAccess?.(fileKey) === true
     if (closes && !(await holdsWork())) {
       if (closed) this.block(fileKey, closed)
       else this.lock(fileKey)
