@@ -208,6 +208,37 @@ it('leaves whoever deletes their account the files of their computer, also under
   for (const each of [own, fileKey]) await live(there, each)
 })
 
+it('gives all files of a deleted account to the computer, though somebody goes on at once and the computer stops', async () => {
+  const ada = await newcomer(cloud)
+  const here = await at(ada)
+  const names = Array.from({ length: 20 }, (_, n) => `Draft ${n}`).sort()
+  const files = await Promise.all(names.map((name) => here.api.workspace.createFile({ name })))
+  for (const { fileKey } of files) await live(here, fileKey)
+
+  await here.links.client.call('DELETE /me', { body: { confirm: ada.email } })
+  const isDeleted = { userId: ada.id, isDeleted: true }
+  const unlink = here.links.unlink.bind(here.links)
+  let left = 5
+  vi.spyOn(here.links, 'unlink').mockImplementation(async (fileKey) => {
+    if (--left < 0) throw new Error('the computer stopped')
+    await unlink(fileKey)
+  })
+  const told = here.api.multiplayer.setSession(isDeleted).catch((error) => error)
+  await here.api.multiplayer.setSession(null)
+  await here.api.workspace.createFile({ name: 'New' })
+  expect(await found(here)).toEqual([...names, 'New'])
+  const folder = await here.quit()
+  expect(await told).toMatchObject({ message: 'the computer stopped' })
+
+  const again = await computer(cloud.service.origin, { live: true, folder })
+  ends.push(again.end)
+  await again.api.multiplayer.setSession(isDeleted)
+  const after = await again.quit()
+  const later = await at(await newcomer(cloud), after)
+  expect(await found(later)).toEqual([...names, 'New'])
+  for (const { fileKey } of files) await later.api.files.open(fileKey, { mode: 'edit' })
+})
+
 it('brings what other devices drew before an account is deleted, and says what it couldn’t get', async () => {
   const ada = await newcomer(cloud)
   const [here, there] = [await at(ada), await at(ada)]

@@ -147,7 +147,8 @@ test('whose account was deleted just before the program ended gets their files a
   // the store never comes to it
   await draws((given) => ((given as { isDeleted?: true } | null)?.isDeleted ? new Promise(() => {}) : null))
   await shell.account.request({ method: 'DELETE', path: '/me', body: { confirm: 'ada@example.com' } })
-  await vi.waitFor(() => expect(shell.account.state.user).toBeNull())
+  // whoever goes on meanwhile doesn't wait for it
+  await vi.waitFor(() => expect([shell.account.state.user, seated]).toEqual([null, null]))
   for (const { tabs } of shell.windows.controllers.values()) tabs.destroy()
 
   const told: unknown[] = []

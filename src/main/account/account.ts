@@ -189,6 +189,8 @@ export class Account {
   }
 
   #noteDeleted(userId: string, isWaiting: boolean): void {
+    // what somebody makes from now on would be theirs, too, and closed to whoever logs in next
+    if (this.#needs.settings.read().person === userId) this.#notePerson('')
     if (isWaiting) this.#deleted.add(userId)
     else this.#deleted.delete(userId)
     this.#needs.settings.change({ deleted: [...this.#deleted] })
@@ -207,12 +209,11 @@ export class Account {
     const { session } = this
     const { multiplayer } = store.client
     const warn = (error: unknown) => console.warn("[account] the store didn't take the session", error)
+    // hundreds of files take their time, and whoever goes on meanwhile doesn't wait for them
     for (const userId of [...this.#deleted].filter((each) => each !== session?.user.id))
-      await multiplayer.setSession({ userId, isDeleted: true }).then(() => {
-        this.#noteDeleted(userId, false)
-        // what somebody makes from now on would be theirs, too, and closed to whoever logs in next
-        if (this.#needs.settings.read().person === userId) this.#notePerson('')
-      }, warn)
+      void multiplayer
+        .setSession({ userId, isDeleted: true })
+        .then(() => this.#noteDeleted(userId, false), warn)
     const { person } = this.#needs.settings.read()
     const given = session
       ? { server: session.server, token: session.token, userId: session.user.id }

@@ -233,6 +233,8 @@ export function servedWithCloud(
     multiplayer: {
       ...multiplayer,
       async setSession(session) {
+        // whoever said that an account is gone says it again until its files have become this computer's
+        if (session && 'isDeleted' in session && session.isDeleted) return multiplayer.setSession(session)
         // whoever waits for a session needn't wait for the network, and finds the right person's files
         void multiplayer.setSession(session)
         return api.multiplayer.setSession(session)

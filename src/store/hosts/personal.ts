@@ -76,5 +76,12 @@ export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
     },
     /** Who goes on working here though their session was lost. */
     absent: (): string | null => ws.absent,
+    /** Whoever has an account that was deleted can't be given anything. */
+    isDeleted: (uid: string): boolean => ws.deleted.has(uid),
+    deleted(uid: string): void {
+      ws.deleted.add(uid)
+      // lists show its files
+      ws.events.emit({ type: 'prefs.updated' })
+    },
   }
 }

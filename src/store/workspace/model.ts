@@ -71,6 +71,8 @@ export class WorkspaceModel {
   account: string | null = null
   /** Whose session was lost: they didn't log out, and go on with their files. */
   absent: string | null = null
+  /** Whose accounts were deleted: nobody can log in as them again, so their things are whoever's who uses this computer. */
+  readonly deleted = new Set<string>()
   /** Whose copy of a shared file it is. */
   ownerOfCopy: (fileKey: string) => string | null = () => null
   /** Whether somebody's access to a file ended for good, and their copy of it with that. */
@@ -157,7 +159,7 @@ export class WorkspaceModel {
 
   /** Whether somebody's things are in reach of whoever sits here; null stands for what is nobody's. */
   isHere(uid: string | null): boolean {
-    return uid === null || uid === this.account || uid === this.absent
+    return uid === null || uid === this.account || uid === this.absent || this.deleted.has(uid)
   }
 
   /** Of somebody else who signs in on this computer, or of who logged out. */

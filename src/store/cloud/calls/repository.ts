@@ -21,9 +21,12 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       const { server, token, userId, isGuest, isDeleted } = (session ?? {}) as Fields
       const person = typeof userId === 'string' ? { userId } : {}
       if (typeof server !== 'string' || typeof token !== 'string') {
-        const status = await cloud.setSession(null, session == null ? null : person.userId)
-        if (isDeleted === true && person.userId) await drafts.release(person.userId)
-        return status
+        if (isDeleted !== true) return cloud.setSession(null, session == null ? null : person.userId)
+        if (person.userId) {
+          if (links.userId === person.userId) await cloud.setSession(null, null)
+          await drafts.release(person.userId)
+        }
+        return { signedIn: links.signedIn }
       }
       return cloud.setSession({ server, token, ...person, ...(isGuest === true && { isGuest }) })
     },

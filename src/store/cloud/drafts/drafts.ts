@@ -61,6 +61,8 @@ export class PersonalDrafts {
   readonly #leaving = new Set<string>()
   /** Drafts of which the service hears just now: what becomes of them can be said to it only afterwards. */
   readonly #registering = new Map<string, Promise<void>>()
+  /** Accounts whose files are becoming this computer's. */
+  readonly #releasing = new Map<string, Promise<void>>()
   #status: DraftsStatus = { uid: null, online: false, checked: false, syncedAt: null, migration: null }
   /** Grows with every change of account: what began before stops. */
   #generation = 0
@@ -206,11 +208,16 @@ export class PersonalDrafts {
     return this.#status.uid ?? this.parts.host.absent()
   }
 
+  /** Nobody could ever open what belongs to a deleted account. */
+  #living(uid: string | null): string | null {
+    return uid === null || this.parts.host.isDeleted(uid) ? null : uid
+  }
+
   /** What the record of a new file gets. A copy belongs to whom its source does, also while nobody is signed in. */
   asDraft(fileKey: string, source?: string): Pick<FileMeta, 'cloud'> | null {
     const { host, links } = this.parts
     if (links.isGuest) return null
-    const uid = (source === undefined ? null : host.ownerOf(source)) ?? this.#author
+    const uid = this.#living((source === undefined ? null : host.ownerOf(source)) ?? this.#author)
     return uid === null
       ? null
       : { cloud: { uid, key: this.parts.links.newRoomKey(fileKey), pendingCreate: true } }
@@ -222,7 +229,7 @@ export class PersonalDrafts {
    */
   async keep(fileKey: string, uid: string | undefined, leave: () => Promise<void>): Promise<void> {
     const { host } = this.parts
-    const owner = uid ?? host.ownerOf(fileKey) ?? this.#author
+    const owner = this.#living(uid ?? host.ownerOf(fileKey) ?? this.#author)
     const cloud = owner === null ? null : { uid: owner, key: null, pendingCreate: true }
     this.#leaving.add(fileKey)
     try {
@@ -236,17 +243,29 @@ export class PersonalDrafts {
 
   /**
    * An account is deleted, and nobody can log in as its person again: their files stay theirs as files of this computer.
-   * What they had from others ends as access does.
+   * What they had from others ends as access does. Whoever is cut short here is told of the account again.
    */
-  async release(uid: string): Promise<void> {
+  release(uid: string): Promise<void> {
+    const releasing =
+      this.#releasing.get(uid) ?? this.#release(uid).finally(() => this.#releasing.delete(uid))
+    this.#releasing.set(uid, releasing)
+    return releasing
+  }
+
+  async #release(uid: string): Promise<void> {
     const { host, links } = this.parts
-    for (const { fileKey } of host.metas().filter((meta) => host.ownerOf(meta.fileKey) === uid)) {
+    host.deleted(uid)
+    const theirs = host.metas().filter((meta) => host.ownerOf(meta.fileKey) === uid)
+    await eachOf(theirs, AT_ONCE, async ({ fileKey }) => {
+      if (this.#closed) throw new StoreError('unavailable', 'The store is closing')
       await links.lose(fileKey)
       const meta = host.getMeta(fileKey)
-      if (!meta || links.record(fileKey)) continue
+      if (!meta || links.record(fileKey)) return
       if (placeOf(meta)?.remote) await host.forget(fileKey)
-      else await host.patchMeta(fileKey, { cloud: null })
-    }
+      else if (meta.cloud) await host.patchMeta(fileKey, { cloud: null })
+    })
+    // whoever logged in meanwhile gets them as who logs in afterwards
+    if (this.#status.uid !== null) void this.sync(true)
   }
 
   /** The page that made a file may have closed between its registration and its link; home finds that in the list. */
