@@ -160,6 +160,41 @@ it('publishes and brings components whose pictures, or neighbours, are lost, dam
   expect(arrived).toContainEqual({ arrived: [thumbnail] })
 })
 
+it('a library’s picture that comes late reaches the file that shows it, also after the next start', async () => {
+  const { here, there, bob, kit, app } = await studio()
+  const [slow, left] = [1, 2].map((n) => new Uint8Array(9).fill(n)) as [Uint8Array, Uint8Array]
+  for (const picture of [slow, left]) await here.store.blobs.put(picture)
+  const assets = [component('Card', '1', hash(slow)), component('Photo', '1', hash(left))]
+  await here.api.libraries.publish({ libraryFileKey: kit.key, assets, scope: 'org' })
+  await there.api.libraries.setEnabled(app.fileKey, kit.key, true)
+  let release = () => {}
+  const held = new Promise<void>((done) => {
+    release = done
+  })
+  const never = new Promise<never>(() => {})
+  there.net.pass = async (url, answer) => {
+    if (/libraries.*blobs/.test(url)) await (url.endsWith(hash(left)) ? never : held)
+    return answer
+  }
+  await there.api.libraries.getPayloads(kit.key, assets)
+  await there.draw(app.fileKey, 'Card', hash(slow))
+  await there.draw(app.fileKey, 'Photo', hash(left))
+  await expect.poll(() => there.links.live(app.fileKey)?.pendingCount).toBe(0)
+  const lacking = async ({ links }: Computer) => {
+    const asked = { params: { key: app.key }, body: { sha1s: [hash(slow), hash(left)] } }
+    return (await links.client.call('POST /files/:key/blobs/missing', asked)).missing
+  }
+  expect(await lacking(there)).toHaveLength(2)
+  release()
+  await expect.poll(() => lacking(there)).toEqual([hash(left)])
+  expect(there.tracker.list().filter(({ state }) => state === 'failed')).toEqual([])
+
+  const again = await computer(await there.quit())
+  await again.signIn(await bob.login())
+  await expect.poll(() => lacking(again)).toEqual([])
+  expect(await again.api.blobs.get(hash(left))).toEqual(left)
+})
+
 it('refuses whoever publishes over somebody else, and sends again only what is new', async () => {
   const { here, there, kit } = await studio()
   const [button, card] = [component('Button', '1'), component('Card', '1')]

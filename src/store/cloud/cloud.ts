@@ -296,6 +296,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     {
       name,
       shown: (fileKey) => place.imagesOf(fileKey),
+      fromLibrary: (sha1, fileKey) => libraries.comes(sha1, fileKey),
       has: (ids) => blobs.has(ids),
       put: (bytes) => blobs.put(bytes),
       time,
@@ -316,7 +317,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       name,
       image,
       shown: async (fileKey) => (await content(fileKey)).images,
-      comes: (id) => images.comes(id),
+      comes: (id, fileKey) => images.comes(id, fileKey),
       mend: (key, id) => images.mend(key, id),
       time,
       log,
@@ -447,7 +448,14 @@ export function cloudFor(place: Workplace, outside: Outside) {
     if (fileKey) links.retryClosed((each) => each === fileKey)
   })
   const orgs = orgsFor({ place, links, labels, uploads, notifications, time })
-  const libraries = librariesFor({ place, links, uploads, notifications, time })
+  const libraries = librariesFor({
+    place,
+    links,
+    uploads,
+    notifications,
+    arrived: (sha1) => images.arrived(sha1),
+    time,
+  })
   const analytics = analyticsFor({ place, links, newId: () => random(20), time })
   const { aiReports } = place
   if (aiReports)
@@ -496,7 +504,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   })
   journals.late = async (change, readMissed, readRoom) =>
     links.live(change.fileKey)?.late(change, readMissed, readRoom) ?? []
-  blobs.whenMissing = async (id) => (await libraries.comes(id)) || images.comes(id)
+  blobs.whenMissing = (id) => images.comes(id)
   place.newFiles(drafts)
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
   ws.isLost = (fileKey) =>

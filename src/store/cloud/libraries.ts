@@ -10,11 +10,13 @@ interface Parts {
   links: CloudLinks
   uploads: Uploads
   notifications: NotificationsService
+  /** A picture is here. */
+  arrived(sha1: string): void
   time: Time
 }
 
 /** The libraries of the signed-in person's organisations. */
-export function librariesFor({ place, links, uploads, notifications, time }: Parts): OrgLibraries {
+export function librariesFor({ place, links, uploads, notifications, arrived, time }: Parts): OrgLibraries {
   const { ws, blobs, serviceEvents, log } = place
   const getMeta = (fileKey: string) => ws.files.get(fileKey) ?? null
   const libraries = new OrgLibraries(
@@ -43,7 +45,7 @@ export function librariesFor({ place, links, uploads, notifications, time }: Par
       },
       patchFile: (fileKey, patch) => ws.queue.run(() => ws.patchFile(fileKey, patch)),
       blobs,
-      arrived: (sha1) => serviceEvents.emit({ topic: 'blobs', d: { arrived: [sha1] } }),
+      arrived,
       cacheOf: place.libraryCache,
       pack: place.pack,
       unpack: place.unpack,

@@ -26,6 +26,8 @@ export interface ImagesHost extends ImageStore {
   name(fileKey: string): string | null
   /** The images that a file shows; some that it doesn't any more do no harm. */
   shown(fileKey: string): Promise<readonly string[]>
+  /** Gets an image out of an organisation's library, also of those that `fileKey` uses. Fails as `comes` does. */
+  fromLibrary(sha1: string, fileKey?: string): Promise<boolean>
   time: Time
   log: Log
 }
@@ -44,16 +46,19 @@ export class SharedImages {
   ) {
     this.downloads = new ImageDownloads(links.client, tracker, host, {
       ...options,
-      onArrived: (sha1) => {
-        void this.#arrived(sha1)
-        options.onArrived?.(sha1)
-      },
+      onArrived: (sha1) => this.arrived(sha1),
       // thousands come one by one, and the next start sees itself what is here
       onDone: () => links.keepSoon(),
     })
   }
 
-  async #arrived(sha1: string): Promise<void> {
+  /** An image is here, wherever it came from. */
+  arrived(sha1: string): void {
+    void this.#strike(sha1)
+    this.options.onArrived?.(sha1)
+  }
+
+  async #strike(sha1: string): Promise<void> {
     for (const [fileKey, record] of await this.links.records())
       if (record.images?.includes(sha1) && this.links.mayChange(fileKey)) forget(record, new Set([sha1]))
   }
@@ -130,26 +135,34 @@ export class SharedImages {
   }
 
   /**
-   * Whether an image that isn't here can be had: one that a file still waits for is waited for. Fails where only the
-   * connection is lacking. False: nobody can give it.
+   * Whether an image that isn't here can be had, for everybody who waits for one: out of a library, or of a room that a file
+   * still waits for. `owedBy` names a file that has to send it itself. Fails where only the connection is lacking. False:
+   * nobody can give it.
    */
-  async comes(sha1: string): Promise<boolean> {
+  async comes(sha1: string, owedBy?: string): Promise<boolean> {
+    const { links, host } = this
+    let lacking: unknown = null
+    const gets = (getting: Promise<unknown>) =>
+      getting.then(
+        (isHere) => isHere !== false,
+        (error) => {
+          if (isTransient(error)) lacking = error
+          return false
+        },
+      )
+    if (await gets(host.fromLibrary(sha1, owedBy))) return true
     if (await this.downloads.want(sha1)) return true
     // after a start its file isn't queued yet, and in a browser another page may fetch it
-    for (const key of await this.links.waitingFor(sha1))
-      try {
-        await this.host.put(await imageFrom(this.links.client, key, sha1))
-        return true
-      } catch (error) {
-        if (isTransient(error)) throw error
-      }
+    for (const key of await links.waitingFor(sha1))
+      if (await gets(imageFrom(links.client, key, sha1).then((bytes) => host.put(bytes)))) return true
+    if (lacking) throw lacking
     return false
   }
 
   /** Puts a room's image in the place of one that is damaged here. */
   async mend(key: string, sha1: string): Promise<void> {
     await this.host.put(await imageFrom(this.links.client, key, sha1))
-    this.options.onArrived?.(sha1)
+    this.arrived(sha1)
   }
 
   /**

@@ -24,8 +24,8 @@ export interface OwedHost {
   image: ReadImage
   /** The images that a file shows now. */
   shown(fileKey: string): Promise<readonly string[]>
-  /** Waits for an image that is on its way here. Fails where only the connection is lacking; false: nobody can give it. */
-  comes(id: string): Promise<boolean>
+  /** Waits for an image that a file owes. Fails where only the connection is lacking; false: nobody can give it. */
+  comes(id: string, fileKey: string): Promise<boolean>
   /** Gets an image that is damaged here out of a room. */
   mend(key: string, id: string): Promise<void>
   time: Time
@@ -247,7 +247,7 @@ export class OwedImages {
   async #await(fileKey: string, key: string, id: string, isNew: boolean): Promise<void> {
     const debt = this.#debtOf(key)
     // without a connection it is asked for again with the next one
-    const comes = await this.host.comes(id).catch(() => null)
+    const comes = await this.host.comes(id, fileKey).catch(() => null)
     if (comes) return this.#settle(fileKey, [id], { isNew, mayWait: false })
     if (comes === null) return
     if (isNew) debt.lost.add(id)

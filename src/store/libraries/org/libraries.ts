@@ -22,6 +22,7 @@ import {
   type StoreErrorCode,
   withDependencies,
 } from '../../../shared/store/index.ts'
+import { isTransient } from '../../cloud/retry.ts'
 import { sha1Of } from '../../cloud/schemas.ts'
 import { eachOf } from '../../each-of.ts'
 import type { LibraryNotice } from '../../notifications/service.ts'
@@ -244,26 +245,43 @@ export class OrgLibraries {
   async #fetchPictures(library: string, ids: Iterable<string>): Promise<void> {
     const missing = await this.#lacking(ids)
     for (const sha1 of missing) this.#late.set(sha1, library)
-    await inTime([eachOf(missing, PICTURES_AT_ONCE, async (sha1) => void (await this.comes(sha1)))], SOON)
+    const bring = async (sha1: string) => void (await this.comes(sha1).catch(() => false))
+    await inTime([eachOf(missing, PICTURES_AT_ONCE, bring)], SOON)
   }
 
-  /** Somebody wants to see a picture that isn't here: whether a library gave it. */
-  comes(sha1: string): Promise<boolean> {
+  /**
+   * Somebody wants a picture that isn't here: whether a library gave it. After a start nobody knows any more which one has
+   * it: those that `fileKey` uses are asked. Fails where only the connection is lacking.
+   */
+  comes(sha1: string, fileKey?: string): Promise<boolean> {
+    const known = this.#coming.get(sha1)
+    if (known) return known
     const library = this.#late.get(sha1)
-    if (library === undefined) return Promise.resolve(false)
-    const coming =
-      this.#coming.get(sha1) ??
-      this.#fetchBlob(library, sha1)
-        .then(
-          () => this.#late.delete(sha1),
-          (error) => {
-            this.host.log('warn', `libraries: picture ${sha1} of ${library}`, error)
-            return false
-          },
-        )
-        .finally(() => this.#coming.delete(sha1))
+    const libraries = library === undefined ? this.#usedBy(fileKey) : [library]
+    if (libraries.length === 0) return Promise.resolve(false)
+    const coming = this.#bring(sha1, libraries).finally(() => this.#coming.delete(sha1))
     this.#coming.set(sha1, coming)
     return coming
+  }
+
+  #usedBy(fileKey: string | undefined): string[] {
+    const file = fileKey === undefined ? null : this.host.getMeta(fileKey)
+    return file?.enabledLibraries.filter((key) => !isLocalLibraryKey(key)) ?? []
+  }
+
+  async #bring(sha1: string, libraries: readonly string[]): Promise<boolean> {
+    let lacking: unknown = null
+    for (const library of libraries)
+      try {
+        await this.#fetchBlob(library, sha1)
+        this.#late.delete(sha1)
+        return true
+      } catch (error) {
+        this.host.log('warn', `libraries: picture ${sha1} of ${library}`, error)
+        if (isTransient(error)) lacking = error
+      }
+    if (lacking) throw lacking
+    return false
   }
 
   async #fetchBlob(library: string, sha1: string): Promise<void> {
@@ -370,7 +388,7 @@ export class OrgLibraries {
   /** Any library may have been published or taken away meanwhile. */
   async missed(): Promise<void> {
     ;(await this.shelf()).absent.clear()
-    for (const sha1 of this.#late.keys()) void this.comes(sha1)
+    for (const sha1 of this.#late.keys()) void this.comes(sha1).catch(() => {})
     this.events.emit({ type: 'missed' })
   }
 
