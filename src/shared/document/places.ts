@@ -1,27 +1,44 @@
 // People see layers where they lie on the page, while a layer's place is stored as that in its parent. Where one moves a
 // layer that somebody else puts into another parent, the two go together only by way of the page.
 import { invert, multiply, sameMatrix } from '../geometry/matrix.ts'
+import { isInFlow, type SizingNode } from '../geometry/sizing.ts'
 import { type GuidText, guidKey, type Matrix, type Message, type NodeChange } from '../schema/index.ts'
+import { nodeFieldName } from './values.ts'
 
-/** What changes say last of where a node lies. */
-export type Placing = Pick<NodeChange, 'phase' | 'type' | 'parentIndex' | 'transform'>
+const FIELDS = ['type', 'parentIndex', 'transform', 'stackMode', 'stackPositioning'] as const
+
+/** What changes say last of where a node lies, and whether a flow says so. */
+export type Placing = Pick<NodeChange, 'phase' | (typeof FIELDS)[number]>
 export type Placings = Map<GuidText, Placing>
+
+/** What a change says of that; null for nothing. A field that it clears is there, and undefined. */
+export function placingOf(change: NodeChange): Placing | null {
+  const { phase, clearedFields = [] } = change
+  const placing: Record<string, unknown> = phase ? { phase } : {}
+  let isEmpty = !phase
+  const note = (field: (typeof FIELDS)[number]) => {
+    placing[field] = change[field]
+    isEmpty = false
+  }
+  for (const field of FIELDS) if (change[field] != null) note(field)
+  for (const id of clearedFields) {
+    const name = nodeFieldName(id)
+    if (name === 'stackMode' || name === 'stackPositioning') note(name)
+  }
+  return isEmpty ? null : (placing as Placing)
+}
 
 /** Adds what a message does to what changes before it did. Of a removed node it stays known where it lay. */
 export function notePlacings(into: Placings, { nodeChanges = [] }: Message): Placings {
-  for (const { guid, phase, type, parentIndex, transform } of nodeChanges) {
-    if (!guid || !(phase || type || parentIndex || transform)) continue
-    const key = guidKey(guid)
+  for (const change of nodeChanges) {
+    const placing = change.guid && placingOf(change)
+    if (!placing) continue
+    const key = guidKey(change.guid!)
     const old = into.get(key)
-    if (phase === 'CREATED') into.set(key, { phase, type, parentIndex, transform })
+    const { phase } = placing
+    if (phase === 'CREATED') into.set(key, placing)
     else if (phase) into.set(key, { ...old, phase })
-    else if (old?.phase !== 'REMOVED')
-      into.set(key, {
-        ...old,
-        ...(type && { type }),
-        ...(parentIndex && { parentIndex }),
-        ...(transform && { transform }),
-      })
+    else if (old?.phase !== 'REMOVED') into.set(key, { ...old, ...placing })
   }
   return into
 }
@@ -99,15 +116,27 @@ export function placeAsSeen(seen: Places, now: Places, key: GuidText): Matrix | 
 /** Records hold single precision, and places on a page are put together of several. */
 export const isNear = (a: Matrix, b: Matrix): boolean =>
   sameMatrix(a, b) ||
-  (['m00', 'm01', 'm10', 'm11'].every((part) => differsBy(a, b, part as keyof Matrix) < 1e-4) &&
-    ['m02', 'm12'].every((part) => differsBy(a, b, part as keyof Matrix) < 0.01))
+  (isTurnedAlike(a, b) && (['m02', 'm12'] as const).every((part) => differsBy(a, b, part) < 0.01))
+
+const isTurnedAlike = (a: Matrix, b: Matrix): boolean =>
+  (['m00', 'm01', 'm10', 'm11'] as const).every((part) => differsBy(a, b, part) < 1e-4)
 
 const differsBy = (a: Matrix, b: Matrix, part: keyof Matrix) => Math.abs(a[part] - b[part])
 
-/** Whether a change gave a node another place on its page, and not only another parent. */
+/**
+ * Whether somebody gave a node another place on its page, and not only another parent. In a row, a column or a grid its
+ * place follows from the order there.
+ */
 export function hasMoved(before: Places, after: Places, key: GuidText): boolean {
   const place = after.onPage(key)
   if (!place) return false
   const old = before.has(key) && before.onPage(key)
-  return !old || !isNear(old, place)
+  return !old || !(isNear(old, place) || (isPushed(before, after, key) && isTurnedAlike(old, place)))
+}
+
+/** Whether a flow has a node that it had before. */
+function isPushed(before: Places, after: Places, key: GuidText): boolean {
+  const [parent, old] = [after, before].map((places) => places.at(key)?.parentIndex?.guid)
+  if (!parent || !old || guidKey(parent) !== guidKey(old)) return false
+  return isInFlow(after.at(key) as SizingNode, after.at(guidKey(parent)) as SizingNode)
 }

@@ -196,22 +196,22 @@ function inSight(
 function movedHere(room: RoomTree, mine: readonly Message[], keys: ReadonlySet<GuidText>) {
   const [moved, kept] = [new Set<GuidText>(), new Set<GuidText>()]
   const made: Placings = new Map()
-  const places = new Places(room.places, made)
+  const before = new Places(room.places, made)
   for (const message of mine) {
-    const placed = (message.nodeChanges ?? []).flatMap(({ guid, phase, transform }) => {
-      const key = guid && transform && phase !== 'REMOVED' && guidKey(guid)
-      if (!key || !keys.has(key)) return []
-      const isNew = !places.has(key)
-      return { key, isNew, old: isNew ? undefined : places.onPage(key) }
-    })
+    const given = notePlacings(new Map(), message)
+    const after = new Places(room.places, made, given)
+    const placed = [...given].flatMap(([key, { phase, transform }]) =>
+      transform && phase !== 'REMOVED' && keys.has(key)
+        ? { key, isNew: !before.has(key), hasMoved: hasMoved(before, after, key) }
+        : [],
+    )
     notePlacings(made, message)
-    for (const { key, isNew, old } of placed) {
-      const now = places.onPage(key)
+    for (const { key, isNew, hasMoved } of placed) {
       // from here on it is where somebody else put it, where anybody did
       if (isRepeat(message)) {
         if (sourceOf(message, 0) > 0) for (const each of [moved, kept]) each.delete(key)
       } else if (message.ackID === KEPT) kept.add(key)
-      else if (isNew || (!message.ackID && now && !(old && isNear(old, now)))) moved.add(key)
+      else if (isNew || (!message.ackID && hasMoved)) moved.add(key)
     }
   }
   return { moved, kept }

@@ -1,11 +1,7 @@
 import { expect, test } from 'vitest'
 import { run } from '../../../engine/components/fixture.ts'
-import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
-import { diffTables, NodeTable } from '../../shared/document/index.ts'
-import { decodeMessage } from '../../shared/schema/index.ts'
-import { messagesOf } from '../batches.ts'
-import { Merge } from './merge.ts'
-import { Waiting } from './waiting.ts'
+import { documentOf, layer, testEngine } from '../../../engine/fixture.ts'
+import { Meeting, Person } from './people/fixture.ts'
 
 // One person detaches an instance while another, who doesn't know of it, goes on in it.
 
@@ -45,71 +41,6 @@ const START = testEngine(
   ),
 ).encodeDocumentKiwi()
 
-interface Frame {
-  from: Person
-  seq: number
-  message: Uint8Array
-}
-
-class Person {
-  readonly engine: TestEngine
-  readonly outbox: Frame[] = []
-  readonly #journal: { seq: number; message: Uint8Array; isOwn: boolean }[] = []
-  readonly #waiting = new Waiting()
-  readonly #merge = new Merge(this.#waiting, () => {})
-  /** What the page has of the journal. */
-  #seen = 0
-  heard = 0
-
-  constructor(session: number) {
-    this.engine = testEngine(undefined, session)
-    this.engine.loadKiwi(START)
-  }
-
-  readonly #readRoom = async (without: readonly number[]) => messagesOf(START, this.#journal, without)
-
-  #add(message: Uint8Array, isOwn: boolean): number {
-    const seq = this.#journal.length + 1
-    this.#journal.push({ seq, message, isOwn })
-    if (!isOwn) return seq
-    this.#waiting.add(seq, [message])
-    this.outbox.push({ from: this, seq, message })
-    return seq
-  }
-
-  get table(): NodeTable {
-    const table = NodeTable.fromMessage(decodeMessage(START))
-    for (const { message } of this.#journal) table.apply(decodeMessage(message))
-    return table
-  }
-
-  /** What the page did reaches the store, which may have heard more than the page. */
-  async save() {
-    for (const event of this.engine.events()) {
-      if (event.type !== 'DOCUMENT_CHANGED') continue
-      const missed = this.#journal.filter(({ seq, isOwn }) => seq > this.#seen && !isOwn)
-      const seq = this.#add(event.bytes, true)
-      if (missed.length === 0) continue
-      for (const { message } of await this.#merge.late(seq, missed, this.#readRoom)) this.#add(message, true)
-    }
-  }
-
-  async hear({ from, seq, message }: Frame) {
-    this.heard++
-    if (from === this) return void this.#merge.echo(seq)
-    for (const entry of await this.#merge.take(message, this.#readRoom))
-      this.#add(entry.message, entry.kind === 'merge')
-  }
-
-  /** The page gets what others did, and what followed from it. */
-  show() {
-    const own = this.engine.it.doc.sessionID
-    for (const { message } of this.#journal.slice(this.#seen))
-      if (decodeMessage(message).sessionID !== own) this.engine.applyChangesKiwi(message, 'peer')
-    this.#seen = this.#journal.length
-  }
-}
-
 /** Who tells the room first, and whether the other's page or only their store had heard of it. */
 const ORDERS = [
   ['detaching', 'copy'],
@@ -127,31 +58,20 @@ const WAYS = [
 test.each(ORDERS.flatMap((order) => WAYS.map((way) => [...order, ...way] as const)))(
   'with %s first, and a %s that doesn’t know yet, what is changed in %s while it is detached stays',
   async (first, late, _, detached, inside, top) => {
-    const [ada, ben] = [50, 60].map((session) => new Person(session)) as [Person, Person]
+    const [ada, ben] = [50, 60].map((session) => new Person(session, START)) as [Person, Person]
     const people = first === 'detaching' ? [ada, ben] : [ben, ada]
-    const room: Frame[] = []
-    const hear = async (person: Person) => {
-      while (person.heard < room.length) await person.hear(room[person.heard]!)
-    }
+    const meeting = new Meeting(people)
     run(ada.engine, 'DETACH_INSTANCE', { refs: [detached] })
     ben.engine.setProps([`${inside};1:3`], { opacity: 0.5, strokeWeight: 6 })
     for (const characters of ['a day!', 'a day!?'])
       for (const text of ['1:4', '1:5'])
         ben.engine.setProps([`${inside};${text}`], { textData: { characters } })
     for (const person of people) {
-      if (late === 'page') await hear(person)
+      if (late === 'page') await meeting.hear(person)
       await person.save()
-      if (late === 'page') room.push(...person.outbox.splice(0))
+      if (late === 'page') meeting.tell(person)
     }
-    const meet = async () => {
-      while (people.some(({ heard, outbox }) => heard < room.length || outbox.length > 0))
-        for (const person of people) {
-          room.push(...person.outbox.splice(0))
-          await hear(person)
-        }
-      expect(diffTables(ada.table, ben.table).nodeChanges).toEqual([])
-    }
-    await meet()
+    await meeting.end()
     const shown = ({ engine }: Person) => {
       const layers = engine.readNodes([top], { subtree: true })
       const named = (name: string) => layers.find((each) => each.name === name)
@@ -169,6 +89,6 @@ test.each(ORDERS.flatMap((order) => WAYS.map((way) => [...order, ...way] as cons
     expect(shown(ada)).toEqual(all)
     expect(ada.engine.it.doc.node(top)!.nodes).toEqual([])
     await ada.save()
-    await meet()
+    await meeting.end()
   },
 )

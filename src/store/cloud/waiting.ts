@@ -9,11 +9,12 @@ import {
   nameKeyOf,
   notePlacings,
   type Placings,
+  placingOf,
   structureTouched,
   type Touched,
   touchedBy,
 } from '../../shared/document/index.ts'
-import { decodeMessage, type ItemChange, type Message } from '../../shared/schema/index.ts'
+import { decodeMessage, type ItemChange, type Message, type NodeChange } from '../../shared/schema/index.ts'
 import { nameOf } from '../../shared/text/clip.ts'
 
 /** As much of a change as one frame takes. */
@@ -38,9 +39,12 @@ export interface Part {
 
 /** Where a message says that nodes lie, without anything else in it; null for nothing. */
 export function placesOf({ ackID, nodeChanges = [] }: Message): Message | null {
-  const changes = nodeChanges.flatMap(({ guid, phase, type, parentIndex, transform }) =>
-    phase || parentIndex || transform ? [{ guid, phase, type, parentIndex, transform }] : [],
-  )
+  const changes = nodeChanges.flatMap((change): NodeChange[] => {
+    const placing = placingOf(change)
+    if (!placing) return []
+    const { guid, clearedFields } = change
+    return [{ guid, ...placing, ...(clearedFields && { clearedFields }) }]
+  })
   return changes.length > 0 ? { ackID, nodeChanges: changes } : null
 }
 
