@@ -85,6 +85,17 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
   for (let i = 0; i < 3; i++) await page.locator('.crop-frame').press('Shift+ArrowRight')
   expect(await crop()).toMatchObject({ m02: 0.5 })
   expect(await left()).toEqual([0, 0, 255, 255])
+  // pulled to another size it is stretched, until its crop is touched again
+  await page.evaluate(
+    (ref) => window.__quorixEditor!.engine.setProps([ref], { size: { x: 200, y: 100 } }),
+    box!,
+  )
+  await page.locator('.crop-frame').press('ArrowLeft')
+  const { m00, m11 } = (await crop())!
+  expect(m00).toBeCloseTo(m11)
+  await undo(page)
+  await undo(page)
+  expect(await crop()).toMatchObject({ m00: 0.5, m02: 0.5, m11: 1 })
 
   await page.locator('[role=slider][aria-label="Exposure"]').press('End')
   expect((await paint(box!))?.paintFilter).toEqual({ exposure: 1 })

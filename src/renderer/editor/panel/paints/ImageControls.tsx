@@ -3,7 +3,7 @@ import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { trackPointer } from '../../../design/color/track-pointer.ts'
 import { Slider, useT } from '../../../design/index.ts'
 import { adjustmentValue, IMAGE_ADJUSTMENTS, type Paint, withAdjustment } from '../../images/paints.ts'
-import { cropOf, held, withCrop, zoomed, zoomOf } from './crop.ts'
+import { cropOf, held, unstretched, withCrop, zoomed, zoomOf } from './crop.ts'
 import './paints.css'
 
 type Change = (paint: Paint, info: ChangeInfo) => void
@@ -60,15 +60,18 @@ const NUDGE = 0.01
 
 interface CropPadProps extends ImageControlsProps {
   url: string | null
+  /** The size of the layer that shows the picture. */
+  layer?: { x: number; y: number }
 }
 
 /** The whole picture with the part that its layer shows; the frame is moved, the slider brings it nearer. */
-export function CropPad({ paint, url, onChange, onCancel }: CropPadProps) {
+export function CropPad({ paint, url, layer, onChange, onCancel }: CropPadProps) {
   const t = useT()
   const stop = useRef<() => void>(undefined)
   useEffect(() => () => stop.current?.(), [])
   if (!url) return null
-  const crop = cropOf(paint)
+  const shown = cropOf(paint)
+  const crop = unstretched(shown, paint, layer)
   const { originalImageWidth: width = 1, originalImageHeight: height = 1 } = paint
   const onPointerDown = (event: PointerEvent<HTMLElement>) => {
     const picture = event.currentTarget.parentElement
@@ -110,10 +113,10 @@ export function CropPad({ paint, url, onChange, onCancel }: CropPadProps) {
           tabIndex={0}
           className="crop-frame"
           style={{
-            left: `${crop.x * 100}%`,
-            top: `${crop.y * 100}%`,
-            width: `${crop.w * 100}%`,
-            height: `${crop.h * 100}%`,
+            left: `${shown.x * 100}%`,
+            top: `${shown.y * 100}%`,
+            width: `${shown.w * 100}%`,
+            height: `${shown.h * 100}%`,
           }}
           onKeyDown={onKeyDown}
           onPointerDown={onPointerDown}

@@ -243,6 +243,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
   const onMakeImage = make?.enabled?.(ed) === false ? null : (make?.run ?? null)
   const image = useImageInputs({
     paint,
+    layer: first.size,
     latest,
     set,
     cancel,
@@ -349,6 +350,8 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
 
 interface ImageInputs {
   paint: Paint
+  /** The size of the layer that it paints. */
+  layer?: { x: number; y: number }
   latest: { readonly current: Paint }
   set: (paint: Paint, info?: ChangeInfo) => void
   cancel: () => void
@@ -357,7 +360,14 @@ interface ImageInputs {
 }
 
 /** The picker's parts for pictures, GIFs and videos. */
-function useImageInputs({ paint, latest, set, cancel, onMakeImage }: ImageInputs): Partial<ColorPickerProps> {
+function useImageInputs({
+  paint,
+  layer,
+  latest,
+  set,
+  cancel,
+  onMakeImage,
+}: ImageInputs): Partial<ColorPickerProps> {
   const t = useT()
   const ed = useEditor()
   const url = useImageUrl(paintImageHash(paint))
@@ -389,7 +399,7 @@ function useImageInputs({ paint, latest, set, cancel, onMakeImage }: ImageInputs
       }}
     />
   ) : free && has && isUpright(paint) ? (
-    <CropPad paint={paint} url={url} onChange={set} onCancel={cancel} />
+    <CropPad paint={paint} url={url} layer={layer} onChange={set} onCancel={cancel} />
   ) : undefined
   return {
     imageUrl: url,

@@ -24,6 +24,21 @@ export const withCrop = (paint: Paint, { x, y, w, h }: Crop): Paint => ({
   transform: { ...WHOLE, m00: w, m02: x, m11: h, m12: y },
 })
 
+/** Proportions that differ by less are those of the picture, rounded. */
+const SAME = 0.005
+
+/** As much of the picture in its true proportions, which a layer that was pulled to another size has stretched. */
+export function unstretched(crop: Crop, paint: Paint, layer?: { x: number; y: number }): Crop {
+  const { originalImageWidth: width = 0, originalImageHeight: height = 0 } = paint
+  const by = layer ? (layer.x * crop.h * height) / (layer.y * crop.w * width) : 1
+  if (!(by > 0 && by < Number.POSITIVE_INFINITY) || Math.abs(by - 1) < SAME) return crop
+  const [w, h] = [crop.w * Math.sqrt(by), crop.h / Math.sqrt(by)]
+  // what showed no more than the picture goes on doing so
+  const scale = Math.max(crop.w, crop.h) <= 1 ? Math.min(1, 1 / Math.max(w, h)) : 1
+  const [x, y] = [crop.x + (crop.w - w * scale) / 2, crop.y + (crop.h - h * scale) / 2]
+  return held({ x, y, w: w * scale, h: h * scale })
+}
+
 /** The smallest share of a picture that a layer may show. */
 const LEAST = 0.02
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { cropped } from '../../../../shared/look/image-map.ts'
 import { type Paint, toPicker } from '../../images/paints.ts'
 import { recolored } from '../colors/write.ts'
-import { cropOf, withCrop, zoomed } from './crop.ts'
+import { type Crop, cropOf, unstretched, withCrop, zoomed } from './crop.ts'
 import { editedPaint } from './edit.ts'
 import { swatchColors } from './swatches.ts'
 
@@ -72,6 +72,20 @@ test('cropping starts from what the picture showed, and stays inside it', () => 
   expect(near).toEqual({ x: 0.4375, y: 0.25, w: 0.125, h: 0.5 })
   expect(cropOf(withCrop(free, near))).toEqual(near)
 })
+
+test.each([
+  ['as it was', { x: 50, y: 50 }, near(0.125, 0.5)],
+  ['pulled wide', { x: 200, y: 50 }, near(0.25, 0.25)],
+  ['pulled so high that the picture ends', { x: 50, y: 450 }, near(1 / 36, 1)],
+])('a crop gets true proportions in a layer %s', (_, layer, expected) => {
+  const paint: Paint = { type: 'IMAGE', originalImageWidth: 400, originalImageHeight: 100 }
+  const crop = unstretched(near(0.125, 0.5), paint, layer)
+  for (const side of ['x', 'y', 'w', 'h'] as const) expect(crop[side]).toBeCloseTo(expected[side])
+})
+/** About the middle of the picture. */
+function near(w: number, h: number): Crop {
+  return { x: (1 - w) / 2, y: (1 - h) / 2, w, h }
+}
 
 test('swatches hold each colour once, see-through ones with their alpha', () => {
   const style = (fillPaints: Paint[]) => ({ kind: 'FILL' as const, node: { fillPaints } as never })
