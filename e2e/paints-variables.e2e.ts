@@ -268,6 +268,8 @@ test('a variable and a style of a library are picked without a copy of them in t
     })
     make('CREATE_VARIABLE', { collection, type: 'COLOR', name: 'accent', value: { alias: base } })
     make('CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'round', value: 12 })
+    const mode = engine.runCommand('ADD_VARIABLE_MODE', { collection, name: 'Dark' }).created[0]!
+    engine.runCommand('SET_VARIABLE_VALUE', { variable: base, mode, value: color(1, 0, 1) })
     const style = make('CREATE_STYLE', { type: 'FILL', name: 'Brand/Leaf' })
     engine.setProps([style], {
       fillPaints: [{ type: 'SOLID', color: color(0, 1, 0), opacity: 1, visible: true }],
@@ -291,6 +293,17 @@ test('a variable and a style of a library are picked without a copy of them in t
   const pill = page.locator('[data-paints="fillPaints"] [data-bound-variable]')
   expect(await pill.getAttribute('data-bound-variable')).toBe('accent')
   expect(await pixel(editor, 50, 50)).toEqual([0, 0, 255])
+
+  await select()
+  await page.click('[aria-label="Apply variable mode"]')
+  await page.locator('[role=menuitem]:has-text("Theme")').hover()
+  await page.click('[role^=menuitem]:has-text("Dark")')
+  expect(await pixel(editor, 50, 50)).toEqual([255, 0, 255])
+  await page.locator('[data-mode-row="Theme"]').waitFor()
+  await page.click('[aria-label="Remove variable mode"]')
+  expect(await pixel(editor, 50, 50)).toEqual([0, 0, 255])
+  await undo(page)
+  await undo(page)
 
   await select(second!)
   await page.click('[data-styles-button="fill"]')

@@ -33,8 +33,9 @@ const SUBMENU = 'submenu:'
 export function ApplyModeButton({ refs }: Props) {
   const t = useT()
   const ed = useEditor()
-  const own = new Set(useAssets().collections)
-  const collections = modeCollections(ed).filter((collection) => own.has(collection))
+  // drawn anew with them
+  useAssets()
+  const collections = modeCollections(ed)
   if (refs.length === 0 || collections.length === 0) return null
   return (
     <MenuButton
@@ -79,10 +80,10 @@ export function ApplyModeButton({ refs }: Props) {
 export function ModeRows({ refs }: Props) {
   const t = useT()
   const ed = useEditor()
-  const { collections } = useAssets()
+  const { collections, library } = useAssets()
   const states = useModes(refs)
   if (states.length === 0) return null
-  return collections
+  return [...collections, ...library.collections]
     .filter(({ id }) => states.every((state) => state.get(id)?.explicit))
     .map((collection) => {
       const { id, name, modes } = collection
