@@ -22,25 +22,38 @@ beforeAll(async () => {
   )
 }, 60_000)
 
+const photo = (): Picture => ({
+  width: SIDE,
+  height: SIDE,
+  held: SIDE,
+  source: {} as ImageBitmap,
+  image: null,
+  flags: 0,
+})
+
+test('of many large photos that are drawn together none becomes a thumbnail, and they come to rest', () => {
+  const photos = Array.from({ length: 20 }, photo)
+  const sides = () => photos.map((each) => imageFor(each, true, SIDE, false)!.width())
+  sides()
+  expect(Math.min(...sides())).toBe(SIDE / 2)
+  const before = copyShortages()
+  expect(sides()).toEqual(sides())
+  expect(copyShortages()).toBe(before)
+  dropCopies()
+})
+
 test('large photos that are drawn together keep their copies, and older ones make room', () => {
-  const photo = (): Picture => ({
-    width: SIDE,
-    height: SIDE,
-    held: SIDE,
-    source: {} as ImageBitmap,
-    image: null,
-    flags: 0,
-  })
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
+  const before = copyShortages()
   const photos = [photo(), photo(), photo()]
   const draw = (each: Picture, exact = false) => imageFor(each, true, SIDE, exact)!
   const drawn = photos.map((each) => draw(each))
   // copies of the same pixels equal each other
   expect(photos.every((each, i) => draw(each) === drawn[i])).toBe(true)
-  expect(copyShortages()).toBe(0)
+  expect(copyShortages()).toBe(before)
   clock.mockReturnValue(3_600_000)
   draw(photo())
-  expect(copyShortages()).toBe(1)
+  expect(copyShortages()).toBe(before + 1)
   expect(draw(photos[0]!) === drawn[0]).toBe(false)
 
   // where memory is scarce the canvas does with less of a photo, and an export doesn't

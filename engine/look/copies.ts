@@ -81,19 +81,30 @@ function makeRoom(needed: number, keep: Picture, exact: boolean): boolean {
     if (isDrawnNow && !exact) break
     if (picture !== keep && rasters.size) dropCopiesOf(picture)
   }
+  const together = roomFor(MOST_AT_ONCE)
+  if (!exact && bytes + needed > together) {
+    // each has the same share: the ones that were drawn first leave more than crumbs to the last
+    const share = together / [...copies.values()].filter(({ used }) => used > since).length
+    if (needed <= share)
+      for (const [picture, { rasters }] of copies) {
+        if (bytes + needed <= together) break
+        if (picture !== keep && bytesOf(rasters) > share) dropCopiesOf(picture)
+      }
+  }
   if (bytes < before) shortages++
-  return exact || bytes + needed <= roomFor(MOST_AT_ONCE)
+  return exact || bytes + needed <= together
 }
+
+const bytesOf = (rasters: Copies['rasters']): number =>
+  [...rasters.values()].reduce((sum, image) => sum + image.width() * image.height() * 4, 0)
 
 export function dropCopiesOf(picture: Picture): void {
   const own = copies.get(picture)
   if (!own) return
   copies.delete(picture)
   own.texture?.delete()
-  for (const image of own.rasters.values()) {
-    bytes -= image.width() * image.height() * 4
-    image.delete()
-  }
+  bytes -= bytesOf(own.rasters)
+  for (const image of own.rasters.values()) image.delete()
 }
 
 /** Those that nothing was drawn from since a moment; without one, all. */
