@@ -171,3 +171,46 @@ test('a picture that takes long to arrive goes into the fill it was chosen for',
   await until('the picture', async () => !!(await read(page, box!))?.fillPaints?.[0]?.image)
   expect(await kinds()).toEqual(['IMAGE', 'SOLID'])
 })
+
+test('a photo that is a style is replaced in all its layers at once', async () => {
+  const editor = await openEditor(app, 'Photo style')
+  const { page } = editor
+  const boxes = await draw(
+    editor,
+    [0, 200].map((x) => ({
+      type: 'ROUNDED_RECTANGLE' as const,
+      transform: at(x, 0),
+      fillPaints: [hex('#cccccc')],
+    })),
+  )
+  await page.evaluate((refs) => window.__quorixEditor!.engine.setSelection(refs), boxes)
+  const fills = async () =>
+    (await Promise.all(boxes.map((ref) => read(page, ref)))).map((node) => node?.fillPaints?.[0])
+  const choose = async (name: string, width: number, press: () => Promise<void>) => {
+    const choosing = app.window.waitForEvent('filechooser')
+    await press()
+    await (await choosing).setFiles([await picture(editor, name, width, 100)])
+    await until('the picture', async () =>
+      (await fills()).every((paint) => paint?.originalImageWidth === width),
+    )
+  }
+  const upload = () => page.getByRole('button', { name: 'Upload from computer' }).click()
+  await page.click('[data-paints="fillPaints"] .ds-color-swatch')
+  await page.getByRole('radio', { name: 'Image' }).click()
+  await choose('first.png', 200, upload)
+  await app.window.keyboard.press('Escape')
+
+  await page.click('[data-styles-button="fill"]')
+  await page.click('[aria-label="Create style"]')
+  await page.locator('[data-create-style] input').fill('Sea')
+  await page.locator('[data-create-style] input').press('Enter')
+  const applied = page.locator('[data-applied-style="Sea"]')
+  expect(await applied.locator('.ds-swatch > span').first().getAttribute('style')).toContain('url(')
+  await applied.locator('button').first().click()
+  await page.click('.style-values .ds-color-swatch')
+  await page.waitForSelector('[aria-label="Image preview"]')
+  await choose('second.png', 300, upload)
+  expect((await read(page, boxes[1]!))?.styleIdForFill?.guid).toBeTruthy()
+  await undo(page)
+  expect((await fills()).map((paint) => paint?.originalImageWidth)).toEqual([200, 200])
+})

@@ -175,6 +175,41 @@ test('a style made from a gradient is followed live by every layer that has it',
   expect((await read(page, refs[49]!))?.styleIdForFill?.guid).toBeTruthy()
 })
 
+test('a colour style goes by a variable, which its editor shows, changes and detaches', async () => {
+  const editor = await openEditor(app, 'Style of a variable')
+  const { page } = editor
+  const [box] = await draw(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#888888')] },
+  ])
+  await page.evaluate((ref) => {
+    const { engine } = window.__quorixEditor!
+    const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', {}).created
+    const make = (name: string, value: object) =>
+      engine.runCommand('CREATE_VARIABLE', { collection, type: 'COLOR', name, value }).created[0]!
+    const sea = make('sea', { r: 0, g: 0, b: 1, a: 1 })
+    make('leaf', { r: 0, g: 1, b: 0, a: 1 })
+    engine.runCommand('BIND_VARIABLE', { refs: [ref], target: 'fillPaints[0].color', variable: sea })
+  }, box!)
+  await page.click('[data-styles-button="fill"]')
+  await page.click('[aria-label="Create style"]')
+  await page.locator('[data-create-style] input').fill('Water')
+  await page.locator('[data-create-style] input').press('Enter')
+  await page.click('[data-applied-style="Water"] button')
+
+  const pill = page.locator('.style-values [data-bound-variable]')
+  expect(await pill.getAttribute('data-bound-variable')).toBe('sea')
+  await pill.locator('.bound-pill-name').click()
+  await page.click('[data-variable="leaf"]')
+  expect(await pill.getAttribute('data-bound-variable')).toBe('leaf')
+  expect(await pixel(editor, 50, 50)).toEqual([0, 255, 0])
+  await undo(page)
+  expect(await pixel(editor, 50, 50)).toEqual([0, 0, 255])
+  await pill.hover()
+  await pill.getByRole('button', { name: 'Detach variable' }).click()
+  expect(await pill.count()).toBe(0)
+  expect(await pixel(editor, 50, 50)).toEqual([0, 0, 255])
+})
+
 test('a variable decides how many columns a frame has', async () => {
   const editor = await openEditor(app, 'Columns')
   const { page } = editor

@@ -18,6 +18,8 @@ export interface MediaInputs {
   onChooseImage?: () => void
   /** Null where pictures can't be made, which leaves the button out. */
   onMakeImage?: (() => void) | null
+  /** For a picture that lies in layers of many sizes: no part of it fits them all. */
+  uncropped?: boolean
   /** In place of the preview: a video that plays, a picture that is being cropped. */
   imagePreview?: ReactNode
   /** Below the preview. */
@@ -45,7 +47,9 @@ export function MediaBody({ edit, ...props }: MediaInputs & { edit: PaintEdit })
           variant="ghost"
           width={96}
           value={mode}
-          options={SCALE_MODES.map((option) => ({
+          options={SCALE_MODES.filter(
+            ({ value }) => value !== 'CROP' || value === mode || !props.uncropped,
+          ).map((option) => ({
             value: option.value as string,
             label: tx('picture', option.label),
           }))}

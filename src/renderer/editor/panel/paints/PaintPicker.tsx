@@ -360,7 +360,7 @@ interface ImageInputs {
 }
 
 /** The picker's parts for pictures, GIFs and videos. */
-function useImageInputs({
+export function useImageInputs({
   paint,
   layer,
   latest,

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { GRADIENT_TYPES } from '../../../../shared/design/paint.ts'
+import { GRADIENT_TYPES, type PaintType } from '../../../../shared/design/paint.ts'
 import {
   defaultEffect,
   type Effect,
@@ -8,6 +8,7 @@ import {
   withEffectType,
 } from '../../../../shared/look/effects.ts'
 import { defaultGuide, type Guide } from '../../../../shared/look/guides.ts'
+import { paintVariable } from '../../../../shared/variables/records.ts'
 import {
   type ChangeInfo,
   ColorPicker,
@@ -19,20 +20,25 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { type Paint, toPicker } from '../../images/paints.ts'
+import { isImageLike, type Paint, toPicker } from '../../images/paints.ts'
+import { bindPaint } from '../../variables/binding.ts'
 import { updateStyle } from '../../variables/styles.ts'
 import type { StyleRecord } from '../../variables/variable-index.ts'
 import { EffectSettings } from '../effects/EffectSettings.tsx'
 import { EFFECT_TYPES, typeInfo } from '../effects/model.ts'
-import { useOpenItem } from '../entries.ts'
+import { useEntry, useOpenItem } from '../entries.ts'
 import { GuideSettings } from '../guides/GuideSettings.tsx'
 import { guideInfo, guideLabel } from '../guides/model.ts'
 import { editedPaint } from '../paints/edit.ts'
+import { useImageInputs } from '../paints/PaintPicker.tsx'
 import { PaintRow } from '../paints/PaintRow.tsx'
 import { FontField } from '../type/FontField.tsx'
 import { useFontFamilies } from '../type/families.ts'
 import { AUTO_LINE_HEIGHT, lineHeightView, typedLineHeight, typedSpacing } from '../type/metrics.ts'
 import { FONT_SIZES, fontNameFor, fontStyles, useFileFamilies } from '../type/use-font-choice.ts'
+import { BoundPaintRow } from '../variables/bound.tsx'
+import { VariableList } from '../variables/VariableList.tsx'
+import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
 
 interface Props {
   style: StyleRecord
@@ -82,26 +88,33 @@ const NEW_PAINT: Paint = {
   visible: true,
 }
 
+const NO_PAINTS: readonly Paint[] = []
+
 function PaintValues({ style }: Props) {
   const t = useT()
   const { write, cancel } = useStyleWrite({ style })
-  const paints: readonly Paint[] = style.node.fillPaints ?? []
+  const paints: readonly Paint[] = style.node.fillPaints ?? NO_PAINTS
   const [open, setOpen, names] = useOpenItem<DOMRect>([style.id], paints)
-  const set = (index: number, paint: Paint, info: ChangeInfo) =>
-    write({ fillPaints: paints.map((each, at) => (at === index ? paint : each)) }, info)
-  const opened = open && paints[open.index]
+  const row = (paint: Paint, index: number) => {
+    const pick = (anchor: DOMRect) => setOpen({ index, anchor })
+    return paint.type === 'SOLID' && paintVariable(paint) ? (
+      <BoundPaintRow nodes={[style.node]} field="fillPaints" index={index} paint={paint} onPick={pick} />
+    ) : (
+      <PaintRow
+        paint={paint}
+        label="Color"
+        onChange={(next, info) => write({ fillPaints: paints.with(index, next) }, info)}
+        onCancel={cancel}
+        onPick={pick}
+      />
+    )
+  }
   return (
     <List add={t('Add fill')} onAdd={() => write({ fillPaints: [...paints, NEW_PAINT] })}>
       {paints
         .map((paint, index) => (
           <div key={names[index]} className="style-value">
-            <PaintRow
-              paint={paint}
-              label="Color"
-              onChange={(next, info) => set(index, next, info)}
-              onCancel={cancel}
-              onPick={(anchor) => setOpen({ index, anchor })}
-            />
+            {row(paint, index)}
             <IconButton
               icon="24.minus.small"
               label={t('Remove fill')}
@@ -111,18 +124,71 @@ function PaintValues({ style }: Props) {
           </div>
         ))
         .reverse()}
-      {open && opened && (
-        <ColorPicker
-          anchor={open.anchor}
-          placement="bottom-start"
-          value={toPicker(opened)}
-          paintTypes={['SOLID', ...GRADIENT_TYPES]}
-          onChange={(next, info) => set(open.index, editedPaint(opened, next), info)}
-          onCancel={cancel}
+      {open && (
+        <StylePaintPicker
+          key={names[open.index]}
+          {...open}
+          style={style}
+          paint={paints[open.index]!}
           onClose={() => setOpen(null)}
         />
       )}
     </List>
+  )
+}
+
+interface PaintPickerProps extends Props {
+  paint: Paint
+  index: number
+  anchor: DOMRect
+  onClose: () => void
+}
+
+function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerProps) {
+  const t = useT()
+  const ed = useEditor()
+  const { write, cancel } = useStyleWrite({ style })
+  const entry = useEntry(anchor, index, style.node.fillPaints ?? NO_PAINTS)
+  // a picture may arrive when others have changed the list, and this is closed
+  const stored = () => {
+    const list: readonly Paint[] = ed.engine.readNode(style.id)?.fillPaints ?? NO_PAINTS
+    return { list, at: entry?.placeIn(list) ?? -1 }
+  }
+  const latest = {
+    get current() {
+      const { list, at } = stored()
+      return list[at] ?? paint
+    },
+  }
+  const set = (next: Paint, info?: ChangeInfo) => {
+    const { list, at } = stored()
+    if (at >= 0) write({ fillPaints: list.with(at, next) }, info)
+  }
+  const image = useImageInputs({ paint, latest, set, cancel, onMakeImage: null })
+  const media: readonly PaintType[] = isImageLike(paint) ? ['IMAGE', 'VIDEO'] : []
+  const bound = paintVariable(paint)
+  return (
+    <ColorPicker
+      {...image}
+      uncropped
+      anchor={anchor}
+      placement="bottom-start"
+      value={toPicker(paint)}
+      paintTypes={['SOLID', ...GRADIENT_TYPES, ...media]}
+      onChange={(next, info) => set(editedPaint(latest.current, next), info)}
+      onCancel={cancel}
+      onClose={onClose}
+      startInLibraries={bound !== null}
+      libraries={
+        <VariableList
+          types={['COLOR']}
+          current={bound}
+          label={t('Libraries')}
+          onPick={({ id }) => bindPaint(ed, [style.id], 'fillPaints', index, id)}
+          footer={<OpenVariablesButton onDone={onClose} />}
+        />
+      }
+    />
   )
 }
 

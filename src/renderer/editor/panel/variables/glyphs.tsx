@@ -2,8 +2,9 @@ import { rgbToHex } from '../../../../shared/design/color.ts'
 import type { StyleKind } from '../../../../shared/styles/styles.ts'
 import type { VarType } from '../../../../shared/variables/values.ts'
 import { Icon, type IconName, Swatch } from '../../../design/index.ts'
-import type { Paint } from '../../images/paints.ts'
-import { paintSwatch } from '../../images/paints.ts'
+import { useImageUrl } from '../../controller/hooks.ts'
+import { type Paint, paintImageHash, paintSwatch } from '../../images/paints.ts'
+import { normalizeHash } from '../../images/thumb-hash.ts'
 
 export const VAR_TYPE_ICON: Readonly<Record<VarType, IconName>> = {
   COLOR: '16.variable.color',
@@ -39,14 +40,19 @@ export function StyleGlyph({ style }: { style: StyleLook }) {
   if (style.kind === 'TEXT') return <span className="style-glyph-text">Ag</span>
   if (style.kind === 'EFFECT') return <Icon name="16.design" />
   if (style.kind === 'GRID') return <Icon name="16.frame" />
-  const paint = style.node.fillPaints?.[0] as Paint | undefined
-  const plain = !paint || paint.type === 'SOLID'
+  return <PaintGlyph paint={(style.node.fillPaints?.[0] as Paint | undefined) ?? WHITE} />
+}
+
+const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 } }
+
+function PaintGlyph({ paint }: { paint: Paint }) {
+  const url = useImageUrl(paintImageHash(paint), normalizeHash(paint.imageThumbnail?.hash))
   return (
     <Swatch
       shape="round"
       size={14}
-      color={plain ? rgbToHex(paint?.color ?? { r: 1, g: 1, b: 1 }) : paintSwatch(paint, null)}
-      opacity={(paint?.opacity ?? 1) * 100}
+      color={paint.type === 'SOLID' ? rgbToHex(paint.color ?? { r: 1, g: 1, b: 1 }) : paintSwatch(paint, url)}
+      opacity={(paint.opacity ?? 1) * 100}
     />
   )
 }
