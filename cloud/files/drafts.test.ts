@@ -1,3 +1,6 @@
+import { cp, mkdtemp } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { CommentsState } from '../../src/shared/comments/records.ts'
 import { StoreError } from '../../src/shared/store/index.ts'
@@ -148,6 +151,30 @@ it('keeps the name that a draft got last, though an older one was given without 
   expect([name, place?.renamed]).toEqual(['Newer', undefined])
   await there.drafts.sync()
   expect(there.file('Newer')).toBeDefined()
+})
+
+it('brings a draft to the cloud that was made without a connection before its folder went to another computer', async () => {
+  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const token = await ada.login()
+  await here.signIn(token)
+  here.net.isDown = true
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.draw(fileKey, 'Card')
+  const folder = await mkdtemp(join(tmpdir(), 'mirelo-copied-'))
+  await cp(await here.quit(), folder, { recursive: true })
+
+  const there = await newComputer(cloud.service.origin, { folder })
+  ends.push(there.end)
+  // the list of drafts is asked for while the service still hears of the computer
+  there.net.pass = async (url, answer) => {
+    if (url.endsWith('/me')) await new Promise((later) => setTimeout(later, 300))
+    return answer
+  }
+  there.net.refuse = /PUT .*snapshot/
+  const signingIn = there.setSession({ server: cloud.service.origin, token, userId: ada.id })
+  await Promise.all([there.drafts.sync(), signingIn])
+  there.net.refuse = /^$/
+  await expect.poll(() => there.uploads.finish(fileKey)).toBe('done')
 })
 
 it('drops documents that the cloud has, and gets them again', async () => {

@@ -198,7 +198,6 @@ export class PersonalDrafts {
 
   /** A file that was made just now; its record comes with `asDraft`. */
   async created(fileKey: string): Promise<void> {
-    await this.parts.links.introduced
     await this.#register(fileKey)
     this.#retryPending()
   }
@@ -302,7 +301,9 @@ export class PersonalDrafts {
     if (this.#drafts(({ pendingCreate }) => pendingCreate === true).length > 0) this.#retryLater()
   }
 
-  #register(fileKey: string): Promise<boolean> {
+  async #register(fileKey: string): Promise<boolean> {
+    // only the computer that registers a file may fill it: the service has to know which one asks
+    await this.parts.links.introduced
     return this.parts.alone(fileKey, () => this.#registerAlone(fileKey))
   }
 
