@@ -1,6 +1,7 @@
 import type { Matrix } from '../geometry/matrix.ts'
 import { groupBy } from '../group-by.ts'
 import type { Insets } from './catalogue.ts'
+import { photoBlocks, stepInBlock } from './photo-blocks.ts'
 
 /** Lays a post out anew for a format of another size. */
 
@@ -20,6 +21,7 @@ export interface LayerBox {
   y: number
   w: number
   h: number
+  isPhoto?: boolean
 }
 export interface AdaptStep {
   id: string
@@ -156,28 +158,37 @@ export function planAdapt(
     now: [safeTo.top, safeTo.bottom],
     scale,
   }
-  const steps = layers.map(({ id, x, y, w, h }): AdaptStep => {
+  const blocks = photoBlocks(layers)
+  const inBlocks = new Set(blocks.flatMap(({ members }) => members))
+  const boxes = [...layers.filter((_, at) => !inBlocks.has(at)), ...blocks]
+  const stepOf = ({ id, x, y, w, h }: LayerBox): AdaptStep => {
     const isWide = w >= COVER * from.w
     if (isWide && h >= COVER * from.h) return { id, scale: 1, x: x * sx, y: y * sy, w: w * sx, h: h * sy }
-    const top = placeBeside(layers, { at: y, size: h }, down, DOWN)
+    const top = placeBeside(boxes, { at: y, size: h }, down, DOWN)
     if (isWide) return { id, scale, x: x * sx, y: top, w: w * sx, h: h * scale }
     const left =
-      besideWide(layers, { at: x, size: w }, across) ??
-      placeBeside(layers, { at: x, size: w }, across, ACROSS)
+      besideWide(boxes, { at: x, size: w }, across) ?? placeBeside(boxes, { at: x, size: w }, across, ACROSS)
     // a column from edge to edge stays one
     if (touchesStart(y) && touchesEnd(y, h, from.h))
       return { id, scale, x: left, y: y * sy, w: w * scale, h: h * sy }
     return { id, scale, x: left, y: top }
-  })
+  }
+  const steps = layers.map(stepOf)
+  for (const block of blocks) {
+    const step = stepOf(block)
+    for (const at of block.members) steps[at] = stepInBlock(block, step, layers[at]!)
+  }
   const grounds = groupBy([...layers.keys()], (at) => groundOf(layers, at, from))
-  const stayOn = () => {
+  const stayOn = (moved: ReadonlySet<number> = new Set()) => {
     for (const [ground, on] of grounds)
       if (ground >= 0) {
-        stayOnGround(layers, steps, [on, ground], across, ACROSS)
-        stayOnGround(layers, steps, [on, ground], down, DOWN)
+        const pair = [on, ground, moved.has(ground)] as const
+        stayOnGround(layers, steps, pair, across, ACROSS)
+        stayOnGround(layers, steps, pair, down, DOWN)
       }
   }
-  stayOn()
+  // of photos side by side each has its words where it had them
+  stayOn(inBlocks)
   keepApart(layers, steps, down, DOWN)
   keepApart(layers, steps, across, ACROSS)
   stayOn()
@@ -237,7 +248,7 @@ const groundOf = (layers: readonly LayerBox[], at: number, from: Size): number =
 function stayOnGround(
   layers: readonly LayerBox[],
   steps: readonly AdaptStep[],
-  [on, under]: readonly [readonly number[], number],
+  [on, under, isMoved]: readonly [on: readonly number[], under: number, isMoved: boolean],
   { from, to, old, now, scale }: Axis,
   along: Along,
 ): void {
@@ -252,8 +263,9 @@ function stayOnGround(
       size: steps[at]![length] ?? layers[at]![length] * scale,
     }))
     .filter(({ size }) => size <= room + HAIR)
-  if (fitting.every(({ step, size }) => step[start] >= low - HAIR && step[start] + size <= high + HAIR))
-    return
+  const isOn = ({ step, size }: (typeof fitting)[number]) =>
+    step[start] >= low - HAIR && step[start] + size <= high + HAIR
+  if (!isMoved && fitting.every(isOn)) return
   const own = { from: ground[length], to: room, old: [0, 0], now: [0, 0], scale } as const
   const boxes = fitting.map(({ box }) => ({ ...box, [start]: box[start] - ground[start] }))
   for (const [at, { step }] of fitting.entries())

@@ -249,6 +249,24 @@ test('what begins or ends with a wide photo, or on one line of a wide panel, sti
   expect(offer!.x).toBeGreaterThan(panel!.x + 10)
 })
 
+test.each([
+  ['with margins', 60, 460, 40, [377, 609, 386, 619], 214],
+  ['from edge to edge', 0, 540, 0, [0, 600, 9, 609], 600],
+])('photos side by side stay together in a wide post: %s', (_, x, w, gap, lefts, width) => {
+  const photo = { y: 300, w, h: 700, isPhoto: true }
+  const layers = [
+    { id: 'before', x, ...photo },
+    { id: 'after', x: x + w + gap, ...photo },
+    { id: 'first words', x: x + 20, y: 900, w: 200, h: 60 },
+    { id: 'second words', x: x + w + gap + 20, y: 900, w: 200, h: 60 },
+  ]
+  const none = { top: 0, right: 0, bottom: 0, left: 0 }
+  const steps = planAdapt(layers, { w: 1080, h: 1350 }, { w: 1200, h: 628 }, none, none)
+  expect(steps.map((step) => Math.round(step.x))).toEqual(lefts)
+  expect(steps.slice(0, 2).map((step) => Math.round(step.w ?? w * step.scale))).toEqual([width, width])
+  expect(steps[0]!.y).toBe(steps[1]!.y)
+})
+
 test('a story that becomes a reel clears what the reel’s player shows', () => {
   const size = { w: 1080, h: 1920 }
   const [story, reel] = ['instagram.story', 'instagram.reel'].map(

@@ -29,6 +29,7 @@ import { placeTemplatePostNow } from './templates/apply.ts'
 import { templateByKey } from './templates/list.ts'
 import { knownPicture } from './templates/pictures.ts'
 import { inFormat } from './templates/resize.ts'
+import { hasPicture } from './templates/slots.ts'
 
 /** What makes and changes posts. Each is one step of its writer and ends with every post of a board in its place. */
 
@@ -150,10 +151,13 @@ export function adaptPost(
   if (!post?.size) return false
   const { x: w, y: h } = post.size
   const layers = engine
-    .readNodes(post.childIds ?? [], { fields: ['transform', 'size'] })
-    .flatMap(({ guid, transform, size }) =>
-      transform && size ? [{ id: guid, ...boxOf(transform, size.x, size.y) }] : [],
-    )
+    .readNodes(post.childIds ?? [], { fields: ['transform', 'size', 'fillPaints'] })
+    .flatMap((node) => {
+      const { guid, transform, size } = node
+      return transform && size
+        ? [{ id: guid, ...boxOf(transform, size.x, size.y), isPhoto: hasPicture(node) }]
+        : []
+    })
   const steps = planAdapt(
     layers,
     { w, h },
