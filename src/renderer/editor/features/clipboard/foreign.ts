@@ -177,7 +177,7 @@ function landFiles(
   const [chosen, ...more] = selection
   const [photo] = images
   const isOne = drawings.length + images.length === 1 && more.length === 0
-  if (isOne && photo && chosen && !isElsewhere && fillPicture(ed, chosen, photo)) return 1
+  if (isOne && photo && chosen && !isElsewhere && fillPicture(ed, [chosen], photo)) return 1
   if (!isElsewhere && now.join() === selection.join() && samePoint(middle, ed.engine.viewCenter()))
     return placeFiles(ed, drawings, images)
   let count: number

@@ -10,7 +10,7 @@ import { pickImagesAndDrawings } from '../../images/pick-files.ts'
 import type { ImportResult } from '../../images/service.ts'
 import { isCanvasCovered } from '../../places.ts'
 import type { Detach } from '../../registry.ts'
-import { fillPicture } from '../../social/templates/fill.ts'
+import { fillPicture, keepsPicture } from '../../social/templates/fill.ts'
 
 /** How the video of a layer plays until somebody says otherwise. */
 const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
@@ -59,16 +59,18 @@ async function takeFiles(ed: EditorController, files: readonly File[], chosen: r
   const { images } = result
   if (images.length === 0) return
   const [first, ...more] = images as ImportedImage[]
-  const isFilled = chosen.length === 1 && !more.length && fillPicture(ed, chosen[0]!, first!)
+  const isFilled = chosen.length === 1 && !more.length && fillPicture(ed, chosen, first!)
   if (isFilled) return ed.focusCanvas()
-  const targets = ed.engine.readNodes(chosen, { fields: ['resizeToFit'] }).filter(takesPicture)
+  const targets = ed.engine
+    .readNodes(chosen, { fields: ['resizeToFit'] })
+    .filter((layer) => takesPicture(layer) && !keepsPicture(ed, layer.guid))
   const filled = targets.slice(0, images.length)
   if (filled.length > 0)
     ed.batch('Place image', () => {
       for (const [i, { guid }] of filled.entries()) {
         const image = images[i] as ImportedImage
         // a fill of the post itself would lie behind all that it shows
-        if (fillPicture(ed, guid, image)) continue
+        if (fillPicture(ed, [guid], image)) continue
         ed.engine.setProps([guid], {
           fillPaints: [mediaPaint(image)],
           ...(image.video && { videoPlayback: { ...DEFAULT_VIDEO_PLAYBACK } }),
@@ -112,7 +114,7 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
 
 async function dropFiles(ed: EditorController, files: readonly File[], at: { x: number; y: number }) {
   const spot = spotAt(ed, at)
-  const [under] = ed.engine.hitTest(at.x, at.y)
+  const under = ed.engine.hitTest(at.x, at.y)
   const before = ed.selection
   ed.focusCanvas()
   const known = await Promise.all(files.map((file) => isSvgFile(file) || isMediaFile(file)))
@@ -124,7 +126,7 @@ async function dropFiles(ed: EditorController, files: readonly File[], at: { x: 
   if (result) tellFailed(result, drawings.length > 0)
   const images = result?.images ?? []
   const [photo] = images
-  if (photo && images.length + drawings.length === 1 && under && fillPicture(ed, under, photo)) return
+  if (photo && images.length + drawings.length === 1 && fillPicture(ed, under, photo)) return
   const now = ed.selection
   placeFiles(ed, drawings, images, spot)
   // the next key is meant for what somebody chose meanwhile

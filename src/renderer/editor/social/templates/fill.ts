@@ -2,8 +2,9 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { modeName } from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import { IDENTITY, multiply, type Point, translation } from '../../../../shared/geometry/matrix.ts'
-import { isTextRole, type SlotRole, type TextRole } from '../../../../shared/social/index.ts'
+import { COVER, isTextRole, type SlotRole, type TextRole } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { upFrom } from '../../controller/geometry.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { imagePaint } from '../../images/paints.ts'
 import { assets } from '../../variables/variable-index.ts'
@@ -14,7 +15,7 @@ import { mustRun } from '../brand-library/run.ts'
 import { keepNamed } from '../names.ts'
 import { editorWriter, readPost, type Writer, writePost } from '../records.ts'
 import { productPhotos, tellPhotos } from './pictures.ts'
-import { type FoundSlot, logosIn, slotsOf } from './slots.ts'
+import { type FoundSlot, hasPicture, isBrandLogo, logosIn, slotsOf } from './slots.ts'
 
 /** What goes into posts: a brand, texts, pictures. Those that end with `Now` work within an open step. */
 
@@ -97,6 +98,9 @@ export interface FillReport {
 }
 export type SlotValues = Partial<Record<TextRole, string>>
 
+const showPictureNow = ({ engine }: EditorController, layer: string, picture: ImportedImage) =>
+  engine.setProps([layer], { fillPaints: [imagePaint(picture.hash, picture, picture.name)] })
+
 export function fillSlotsNow(
   ed: EditorController,
   postId: string,
@@ -123,10 +127,7 @@ export function fillSlotsNow(
     else if (own.some(({ data }) => data.locked)) report.locked.push(role)
     else {
       for (const slot of own)
-        if (role === 'picture')
-          ed.engine.setProps([slot.nodeId], {
-            fillPaints: [imagePaint(picture!.hash, picture!, picture!.name)],
-          })
+        if (role === 'picture') showPictureNow(ed, slot.nodeId, picture!)
         else if (role === 'headline') keepNamed(ed, postId, () => write(slot, values[role]!))
         else write(slot, values[role]!)
       report.filled.push(role)
@@ -136,23 +137,61 @@ export function fillSlotsNow(
 }
 
 /**
- * A template's post takes no layers: a photo that is meant for it, or for anything in it, becomes its picture. False for
- * other layers.
+ * Where a photo goes that is meant for these layers of a template's post, the foremost first: into the photo that one of
+ * them is or lies in, else into the post's picture. Null when what is meant stays as it is, undefined for other layers.
  */
-export function fillPicture(ed: EditorController, layer: string, picture: ImportedImage): boolean {
-  const post = postOf(ed, layer)?.id
-  if (!post || picture.video || ed.engine.readNode(post, { fields: [] })?.type !== 'INSTANCE') return false
-  const pictures = slotsOf(ed, post).filter(({ data }) => data.role === 'picture')
-  if (!pictures.length || pictures.some(({ data }) => data.locked)) return false
-  editorWriter(ed)('Place image', () => fillSlotsNow(ed, post, {}, picture))
+function meantPicture(ed: EditorController, layers: readonly string[]): string | null | undefined {
+  const post = layers[0] && postOf(ed, layers[0])
+  if (!post || ed.engine.readNode(post.id, { fields: [] })?.type !== 'INSTANCE') return undefined
+  const slots = new Map(slotsOf(ed, post.id).map(({ nodeId, data }) => [nodeId, data]))
+  const pictures = [...slots].filter(([, { role }]) => role === 'picture')
+  let isLogo = false
+  for (const layer of layers) {
+    const way: NodeRecord[] = []
+    for (const node of upFrom(ed, layer)) {
+      if (node.guid === post.id) break
+      way.push(node)
+    }
+    if (way.some((node) => slots.get(node.guid)?.role === 'logo' || isBrandLogo(ed, node))) {
+      isLogo = true
+      continue
+    }
+    const photo = way.find((node) => slots.get(node.guid)?.role === 'picture' || hasPicture(node))
+    if (!photo) continue
+    const slot = slots.get(photo.guid)
+    // what lies behind all of the post is rarely meant by a drop on it
+    const isGround = layers.length > 1 && pictures.length > 0 && !slot && covers(photo, post.size)
+    if (!isGround) return slot?.locked ? null : photo.guid
+  }
+  const free = pictures.find(([, { locked }]) => !locked)
+  return free ? free[0] : pictures.length > 0 || isLogo ? null : undefined
+}
+
+const covers = ({ size }: NodeRecord, whole: Point) =>
+  !!size && size.x >= COVER * whole.x && size.y >= COVER * whole.y
+
+/** A locked picture and a brand's logo stay, whatever is put on them. */
+export const keepsPicture = (ed: EditorController, layer: string): boolean =>
+  meantPicture(ed, [layer]) === null
+
+/**
+ * A template's post takes no layers: a photo that is meant for it, or for anything in it, becomes one of its pictures.
+ * False for other layers. `layers` are those that are meant, the foremost first.
+ */
+export function fillPicture(
+  ed: EditorController,
+  layers: readonly string[],
+  picture: ImportedImage,
+): boolean {
+  const photo = picture.video ? null : meantPicture(ed, layers)
+  if (!photo) return false
+  editorWriter(ed)('Place image', () => showPictureNow(ed, photo, picture))
   return true
 }
 
 /** The same for a photo that is put down at a point of the canvas. */
-export function fillPictureAt(ed: EditorController, at: Point, picture: ImportedImage): boolean {
-  const [front] = ed.engine.hitTest(at.x, at.y)
-  return front !== undefined && fillPicture(ed, front, picture)
-}
+export const fillPictureAt = (ed: EditorController, at: Point, picture: ImportedImage): boolean =>
+  fillPicture(ed, ed.engine.hitTest(at.x, at.y), picture)
 
 /** Null for none. Its photo comes into every picture that isn't locked. */
 export async function setProduct(

@@ -3,6 +3,7 @@ import { type Brand, defaultFormats, type Product } from '../../../../shared/bra
 import { solid } from '../../../../shared/look/new-layers.ts'
 import { currentToast } from '../../../design/index.ts'
 import { placeTemplate } from '../../features/social-templates/place.ts'
+import type { ImportedImage } from '../../images/import.ts'
 import { assets } from '../../variables/variable-index.ts'
 import { postsInOrder, socialOf } from '../board.ts'
 import { updateBrandLibrary } from '../brand-library/write.ts'
@@ -15,7 +16,7 @@ import { newPost, resizePost, setPost } from '../posts.ts'
 import { editorWriter, readPost } from '../records.ts'
 import { importCsvPosts, pasteCells } from '../table.ts'
 import { applyTemplate, insertTemplate } from './apply.ts'
-import { applyBrandNow, fillPicture, fillSlotsNow } from './fill.ts'
+import { applyBrandNow, fillPicture, fillSlotsNow, keepsPicture } from './fill.ts'
 import { localTemplates } from './list.ts'
 import { type Saved, type SaveOptions, saveAsTemplateNow } from './save.ts'
 import { inferSlots, logosIn, slotsOf } from './slots.ts'
@@ -55,6 +56,13 @@ const brands = [
   brand('a', 'Ada', '#FF0000', ['Lora']),
   brand('b', 'Bora', '#00FF00', ['Karla', 'Inter']),
 ] as const
+
+const pictureCalled = (name: string) => ({
+  type: 'IMAGE' as const,
+  image: { hash: Array<number>(20).fill(0), name },
+  visible: true,
+})
+const newPhoto = { hash: 'ab'.repeat(20), width: 9, height: 9, name: 'new' } as ImportedImage
 
 const words = (characters: string, fontSize: number, more = {}) => ({
   type: 'TEXT' as const,
@@ -274,13 +282,47 @@ test('a plain frame becomes a template of posts, whose names follow their headli
   expect(ed.engine.readNode(id)!.name).toBe('Mine')
 
   const photo = { hash: 'ab'.repeat(20), width: 9, height: 9, name: 'beach' }
-  expect(fillPicture(ed, id, photo as never)).toBe(true)
+  expect(fillPicture(ed, [id], photo as never)).toBe(true)
   const { nodeId } = slotsOf(ed, id).find(({ data }) => data.role === 'picture')!
   const shown = () => ed.engine.readNode(nodeId)!.fillPaints![0]!.image!.name
   expect(shown()).toBe('beach')
   // a template's post takes no layers: it is meant whichever of its own was chosen
-  expect(fillPicture(ed, headline, { ...photo, name: 'dunes' } as never)).toBe(true)
+  expect(fillPicture(ed, [headline], { ...photo, name: 'dunes' } as never)).toBe(true)
   expect(shown()).toBe('dunes')
+})
+
+test.each([1, 2])(
+  'of a template’s two photos the one that is meant takes a picture (%i tagged)',
+  async (tagged) => {
+    const frame = put(ed, ed.store.page, [0, 0, 1080, 1350], { type: 'FRAME', name: 'Two' })
+    const photos = [0, 600].map((y) =>
+      put(ed, frame, [100, y, 800, 500], { type: 'ROUNDED_RECTANGLE', fillPaints: [pictureCalled('old')] }),
+    )
+    const { key } = save(frame, {
+      slots: photos.slice(0, tagged).map((nodeId) => ({ nodeId, role: 'picture' })),
+    })
+    const id = (await insertTemplate(ed, write, { key }))!
+    const inPost = ed.engine.readNode(id, { childIds: true })!.childIds!
+    const shown = () => ed.engine.readNodes(inPost).map((node) => node.fillPaints![0]!.image!.name)
+    expect(fillPicture(ed, [inPost[1]!], newPhoto)).toBe(true)
+    expect(shown()).toEqual(['old', 'new'])
+    // the post as a whole
+    expect(fillPicture(ed, [id], newPhoto)).toBe(true)
+    expect(shown()).toEqual(['new', 'new'])
+  },
+)
+
+test('a template’s logo and its locked picture stay, and the photo beside them can be changed', async () => {
+  const { post } = await finishedPost()
+  const photos = [300, 700].map((y) =>
+    put(ed, post, [0, y, 500, 300], { type: 'ROUNDED_RECTANGLE', fillPaints: [pictureCalled('old')] }),
+  )
+  const { post: made } = save(post, { slots: [{ nodeId: photos[0]!, role: 'picture', locked: true }] })
+  const [locked, free] = ed.engine.readNode(made!, { childIds: true })!.childIds!.slice(-2)
+  const [logo] = logosIn(ed, made!)
+  for (const layer of [made!, locked!, logo!])
+    expect([fillPicture(ed, [layer], newPhoto), keepsPicture(ed, layer)]).toEqual([false, true])
+  expect(fillPicture(ed, [free!], newPhoto)).toBe(true)
 })
 
 test('a mended colour goes on with the brand, and posts are checked when a brand’s colour changes', async () => {
