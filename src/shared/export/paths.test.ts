@@ -4,6 +4,7 @@ import { planExportPaths } from './paths.ts'
 test.each([
   [['icon.png', 'icon.png', 'ICON.PNG'], [], ['icon.png', 'icon1.png', 'ICON2.PNG']],
   [['logo.png', 'logo.svg'], ['logo.png'], ['logo1.png', 'logo.svg']],
+  [['Frame 1.pdf', 'Frame 1.pdf'], ['Frame 1.pdf'], ['Frame 1 (1).pdf', 'Frame 1 (2).pdf']],
   [['a/b/c.svg', 'a/b'], [], ['a/b/c.svg', 'a/b1']],
   [['../../etc/passwd', '/root', 'C:\\x\\..\\y', '..'], [], ['etc/passwd', 'root', 'C-/x/y', 'Untitled']],
   [['con.png', 'name. ', 'a\u0000b', '.x.png'], [], ['_con.png', 'name', 'a-b', '_.x.png']],

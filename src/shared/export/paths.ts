@@ -80,6 +80,10 @@ function slidesApart(all: readonly string[][], taken: (path: string) => boolean)
   })
 }
 
+/** Right behind the name, but never behind another number: that would be the name of another frame. */
+const numbered = (base: string, number: number) =>
+  number === 0 ? base : /\d$/.test(base) ? `${base} (${number})` : `${base}${number}`
+
 /** One free relative path for each name: logo.png, then logo1.png. Systems may ignore case. */
 export function planExportPaths(names: string[], taken: (path: string) => boolean = () => false): string[] {
   const planned = new Set<string>()
@@ -96,7 +100,7 @@ export function planExportPaths(names: string[], taken: (path: string) => boolea
       .join('')
     const [base, extension] = splitExt(parts.at(-1)!)
     for (let number = 0; ; number++) {
-      const path = `${folder}${base}${number || ''}${extension}`
+      const path = `${folder}${numbered(base, number)}${extension}`
       const key = path.toLowerCase()
       if (planned.has(key) || folders.has(key) || taken(path)) continue
       planned.add(key)
