@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { connectAgent } from './agent-client.ts'
@@ -123,13 +123,15 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   await dialog.waitFor({ state: 'detached' })
   expect(await filesIn(one, 3)).toEqual(['Icon.jpg', 'Icon.png', 'Icon1.png'])
 
-  // the next one begins there, and the second half of a double click opens nothing more
+  // the next one begins there; ".." takes two quick clicks, and the second half of a double click opens nothing more
   await keyboard.press('Control+Shift+E')
   await go.click()
   const folders = app.window.locator('.box')
   await folders.getByText(one, { exact: true }).waitFor()
   await folders.getByText('..', { exact: true }).dblclick({ delay: 100 })
-  await folders.getByText('one', { exact: true }).click()
+  await folders.getByText(dirname(app.userData), { exact: true }).waitFor()
+  await folders.getByText(basename(app.userData), { exact: true }).click()
+  await folders.getByText('one', { exact: true }).dblclick({ delay: 100 })
   await folders.getByText(one, { exact: true }).waitFor()
   await folders.getByText('Cancel').click()
   await dialog.getByRole('button', { name: 'Close' }).click()

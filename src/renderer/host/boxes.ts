@@ -93,19 +93,26 @@ export function showBox(id: number, box: BoxData, answer: (button: number) => vo
 
 type FolderAnswer = { path: string | null; open: boolean; make?: string }
 
+/** The folder that is shown was reached by "..", which then stands where it was clicked. */
+let wentUp = false
+
 /** Chooses a folder; main lists what lies in it. A second call with the same id shows the next folder. */
 export function showFolders(id: number, data: FolderData, answer: (answer: FolderAnswer) => void) {
   const known = boxes.find((box) => box.id === id)
   // a name that was refused can be mended
   const before = known?.scrim.querySelector('input')?.value
-  const row = (name: string, path: string, className = 'folder') => {
-    const button = make('button', className, name)
-    // the second half of a double click would fall on what lies in the folder that the first one opened
-    button.addEventListener('click', ({ detail }) => detail < 2 && answer({ path, open: true }))
+  const row = (name: string, path: string, isUp = false) => {
+    const button = make('button', isUp ? 'folder up' : 'folder', name)
+    button.addEventListener('click', ({ detail }) => {
+      // the second half of a double click would fall on what lies in the folder that the first one opened
+      if (detail > 1 && !(isUp && wentUp)) return
+      wentUp = isUp
+      answer({ path, open: true })
+    })
     return button
   }
   const list = make('div', 'folders', [
-    ...(data.parent === null ? [] : [row('..', data.parent, 'folder up')]),
+    ...(data.parent === null ? [] : [row('..', data.parent, true)]),
     ...data.folders.map((name) => row(name, `${data.path}/${name}`)),
   ])
   const finish = (path: string | null) => {
