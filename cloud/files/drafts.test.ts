@@ -18,8 +18,9 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-async function computer() {
-  const made = await newComputer(cloud.service.origin)
+async function computer(minutesOff = 0) {
+  const clock = { now: () => Date.now() + minutesOff * 60_000 }
+  const made = await newComputer(cloud.service.origin, { clock })
   ends.push(made.end)
   return made
 }
@@ -131,27 +132,35 @@ it('leaves an upload to the computer that began it, and never drops what is only
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
 })
 
-it('keeps the name that a draft got last, though an older one was given without a connection', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
-  await here.signIn(await ada.login())
-  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
-  await here.drafts.sync()
-  await there.signIn(await ada.login())
-  const rename = async (at: typeof here, name: string) => {
-    const [file] = [...at.store.ws.files.keys()]
-    await at.api.workspace.renameFile(file!, name)
-    await at.drafts.renamed(file!)
-  }
-  here.net.isDown = true
-  await rename(here, 'Older')
-  await rename(there, 'Newer')
-  here.net.isDown = false
-  await here.drafts.sync()
-  const { name, cloud: place } = here.store.ws.getMeta(fileKey)
-  expect([name, place?.renamed]).toEqual(['Newer', undefined])
-  await there.drafts.sync()
-  expect(there.file('Newer')).toBeDefined()
-})
+it.each([
+  ['Older', 0],
+  ['Older', 10],
+  ['Newer', -10],
+])(
+  'keeps the name that a draft got last: %s without a connection, by a clock %i minutes off',
+  async (own, off) => {
+    const [here, there, ada] = [await computer(off), await computer(), await newcomer(cloud)]
+    await here.signIn(await ada.login())
+    const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+    await here.drafts.sync()
+    await there.signIn(await ada.login())
+    const rename = async (at: typeof here, name: string) => {
+      const [file] = [...at.store.ws.files.keys()]
+      await at.api.workspace.renameFile(file!, name)
+      await at.drafts.renamed(file!)
+    }
+    here.net.isDown = true
+    if (own === 'Newer') await rename(there, 'Older')
+    await rename(here, own)
+    if (own === 'Older') await rename(there, 'Newer')
+    here.net.isDown = false
+    await here.drafts.sync()
+    const { name, cloud: place } = here.store.ws.getMeta(fileKey)
+    expect([name, place?.renamed]).toEqual(['Newer', undefined])
+    await there.drafts.sync()
+    expect(there.file('Newer')).toBeDefined()
+  },
+)
 
 it('brings a draft to the cloud that was made without a connection before its folder went to another computer', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]

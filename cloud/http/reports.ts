@@ -56,7 +56,8 @@ export const registerReports: Group = (serve, service) => {
       // who doesn't show when they look doesn't see when others do
       (kind) => (!asked || asked.includes(kind)) && (kind !== 'viewed' || reader?.view_history === 1),
     )
-    if (kinds.length === 0) return { events: [], next: null }
+    const now = service.now()
+    if (kinds.length === 0) return { events: [], next: null, now }
     const rows = await db.all<EventRow>(
       `SELECT e.id, e.at, e.kind, e.action, u.name AS actor, e.detail
        FROM file_activity e LEFT JOIN users u ON u.id = e.actor_id
@@ -71,7 +72,7 @@ export const registerReports: Group = (serve, service) => {
       id: String(row.id),
       detail: isHidden(row) ? null : row.detail,
     }))
-    return { events, next: rows.length > limit ? rows[limit - 1].id : null }
+    return { events, next: rows.length > limit ? rows[limit - 1].id : null, now }
   })
 }
 

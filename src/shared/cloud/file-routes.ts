@@ -168,6 +168,11 @@ export const fileRoutes = {
       limit: Type.Optional(Whole),
       kinds: Type.Optional(Text(200)),
     }),
-    answer: Type.Object({ events: Type.Array(FileEvent), next: OrNull(Count) }),
+    answer: Type.Object({
+      events: Type.Array(FileEvent),
+      next: OrNull(Count),
+      /** By the clock that the events go by. Services of earlier builds don't say it. */
+      now: Type.Optional(Count),
+    }),
   },
 } satisfies Record<string, Route>

@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { encodeMessage, type NodeChange, parseGuid } from '../../shared/schema/index.ts'
+import type { Clock } from '../clock.ts'
 import { LocalStore } from '../root.ts'
 import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
 import { connectCloud } from './connect.ts'
@@ -9,10 +10,10 @@ import { connectCloud } from './connect.ts'
 /** For tests against the real service: a computer with a workspace on disk. Only a `live` one gets to its files' rooms. */
 export async function computer(
   server: string,
-  { live = false, folder }: { live?: boolean; folder?: string } = {},
+  { live = false, folder, clock }: { live?: boolean; folder?: string; clock?: Clock } = {},
 ) {
   const workspaceDir = folder ?? (await mkdtemp(join(tmpdir(), 'mirelo-drafts-')))
-  const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
+  const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {}, clock })
   const net = {
     isDown: false,
     refuse: /^$/,

@@ -110,15 +110,17 @@ export class FileLabels {
     const given = parseHlc(meta._clk.name ?? '')?.ms
     if (!key || given === undefined) return false
     const query = { kinds: 'named', limit: String(COUNTS.page) }
-    const { events } = await this.links.client
+    const asked = this.host.now()
+    const { events, now = asked } = await this.links.client
       .call('GET /files/:key/activity', { params: { key }, query })
       .catch((error) => {
         // unsure, an older name stays here until the next time
         if (isStoreError(error) && error.code === 'offline') throw error
-        return { events: [] }
+        return { events: [], now: asked }
       })
     const last = events.find(({ action }) => action === 'renamed')
-    return last !== undefined && last.at > given
+    // clocks of computers may be minutes off
+    return last !== undefined && last.at > given + now - asked
   }
 
   #keyOf(meta: FileMeta): string | null {
