@@ -1,4 +1,4 @@
-import { isComponentSet } from '../../src/shared/document/kinds.ts'
+import { isComponentSet, isMain } from '../../src/shared/document/kinds.ts'
 import { valuesEqual } from '../../src/shared/document/values.ts'
 import {
   decodeMessage,
@@ -103,6 +103,7 @@ export class Arrivals {
     const own = this.#own(asset) ?? this.#unchanged(asset)
     if (own && !this.#lacks(own, asset)) return own
     for (const node of this.named(asset)) {
+      if (isCutAway(node) && !asset.root.layerKey) continue
       const known = node !== own?.node && this.#paired(node, asset)
       if (known && !this.#lacks(known, asset) && this.#isLike(node, asset)) return known
     }
@@ -225,6 +226,9 @@ export class Arrivals {
     )
   }
 }
+
+/** This file's own component that only its instances still show: where it was cut to, it may have changed since. */
+const isCutAway = (node: DocNode) => isMain(node.rec) && !!node.rec.isSoftDeleted && !isStandIn(node)
 
 /** The brush that this document has already: those that ship with the program are in many files. */
 function likeBrush(doc: Doc, { type, name, brushType, size }: NodeChange): DocNode | null {

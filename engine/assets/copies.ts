@@ -118,15 +118,16 @@ export class Copies {
     this.#doc = it.doc
   }
 
-  /** The newest copy of an asset, or the document's own asset of that key. */
+  /** The newest copy of an asset; in the library's own file, or in a branch of it, the asset itself. */
   find(key: string, libraryKey = this.libraryKey): DocNode | null {
     const copies = [...shelfOf(this.#doc).copies].filter(
       ({ rec }) => rec.key === key && rec.sourceLibraryKey === libraryKey,
     )
     if (copies.length) return copies.sort(byPosition).at(-1)!
     this.#own ??= new Map(ownAssets(this.#doc).map((node) => [node.rec.key, node]))
-    const own = this.#redirected.get(key) ?? this.#own.get(key)
-    return own && (isCalled(this.#doc.file, libraryKey) || !isStandIn(own)) ? own : null
+    // another library's may have been cut out of this file, which still shows what it was then
+    const own = isCalled(this.#doc.file, libraryKey) ? this.#own.get(key) : undefined
+    return this.#redirected.get(key) ?? own ?? null
   }
 
   /** What came with pasted layers while the library lacked it becomes its copy, as old as it is. */

@@ -119,6 +119,34 @@ test('a component that is cut into another file and back is the one it was, also
   expect(shown(a, '1:5', 'Ground').r).toBe(1)
 })
 
+test('a component that was cut into a library is that one’s by now, also where instances of it stayed behind', () => {
+  const { engine: a } = kit('A')
+  const { engine: b } = kit('B')
+  a.ensureAssetKeys()
+  a.setCurrentPage('0:9')
+  const [there] = carry(a, ['1:1'], b, { cut: true }) as [string]
+  const ground = find(b, there, 'Ground').guid
+  const publish = () => {
+    const { assets } = b.encodeAssetsKiwi([b.ensureAssetKeys([there])[0]!.key])
+    b.markPublished(assets as never)
+    return assets
+  }
+  b.setProps([ground], { fillPaints: blue })
+  const [used] = run(b, 'INSERT_INSTANCE', { main: there, x: 0, y: 0 })
+  const [drafted] = carry(b, [used!], a)
+  expect(shown(a, drafted!, 'Ground').b).toBe(1)
+  const main = a.importAssets(publish(), { libraryKey: 'B' }).assets[0]!.id
+  const [put] = run(a, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
+  const [pasted] = carry(b, [used!], a)
+  b.setProps([ground], { fillPaints: green })
+  a.updateAssets(publish(), { libraryKey: 'B' })
+  for (const ref of [drafted, put, pasted]) expect(shown(a, ref!, 'Ground').g).toBe(1)
+  expect(shown(a, '1:5', 'Ground').r).toBe(1)
+  // it comes back as this file's own, which what stayed behind follows again
+  expect(carry(b, [there], a, { cut: true })).toEqual(['1:1'])
+  expect(shown(a, '1:5', 'Ground').g).toBe(1)
+})
+
 test('undo takes a pasted component away, though instances name layers of another file by its id', () => {
   const a = fileOf(
     'A',
