@@ -91,7 +91,9 @@ export function mostCommon(ids: readonly (string | null)[]): string | null {
   return best
 }
 
-const FIELDS = ['pluginData', 'name', 'size', 'transform', 'isStateGroup']
+/** What `postText` reads. */
+export const POST_FIELDS = ['pluginData', 'isStateGroup']
+const FIELDS = [...POST_FIELDS, 'name', 'size', 'transform']
 
 const NO_SIZE = { x: 0, y: 0 }
 
@@ -158,7 +160,7 @@ export function readBoard(ed: Reading, page: string, known: Map<string, Known> =
 }
 
 /** What a layer's record says of it as a post; null for one that is none, wherever it lies. */
-const postText = ({ type, pluginData, isStateGroup }: NodeRecord): string | null =>
+export const postText = ({ type, pluginData, isStateGroup }: NodeRecord): string | null =>
   POST_TYPES.includes(type) && !isStateGroup ? socialText(pluginData, 'post') || null : null
 
 /** Null for what is no post. */

@@ -4,7 +4,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { isSocialFile } from '../../controller/modes.ts'
 import { endAll } from '../../ends.ts'
 import { whenIdle } from '../../session/idle.ts'
-import { type BoardPost, canWritePosts, onBoard, socialOf } from '../board.ts'
+import { type BoardPost, canWritePosts, POST_FIELDS, postText, readBoard, socialOf } from '../board.ts'
 import { checkPost, writeFindings } from './check.ts'
 
 /** After the last change. */
@@ -36,16 +36,15 @@ export function attachAutoCheck(ed: EditorController): () => void {
       due = []
       return
     }
-    // templates are often changed in Design mode: their posts are checked once somebody is back among them
-    if (!onBoard(ed)) return
-    const { posts } = socialOf(ed).get()
-    const all = new Set(posts.map(({ id }) => id))
-    const hit = new Set([...due, ...(postsOf(ed, touched, all) ?? all)])
+    const hit = new Set([...due, ...(postsOf(ed, touched) ?? allPosts(ed))])
     touched.clear()
-    due = inViewFirst(
+    const shown = inViewFirst(
       ed,
-      posts.filter(({ id }) => hit.has(id)),
+      socialOf(ed)
+        .get()
+        .posts.filter(({ id }) => hit.delete(id)),
     )
+    due = [...shown, ...hit]
     cancelIdle()
     next()
   }
@@ -86,37 +85,38 @@ export function attachAutoCheck(ed: EditorController): () => void {
       parents = parents && event.parents && [...parents, ...event.parents]
     }),
     engine.on('DOCUMENT_CHANGED', follow),
-    ed.ui.subscribe(() => {
-      if (touched.size && !timer && onBoard(ed)) schedule()
-    }),
     () => clearTimeout(timer),
     () => cancelIdle(),
   ]
   return () => endAll(offs)
 }
 
-/** Null for all of them: what posts are made of shows in any. */
-function postsOf(
-  ed: EditorController,
-  touched: Iterable<string>,
-  posts: ReadonlySet<string>,
-): Set<string> | null {
-  const found = new Set<string>()
+const FIELDS = ['parentIndex', 'styleType', ...POST_FIELDS]
+
+/** The posts that these layers are or lie in, whichever page is shown. Null for all: what they are made of shows in any. */
+function postsOf({ engine }: EditorController, touched: Iterable<string>): string[] | null {
   const parents = new Map<string, string | undefined>()
+  const posts: string[] = []
   for (const id of touched) {
     let at: string | undefined = id
-    for (let level = 0; at && level < DEEPEST && !posts.has(at); level++) {
-      if (!parents.has(at)) {
-        const node = ed.engine.readNode(at, { fields: ['parentIndex', 'styleType'] })
-        if (node && isShared(node)) return null
-        parents.set(at, node?.parentIndex?.guid)
-      }
+    for (let level = 0; at && level < DEEPEST && !parents.has(at); level++) {
+      const node = engine.readNode(at, { fields: FIELDS })
+      if (node && isShared(node)) return null
+      if (node && postText(node)) posts.push(at)
+      parents.set(at, node?.parentIndex?.guid)
       at = parents.get(at)
     }
-    if (at && posts.has(at)) found.add(at)
   }
-  return found
+  // one that lies in another layer is none of a board's
+  const pages = new Set(engine.pages().map(({ guid }) => guid))
+  return posts.filter((id) => pages.has(parents.get(id) ?? ''))
 }
+
+const allPosts = (ed: EditorController): string[] =>
+  ed.engine.pages().flatMap(({ guid }) => {
+    const { posts } = guid === ed.store.page ? socialOf(ed).get() : readBoard(ed, guid)
+    return posts.map(({ id }) => id)
+  })
 
 /** A template or another component, a style or a variable, such as a brand's colours. */
 const isShared = (node: NodeRecord) =>

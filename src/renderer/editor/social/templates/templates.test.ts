@@ -339,19 +339,18 @@ test('a mended colour goes on with the brand, and posts are checked when a brand
   expect(fill(title)).toMatchObject({ r: 0, g: 1, b: 0 })
 
   const stop = attachAutoCheck(ed)
+  const { page } = ed.store
   const primary = assets(ed).variables.find(({ name }) => name === 'Color/Primary')!
   for (const mode of primary.values.keys())
     run('SET_VARIABLE_VALUE', { variable: primary.id, mode, value: { r: 0.1, g: 0.1, b: 0.1, a: 1 } })
   const kinds = () => readPost(ed, post)?.problems.map(({ kind }) => kind)
   await expect.poll(kinds).toContain('contrast')
-  // in Design mode, too, once somebody is back
-  const { mode } = ed.ui.get()
+  // in Design mode, too, and from another page
   ed.ui.set({ mode: 'design' })
+  run('CREATE_PAGE', {})
+  expect(ed.store.page).not.toBe(page)
   for (const at of primary.values.keys())
     run('SET_VARIABLE_VALUE', { variable: primary.id, mode: at, value: { r: 1, g: 1, b: 1, a: 1 } })
-  await new Promise((done) => setTimeout(done, 1000))
-  expect(kinds()).toContain('contrast')
-  ed.ui.set({ mode })
   await expect.poll(kinds).not.toContain('contrast')
   stop()
 })
