@@ -57,6 +57,13 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
   const placed = await page.evaluate(() => window.__quorixEditor!.engine.getSelection().refs)
   expect(placed).toHaveLength(1)
   expect((await read(page, placed[0]!))?.size).toEqual({ x: 100, y: 50 })
+  // undone, it waits with the other one again, until it is redone
+  const waiting = page.locator('.image-placer-thumb')
+  await undo(page)
+  await editor.moveTo(460, 420)
+  await expect.poll(() => waiting.innerText()).toBe('2')
+  await page.evaluate(() => window.__quorixEditor!.engine.redo())
+  await expect.poll(() => waiting.innerText()).toBe('')
   // the canvas moves under the last one, which goes with the choice of another tool
   const camera = () => page.evaluate(() => window.__quorixEditor!.engine.getCamera().y)
   const before = await camera()

@@ -5,6 +5,7 @@ import { frameAt, placeImages } from '../../controller/placing.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { fillPictureAt } from '../../social/templates/fill.ts'
 import { DRAG_THRESHOLD, type PlacingBox, placingBox } from './box.ts'
+import { useReturning } from './returning.ts'
 import './image-placing.css'
 
 interface Point {
@@ -30,6 +31,7 @@ function Placing({ image, queue }: { image: ImportedImage; queue: readonly Impor
   const press = useRef<Point | null>(null)
   const [pointer, setPointer] = useState<Point | null>(null)
   const [box, setBox] = useState<PlacingBox | null>(null)
+  const putDown = useReturning(queue)
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return
@@ -71,10 +73,12 @@ function Placing({ image, queue }: { image: ImportedImage; queue: readonly Impor
     // after a quick drag the box that is shown is an older one
     const isDrawn = box || Math.hypot(at.x - from.x, at.y - from.y) >= DRAG_THRESHOLD
     const drawn = isDrawn && placingBox(from, at, image)
+    let layer: string | null
     if (drawn && drawn.width >= LEAST_WIDTH) {
       // whoever begins beside a frame's corner means the frame that they drag into
       const start = { x: from.x + Math.sign(at.x - from.x), y: from.y + Math.sign(at.y - from.y) }
       const middle = { x: drawn.x + drawn.width / 2, y: drawn.y + drawn.height / 2 }
+      layer = null
       placeImages(
         ed,
         [image],
@@ -85,9 +89,13 @@ function Placing({ image, queue }: { image: ImportedImage; queue: readonly Impor
         },
         frameAt(ed, start.x, start.y) ? start : middle,
       )
-    } else if (!fillPictureAt(ed, at, image)) placeImages(ed, [image], at)
+    } else {
+      layer = fillPictureAt(ed, at, image)
+      if (!layer) placeImages(ed, [image], at)
+    }
     setBox(null)
     const rest = queue.slice(1)
+    putDown(image, layer ?? ed.selection[0])
     ed.ui.set({ placingImages: rest.length > 0 ? rest : null })
     if (rest.length === 0) ed.focusCanvas()
   }

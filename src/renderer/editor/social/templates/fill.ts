@@ -189,9 +189,12 @@ export function fillPicture(
   return true
 }
 
-/** The same for a photo that is put down at a point of the canvas. */
-export const fillPictureAt = (ed: EditorController, at: Point, picture: ImportedImage): boolean =>
-  fillPicture(ed, ed.engine.hitTest(at.x, at.y), picture)
+/** The same for a photo that is put down at a point of the canvas. Answers the layer that shows it. */
+export function fillPictureAt(ed: EditorController, at: Point, picture: ImportedImage): string | null {
+  const layers = ed.engine.hitTest(at.x, at.y)
+  const photo = meantPicture(ed, layers) ?? null
+  return fillPicture(ed, layers, picture) ? photo : null
+}
 
 /** Null for none. Its photo comes into every picture that isn't locked. */
 export async function setProduct(
