@@ -1,4 +1,4 @@
-import { apply, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
+import { apply, invert, isFlat, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
@@ -64,7 +64,9 @@ export function screenBox(it: EngineInstance, box: SelectionBox) {
 export const isLowText = (box: SelectionBox, height: number): boolean =>
   height < LEAST_EDGE && box.layers.length === 1 && box.layers[0]!.get('type') === 'TEXT'
 
+/** None of a layer that motion scales to nothing: nobody sees where they would be. */
 export function handleAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
+  if (isFlat(box.matrix)) return null
   const { width, height } = screenBox(it, box)
   const page = it.toPage(x, y)
   const own = apply(invert(box.matrix), page.x, page.y)
@@ -97,8 +99,7 @@ function sideAt(at: number, length: number): -1 | 0 | 1 {
 
 /** The corner whose turning ring a point lies in. */
 export function turnAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
-  const inside = insideBox(it, box, x, y)
-  if (inside) return null
+  if (isFlat(box.matrix) || insideBox(it, box, x, y)) return null
   for (const hy of [-1, 1] as const)
     for (const hx of [-1, 1] as const) {
       const p = corner(it, box, hx, hy)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { selectionBox } from '../input/box.ts'
+import { handleAt, selectionBox, turnAt } from '../input/box.ts'
 import { Resizing } from '../input/gestures/resize.ts'
 import type { PointerInput } from '../kernel.ts'
 
@@ -87,6 +87,25 @@ test.each([false, true])(
     expect(look().transform).toEqual(at(keyed ? 50 : 60, 40))
   },
 )
+
+test('a layer that is scaled to nothing leaves every press to the others', () => {
+  const { engine, show, key } = scene()
+  key('SCALE_XY', 0, { x: 0, y: 0 })
+  show(0)
+  engine.setSelection(['1:2'])
+  const taken = () =>
+    [
+      [50, 40],
+      [150, 140],
+      [300, 200],
+    ].some(([x, y]) => {
+      const box = selectionBox(engine.it)!
+      return handleAt(engine.it, box, x!, y!) || turnAt(engine.it, box, x!, y!)
+    })
+  expect(taken()).toBe(false)
+  engine.setMotion({ on: false })
+  expect(taken()).toBe(true)
+})
 
 test('a layer moves in a frame that is scaled to nothing', () => {
   const engine = testEngine(
