@@ -1,4 +1,4 @@
-import { isComponentSet, isMain } from '../../src/shared/document/kinds.ts'
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { valuesEqual } from '../../src/shared/document/values.ts'
 import {
   decodeMessage,
@@ -20,7 +20,7 @@ import { LEFT_OUT, layersOf } from './content.ts'
 import { assetKey, formerKey, isKnownAs, isOurFile } from './keys.ts'
 import { ownAssets } from './list.ts'
 import { isRedirected, type Pairs, pairedByKey, pairedByName } from './pairs.ts'
-import { isStandIn, originKey } from './stand-ins.ts'
+import { isCutAway, isStandIn, originKey } from './stand-ins.ts'
 
 /** An asset that comes with pasted layers. */
 export interface Arriving {
@@ -226,9 +226,6 @@ export class Arrivals {
     )
   }
 }
-
-/** This file's own component that only its instances still show: where it was cut to, it may have changed since. */
-const isCutAway = (node: DocNode) => isMain(node.rec) && !!node.rec.isSoftDeleted && !isStandIn(node)
 
 /** The brush that this document has already: those that ship with the program are in many files. */
 function likeBrush(doc: Doc, { type, name, brushType, size }: NodeChange): DocNode | null {

@@ -31,7 +31,7 @@ import {
   type Renamed,
 } from './pairs.ts'
 import { pasteAssets } from './paste.ts'
-import { adopt, isStandIn, standsFor } from './stand-ins.ts'
+import { adopt, isCutAway, isStandIn, standsFor } from './stand-ins.ts'
 
 /** One asset of a library as it arrives. */
 export interface Payload {
@@ -118,16 +118,16 @@ export class Copies {
     this.#doc = it.doc
   }
 
-  /** The newest copy of an asset; in the library's own file, or in a branch of it, the asset itself. */
+  /** The newest copy of an asset, or the document's own asset of that key. */
   find(key: string, libraryKey = this.libraryKey): DocNode | null {
     const copies = [...shelfOf(this.#doc).copies].filter(
       ({ rec }) => rec.key === key && rec.sourceLibraryKey === libraryKey,
     )
     if (copies.length) return copies.sort(byPosition).at(-1)!
     this.#own ??= new Map(ownAssets(this.#doc).map((node) => [node.rec.key, node]))
-    // another library's may have been cut out of this file, which still shows what it was then
-    const own = isCalled(this.#doc.file, libraryKey) ? this.#own.get(key) : undefined
-    return this.#redirected.get(key) ?? own ?? null
+    const own = this.#redirected.get(key) ?? this.#own.get(key)
+    const isOurs = isCalled(this.#doc.file, libraryKey)
+    return own && (isOurs || !(isStandIn(own) || isCutAway(own))) ? own : null
   }
 
   /** What came with pasted layers while the library lacked it becomes its copy, as old as it is. */

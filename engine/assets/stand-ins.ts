@@ -11,6 +11,10 @@ import { formerKey } from './keys.ts'
 /** What stands in for another file's asset here; its `version` is the state of that one's content when it was copied. */
 export const isStandIn = ({ rec, parent }: DocNode): boolean => isStandInRecord(rec, parent?.rec)
 
+/** This file's own component that only its instances still show: where it was cut to, it may have changed since. */
+export const isCutAway = (node: DocNode): boolean =>
+  isMain(node.rec) && !!node.rec.isSoftDeleted && !isStandIn(node)
+
 /** What an asset is called in its own file: of two states of one, a file can call only the first by it. */
 export const originKey = ({
   componentKey,

@@ -120,14 +120,17 @@ test('a component that is cut into another file and back is the one it was, also
 })
 
 test('a component that was cut into a library is that one’s by now, also where instances of it stayed behind', () => {
-  const { engine: a } = kit('A')
+  const { engine: a, collection } = kit('A')
   const { engine: b } = kit('B')
+  const [variable] = a.variables()
+  a.setProps(['1:2'], { strokePaints: red })
+  run(a, 'BIND_VARIABLE', { refs: ['1:2'], target: 'strokePaints[0].color', variable: variable!.id })
   a.ensureAssetKeys()
   a.setCurrentPage('0:9')
   const [there] = carry(a, ['1:1'], b, { cut: true }) as [string]
   const ground = find(b, there, 'Ground').guid
   const publish = () => {
-    const { assets } = b.encodeAssetsKiwi([b.ensureAssetKeys([there])[0]!.key])
+    const { assets } = b.encodeAssetsKiwi(b.ensureAssetKeys().map(({ key }) => key))
     b.markPublished(assets as never)
     return assets
   }
@@ -135,7 +138,11 @@ test('a component that was cut into a library is that one’s by now, also where
   const [used] = run(b, 'INSERT_INSTANCE', { main: there, x: 0, y: 0 })
   const [drafted] = carry(b, [used!], a)
   expect(shown(a, drafted!, 'Ground').b).toBe(1)
-  const main = a.importAssets(publish(), { libraryKey: 'B' }).assets[0]!.id
+  const { key } = b.ensureAssetKeys([there])[0]!
+  const { assets } = a.importAssets(publish(), { libraryKey: 'B', keys: [key] })
+  const main = assets.find((each) => each.key === key)!.id
+  // it goes on by this file's variables
+  expect(a.variableModes('0:1').map(({ collectionId }) => collectionId)).toEqual([collection])
   const [put] = run(a, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
   const [pasted] = carry(b, [used!], a)
   b.setProps([ground], { fillPaints: green })
