@@ -1,8 +1,16 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
-import { translation } from '../../../../shared/geometry/matrix.ts'
+import { multiply, rotation, scaling, translation } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { moveTo, turnTo } from './place.ts'
+import { degreesOf, moveTo, turnTo } from './place.ts'
+
+test.each([0, 30, 120, -90])('a mirrored photo that is turned by %i° says so', (degrees) => {
+  const transform = multiply(rotation((-degrees * Math.PI) / 180), scaling(-1, 1))
+  expect(degreesOf(transform)).toBeCloseTo(degrees)
+  const ed = { store: { readNode: () => null } } as unknown as EditorController
+  const upright = turnTo(ed, { guid: '1:1', type: 'FRAME', transform, size: { x: 40, y: 20 } }, 0)
+  expect(upright.transform).toMatchObject({ m00: -1, m01: 0, m10: 0, m11: 1 })
+})
 
 test('what lies in a group that motion scales to nothing is turned and moved there', () => {
   const engine = testEngine(

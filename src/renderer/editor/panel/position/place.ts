@@ -29,7 +29,11 @@ export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
   return axis === 'x' ? m02 : m12
 }
 
-export const degreesOf = ({ m00, m10 }: Matrix): number => (Math.atan2(-m10, m00) * 180) / Math.PI + 0
+/** What is mirrored sideways isn't turned: of such a layer it counts where its lower edge points. */
+export function degreesOf({ m00, m01, m10, m11 }: Matrix): number {
+  const isMirrored = m00 * m11 < m01 * m10
+  return ((isMirrored ? Math.atan2(m01, m11) : Math.atan2(-m10, m00)) * 180) / Math.PI + 0
+}
 export const rotationOf = (ed: Reader, node: NodeRecord): number => degreesOf(placed(ed, node))
 
 /** Into -180 to 180. */
