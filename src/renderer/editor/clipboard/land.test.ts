@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { moved, rotation } from '../../../shared/geometry/matrix.ts'
+import { messageToKiwi } from '../../../shared/schema/index.ts'
 import { testEditor } from '../controller/fixture.ts'
-import { pasteEncoded } from './land.ts'
+import { imageRectangles } from '../controller/placing.ts'
+import type { ImportedImage } from '../images/import.ts'
+import { pasteEncoded, pasteInto } from './land.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 
@@ -24,4 +27,16 @@ test('a copy takes the place of a layer in a turned frame, along its sides', asy
   expect(size).toEqual({ x: 60, y: 30 })
   for (const [name, value] of Object.entries(at(30, 40).transform))
     expect(transform![name as 'm00']).toBeCloseTo(value, 3)
+})
+
+test('a picture is as large as the layer whose place it takes', async () => {
+  const ed = await testEditor(documentOf(layer('1:2', '0:1', '!', { size: { x: 50, y: 20 }, ...at(30, 40) })))
+  const photo = { hash: 'ab'.repeat(20), width: 4000, height: 3000, name: 'Beach' } as ImportedImage
+  const message = messageToKiwi(imageRectangles([photo], { x: 0, y: 0 }))
+  expect(pasteInto(ed, message, { mode: 'replace', refs: ['1:2'] }, true)).toBe(1)
+  expect(ed.engine.readNode(ed.selection[0]!)).toMatchObject({
+    name: 'Beach',
+    size: { x: 50, y: 20 },
+    ...at(30, 40),
+  })
 })

@@ -9,9 +9,17 @@ import { frameAt } from '../controller/placing.ts'
 import { librariesHere, offerPasted } from '../libraries/pasted.ts'
 import type { PasteMode } from './clipboard.ts'
 
-/** Puts pasted layers into the document; they become the selection. Answers how many came in at the top. */
-export function pasteInto(ed: EditorController, message: Message, mode: PasteMode | null): number {
-  const count = land(ed, message, mode)
+/**
+ * Puts pasted layers into the document; they become the selection. Answers how many came in at the top. `isPicture`: it
+ * has no size that matters, and takes that of a layer in whose place it comes.
+ */
+export function pasteInto(
+  ed: EditorController,
+  message: Message,
+  mode: PasteMode | null,
+  isPicture = false,
+): number {
+  const count = land(ed, message, mode, isPicture)
   ed.focusCanvas()
   return count
 }
@@ -37,7 +45,7 @@ function landEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | 
   }
 }
 
-function land(ed: EditorController, message: Message, mode: PasteMode | null): number {
+function land(ed: EditorController, message: Message, mode: PasteMode | null, isPicture: boolean): number {
   const { engine } = ed
   if (!mode) return engine.pasteKiwi(encodeMessage(message))
   if (mode.mode === 'point') {
@@ -49,7 +57,7 @@ function land(ed: EditorController, message: Message, mode: PasteMode | null): n
   const selection = mode.refs.filter((ref) => ed.store.readNode(ref))
   const box = pageBounds(ed, selection)
   if (!box) return engine.pasteKiwi(encodeMessage(message))
-  return mode.mode === 'over' ? over(ed, message, selection, box) : replace(ed, message, selection)
+  return mode.mode === 'over' ? over(ed, message, selection, box) : replace(ed, message, selection, isPicture)
 }
 
 const at = (ed: EditorController, message: Message, point: Point) =>
@@ -113,13 +121,26 @@ function turnWithParent(ed: EditorController, ref: string, copies: readonly stri
     ed.engine.setProps([copy], { transform: multiply(shift, pageTransform(ed, copy)) })
 }
 
+/** As large as what they replace, as far as that has an area. */
+function takeRoom(ed: EditorController, ref: string, copies: readonly string[]) {
+  const { transform, size } = ed.store.readNode(ref) ?? {}
+  const { width, height } = transform && size ? placedBox(transform, size) : { width: 0, height: 0 }
+  if (width > 0 && height > 0) ed.engine.setProps(copies, { size: { x: width, y: height } })
+}
+
 /** Every selected layer that isn't locked gives way to a copy at its place and in its order. */
-function replace(ed: EditorController, message: Message, selection: readonly string[]): number {
+function replace(
+  ed: EditorController,
+  message: Message,
+  selection: readonly string[],
+  isPicture: boolean,
+): number {
   return step(ed, 'Paste to replace', () =>
     selection.flatMap((ref) => {
       const box = pageBounds(ed, [ref])
       const copies = box && !ed.store.readNode(ref)?.locked ? landAt(ed, message, ref, box, 'inPlaceOf') : []
       if (copies.length === 0) return []
+      if (isPicture) takeRoom(ed, ref, copies)
       turnWithParent(ed, ref, copies)
       ed.engine.command('DELETE', { refs: [ref] })
       return copies

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { buildCards, find, run } from '../../../../engine/components/fixture.ts'
-import { testEngine } from '../../../../engine/fixture.ts'
+import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import type { EditorController } from './controller.ts'
-import { frameAt, placeImages, sideBySide } from './placing.ts'
+import { frameAt, placeImages, sideBySide, spotInView } from './placing.ts'
 
 it('lays files side by side, as wide as all of them and as high as the highest', () => {
   const sizes = [10, 30, 10].map((y) => ({ x: 10, y }))
@@ -33,4 +33,13 @@ it('puts down what comes over an instance in the frame around it, or in its slot
   placeImages(ed, [image as never], over(slot))
   const [photo] = engine.getSelection().refs
   expect(engine.readNode(photo!)!.parentIndex!.guid).toBe(find(engine, cards[0]!, 'More').guid)
+})
+
+it('puts what nobody pointed a place for into the frame in the middle of the view', () => {
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 400 } })))
+  const ed = { engine, store: { page: '0:1', readNode: engine.readNode.bind(engine) } } as never
+  engine.centerOn(200, 200, 0.5)
+  expect(spotInView(ed, { x: 100, y: 40 })).toMatchObject({ into: '1:1', at: { x: 150, y: 180 } })
+  engine.centerOn(2000, 200, 0.5)
+  expect(spotInView(ed, { x: 100, y: 40 })).toMatchObject({ into: '0:1', at: { x: 1950, y: 180 } })
 })

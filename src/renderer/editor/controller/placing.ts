@@ -121,6 +121,14 @@ export function spotAt(ed: EditorController, { x, y }: Point, inside = { x, y })
   return { page, into: frame ?? page, at: toPage(ed, x, y), from }
 }
 
+/** For something of this size in the middle of the view. */
+export function spotInView(ed: EditorController, size: Point): Spot {
+  const { x, y } = ed.engine.viewCenter()
+  const camera = ed.engine.getCamera()
+  const middle = { x: x * camera.zoom + camera.x, y: y * camera.zoom + camera.y }
+  return { ...spotAt(ed, middle), at: { x: x - size.x / 2, y: y - size.y / 2 } }
+}
+
 /** Layers of these sizes; `row` makes them side by side from a point of the page. */
 export function placeRow(
   ed: EditorController,

@@ -160,7 +160,8 @@ async function pasteFiles(
   if (!(await ed.whenFree())) return
   tellUnread(failed)
   if (drawings.length + images.length === 0) return
-  if (mode) pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode)
+  const isPicture = images.length === 1 && drawings.length === 0
+  if (mode) pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode, isPicture)
   else landFiles(ed, drawings, images, from)
   ed.focusCanvas()
 }

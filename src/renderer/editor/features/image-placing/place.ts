@@ -3,8 +3,8 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { isSvgFile } from '../../../../shared/svg/sniff.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { placeFiles, readDrawingFiles, tellUnread, whileAdding } from '../../controller/drawings.ts'
-import { mediaPaint, spotAt } from '../../controller/placing.ts'
+import { placeFiles, readDrawingFiles, rowSize, tellUnread, whileAdding } from '../../controller/drawings.ts'
+import { mediaPaint, spotAt, spotInView } from '../../controller/placing.ts'
 import { type ImportedImage, isMediaFile } from '../../images/import.ts'
 import { pickImagesAndDrawings } from '../../images/pick-files.ts'
 import type { ImportResult } from '../../images/service.ts'
@@ -51,7 +51,8 @@ async function takeFiles(ed: EditorController, files: readonly File[], chosen: r
   const { drawings, result } = await readFiles(ed, files, media)
   if (!(await ed.whenFree())) return
   if (drawings.length > 0) {
-    placeFiles(ed, drawings, [])
+    // with nothing chosen the frame in sight is meant, as where pictures are put down
+    placeFiles(ed, drawings, [], chosen.length > 0 ? undefined : spotInView(ed, rowSize(drawings, [])))
     ed.focusCanvas()
   }
   if (!result) return
