@@ -4,6 +4,7 @@ import type { AiCalls } from '../../../shared/ai/calls.ts'
 import { AiRunError, cancelled } from '../../../shared/ai/errors.ts'
 import type { ImageEvent, ImageRequest } from '../../../shared/ai/images.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
+import { currentToast } from '../../design/overlay/toasts.ts'
 import type { ImportedImage } from '../images/import.ts'
 import { checkCredits } from './hooks.ts'
 import { ensureModel, local } from './local.ts'
@@ -11,7 +12,7 @@ import { apiImage, routeFor } from './provider-run.ts'
 import { imageTargetOf } from './target.ts'
 import { BoostAlreadyMaxError, boostSize } from './tools/boost.ts'
 import { vectorizeRenderSize } from './vectorize.ts'
-import { fillPicture, repaintEach, withPicture } from './writes.ts'
+import { appendFill, fillPicture, repaintEach, setFill, withPicture } from './writes.ts'
 
 const signal = new AbortController().signal
 const model = { id: 'isnet', label: 'ISNet', bytes: 10, files: [] }
@@ -256,6 +257,18 @@ test('pictures that were made before one failed are shown, unless somebody stopp
     throw new Error('Stopped')
   }
   expect(await shown(stopped, stop.signal)).toEqual([cancelled().message, 1, 1, 1])
+})
+
+test('a GIF that a tool makes still says so', async () => {
+  const engine = testEngine(
+    documentOf(layer('1:1', '0:1', '!', { fillPaints: [image({ animatedImage: { hash } })] })),
+  )
+  const target = imageTargetOf(engine.readNode('1:1'))!
+  setFill({ engine } as never, target, (paint) => ({ ...paint, opacity: 0.5 }))
+  expect(currentToast()).toBeNull()
+  const still = { hash: 'ab'.repeat(20), width: 4, height: 2, name: 'New' } as ImportedImage
+  appendFill({ engine } as never, target, (paint) => withPicture(paint, still))
+  expect(currentToast()?.message).toContain('still picture')
 })
 
 test('how large a boosted picture becomes', () => {

@@ -5,6 +5,7 @@ import { isFlow, isInner, isInstance } from '../../../shared/document/kinds.ts'
 import { type Matrix, multiply, translation } from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { type EngineNodeChange, keyBetween } from '../../../shared/schema/index.ts'
+import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { createNode } from '../controller/create.ts'
 import type { ImportedImage } from '../images/import.ts'
@@ -68,6 +69,12 @@ function fillsNow(ed: EditorController, target: ImageTarget): { fills: Paint[]; 
   return { fills, index }
 }
 
+/** Tools work on the one frame that a GIF shows. */
+function tellStill(old: Paint, made: Paint): void {
+  if (old.animatedImage && !made.animatedImage)
+    showToast({ message: t('The GIF is a still picture now, made from one of its frames.') })
+}
+
 export type Repaint = (paint: Paint) => Paint
 
 /** The old fill stays, hidden, below the new one. */
@@ -77,6 +84,7 @@ export function appendFill(ed: EditorController, target: ImageTarget, repaint: R
   const made = { ...repaint(old), visible: true }
   fills.splice(index, 1, { ...old, visible: false }, made)
   checked(ed.engine.setProps([target.id], { fillPaints: fills }))
+  tellStill(old, made)
 }
 
 /** On several layers. One that went meanwhile costs the others nothing; only when none is left its reason is told. */
@@ -127,8 +135,10 @@ export function setFill(
   options?: { keepChildren?: boolean },
 ): void {
   const { fills, index } = fillsNow(ed, target)
-  fills[index] = repaint(fills[index]!)
+  const old = fills[index]!
+  fills[index] = repaint(old)
   checked(ed.engine.setProps([target.id], { ...extra, fillPaints: fills }, options))
+  tellStill(old, fills[index])
 }
 
 /** Moves all that lies in a layer, in its own units, unless its layout does. */

@@ -36,6 +36,8 @@ export const looks: Catalogue = {
   '{n} images in the artwork were left out.': 'Çizimdeki {n} görsel alınmadı.',
   'Some looks of the artwork were left out or made plainer, such as masks, patterns, filters, markers, blend modes or repeated gradients.':
     'Çizimin maske, desen, filtre, işaretçi, karıştırma modu veya yinelenen gradyan gibi bazı özellikleri alınmadı ya da sadeleştirildi.',
+  'The GIF is a still picture now, made from one of its frames.':
+    'GIF artık karelerinden birinden oluşan durağan bir resim.',
   'This text is too long to paste.': 'Bu metin yapıştırılamayacak kadar uzun.',
   'This SVG is too large or too complex to bring in.': 'Bu SVG alınamayacak kadar büyük ya da karmaşık.',
   'This SVG has no shapes to bring in.': 'Bu SVG’de alınabilecek şekil yok.',
