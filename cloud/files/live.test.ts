@@ -77,6 +77,32 @@ it('a photo that takes its time keeps nobody’s strokes back', async () => {
   await expect.poll(() => there.api.blobs.has([sha1])).toEqual([true])
 })
 
+it('a copy of a draft has what was drawn on another computer, or says how old it is', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.signIn(await ada.login())
+  await there.signIn(await ada.login())
+  await here.draw(fileKey, 'Card')
+  await expect.poll(() => here.links.live(fileKey)?.pendingCount).toBe(0)
+  const plan = there.file('Plan')!.fileKey
+  const copy = async () => {
+    const { fileKey, seenAt } = await there.api.workspace.duplicateFile(plan)
+    return { layers: (await there.layers(fileKey)).sort(), seenAt }
+  }
+  expect(await copy()).toEqual({ layers: ['Card'], seenAt: undefined })
+
+  // its room waits for its next try
+  there.links.part(plan)
+  await here.draw(fileKey, 'Button')
+  await expect.poll(() => here.links.live(fileKey)?.pendingCount).toBe(0)
+  const path = join(await mkdtemp(join(tmpdir(), 'mirelo-copy-')), 'Plan.fig')
+  expect(await there.api.files.exportLocalCopy(plan, path)).not.toHaveProperty('seenAt')
+  expect((await copy()).layers).toEqual(['Button', 'Card'])
+
+  await there.setSession(null, ada.id)
+  expect(await copy()).toEqual({ layers: ['Button', 'Card'], seenAt: expect.any(Number) })
+})
+
 it('a draft that is thrown away on one computer leaves the other at once', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })

@@ -126,6 +126,21 @@ it('a page that only looks at a file sees what is drawn elsewhere meanwhile', as
   await expect.poll(() => player.layers(here), { timeout: 10_000 }).toEqual(['Card', 'Badge'])
 })
 
+it('home copies a draft with what was drawn elsewhere, though no page has it open', async () => {
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  ends.push(desk.end)
+  const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
+  await desk.signIn(await ada.login())
+  await desk.draw(fileKey, 'Card')
+  await expect.poll(() => desk.links.live(fileKey)?.pendingCount).toBe(0)
+  const home = await page(memoryStorage(), 'home')
+  await home.signIn(await ada.login())
+  const [plan] = [...home.store.ws.files.values()]
+  const copy = await home.api.workspace.duplicateFile(plan!.fileKey)
+  expect(copy).not.toHaveProperty('seenAt')
+  expect(await home.layers(copy.fileKey)).toEqual(['Card'])
+})
+
 it('a picture that a closed page of a browser still owed follows from the next one', async () => {
   const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)

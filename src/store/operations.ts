@@ -115,7 +115,7 @@ export class FileOperationsOnDisk implements FileOperations {
         const here = await blobs.has(await extras.blobRefs(known(fileKey)))
         return here.filter((each) => !each).length
       },
-      exportFigBytes: async (fileKey) => (await this.#localCopy(fileKey)).bytes,
+      exportFigBytes: async (fileKey) => ({ bytes: (await this.#localCopy(fileKey)).bytes }),
     }
   }
 

@@ -1,4 +1,5 @@
 import { textResult } from '../../shared/agents/tool-call.ts'
+import { agedText } from '../../shared/export/lacking.ts'
 import type { FileMeta, FileQuery, WorkspaceRepository } from '../../shared/store/index.ts'
 import type { Road } from './router.ts'
 
@@ -132,8 +133,10 @@ const ACTIONS: ReadonlyMap<unknown, Run> = new Map<string, Run>([
     async ({ workspace, mayCopy }, args) => {
       const source = required(args, 'fileKey')
       if (!(await mayCopy(source))) throw new Error("The file's owner doesn't let viewers copy it.")
-      const { fileKey, name } = await workspace.duplicateFile(source)
-      return { duplicated: { fileKey, name } }
+      const copy = await workspace.duplicateFile(source)
+      const { fileKey, name } = copy
+      const note = agedText([copy])
+      return { duplicated: { fileKey, name }, ...(note && { note }) }
     },
   ],
   [

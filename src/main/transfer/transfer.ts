@@ -134,10 +134,11 @@ export async function saveLocalCopy(
       return client.files.exportLocalCopy(fileKey, path, options)
     })
     if (!saved) return { cancelled: true }
-    const { missing, turned } = saved.value
-    if (!flushed || flushed.ok) return { path: saved.path, missing, turned }
+    const { missing, turned, seenAt } = saved.value
+    const copy = { path: saved.path, missing, turned, seenAt }
+    if (!flushed || flushed.ok) return copy
     const unsaved = flushed.timeout ? t('The file took too long to answer.') : flushed.error
-    return { path: saved.path, missing, turned, unsaved }
+    return { ...copy, unsaved }
   } catch (error) {
     void needs.questions.tellFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
     throw error

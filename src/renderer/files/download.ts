@@ -1,5 +1,5 @@
 import type { SavedCopy } from '../../shared/calls/files.ts'
-import { lackingText } from '../../shared/export/lacking.ts'
+import { agedText, lackingText } from '../../shared/export/lacking.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { NOTHING_TURNED } from '../../shared/store/turned.ts'
 import { getStoreClient } from '../../store/page/index.ts'
@@ -9,19 +9,24 @@ import { showToast } from '../design/index.ts'
 /** Saves a file as a `.fig` download: for pages that have no dialog of the application to choose a place. */
 export async function downloadFig(fileKey: string, turned = NOTHING_TURNED): Promise<void> {
   const { files, workspace } = getStoreClient()
-  const [bytes, { name }] = await Promise.all([files.exportFigBytes(fileKey), workspace.getFile(fileKey)])
+  const [{ bytes, seenAt }, { name }] = await Promise.all([
+    files.exportFigBytes(fileKey),
+    workspace.getFile(fileKey),
+  ])
   // those still on their way were waited for
   const missing = await files.missingImages(fileKey)
   downloadBytes(bytes, figFileName(name))
-  if (missing > 0 || turned !== NOTHING_TURNED) showToast({ message: savedCopyText({ missing, turned }) })
+  if (missing > 0 || turned !== NOTHING_TURNED || seenAt !== undefined)
+    showToast({ message: savedCopyText({ missing, turned, seenAt }) })
 }
 
 /** What the user reads once a copy is written; one that lacks images must not pass for a whole one. */
-export function savedCopyText({ missing, turned, unsaved }: Omit<SavedCopy, 'path'>): string {
+export function savedCopyText({ missing, turned, unsaved, seenAt }: Omit<SavedCopy, 'path'>): string {
   const { brushes, paths, grids } = turned
   const sentences = [
     unsaved !== undefined &&
       t("The last changes couldn't be saved and aren't in it. {reason}", { reason: unsaved }),
+    agedText([{ seenAt }]),
     lackingText({ images: missing, texts: 0 }),
     brushes > 0 &&
       tp(brushes, 'A brush stroke is an outline in it.', '{n} brush strokes are outlines in it.'),

@@ -1,7 +1,8 @@
 /** The one way to act on items, whoever asks: a menu, a key, or the application's menu bar. */
 import type { MouseEvent } from 'react'
+import { agedText } from '../../shared/export/lacking.ts'
 import { t } from '../../shared/i18n/index.ts'
-import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
+import type { Aged, FileMeta, FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { downloadFig, savedCopyText } from '../files/download.ts'
 import { openFileTab } from '../files/open.ts'
@@ -81,15 +82,17 @@ async function duplicate(browser: Browser, files: readonly string[]): Promise<vo
   const select = browser.selectLater()
   await guarded(async () => {
     if (!(await mayExport(browser, files))) throw new Error(EXPORT_RESTRICTED_TEXT)
-    const copies: string[] = []
+    const copies: (FileMeta & Aged)[] = []
     for (const fileKey of files) {
       const copy = await workspace.duplicateFile(fileKey)
       // nobody has opened it yet, but whoever asks for it in Recents looks for it there
       if (shown.location.kind === 'recents') await workspace.recordViewed(copy.fileKey)
-      copies.push(fileItemId(copy.fileKey))
+      copies.push(copy)
     }
     if (shown.location.kind === 'recents') shown.live.reload()
-    select(copies)
+    select(copies.map(({ fileKey }) => fileItemId(fileKey)))
+    const message = agedText(copies)
+    if (message) tell({ message })
   })
 }
 

@@ -1,4 +1,5 @@
 import type { Lacking } from '../export/pipeline.ts'
+import type { Aged } from '../store/index.ts'
 import type { Turned } from '../store/turned.ts'
 import { anything, as, bytes, flag, list, optional, text, valuesByName } from './args.ts'
 import { group, type } from './group.ts'
@@ -9,7 +10,7 @@ export interface ImportAnswer {
   files: { fileKey: string; name: string /** images */; missing?: number }[]
   failed: { path: string; error: string }[]
 }
-export interface SavedCopy {
+export interface SavedCopy extends Aged {
   path: string
   /** Images left out. */
   missing: number

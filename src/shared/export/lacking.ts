@@ -1,4 +1,6 @@
 import { tp } from '../i18n/index.ts'
+import { timeAgo } from '../i18n/times.ts'
+import type { Aged } from '../store/index.ts'
 import type { Lacking } from './pipeline.ts'
 
 /** What a file lacks, in words; empty when it lacks nothing. Whoever hands a file on says it. */
@@ -18,4 +20,23 @@ export function lackingText({ images, texts }: Lacking): string {
       ),
   ]
   return sentences.filter(Boolean).join(' ')
+}
+
+/** Of copies that may lack what others did last: how old they are, in words; empty for such as lack nothing. */
+export function agedText(copies: readonly Aged[]): string {
+  const times = copies.flatMap(({ seenAt }) => (seenAt === undefined ? [] : [seenAt ?? 0]))
+  if (times.length === 0) return ''
+  const oldest = Math.min(...times)
+  return oldest === 0
+    ? tp(
+        times.length,
+        'Couldn’t connect, so the copy may lack what others did last.',
+        'Couldn’t connect, so the copies may lack what others did last.',
+      )
+    : tp(
+        times.length,
+        'Couldn’t connect, so the copy is as this computer saw the file {when}.',
+        'Couldn’t connect, so the copies are as this computer saw the files, the oldest {when}.',
+        { when: timeAgo(oldest) },
+      )
 }

@@ -91,10 +91,16 @@ export interface FilesRepository {
   /** How many images the file uses that aren't on this computer yet. */
   missingImages(fileKey: string): Promise<number>
   /** Only a page without a store process answers this one. */
-  exportFigBytes(fileKey: string): Promise<Uint8Array>
+  exportFigBytes(fileKey: string): Promise<{ bytes: Uint8Array } & Aged>
 }
 
-export interface LocalCopyOutcome {
+/** Of a copy of a shared file whose room was out of reach. */
+export interface Aged {
+  /** When this computer last had all that others did, in ms since the epoch; null where nobody knows. */
+  seenAt?: number | null
+}
+
+export interface LocalCopyOutcome extends Aged {
   /** of the file written */
   bytes: number
   images: number
@@ -117,7 +123,10 @@ export interface WorkspaceRepository {
   getFile(fileKey: string): Promise<FileMeta>
   recordViewed(fileKey: string): Promise<void>
   createFile(input: { name?: string; folderId?: string | null; editorType?: EditorType }): Promise<FileMeta>
-  duplicateFile(fileKey: string, options?: { name?: string; editorType?: EditorType }): Promise<FileMeta>
+  duplicateFile(
+    fileKey: string,
+    options?: { name?: string; editorType?: EditorType },
+  ): Promise<FileMeta & Aged>
   renameFile(fileKey: string, name: string): Promise<FileMeta>
   moveFiles(fileKeys: string[], folderId: string | null): Promise<void>
   setEditorType(fileKey: string, editorType: EditorType): Promise<FileMeta>

@@ -418,7 +418,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     ordinal: () => place.deviceOrdinal(),
     log,
   })
-  const visits = new Visits(links, time, (fileKey) => personal.isOpen(fileKey))
+  const visits = new Visits(links, { time, isWanted: (fileKey) => personal.isOpen(fileKey), sharing })
 
   const branches = remoteBranches({
     links,

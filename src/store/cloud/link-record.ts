@@ -14,6 +14,8 @@ export interface LinkRecord {
   since: number
   /** The last entry of the file's journal that the room has; those before it aren't sent again. */
   acked: number
+  /** When it was last in step with the room, in ms since the epoch. Missing in records of earlier builds. */
+  seenAt?: number
   /** The numbers that this copy had in the room: frames of theirs are its own changes. */
   sessions: number[]
   /** Those of the copy that this one was made of, folder and all: of its changes only those that wait are here. */
@@ -75,6 +77,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
     sessions: (Array.isArray(sessions) ? sessions : []).filter(Number.isInteger).slice(-KEPT_SESSIONS),
     role: role === 'owner' || role === 'viewer' ? role : 'editor',
   }
+  if (Number.isFinite(saved.seenAt)) record.seenAt = saved.seenAt as number
   if (typeof saved.prototypeOnly === 'boolean') record.prototypeOnly = saved.prototypeOnly
   if (typeof saved.canExport === 'boolean') record.canExport = saved.canExport
   if (typeof saved.viewersCanCopy === 'boolean') record.viewersCanCopy = saved.viewersCanCopy

@@ -174,7 +174,7 @@ test('a network that keeps an account out closes no file for whoever logs out or
 test('stays in a room that somebody only visits until a while after the last one left', async () => {
   const saved = { installationId: 'i'.repeat(20), links: { old: { ...RECORD, copy: 'c'.repeat(24) } } }
   const { links, time, rooms, joined } = start(saved, SERVICE)
-  const visits = new Visits(links, time, () => false)
+  const visits = new Visits(links, { time, isWanted: () => false })
   visits.begin('old')()
   await links.setSession(SESSION)
   expect(rooms).toHaveLength(0)
@@ -193,6 +193,18 @@ test('stays in a room that somebody only visits until a while after the last one
   await time.pass(30_000)
   expect(links.live('old')).toBe(null)
   expect(links.record('old')?.key).toBe(RECORD.key)
+})
+
+test('whoever copies files waits once for rooms that say nothing, and hears how old the copies are', async () => {
+  const saved = { old: { ...RECORD, seenAt: 1000 }, older: { ...RECORD, key: 'file-0987654321' } }
+  const { links, time, joined } = start({ installationId: 'i'.repeat(20), links: saved }, SERVICE)
+  await links.setSession(SESSION)
+  const visits = new Visits(links, { time, isWanted: () => false })
+  const first = visits.catchUp('old')
+  await joined(2)
+  await time.pass(5000)
+  expect(await first).toEqual({ seenAt: 1000 })
+  expect(await visits.catchUp('older')).toEqual({ seenAt: null })
 })
 
 test('offline, an account joins its own files and nobody else’s', async () => {

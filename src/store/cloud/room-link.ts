@@ -31,6 +31,9 @@ const BAD_FRAMES = 3
 const MOVING_TRIES = 3
 /** ms in which changes go out, or somebody who waits for that goes on. */
 const SENT_PATIENCE = 15_000
+/** So many tries in a row without an answer say that the room is out of reach. */
+const UNANSWERED = 2
+const ANSWERS: ReadonlySet<number> = new Set(Object.values(CLOSE))
 /** ms in which what people do is gathered, for each of them: every message costs as much as all. */
 const EACH_MS = 1
 const LONGEST_MS = 50
@@ -70,6 +73,7 @@ export class RoomLink {
   /** This copy's numbers in the room since then. */
   readonly #sessions = new Set<number>()
   #attempt = 0
+  #unanswered = 0
   #session = 0
   /** The last entry of the journal that this link knows of. */
   #head = 0
@@ -103,6 +107,11 @@ export class RoomLink {
 
   get pendingCount(): number {
     return this.#waiting.size
+  }
+
+  /** Whoever waits for the room needn't wait for its next try. */
+  get isOutOfReach(): boolean {
+    return this.#unanswered >= UNANSWERED
   }
 
   get #canWrite(): boolean {
@@ -335,6 +344,7 @@ export class RoomLink {
   async #welcome(message: Extract<FromRoom, { t: 'welcome' }>): Promise<void> {
     const { host } = this
     const { record } = host
+    this.#unanswered = 0
     this.#session = message.sessionID
     this.#sessions.add(message.sessionID)
     this.limited = message.limited === 'editors'
@@ -370,9 +380,16 @@ export class RoomLink {
     this.#offlineSince = null
     this.connection = 'live'
     this.sessionID = this.#session
+    this.#noteSeen()
     this.#beat()
     host.changed()
     this.#flush()
+  }
+
+  /** Up to now this copy has all that the room has. */
+  #noteSeen(): void {
+    this.host.record.seenAt = Date.now()
+    void this.host.save(false)
   }
 
   async #take({ seq, sessionID, batch, message }: ChangeDown): Promise<void> {
@@ -540,7 +557,10 @@ export class RoomLink {
     this.#compaction.stop()
     this.#telling?.()
     this.#telling = null
-    if (this.connection === 'live') this.#offlineSince = this.host.time.now()
+    if (this.connection === 'live') {
+      this.#offlineSince = this.host.time.now()
+      this.#noteSeen()
+    }
     this.#socket = null
     this.connection = 'offline'
     this.sessionID = 0
@@ -550,6 +570,7 @@ export class RoomLink {
 
   #lost(code: number): void {
     this.#forget()
+    this.#unanswered = ANSWERS.has(code) ? 0 : this.#unanswered + 1
     if (code === CLOSE.unshared) this.#end({ why: 'unshared' })
     else if (code === CLOSE.tooOld) this.#end({ why: 'too-old' })
     else if (code === CLOSE.replaced || code === CLOSE.full) this.#retry(ROOM_TIMES.fullRetry)

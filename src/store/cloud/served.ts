@@ -49,6 +49,13 @@ export function servedWithCloud(
     await here(fileKey)
     await requireExport({ workspace, multiplayer }, fileKey)
   }
+  /** The same where the copy is of the file as it is now: others may have worked in it since this computer saw it. */
+  const copyingNow = async (fileKey: string) => {
+    await here(fileKey)
+    const aged = await cloud.visits.catchUp(fileKey)
+    await requireExport({ workspace, multiplayer }, fileKey)
+    return aged
+  }
   /** The service can't be told of others' files by this account. */
   const filesOf = ({ files = [], folders = [] }: ItemSelection) =>
     [...ws.files.values()]
@@ -120,6 +127,7 @@ export function servedWithCloud(
       },
       async needsPlainDocument(fileKey) {
         await here(fileKey)
+        await cloud.visits.catchUp(fileKey)
         return files.needsPlainDocument(fileKey)
       },
       async missingImages(fileKey) {
@@ -131,12 +139,12 @@ export function servedWithCloud(
         return files.setUiState(fileKey, patch)
       },
       async exportLocalCopy(fileKey, path, options) {
-        await copying(fileKey)
-        return files.exportLocalCopy(fileKey, path, options)
+        const aged = await copyingNow(fileKey)
+        return { ...(await files.exportLocalCopy(fileKey, path, options)), ...aged }
       },
       async exportFigBytes(fileKey) {
-        await copying(fileKey)
-        return files.exportFigBytes(fileKey)
+        const aged = await copyingNow(fileKey)
+        return { ...(await files.exportFigBytes(fileKey)), ...aged }
       },
       async duplicateVersion(fileKey, id) {
         await copying(fileKey)
@@ -154,8 +162,8 @@ export function servedWithCloud(
         return workspace.getFile(fileKey)
       },
       async duplicateFile(fileKey, options) {
-        await copying(fileKey)
-        return workspace.duplicateFile(fileKey, options)
+        const aged = await copyingNow(fileKey)
+        return { ...(await workspace.duplicateFile(fileKey, options)), ...aged }
       },
       async renameFile(fileKey, name) {
         // it would have another name here than everywhere else

@@ -117,6 +117,8 @@ export interface Workplace {
   sharing?: {
     /** The page that has a file open joins its room, no other. */
     isMine(fileKey: string): boolean
+    /** This page sees to a file, as though somebody looked at it here, while no other page has it. Answers what ends that. */
+    follow(fileKey: string): () => void
     /** Any page, this one too, has the file open: nobody may put another document in its place. */
     isTaken(fileKey: string): Promise<boolean>
     /** One kind of page follows the list of drafts; the others see to their own file. */

@@ -181,6 +181,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
     unpack: (bytes) => hosts.decodePayload(bytes),
     sharing: {
       isMine: (fileKey) => files.isOpen(fileKey),
+      follow: (fileKey) => files.follow(fileKey),
       isTaken: async (fileKey) => files.isOpen(fileKey) || isHeld(fileKey),
       followsDrafts: role === 'home',
       alone: (fileKey, task) =>

@@ -226,6 +226,15 @@ export class PageFiles {
     })
   }
 
+  /** Sees to a file as though somebody looked at it in this page. Answers what ends that. */
+  follow(fileKey: string): () => void {
+    const [file, viewer] = [this.file(fileKey), {}]
+    this.#follow(file, viewer)
+    return () => {
+      if (file.viewers.delete(viewer) && !file.viewers.size) this.#unfollow(file)
+    }
+  }
+
   #unfollow(file: PageFile) {
     file.stopFollowing?.()
     file.stopFollowing = null

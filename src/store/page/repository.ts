@@ -48,7 +48,7 @@ export function pageFilesRepository(store: MemoryStore, owner: Owner): FilesRepo
       refuseOrgPlace(org)
       return store.importFigBytes(bytes, name, folderId ?? null)
     },
-    exportFigBytes: (fileKey) => store.exportFigBytes(fileKey),
+    exportFigBytes: async (fileKey) => ({ bytes: await store.exportFigBytes(fileKey) }),
     details: (fileKey) => store.fileDetails(fileKey),
     missingImages: (fileKey) =>
       files.run(fileKey, async (_, { record }) => {

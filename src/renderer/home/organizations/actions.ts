@@ -1,6 +1,7 @@
 /** What people do with an organisation's files and folders. */
 import type { MouseEvent } from 'react'
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
+import { agedText } from '../../../shared/export/lacking.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { isStoreError, type OrgProject } from '../../../shared/store/index.ts'
@@ -141,12 +142,13 @@ export function askWhereToMove(view: OrgView, item: OrgItem): void {
 export async function duplicateFile(view: OrgView, file: OrgFile): Promise<void> {
   const { workspace, org } = view.browser.backend
   try {
-    const { fileKey } = await workspace.duplicateFile(await copyOf(view, file))
-    if (!file.projectId) return tell({ message: t('Duplicated to Drafts') })
+    const copy = await workspace.duplicateFile(await copyOf(view, file))
+    const { fileKey } = copy
+    if (!file.projectId) return tell({ message: agedText([copy]) || t('Duplicated to Drafts') })
     try {
       const content = await org.snapshotOf(fileKey)
       await org.projects.moveLocalFile(fileKey, file.projectId, { ...content, duplicateOf: file.key })
-      tell({ message: t('File duplicated') })
+      tell({ message: agedText([copy]) || t('File duplicated') })
     } catch (error) {
       const detail = isStoreError(error) && isObject(error.detail) ? error.detail.code : null
       if (detail !== 'export_restricted')

@@ -28,6 +28,14 @@ export const looks: Catalogue = {
     'Metin alınmadı. Vektör olarak yapıştırmak için kopyalamadan önce Illustrator’da Yazım › Anahat Oluştur’u kullan.',
   "An image couldn't be loaded and is missing.": 'Bir görsel yüklenemedi ve eksik.',
   "{n} images couldn't be loaded and are missing.": '{n} görsel yüklenemedi ve eksik.',
+  'Couldn’t connect, so the copy may lack what others did last.':
+    'Bağlantı kurulamadı; kopyada başkalarının son değişiklikleri eksik olabilir.',
+  'Couldn’t connect, so the copies may lack what others did last.':
+    'Bağlantı kurulamadı; kopyalarda başkalarının son değişiklikleri eksik olabilir.',
+  'Couldn’t connect, so the copy is as this computer saw the file {when}.':
+    'Bağlantı kurulamadı; kopya, dosyanın bu bilgisayarda en son görülen hâlidir ({when}).',
+  'Couldn’t connect, so the copies are as this computer saw the files, the oldest {when}.':
+    'Bağlantı kurulamadı; kopyalar, dosyaların bu bilgisayarda en son görülen hâlleridir (en eskisi {when}).',
   "The font of a text couldn't be loaded, so it's drawn in another.":
     'Bir metnin yazı tipi yüklenemedi; metin başka bir yazı tipiyle çizildi.',
   "The fonts of {n} texts couldn't be loaded, so they're drawn in others.":
