@@ -187,6 +187,23 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   })
   expect(await state(hands)).toMatchObject({ tool: 'MOVE' })
 
+  // and who corrects the colour of a fill that a colleague deletes doesn't mean its layer
+  await keyboard.press('Escape')
+  await keyboard.press('r')
+  await hands.drag([300, 500], [360, 560])
+  const fill = hands.page.getByRole('textbox', { name: 'Fill', exact: true })
+  await fill.click()
+  await keyboard.type('ff0')
+  const held = await state(hands)
+  await hands.page.evaluate(() => {
+    const { engine, selection } = window.__quorixEditor!
+    const nodeChanges = [{ guid: selection[0], fillPaints: [] }]
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 77, nodeChanges } as never, 'peer')
+  })
+  await fill.waitFor({ state: 'detached' })
+  await keyboard.press('Backspace')
+  expect(await state(hands)).toMatchObject({ layers: held.layers, selected: 1 })
+
   // nothing reaches the layers behind an old version, or beside a prototype that plays
   const { page } = hands
   await keyboard.press('Escape')

@@ -16,7 +16,7 @@ import {
   isOffCanvas,
 } from '../input/targets.ts'
 import { isCanvasCovered } from '../places.ts'
-import { chosenBeside, followChoices } from './choices.ts'
+import { chosenBeside, followChoices, leaveLayers } from './choices.ts'
 import { bindingCode } from './keys.ts'
 import { type DigitPress, opacityForDigit } from './opacity-keys.ts'
 import { COMMANDS, isEnabled } from './registry.ts'
@@ -54,37 +54,66 @@ export function commandForKey(event: KeyboardEvent, mode?: string): EditorComman
   return COMMANDS.find((command) => command.keys?.some(meant)) ?? null
 }
 
+/** Where fields stand for what others may delete: an effect's blur, a fill's colour. */
+const IN_PANEL = '[data-panel=right], .ds-popover'
+
 /**
- * Keeps letters from the shortcuts when a colleague deletes the text that they are typed into, or takes the right to
- * edit it: until the person pauses, clicks or presses something else, they choose nothing.
+ * Keeps letters from the shortcuts when somebody else deletes what they are typed into, the canvas's text or a panel's
+ * field, or takes the right to edit it: until the person pauses, clicks or presses something else, they choose nothing.
  */
-function attachTypingOn({ engine, ui }: EditorController): () => void {
+function attachTypingOn(ed: EditorController): () => void {
+  const { engine, ui } = ed
   /** A text is edited, and the person did nothing since that could end it. */
   let typing = false
+  /** The same of a panel's field. */
+  let field: EventTarget | null = null
   let until = 0
+  const take = () => {
+    until = performance.now() + TYPING_MS
+  }
   const off = engine.on('TEXT_EDIT', ({ active, ref }) => {
     const isTaken = !active && (ui.get().viewOnly || !engine.readNode(ref))
-    if (isTaken && typing) until = performance.now() + TYPING_MS
+    if (isTaken && typing) take()
     typing = active
   })
   const press = () => {
     typing = false
+    field = null
     until = 0
   }
   const down = (event: KeyboardEvent) => {
-    const types = !event.ctrlKey && !event.metaKey && !event.altKey && event.key !== 'Escape'
+    const { target, key } = event
+    const types = !event.ctrlKey && !event.metaKey && !event.altKey && key !== 'Escape'
     if (!types) return press()
-    if (event.timeStamp > until || isEditable(event.target)) return
+    if (isEditable(target)) {
+      const isOver = key === 'Enter' || key === 'Tab' || !(target as Element).closest(IN_PANEL)
+      field = isOver ? null : target
+      return
+    }
+    if (event.timeStamp > until) return
     until = event.timeStamp + TYPING_MS
     event.preventDefault()
     event.stopImmediatePropagation()
   }
+  const leave = ({ target }: FocusEvent) => {
+    if (target !== field) return
+    // it may be on its way out
+    queueMicrotask(() => {
+      if (!(field instanceof Element) || field.isConnected) return
+      field = null
+      take()
+      // after a pause, too, who corrects a value doesn't mean the layer
+      leaveLayers(ed)
+    })
+  }
   window.addEventListener('pointerdown', press, { capture: true })
   window.addEventListener('keydown', down, { capture: true })
+  window.addEventListener('focusout', leave, { capture: true })
   return () => {
     off()
     window.removeEventListener('pointerdown', press, { capture: true })
     window.removeEventListener('keydown', down, { capture: true })
+    window.removeEventListener('focusout', leave, { capture: true })
   }
 }
 
