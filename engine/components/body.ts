@@ -6,6 +6,7 @@ import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { BoxFields } from '../doc/box-fields.ts'
 import { absentIn, type DocNode } from '../doc/node.ts'
 import type { Fields, Laid, Layer, Posed, Vector } from '../layer.ts'
+import { isOnSide } from '../layout/constraints.ts'
 import { type DerivedLayer, layOutInside } from '../layout/run.ts'
 import { spaceOf } from '../layout/store.ts'
 import { scopeWith } from '../variables/scope.ts'
@@ -239,13 +240,13 @@ export class Sub implements DerivedLayer {
 export function heldSize(rec: Readonly<NodeChange>, parent: Layer | null, content: Content): Vector | null {
   const { size } = rec
   if (!size || !parent) return null
-  const x = isHeld(rec.horizontalConstraint)
-  const y = isHeld(rec.verticalConstraint)
-  if (!x && !y) return null
+  const ties = [isHeld(rec.horizontalConstraint), isHeld(rec.verticalConstraint)]
+  if (!ties.includes(true)) return null
   const type = parent.get('type')
   if (holdsDesigns(type)) return null
   const flows = isFlow(parent.get('stackMode'))
   if (flows && rec.stackPositioning !== 'ABSOLUTE') return null
+  const [x, y] = isOnSide(rec.transform, parent) ? ties.reverse() : ties
   const own = content.size
   return { x: x ? size.x : own.x, y: y ? size.y : own.y }
 }

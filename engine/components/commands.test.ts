@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { moved, rotation } from '../../src/shared/geometry/matrix.ts'
 import { E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { selectionBox } from '../input/box.ts'
@@ -842,3 +843,33 @@ test('instances go on following their component when the frame around them is cr
   engine.setProps(['1:1'], { size: { x: 140, y: 50 } })
   expect(engine.readNode(button!)!.size).toEqual({ x: 140, y: 50 })
 })
+
+test.each([0, 90, 180, 270])(
+  'an instance that is turned by %i° and tied to edges keeps the size they gave it',
+  (angle) => {
+    const engine = scene()
+    run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+    const [button] = run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20', x: 350, y: 50 }) as [
+      string,
+    ]
+    const { guid, size } = engine.readNode(button)!
+    const turned = (by: number) => ({ transform: moved(rotation((by * Math.PI) / 180, 50, 20), 50, 50) })
+    engine.setProps([guid], { horizontalConstraint: 'STRETCH', ...turned(angle) })
+    engine.setProps(['1:20'], { size: { x: 360, y: 200 } })
+    const wide = angle % 180 ? { x: 100, y: 100 } : { x: 160, y: 40 }
+    const shown = () => {
+      const { x, y } = engine.readNode(button)!.size!
+      return { x: Math.round(x), y: Math.round(y) }
+    }
+    expect(shown()).toEqual(wide)
+    engine.setProps([guid], { name: 'Another name' })
+    expect(shown()).toEqual(wide)
+    // the other side goes on following the component
+    engine.setProps(['1:1'], { size: { x: 120, y: 60 } })
+    expect(shown()).toEqual(angle % 180 ? { x: 120, y: 100 } : { x: 160, y: 60 })
+    // turned over it is as large
+    const before = shown()
+    engine.setProps([guid], turned(angle + 90))
+    expect([size, shown()]).toEqual([{ x: 100, y: 40 }, before])
+  },
+)

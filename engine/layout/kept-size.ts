@@ -7,6 +7,7 @@ import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
+import { isOnSide } from './constraints.ts'
 import { sizingNode } from './slots.ts'
 
 /**
@@ -15,6 +16,7 @@ import { sizingNode } from './slots.ts'
  */
 
 const AXES = ['x', 'y'] as const
+const ACROSS = { x: 'y', y: 'x' } as const
 const TIES = { x: 'horizontalConstraint', y: 'verticalConstraint' } as const
 
 /** Fields of a layer that may say how large it is. */
@@ -54,7 +56,8 @@ function rulerOf(
   const sizing = sizingOf(node, parent, axis)
   if (sizing !== 'FIXED') return sizing === 'FILL' ? 'FLOW' : 'CONTENT'
   if (!layer.parent || isInFlow(node, parent) || holdsDesigns(layer.parent.get('type'))) return 'SIZE'
-  const tie = fields[TIES[axis]] ?? layer.get(TIES[axis])
+  const edges = TIES[isOnSide(fields.transform ?? layer.get('transform'), layer.parent) ? ACROSS[axis] : axis]
+  const tie = fields[edges] ?? layer.get(edges)
   return tie === 'STRETCH' || tie === 'SCALE' ? 'EDGES' : 'SIZE'
 }
 
@@ -90,9 +93,13 @@ const shownIn = new WeakMap<object, { all: Map<DocNode, Shown | null>; fresh: Se
 export function noteSizes(doc: Doc, node: DocNode, fields: Partial<NodeChange>) {
   if (node.type === 'INSTANCE') {
     if ('size' in fields) forgetSize(doc, node)
-    else if (saysSize(fields)) noteSize(doc, node)
+    else if (saysSize(fields) || isTurnedOver(node, fields)) noteSize(doc, node)
   } else if (saysSizeInside(fields)) for (const child of node.nodes) noteSize(doc, child)
 }
+
+/** Whether a layer's other side follows the edges around it from now on. */
+const isTurnedOver = ({ parent, transform }: DocNode, fields: Partial<NodeChange>) =>
+  !!fields.transform && isOnSide(transform, parent) !== isOnSide(fields.transform, parent)
 
 function noteSize(doc: Doc, node: DocNode) {
   if (node.type !== 'INSTANCE' || !doc.trace || !node.page) return

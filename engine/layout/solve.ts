@@ -3,7 +3,7 @@ import { apply, boundsOf, IDENTITY, invert, multiply } from '../../src/shared/ge
 import type { Matrix, Vector } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import { Cell, kindOf } from './cell.ts'
-import { constrain } from './constraints.ts'
+import { constrain, isQuarterTurned } from './constraints.ts'
 import { LEAST, shareRoom, spread } from './flow.ts'
 import { GridCells } from './grid-cells.ts'
 import {
@@ -488,7 +488,7 @@ export class Solver {
     const across = constrain(layer.get('horizontalConstraint') ?? 'MIN', box.x, box.width, was.x, is.x)
     const down = constrain(layer.get('verticalConstraint') ?? 'MIN', box.y, box.height, was.y, is.y)
     const upright = Math.abs(full.m01) < 1e-9 && Math.abs(full.m10) < 1e-9
-    const quarter = Math.abs(full.m00) < 1e-9 && Math.abs(full.m11) < 1e-9
+    const quarter = isQuarterTurned(full)
     let x = across.start
     let y = down.start
     if (upright || quarter) {
