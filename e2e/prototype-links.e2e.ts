@@ -237,6 +237,11 @@ test('a guest who logs in to send a comment finds their words, and isn’t asked
   await button(guest, 'Present').click()
   const player = await opening
   await shows(player, 'Drawn since')
+  const goingBack = guest.context().waitForEvent('page')
+  await button(player, 'Open in editor').click()
+  const beside = await goingBack
+  await beside.waitForFunction(() => window.__quorixEditor)
+  await beside.close()
   await player.close()
   await guest.keyboard.press('c')
   await guest.mouse.click(500, 300)

@@ -112,6 +112,26 @@ test('nobody draws in the files of a deleted team, until it is restored', async 
   await expect.poll(layers).toBe(2)
 })
 
+test('a team’s file opens from Home in a browser that never had it', async () => {
+  const first = ben
+  ben = await (await browser.newContext({ viewport: { width: 1280, height: 800 } })).newPage()
+  ben.setDefaultTimeout(PATIENCE_MS)
+  await ben.goto(cloud.origin)
+  await button('Log in').click()
+  await ben.getByLabel('Email').fill('ben@example.com')
+  await ben.getByLabel('Password').fill('correct horse')
+  await ben.keyboard.press('Enter')
+  await ben.locator('.home-space').click()
+  await ben.getByRole('menuitemradio', { name: 'Studio' }).click()
+  await button('Brand').click()
+  await ben.getByRole('option', { name: 'Spring' }).dblclick()
+  await ben.getByRole('option', { name: 'Untitled' }).dblclick()
+  await opened()
+  await expect.poll(layers).toBe(2)
+  await ben.context().close()
+  ben = first
+})
+
 test('who may only look by their seat asks for another one in the file, and draws once an admin says yes', async () => {
   const { people } = await ada('GET', `/orgs/${org}/people`)
   const { id } = people.find(({ email }: { email: string }) => email === 'ben@example.com')

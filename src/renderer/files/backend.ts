@@ -61,8 +61,7 @@ function assemble(store: StoreClient) {
       teams,
       projects,
       admin,
-      openShared: (key: string, options?: { early?: boolean; fresh?: boolean }) =>
-        multiplayer.openShared(key, undefined, undefined, options),
+      openShared: (key: string) => multiplayer.openShared(key),
       snapshotOf: (fileKey: string) => localSnapshot(store, fileKey),
       orgLibraries: store.orgLibraries,
       analytics: store.analytics,

@@ -2,7 +2,7 @@ import { intentFromLink, type OpenIntent, serverOfLink } from '../../shared/shar
 import { getStoreClient } from '../../store/page/index.ts'
 import { logInFor } from '../account/log-in.tsx'
 import { withGate } from '../account/with-gate.ts'
-import { desktopAs } from './desktop.ts'
+import { bridge, desktopAs } from './desktop.ts'
 import { withLinkPassword } from './link-password.tsx'
 
 /** Follows links to shared files: the one in this page's own address, and those the system hands over. */
@@ -41,4 +41,14 @@ export async function openSharedFile(
   return withGate(() =>
     withLinkPassword((password) => multiplayer.openShared(key, password, intent, options)),
   )
+}
+
+/**
+ * The key by which another tab opens a shared file. The application makes a copy here and tells its tab how that comes; a
+ * browser's page fetches the file itself, since this one may be gone by then.
+ */
+export async function keyForTab(key: string): Promise<string> {
+  if (!bridge()) return key
+  const { multiplayer } = getStoreClient()
+  return (await multiplayer.openShared(key, undefined, undefined, { early: true })).fileKey
 }

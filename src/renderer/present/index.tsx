@@ -3,19 +3,25 @@ import { useState } from 'react'
 import { FileBlocked } from '../account/FileBlocked.tsx'
 import { useClosed } from '../account/use-closed.ts'
 import { isWebVisitor } from '../account/web-session.ts'
-import { EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
+import { EmptyState, showToast, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
 import { fonts } from '../editor/fonts/index.ts'
 import { usePrototypeOnly } from '../editor/route/PrototypeOnly.tsx'
+import { editorUrl } from '../files/open.ts'
+import { messageOf } from '../reads.ts'
+import { openBeside } from './link.ts'
 import { PresentationView } from './PresentationView.tsx'
 import { SharePrototypeDialog } from './SharePrototypeDialog.tsx'
 import { useSharedNews } from './shared-news.ts'
 import { storePresentationSource } from './store-source.ts'
 import { presentUrlOptions } from './url-options.ts'
 
-function openEditor(fileKey: string, page: string | undefined) {
+/** `linked` is the file as this page's address names it, which opens in another page of a browser too. */
+function openEditor(fileKey: string, linked: string, page: string | undefined) {
   const bridge = window.quorix
   if (bridge?.role === 'editor') return void bridge.nav.openFile({ fileKey, pageId: page })
-  window.open(`${location.pathname}?editor&file=${encodeURIComponent(fileKey)}`, '_blank')
+  openBeside(async () => editorUrl(linked)).catch((error) =>
+    showToast({ kind: 'error', message: messageOf(error) }),
+  )
 }
 
 export default function PresentRoute() {
@@ -51,7 +57,7 @@ export default function PresentRoute() {
           node={node}
           urlOptions={options}
           fonts={fonts}
-          onOpenEditor={mayOpenFile ? (shown) => openEditor(fileKey(), shown) : undefined}
+          onOpenEditor={mayOpenFile ? (shown) => openEditor(fileKey(), file, shown) : undefined}
           onShare={isWebVisitor() ? undefined : (screen) => setShared({ screen })}
         />
       ) : (

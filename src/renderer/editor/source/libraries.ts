@@ -10,6 +10,7 @@ import {
 } from '../../../shared/store/index.ts'
 import { reportsUsage } from '../../../shared/store/records.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
+import { keyForTab } from '../../files/shared.ts'
 import type { AvailableLibrary, LibraryAccess } from './contract.ts'
 
 interface OpenFile {
@@ -82,7 +83,7 @@ export function libraryAccess(
     },
     async fileOf(library) {
       if (isLocalLibraryKey(library)) return (await workspace.getFile(library)).fileKey
-      return (await multiplayer.openShared(library, undefined, undefined, { early: true })).fileKey
+      return keyForTab(library)
     },
     async org() {
       const { space } = file.place

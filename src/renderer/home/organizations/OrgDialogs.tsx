@@ -45,7 +45,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
     case 'rename-file': {
       const { file } = dialog
       const rename = async (name: string) => {
-        const fileKey = file.fileKey ?? ((await openShared(file.key)) as { fileKey: string }).fileKey
+        const fileKey = file.fileKey ?? (await openShared(file.key)).fileKey
         await browser.workspace.renameFile(fileKey, name)
       }
       return (

@@ -6,6 +6,7 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { isStoreError, type OrgProject } from '../../../shared/store/index.ts'
 import { openFile } from '../../files/open.ts'
+import { keyForTab } from '../../files/shared.ts'
 import { importFiles } from '../imports.ts'
 import { tell } from '../messages.ts'
 import { slots } from '../slots.ts'
@@ -17,16 +18,15 @@ import { type DestinationRow, type DestinationSection, orgDestinations } from '.
 
 const orgOf = ({ browser }: OrgView) => browser.backend.org
 
-/** The file's copy on this computer. `early` answers while its document still comes: for a tab that shows that. */
-async function copyOf(view: OrgView, { fileKey, key }: OrgFile, early = false): Promise<string> {
+/** The file's copy on this computer. */
+async function copyOf(view: OrgView, { fileKey, key }: OrgFile): Promise<string> {
   if (fileKey) return fileKey
-  const opened = (await orgOf(view).openShared(key, { early })) as { fileKey: string }
-  return opened.fileKey
+  return (await orgOf(view).openShared(key)).fileKey
 }
 
 export async function openOrgFile(view: OrgView, file: OrgFile, newTab = false): Promise<void> {
   try {
-    const fileKey = await copyOf(view, file, true)
+    const fileKey = file.fileKey ?? (await keyForTab(file.key))
     await openFile(fileKey, { title: file.name, newTab }, { workspace: view.browser.workspace })
   } catch (error) {
     const message = t('Couldn’t open “{name}”: {error}', { name: file.name, error: orgErrorText(error) })

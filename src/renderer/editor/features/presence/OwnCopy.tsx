@@ -4,6 +4,7 @@ import type { FileMeta } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, IconButton, showToast, useT } from '../../../design/index.ts'
 import { openFile } from '../../../files/open.ts'
+import { keyForTab } from '../../../files/shared.ts'
 
 /** Says of a copy with somebody's own work that the file it was made of doesn't hear of it any more. */
 export function OwnCopy({ fileKey }: { fileKey: string }) {
@@ -26,10 +27,7 @@ export function OwnCopy({ fileKey }: { fileKey: string }) {
   const show = async () => {
     setBusy(true)
     try {
-      const shared = await getStoreClient().multiplayer.openShared(of.key, undefined, undefined, {
-        early: true,
-      })
-      await openFile(shared.fileKey)
+      await openFile(await keyForTab(of.key))
     } catch (error) {
       const message = say('Couldn’t open “{name}”: {error}', {
         name: of.name,

@@ -1,6 +1,6 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
-import { playerAddress } from '../../../present/link.ts'
+import { openBeside, playerAddress } from '../../../present/link.ts'
 import { messageOf } from '../../../reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { handOverPresentation } from './source.ts'
@@ -35,24 +35,18 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
   const bridge = window.quorix
   const inShell = bridge?.role === 'editor'
   if (!here && fileKey && (inShell || !bridge)) {
-    // browsers open windows only right after a click, and storing takes its time
-    const opened = inShell ? null : window.open('', '_blank')
     try {
-      if (!inShell && !opened) throw new Error(t('The browser let no window open.'))
-      // the other page reads the file as it is stored
-      await ed.source.flush()
-      const title = ed.ui.get().fileName || fileName
-      if (inShell) await bridge.nav.openPrototype({ fileKey, pageId: page, startNodeId: node, title })
-      if (!opened) return
-      const address = await playerAddress(fileKey, { page, node })
-      // the application's pages never load this
-      const { handPassesTo } = await import('../../../account/web-people.ts')
-      if (opened.closed) return
-      handPassesTo(opened)
-      opened.opener = null
-      opened.location.href = address
+      if (inShell) {
+        await ed.source.flush()
+        const title = ed.ui.get().fileName || fileName
+        await bridge.nav.openPrototype({ fileKey, pageId: page, startNodeId: node, title })
+      } else
+        await openBeside(async () => {
+          // the other page reads the file as it is stored
+          await ed.source.flush()
+          return playerAddress(fileKey, { page, node })
+        })
     } catch (error) {
-      opened?.close()
       showToast({ kind: 'error', message: t('Couldn’t present: {error}', { error: messageOf(error) }) })
     }
     return
