@@ -44,4 +44,5 @@ const ruleText = ({ selector, name, lines, language }: CodeSection): string => {
   return `${cssComment(name)}\n${selector} {\n${sectionText({ name, language, lines: indented })}\n}`
 }
 
-export const cssText = (input: InspectInput): string => sectionsText(codeSections(input, 'css'))
+export const cssText = (input: InspectInput, units?: UnitSettings): string =>
+  sectionsText(codeSections(input, 'css', units))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { NodeType } from '../../schema/index.ts'
 import { codeDiff, comparedText } from './code.ts'
-import { diffDesign, type LayerRecord } from './design.ts'
+import { diffDesign, type LayerRecord, type SideReader } from './design.ts'
 import { fieldLabel } from './fields.ts'
 import { valueText } from './values.ts'
 
@@ -27,6 +27,13 @@ const told = (before: LayerRecord[], after: LayerRecord[]) =>
       ({ label, before, after, layer }) => `${layer ? `${layer.name}: ` : ''}${label} ${before} → ${after}`,
     ),
   ])
+
+const readerOf = (more: Partial<SideReader>): SideReader => ({
+  blob: () => undefined,
+  properties: () => new Map(),
+  componentName: () => null,
+  ...more,
+})
 
 test('a design tells what was added, edited and deleted, in the order of the panel', () => {
   const before = [
@@ -84,10 +91,44 @@ test('an outline is compared by its bytes where they can be had', () => {
     layer('1:1', '0:1', 'a', { vectorData: { vectorNetworkBlob } }),
   ]
   const bytes = [Uint8Array.of(1), Uint8Array.of(1), Uint8Array.of(2)]
-  const blobs = { before: (index: number) => bytes[index], after: (index: number) => bytes[index] }
+  const reader = readerOf({ blob: (index) => bytes[index] })
+  const sides = { before: reader, after: reader }
   expect(diffDesign('1:1', vector(0), vector(2))).toEqual([])
-  expect(diffDesign('1:1', vector(0), vector(1), blobs)).toEqual([])
-  expect(diffDesign('1:1', vector(0), vector(2), blobs)).toHaveLength(1)
+  expect(diffDesign('1:1', vector(0), vector(1), sides)).toEqual([])
+  expect(diffDesign('1:1', vector(0), vector(2), sides)).toHaveLength(1)
+})
+
+test('components and their properties are called by their names, and those alone are told that changed', () => {
+  const instance = (text: string, symbolID: string) => [
+    layer('1:1', '0:1', 'a', {
+      type: 'INSTANCE',
+      symbolData: { symbolID },
+      componentPropAssignments: [{ defID: '7:1', value: { textValue: { characters: text } } }],
+    }),
+  ]
+  const side = (label: string, component: string) =>
+    readerOf({
+      properties: () =>
+        new Map([
+          ['Label', label],
+          ['Icon', 'Star'],
+        ]),
+      componentName: () => component,
+    })
+  const changes = diffDesign('1:1', instance('Buy', '5:1'), instance('Order', '5:2'), {
+    before: side('Buy', 'Button'),
+    after: side('Order', 'Link'),
+  }).flatMap((each) => each.changes)
+  expect(changes.map(({ label, property, before, after }) => [property ?? label, before, after])).toEqual([
+    ['Label', 'Buy', 'Order'],
+    ['Main component', 'Button', 'Link'],
+  ])
+})
+
+test('the layers of a row or column are told in reading order', () => {
+  const before = [layer('1:1', '0:1', 'a', { stackMode: 'VERTICAL' })]
+  const after = [...before, layer('1:2', '1:1', 'a'), layer('1:3', '1:1', 'b')]
+  expect(told(before, after)).toEqual([['  1:2 Added'], ['  1:3 Added']])
 })
 
 const red = { r: 1, g: 0, b: 0, a: 1 }

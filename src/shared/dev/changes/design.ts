@@ -4,7 +4,7 @@ import { type BlobLookup, valuesEqual } from '../../document/values.ts'
 import { sizingOf } from '../../geometry/sizing.ts'
 import { type EngineNodeChange, type GuidText, MODEL } from '../../schema/index.ts'
 import { fieldLabel, isDesignField } from './fields.ts'
-import { valueText } from './values.ts'
+import { NONE, valueText } from './values.ts'
 
 /** What became of a design between two versions of it, layer by layer. */
 
@@ -16,6 +16,8 @@ export interface PropertyChange {
   field: string
   /** English, for `t`. */
   label: string
+  /** Of a component's property, as somebody called it. */
+  property?: string
   before: string
   after: string
   /** Of a layer inside an instance. */
@@ -31,23 +33,28 @@ export interface LayerChange {
   changes: PropertyChange[]
 }
 
-/**
- * Records hold blobs by their number, which differs from version to version: with both ways to their bytes, edited
- * outlines are found too.
- */
-export interface BlobsOfSides {
-  before: BlobLookup
-  after: BlobLookup
+/** What the records of a version don't say by themselves. */
+export interface SideReader {
+  /** Records hold blobs by their number, which differs from version to version: so edited outlines are found too. */
+  blob: BlobLookup
+  /** What a component's properties say on a layer, by their names. */
+  properties(layer: GuidText): ReadonlyMap<string, string>
+  componentName(component: string): string | null
+}
+export interface SideReaders {
+  before: SideReader
+  after: SideReader
 }
 const NO_BYTES = new Uint8Array()
-const UNKNOWN: BlobsOfSides = { before: () => NO_BYTES, after: () => NO_BYTES }
+const UNREAD: SideReader = { blob: () => NO_BYTES, properties: () => new Map(), componentName: () => null }
+const UNKNOWN: SideReaders = { before: UNREAD, after: UNREAD }
 
 /** The changed layers in the order of the Layers panel. */
 export function diffDesign(
   root: GuidText,
   before: readonly LayerRecord[],
   after: readonly LayerRecord[],
-  blobs: BlobsOfSides = UNKNOWN,
+  sides: SideReaders = UNKNOWN,
 ): LayerChange[] {
   const [old, now] = [sideOf(root, before), sideOf(root, after)]
   const found: LayerChange[] = []
@@ -69,11 +76,11 @@ export function diffDesign(
     if (!was) tell(layer, 'Added', depth)
     else {
       const parent = now.layers.get(layer.parentIndex?.guid ?? '')
-      const changes = propertyChanges(was, layer, blobs).filter(
+      const changes = propertyChanges(was, layer, sides).filter(
         ({ field }) => !isLaidOut(field, was, layer, parent),
       )
       if (layer.type === 'INSTANCE')
-        for (const each of sublayerChanges(old.inside.get(layer.guid), now.inside.get(layer.guid), blobs))
+        for (const each of sublayerChanges(old.inside.get(layer.guid), now.inside.get(layer.guid), sides))
           changes.push(each)
       if (changes.length) tell(layer, 'Edited', depth, changes)
     }
@@ -119,8 +126,11 @@ function sideOf(root: GuidText, records: readonly LayerRecord[]) {
     else children.set(parent, [record])
   }
   const position = (record: LayerRecord) => record.parentIndex?.position ?? ''
-  for (const list of children.values())
-    list.sort((a, b) => (position(a) < position(b) ? 1 : position(a) > position(b) ? -1 : 0))
+  // the foremost first; a row or column reads from its start
+  for (const [parent, list] of children) {
+    const first = isFlow(layers.get(parent)?.stackMode) ? -1 : 1
+    list.sort((a, b) => (position(a) < position(b) ? first : position(a) > position(b) ? -first : 0))
+  }
   return {
     layers,
     inside: sublayersByInstance(records),
@@ -157,13 +167,18 @@ function plainValue(layer: LayerRecord, field: keyof LayerRecord): unknown {
   return layer[field] != null || typeof value === 'number' || typeof value === 'boolean' ? value : undefined
 }
 
+/** What a component's properties are on a layer: told one by one, by their names. */
+const PROPERTIES = new Set(['componentPropAssignments', 'componentPropDefs', 'variantPropSpecs'])
+const COMPONENTS = new Set(['symbolData', 'overriddenSymbolID'])
+
 export function propertyChanges(
   before: LayerRecord,
   after: LayerRecord,
-  blobs: BlobsOfSides = UNKNOWN,
+  sides: SideReaders = UNKNOWN,
 ): PropertyChange[] {
   const { byName } = MODEL.def('NodeChange')
   const found: PropertyChange[] = []
+  let hasProperties = false
   for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
     if (!isDesignField(field)) continue
     const name = field as keyof LayerRecord
@@ -178,11 +193,32 @@ export function propertyChanges(
     }
     const { type, isArray } = byName.get(field)!
     if ((was == null && is == null) || !type) continue
-    if (valuesEqual(MODEL, type, isArray, asStored(was), asStored(is), blobs.before, blobs.after)) continue
+    const { before: old, after: now } = sides
+    if (valuesEqual(MODEL, type, isArray, asStored(was), asStored(is), old.blob, now.blob)) continue
     if (texts.before === texts.after && AS_SHOWN.has(field)) continue
+    if (PROPERTIES.has(field)) {
+      hasProperties = true
+      continue
+    }
+    if (COMPONENTS.has(field)) {
+      texts.before = old.componentName(texts.before) ?? texts.before
+      texts.after = now.componentName(texts.after) ?? texts.after
+    }
     found.push({ field, label: fieldLabel(field), ...texts })
   }
+  if (hasProperties) found.push(...componentProperties(before, after, sides))
   return found.sort((a, b) => a.label.localeCompare(b.label))
+}
+
+function componentProperties(before: LayerRecord, after: LayerRecord, sides: SideReaders): PropertyChange[] {
+  const was = sides.before.properties(before.guid)
+  const is = sides.after.properties(after.guid)
+  return [...new Set([...was.keys(), ...is.keys()])].flatMap((property) => {
+    const [old, now] = [was.get(property) ?? NONE, is.get(property) ?? NONE]
+    if (old === now) return []
+    const field = `componentProperties.${property}`
+    return [{ field, label: 'Component properties', property, before: old, after: now }]
+  })
 }
 
 /** Files hold shorter numbers than a document that is being edited. */
@@ -197,7 +233,7 @@ function asStored(value: unknown): unknown {
 export function sublayerChanges(
   before: Layers | undefined,
   after: Layers | undefined,
-  blobs: BlobsOfSides = UNKNOWN,
+  sides: SideReaders = UNKNOWN,
 ): PropertyChange[] {
   const found: PropertyChange[] = []
   const placeOf = ({ guid: id, name = '' }: LayerRecord) => ({ id, name })
@@ -207,7 +243,7 @@ export function sublayerChanges(
     const was = before?.get(id)
     if (!was) lone(record, 'Added')
     else
-      for (const change of propertyChanges(was, record, blobs))
+      for (const change of propertyChanges(was, record, sides))
         if (change.field !== 'parentIndex') found.push({ ...change, layer: placeOf(record) })
   }
   for (const [id, record] of before ?? []) if (!after?.has(id)) lone(record, 'Deleted')

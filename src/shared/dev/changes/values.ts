@@ -6,7 +6,7 @@ import { hexOf } from '../paints.ts'
 /** A property's value as a developer reads it in a line. */
 
 const LONGEST = 80
-const NONE = '—'
+export const NONE = '—'
 
 type Values = Record<string, unknown>
 const numberOf = (value: unknown) => (typeof value === 'number' ? value : 0)

@@ -1,7 +1,9 @@
 import { type CSSProperties, useEffect, useMemo, useState } from 'react'
+import type { ComponentPropertyInfo } from '../../../../../../engine/index.ts'
 import { typeLabel } from '../../../../../shared/dev/box.ts'
 import { codeDiff, comparedText } from '../../../../../shared/dev/changes/code.ts'
-import { diffDesign, type LayerChange } from '../../../../../shared/dev/changes/design.ts'
+import { diffDesign, type LayerChange, type SideReader } from '../../../../../shared/dev/changes/design.ts'
+import { valueText } from '../../../../../shared/dev/changes/values.ts'
 import { cssText } from '../../../../../shared/dev/code.ts'
 import { changedHint } from '../../../../../shared/dev/review/ready.ts'
 import { devStatusFor } from '../../../../../shared/dev/statuses.ts'
@@ -16,10 +18,12 @@ import {
   TextInput,
   useT,
 } from '../../../../design/index.ts'
+import { assetLabel } from '../../../components/labels.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { layersOf, openSide, pictureOf, type Side, versionSide } from '../../../sides/side.ts'
 import '../dev-mode.css'
+import { useLanguage } from '../code/use-language.ts'
 import { markDesigns } from '../review/mark.ts'
 import { designStatus } from '../review/StatusMenu.tsx'
 import { mayMark } from '../state.ts'
@@ -43,12 +47,34 @@ async function compare(ed: EditorController, design: string): Promise<Sides | nu
   if (!version) return null
   const before = await versionSide(ed, version)
   const after = openSide(ed)
-  const blob = (side: Side) => (index: number) => side.engine.blob(index) ?? undefined
   const changes = diffDesign(design, layersOf(before, design), layersOf(after, design), {
-    before: blob(before),
-    after: blob(after),
+    before: readerOf(before),
+    after: readerOf(after),
   })
   return { before, after, changes }
+}
+
+function readerOf({ engine }: Side): SideReader {
+  const componentName = (id: string) => {
+    const name = engine.componentInfo(id)?.main?.name ?? engine.readNode(id, { fields: ['name'] })?.name
+    return name ? assetLabel(name) : null
+  }
+  const textOf = ({ type, value, defaultValue }: ComponentPropertyInfo) => {
+    const plain = value ?? defaultValue ?? ''
+    if (typeof plain === 'boolean') return valueText('', plain)
+    return (type === 'INSTANCE_SWAP' && componentName(String(plain))) || String(plain)
+  }
+  return {
+    blob: (index) => engine.blob(index) ?? undefined,
+    componentName,
+    properties: (layer) =>
+      new Map(
+        engine
+          .componentInfo(layer)
+          ?.properties.filter(({ type }) => type !== 'SLOT')
+          .map((property) => [property.name, textOf(property)]),
+      ),
+  }
 }
 
 /** Undefined while it's being read; null where there is nothing to compare with. */
@@ -166,13 +192,14 @@ function ReviewBar({ design, onDone }: { design: string; onDone: () => void }) {
 function Changed({ change, sides: { before, after } }: { change: LayerChange; sides: Sides }) {
   const t = useT()
   const { id, changes } = change
+  const { units } = useLanguage()
   const code = useMemo(() => {
     const css = ({ doc }: Side) => {
       const input = doc.inspect(id)
-      return input ? cssText(input) : ''
+      return input ? cssText(input, units) : ''
     }
     return codeDiff(css(before), css(after))
-  }, [id, before, after])
+  }, [id, before, after, units])
   const columns = [
     { title: t('Previous'), side: before, text: comparedText(code.before, '-') },
     { title: t('Current'), side: after, text: comparedText(code.after, '+') },
@@ -190,11 +217,11 @@ function Changed({ change, sides: { before, after } }: { change: LayerChange; si
       {changes.length > 0 && (
         <table>
           <tbody>
-            {changes.map(({ field, label, before, after, layer }) => (
+            {changes.map(({ field, label, property, before, after, layer }) => (
               <tr key={`${layer?.id} ${field}`}>
                 <th scope="row">
                   {layer && `${layer.name} · `}
-                  {tx('paint', label)}
+                  {property ?? tx('paint', label)}
                 </th>
                 <td>
                   <del>{tx('layer', before)}</del>
