@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
+import { readUnits } from '../../../../shared/dev/units.ts'
 import { codeOf } from './copy-code.ts'
 
 test('code of a frame, with all that shows in it, in each language', async () => {
@@ -22,4 +23,6 @@ test('code of a frame, with all that shows in it, in each language', async () =>
   expect(await codeOf(engine, ['1:1'], 'ios')).toContain('.frame(')
   expect(await codeOf(engine, ['1:1'], 'android')).toContain('Modifier')
   expect(await codeOf(engine, ['9:9'], 'css')).toBe('')
+  const units = readUnits('{"unit":{"css":"rem"}}')
+  expect(await codeOf(engine, ['1:1'], 'css', units)).toContain('width: 6.25rem;')
 })

@@ -1,9 +1,11 @@
 import { codeSections, sectionsText } from '../../../../shared/dev/code.ts'
 import type { CodeLanguage, InspectInput } from '../../../../shared/dev/inspection.ts'
 import { px } from '../../../../shared/dev/numbers.ts'
+import { cssInUnit, DEFAULT_UNITS, type UnitSettings } from '../../../../shared/dev/units.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { copyText, dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { storedUnits } from '../../inspect/units.ts'
 import { ViewerDoc, type ViewerEngine } from '../../inspect/viewer-doc.ts'
 import { sliced } from '../../session/idle.ts'
 import { mayCopy } from './copy-as.ts'
@@ -25,6 +27,7 @@ export async function codeOf(
   engine: ViewerEngine,
   layers: readonly string[],
   format: CodeFormat,
+  units: UnitSettings = DEFAULT_UNITS,
   stopped = () => false,
 ): Promise<string> {
   const doc = new ViewerDoc(engine)
@@ -37,8 +40,8 @@ export async function codeOf(
     await pause()
     if (stopped()) return ''
     const input = doc.inspect(layer)
-    const own = input && sectionsText(codeSections(input, LANGUAGES[format]))
-    const text = all && input && own ? `${among(doc, input, own)}${own}` : own
+    const own = input && sectionsText(codeSections(input, LANGUAGES[format], units))
+    const text = all && input && own ? `${among(doc, input, own, units)}${own}` : own
     // a name may hold what ends a comment
     if (input && text)
       found.push(all ? `/* ${(input.node.name ?? '').replaceAll('*/', '* /')} */\n${text}` : text)
@@ -50,14 +53,14 @@ export async function codeOf(
 }
 
 /** What a layer's code says besides where the layers around it and in it are copied along. */
-function among(doc: ViewerDoc, { node }: InspectInput, own: string): string {
+function among(doc: ViewerDoc, { node }: InspectInput, own: string, units: UnitSettings): string {
   const lines: string[] = []
   // what is placed freely in it counts from it
   if (doc.holdsPlaced(String(node.guid)) && !own.includes('position: absolute;'))
     lines.push('position: relative;')
   // the canvas ends words at whole pixels: without that each word of a row would push the next one a little
   if (node.type === 'TEXT' && node.textAutoResize === 'WIDTH_AND_HEIGHT' && node.size)
-    lines.push(`min-width: ${px(node.size.x)};`)
+    lines.push(cssInUnit(`min-width: ${px(node.size.x)};`, units))
   return lines.map((line) => `${line}\n`).join('')
 }
 
@@ -72,7 +75,13 @@ export async function copyAsCode(ed: EditorController, format: CodeFormat): Prom
     action: { label: t('Cancel'), onAction: () => (stopped = true) },
   })
   try {
-    const text = await codeOf(ed.engine, ed.selection, format, () => stopped || ed.engine.destroyed)
+    const text = await codeOf(
+      ed.engine,
+      ed.selection,
+      format,
+      storedUnits(),
+      () => stopped || ed.engine.destroyed,
+    )
     if (text) await copyText(text)
   } finally {
     dismissToast(toast)
