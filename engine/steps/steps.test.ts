@@ -636,6 +636,28 @@ test('a design is stamped when it is edited; by the hundred within ten seconds, 
   }
 })
 
+test('a status that follows a change of a component leaves its design unchanged', () => {
+  const [main, instance] = [
+    { type: 'SYMBOL', size: { x: 100, y: 100 } },
+    { type: 'INSTANCE', symbolData: { symbolID: '1:1' } },
+  ]
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', main),
+      layer('1:2', '0:1', '"', { type: 'FRAME', stackMode: 'VERTICAL' }),
+      layer('1:3', '1:2', '!', instance),
+      layer('1:4', '1:2', '"'),
+    ),
+  )
+  const changedAt = () => engine.readNode('1:2')?.editInfo?.lastEditedAt ?? 0
+  const top = () => engine.it.doc.node('1:4')!.rec.transform!.m12
+  engine.setProps(['1:1'], { size: { x: 100, y: 150 } })
+  engine.setProps(['1:2'], { sectionStatusInfo: { status: 'BUILD', lastUpdateUnixTimestamp: 50 } })
+  expect([top(), changedAt()]).toEqual([150, 0])
+  engine.setProps(['1:4'], { opacity: 0.5 })
+  expect(changedAt()).toBeGreaterThan(50)
+})
+
 test('an undo of a step that a colleague has overwritten takes nothing older along', () => {
   const engine = testEngine(frames)
   engine.setProps(['1:4'], { name: 'older' })

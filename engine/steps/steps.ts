@@ -6,7 +6,7 @@ import type { Removed } from '../doc/message.ts'
 import { type DocNode, MAX_DEPTH, MOST_NESTED } from '../doc/node.ts'
 import { Replaced, Trace } from '../doc/trace.ts'
 import { E_BUSY, E_INVALID, OK, type Refusal, type Status, type UndoState } from '../engine.ts'
-import { hooks } from '../hooks.ts'
+import { hooks, type NodeTrace } from '../hooks.ts'
 import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
 import { mergeEdits } from './joined.ts'
 import { KeptEdits } from './kept.ts'
@@ -596,8 +596,9 @@ const QUIET = new Set([
   'editInfo',
 ])
 
-function isQuiet(fields: object): boolean {
-  for (const field in fields) if (!QUIET.has(field)) return false
+/** Sizes and places that layout gave follow from what was changed, maybe long ago and elsewhere. */
+function isQuiet({ before, laid }: NodeTrace): boolean {
+  for (const field in before) if (!QUIET.has(field) && !laid?.includes(field)) return false
   return true
 }
 
@@ -605,7 +606,7 @@ function isQuiet(fields: object): boolean {
 function touchedDesigns(trace: Trace, counts: (design: DocNode) => boolean): Set<DocNode> {
   const designs = new Set<DocNode>()
   trace.forEach((notes, node) => {
-    if (!notes.created && !notes.removed && isQuiet(notes.before)) return
+    if (!notes.created && !notes.removed && isQuiet(notes)) return
     let up = notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node
     // what lies around a known design is known too
     for (let depth = 0; up?.parent && depth < MAX_DEPTH && !(designs.size && designs.has(up)); depth++) {
