@@ -44,6 +44,7 @@ const rows: { [R in keyof typeof accountRoutes | keyof typeof pageRoutes]: Row<R
   'GET /auth/oidc': [() => ({ query: { state: 'x', code: 'x' } }), everybody(400)],
   'POST /auth/token': [() => ({ body: { code: 'x', verifier: 'x' } }), everybody(400)],
   'POST /auth/guest': [nothing, everybody(200)],
+  'POST /accounts/deleted': [() => ({ body: { ids: [id('owner')] } }), everybody(200)],
 
   'POST /devices': [() => ({ body: { installationId: 'a-computer-of-mine' } }), '200 200 200 200 401 403'],
   'GET /me': [nothing, '200 200 200 200 200 403'],

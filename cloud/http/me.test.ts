@@ -131,6 +131,8 @@ it('deletes an account with its files, and frees the address', async () => {
   expect((await cloud.call(null, 'DELETE /me', { headers, body })).status).toBe(200)
   // its other computers hear that nobody can log in again, and keep their files
   expect((await cloud.call(null, 'GET /me', { headers })).json.code).toBe('account_deleted')
+  const ids = [id, cloud.people.owner.id, 'never-here']
+  expect((await cloud.call(null, 'POST /accounts/deleted', { body: { ids } })).json).toEqual({ ids: [id] })
   expect((await cloud.call('editor', 'GET /files/:key', { params: { key } })).json.code).toBe('gone')
   expect(rights.sort()).toEqual([`file:${key}`, `user:${id}`])
   await newcomer('four@example.com')

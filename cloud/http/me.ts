@@ -4,6 +4,7 @@ import { deleteUser } from '../accounts/deletion.ts'
 import { limitOf, usageOf } from '../accounts/quotas.ts'
 import { endSessions, tellEnded } from '../accounts/sessions.ts'
 import { type UserRow, userById } from '../accounts/users.ts'
+import { places } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
@@ -21,6 +22,17 @@ export const registerMe: Group = (serve, service) => {
       throw new Refusal('invalid', 'That isn’t this account’s address', { field: 'confirm' })
     await deleteUser(service, caller.user.id)
     return {}
+  })
+
+  serve('POST /accounts/deleted', async ({ body: { ids } }) => {
+    if (ids.length === 0) return { ids }
+    // files keep who made them: an id that was never here stays unknown
+    const rows = await db.all<{ id: string }>(
+      `SELECT DISTINCT owner_id AS id FROM files
+       WHERE owner_id IN ${places(ids.length)} AND NOT EXISTS (SELECT 1 FROM users u WHERE u.id = owner_id)`,
+      ids,
+    )
+    return { ids: rows.map(({ id }) => id) }
   })
 
   serve('GET /me/profile', async ({ caller }) => {

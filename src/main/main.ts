@@ -182,6 +182,10 @@ setFlagsFromString('--no-sparkplug')
 function takeArguments(given: string[]) {
   for (const arg of given) {
     if (isOwnLink(arg)) openLink(shell, arg)
+    else if (arg === '--claim-files')
+      void shell.account
+        .claimFiles()
+        .then((count) => console.log(`The files of ${count} accounts are this computer's own now.`))
     else if (isFigFile(arg)) gate.whenOpen(`file:${arg}`, () => void openFigFile(arg))
   }
 }

@@ -22,6 +22,9 @@ let refusal: string
 /** What the store heard last of who is here. */
 let seated: unknown
 let comesBack: boolean
+/** Whose files are on this computer, and whose accounts the server has no more. */
+let owners: string[]
+let gone: string[]
 let isDown: boolean
 
 beforeEach(() => {
@@ -30,6 +33,8 @@ beforeEach(() => {
   refused = new Set()
   refusal = 'session_ended'
   comesBack = true
+  owners = []
+  gone = []
   isDown = false
   vi.stubEnv('MIRELO_SERVER', HERE)
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -39,6 +44,7 @@ beforeEach(() => {
     if (isDown) throw new TypeError('fetch failed')
     asked.push(`${request.method ?? 'GET'} ${origin}${pathname}`)
     if (pathname === '/health') return Response.json({ ok: true })
+    if (pathname === '/accounts/deleted') return Response.json({ ids: gone })
     const user = { id: `ada at ${host}`, email: 'ada@example.com', name: 'Ada', picture: null }
     const session = { token: `token of ${host}`, expiresAt: Date.now() + 60_000, user }
     if (pathname === '/auth/token') return Response.json(session)
@@ -61,6 +67,7 @@ async function start(setSession: (given: unknown) => unknown): Promise<void> {
     'workspace.getFile': (fileKey: string) => ({ fileKey, name: 'Plan', trashedAt: null, thumbnail: null }),
     'workspace.recordViewed': () => null,
     'multiplayer.setSession': setSession,
+    'multiplayer.owners': () => owners,
     'multiplayer.uploads': () => [],
     'store.flushAll': () => null,
   })
@@ -158,6 +165,22 @@ test('whose account was deleted just before the program ended gets their files a
   expect(told[0]).toEqual({ userId: 'ada at here.test', isDeleted: true })
   expect(told.at(-1)).toBeNull()
   expect(shell.settings.read()).not.toHaveProperty('deleted')
+})
+
+test('files of accounts that were deleted while nobody was logged in are this computer’s, and others only where somebody says so', async () => {
+  owners = ['ada at here.test', 'bob', 'carol', 'dan']
+  gone = ['bob']
+  const released = new Set<unknown>()
+  await draws((given) => {
+    const { userId, isDeleted } = (given ?? {}) as { userId?: string; isDeleted?: true }
+    if (isDeleted) released.add(userId)
+    return null
+  })
+  await vi.waitFor(() => expect([...released]).toEqual(['bob']))
+  owners = ['ada at here.test', 'carol', 'dan']
+  expect(await shell.account.claimFiles()).toBe(2)
+  expect([...released]).toEqual(['bob', 'carol', 'dan'])
+  expect(seated).toMatchObject({ userId: 'ada at here.test', token: 'token of here.test' })
 })
 
 test('who logs out reads before that their files open only after they log in, if nobody can', async () => {

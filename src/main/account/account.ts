@@ -26,6 +26,10 @@ interface SignInRequest {
   method?: unknown
   isNew?: unknown
 }
+/** ms that a service has to say whose accounts were deleted. */
+const DELETED_TIMEOUT = 10_000
+/** Accounts that it is asked about at once. */
+const MOST_ASKED = 100
 /** While no window is open, nobody has work in one. */
 const NO_WINDOWS: AccountWindows = {
   settle: async () => true,
@@ -58,6 +62,8 @@ export class Account {
   #google = false
   /** Whose accounts were deleted, until the store has made their files this computer's own, perhaps at the next start. */
   #deleted: Set<string>
+  /** Accounts whose files are here, and of which the service was asked whether they are deleted. */
+  readonly #asked = new Set<string>()
 
   constructor(needs: AccountNeeds) {
     this.#needs = needs
@@ -172,6 +178,8 @@ export class Account {
     }
     if (session) {
       this.#wentIdle = false
+      // somebody gave their files to this computer, and they could log in after all
+      if (this.#deleted.has(session.user.id)) this.#noteDeleted(session.user.id, false)
       giveBackUnsent(this.#needs.platform.pageItems, session.user.id)
     }
     void this.toStore()
@@ -221,6 +229,43 @@ export class Account {
         ? null
         : { userId: person }
     await multiplayer.setSession(given).catch(warn)
+    void this.#findDeleted().catch(warn)
+  }
+
+  /** Whose files are here though nobody is logged in as them. */
+  async #strangers(): Promise<string[]> {
+    const owners = await this.#needs.store.client.multiplayer.owners()
+    const here = new Set(this.state.accounts.map(({ id }) => id))
+    return owners.filter((id) => !here.has(id) && !this.#deleted.has(id))
+  }
+
+  /** An account may have been deleted elsewhere while nobody was logged in as its person here. */
+  async #findDeleted(): Promise<void> {
+    const server = this.#server ?? this.#needs.settings.read().lastServer
+    if (!server) return
+    const unsure = (await this.#strangers()).filter((id) => !this.#asked.has(id)).slice(0, MOST_ASKED)
+    if (unsure.length === 0) return
+    for (const id of unsure) this.#asked.add(id)
+    const deleted = await deletedOf(server, unsure)
+    if (deleted) await this.#giveFiles(deleted)
+    else for (const id of unsure) this.#asked.delete(id)
+  }
+
+  async #giveFiles(people: readonly string[]): Promise<void> {
+    if (people.length === 0) return
+    for (const id of people) this.#noteDeleted(id, true)
+    await this.toStore()
+  }
+
+  /**
+   * Whoever uses this computer gets the files of all accounts that nobody is logged in to: their people can't log in any
+   * more. Answers how many accounts those are.
+   */
+  async claimFiles(): Promise<number> {
+    await this.load()
+    const people = await this.#strangers()
+    await this.#giveFiles(people)
+    return people.length
   }
 
   async #sessionEnded(ending: 'idle' | 'deleted' | 'lost' = 'lost'): Promise<void> {
@@ -316,6 +361,23 @@ export class Account {
   /** The computer was asleep. */
   resume(): void {
     this.#idle.resume()
+  }
+}
+
+/** Null where the service can't say it: out of reach, or of an earlier build. */
+async function deletedOf(server: string, ids: readonly string[]): Promise<string[] | null> {
+  try {
+    const answer = await fetch(new URL('/accounts/deleted', server), {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ ids }),
+      signal: AbortSignal.timeout(DELETED_TIMEOUT),
+    })
+    if (!answer.ok) return null
+    const { ids: deleted } = ((await answer.json()) ?? {}) as { ids?: unknown }
+    return Array.isArray(deleted) ? deleted.filter((id) => ids.includes(id)) : null
+  } catch {
+    return null
   }
 }
 

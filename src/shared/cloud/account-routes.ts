@@ -109,6 +109,12 @@ export const accountRoutes = {
     rate: 'token',
     answer: Type.Object({ token: Type.String(), user: User }),
   },
+  /** Which of these accounts were deleted: a computer that nobody was logged in on wasn't told. */
+  'POST /accounts/deleted': {
+    who: 'anybody',
+    body: Type.Object({ ids: Type.Array(Text(64), { maxItems: 100 }) }),
+    answer: Type.Object({ ids: Type.Array(Type.String()) }),
+  },
   'POST /devices': {
     who: 'account',
     body: Type.Object({ installationId: Type.String({ minLength: 16, maxLength: 100 }) }),

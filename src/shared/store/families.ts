@@ -132,6 +132,7 @@ export const FAMILIES = {
   }),
   multiplayer: family<MultiplayerRepository, MultiplayerEvent>({
     setSession: ONCE,
+    owners: AGAIN,
     status: AGAIN,
     fileState: AGAIN,
     share: ONCE,
@@ -293,6 +294,7 @@ export const MAIN_ONLY: ReadonlySet<string> = new Set<StoreMethod>([
   'files.exportLocalCopy',
   'previews.exportHtml',
   'multiplayer.setSession',
+  'multiplayer.owners',
 ])
 
 /** Methods that open or create a document: they wait for a signed-in session where one is required. */

@@ -101,6 +101,8 @@ export type LinkPatch = Body<'PATCH /files/:key/link'>
 export interface MultiplayerRepository {
   /** Null: whoever was here logged out. */
   setSession(session: SessionGiven | SessionLost | null): Promise<{ signedIn: boolean }>
+  /** Whose files are on this computer, by the ids of their accounts. Copies that somebody lost for good don't count. */
+  owners(): Promise<string[]>
   status(): Promise<{ signedIn: boolean }>
   fileState(fileKey: string): Promise<Together>
   /** Brings the file to the cloud, where it isn't yet. */

@@ -142,12 +142,16 @@ export class WorkspaceModel {
     return own ?? (main && this.ownerOf(main))
   }
 
+  /** Everybody who has one of these files. */
+  owners(files: Iterable<FileMeta> = this.files.values()): string[] {
+    return [...new Set([...files].flatMap((file) => this.ownerOf(file) ?? []))]
+  }
+
   /** Who sits here from now on. Where nobody noted who is `absent`, it's the only one who ever signed in here. */
   seat(account: string | null, absent?: string | null): void {
+    if (account !== null) this.deleted.delete(account)
     if (absent === undefined) {
-      const [only = null, ...others] = new Set(
-        [...this.files.values()].flatMap((file) => this.ownerOf(file) ?? []),
-      )
+      const [only = null, ...others] = this.owners()
       absent = others.length === 0 ? only : null
     }
     if (account === this.account && absent === this.absent) return

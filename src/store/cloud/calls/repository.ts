@@ -30,6 +30,10 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       }
       return cloud.setSession({ server, token, ...person, ...(isGuest === true && { isGuest }) })
     },
+    async owners() {
+      const { ws } = place
+      return ws.owners([...ws.files.values()].filter(({ fileKey }) => !ws.isLost(fileKey)))
+    },
     status: async () => ({ signedIn: links.signedIn }),
     fileState: state,
     async share(fileKey: string, content: unknown) {
