@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { documentOf, layer } from '../../../../engine/fixture.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { restoreUiState } from './ui-memory.ts'
+import { testEditor } from '../controller/fixture.ts'
+import { fitArrivals, restoreUiState } from './ui-memory.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -20,4 +22,22 @@ test.each([
   }
   expect(restoreUiState(ed as unknown as EditorController)).toBe(true)
   expect(setCamera).toHaveBeenCalledWith(expected)
+})
+
+test('an empty page shows what comes from the others, until somebody looks elsewhere', async () => {
+  const ed = await testEditor(documentOf())
+  ed.engine.setViewport(1000, 800, 1, 1000, 800)
+  const end = fitArrivals(ed)
+  const arrive = async (guid: string, size: number) => {
+    const nodeChanges = [layer(guid, '0:1', guid, { size: { x: size, y: size } })]
+    ed.engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 9, nodeChanges }, 'peer')
+    await Promise.resolve()
+    return ed.engine.getCamera()
+  }
+  const first = await arrive('9:1', 3000)
+  expect(first.zoom).toBeLessThan(1)
+  expect((await arrive('9:2', 9000)).zoom).toBeLessThan(first.zoom)
+  ed.engine.setCamera({ x: 5, y: 5, zoom: 1 })
+  expect(await arrive('9:3', 20_000)).toEqual({ x: 5, y: 5, zoom: 1 })
+  end()
 })

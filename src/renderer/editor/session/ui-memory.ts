@@ -1,6 +1,7 @@
 import type { Camera } from '../../../../engine/index.ts'
 import type { PageUi } from '../../../shared/store/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { deferredListener } from '../controller/hooks.ts'
 import { whenIdle } from './idle.ts'
 
 const WIDTHS_MS = 400
@@ -89,6 +90,34 @@ export function trackUiState(ed: EditorController): () => void {
     ed.beforeFlush.delete(writeDue)
     void writeDue()
   }
+}
+
+/** A file's newest layers may come so long after the file itself. */
+const ARRIVING_MS = 4000
+
+/** A page that was empty when it opened shows all that comes from the others then, until somebody begins to work on it. */
+export function fitArrivals({ engine, store }: Pick<EditorController, 'engine' | 'store'>): () => void {
+  const { page } = store
+  if (engine.readNode(page, { fields: [], childIds: true })?.childIds?.length) return () => {}
+  let shown = { ...engine.getCamera() }
+  const end = () => {
+    clearTimeout(timer)
+    for (const off of offs.splice(0)) off()
+  }
+  const fit = deferredListener(() => {
+    if (!offs.length || engine.destroyed) return
+    if (store.page !== page || !same(engine.getCamera(), shown)) return end()
+    engine.command('ZOOM_TO_FIT')
+    shown = { ...engine.getCamera() }
+  })
+  const offs = [
+    engine.on('PEER_CHANGED', fit),
+    engine.on('DOCUMENT_CHANGED', ({ kind }) => {
+      if (kind !== 'SYSTEM') end()
+    }),
+  ]
+  const timer = setTimeout(end, ARRIVING_MS)
+  return end
 }
 
 const UNDO_QUIET_MS = 1000

@@ -22,7 +22,13 @@ import { RemoteApplier } from '../session/remote-applier.ts'
 import { applyFontScope, planFonts, requestFonts } from '../session/session-fonts.ts'
 import { trackSnapshot } from '../session/snapshot.ts'
 import { trackThumbnail } from '../session/thumbnail.ts'
-import { attachPageCameras, restoreUiState, trackUiState, trackUndoHistory } from '../session/ui-memory.ts'
+import {
+  attachPageCameras,
+  fitArrivals,
+  restoreUiState,
+  trackUiState,
+  trackUndoHistory,
+} from '../session/ui-memory.ts'
 import { showUnseen } from '../session/unseen.ts'
 import type { DocumentSource } from '../source/contract.ts'
 import { takeStage } from './stage.ts'
@@ -122,7 +128,10 @@ export async function openEditor(
     // what the first picture asks for must find somebody
     started.add(ed.images.attach())
     started.add(completePictures(ed))
-    if (!restoreUiState(ed)) showFirst(engine, options.initialView, parts.view)
+    if (!restoreUiState(ed)) {
+      showFirst(engine, options.initialView, parts.view)
+      if (options.initialView === 'fit') started.add(fitArrivals(ed))
+    }
     engine.frameNow()
     if (!signal.aborted) options.onPicture?.()
     dropReserve()
