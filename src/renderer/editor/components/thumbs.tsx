@@ -155,11 +155,13 @@ function toneOfImage(image: HTMLImageElement) {
 /** The picture that an asset was published with. It may come behind the list that names it. */
 export function PublishedPicture({ src }: { src: string }) {
   const { images } = useEditor()
-  const [lacks, setLacks] = useState(false)
+  // the next version's may be here
+  const [lacking, setLacking] = useState<string | null>(null)
+  const lacks = lacking === src
   useEffect(
     () =>
       lacks
-        ? images.store?.watch?.((hashes) => hashes.some((hash) => src.includes(hash)) && setLacks(false))
+        ? images.store?.watch?.((hashes) => hashes.some((hash) => src.includes(hash)) && setLacking(null))
         : undefined,
     [images, lacks, src],
   )
@@ -171,7 +173,7 @@ export function PublishedPicture({ src }: { src: string }) {
       draggable={false}
       loading="lazy"
       decoding="async"
-      onError={() => setLacks(true)}
+      onError={() => setLacking(src)}
       onLoad={({ currentTarget }) => {
         currentTarget.dataset.tone = toneOfImage(currentTarget)
       }}
