@@ -152,6 +152,34 @@ test('at a bare caret the fields show, and change, what is typed next', async ()
   expect(lines?.map(({ lineType = 'PLAIN' }) => lineType)).toEqual(['PLAIN', 'UNORDERED_LIST'])
 })
 
+test('a size that is typed while a text is written counts when the canvas beside it is clicked', async () => {
+  const editor = await openEditor(app, 'Written')
+  const { page } = editor
+  const { keyboard } = app.window
+  await keyboard.press('t')
+  await editor.click(400, 300)
+  await keyboard.type('Hello')
+  const text = await page.evaluate(() => window.__quorixEditor!.engine.textEdit!.ref)
+  const size = page.locator('input[aria-label="Font size"]')
+  await keyboard.press('Control+A')
+  await size.click()
+  await keyboard.type('40')
+  await editor.click(400, 600)
+  await expect.poll(async () => (await read(page, text))?.fontSize).toBe(40)
+
+  // and for what is typed next, when it is the text that is clicked
+  await editor.click(405, 310)
+  await keyboard.press('Enter')
+  await keyboard.press('End')
+  await size.click()
+  await keyboard.type('20')
+  const { width } = await page.evaluate((ref) => window.__quorixEditor!.engine.pageBox([ref])!, text)
+  await editor.click(400 + width, 310)
+  await keyboard.type('!')
+  const runs = async () => (await read(page, text))?.textData?.styleOverrideTable
+  await expect.poll(runs).toEqual([{ styleID: expect.any(Number), fontSize: 20 }])
+})
+
 test('texts of several sizes grow from their own', async () => {
   const editor = await openEditor(app, 'Sizes')
   const { page } = editor

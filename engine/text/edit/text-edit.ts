@@ -414,11 +414,13 @@ export class TextEdit implements InputMode {
       return
     }
     this.drag = { from, to, unit }
+    // who set a look in a panel clicks the text to write on
+    const isHere = from === to && from === this.from && to === this.to
+    if (!isHere) this.pending = null
     this.anchor = from
     this.focus = to
     this.before = before && unit === 1
     this.goalX = null
-    this.pending = null
     this.told()
   }
 

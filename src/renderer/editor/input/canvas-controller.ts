@@ -165,7 +165,9 @@ export class CanvasController {
 
   #down(event: PointerEvent) {
     const { canvas, engine } = this
-    if (!engine.textEdit) canvas.focus({ preventScroll: true })
+    // what was typed into a panel's field counts for what is selected until now
+    if (engine.textEdit) this.#field?.focus()
+    else canvas.focus({ preventScroll: true })
     const at = this.#at(event)
     const touch = event.pointerType === 'touch'
     if (touch) {
