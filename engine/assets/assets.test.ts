@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { COMPONENTS_DOCUMENT } from '../../src/renderer/editor/samples/components.ts'
 import { VARIABLES_DOCUMENT } from '../../src/renderer/editor/samples/variables.ts'
+import { statusOf } from '../../src/shared/dev/statuses.ts'
 import { buildCards, fill, find, run } from '../components/fixture.ts'
 import { E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
@@ -201,6 +202,49 @@ test('variables come with their collection and go on driving layers after an upd
   const theme = user.variableCollections({ includeRemote: true }).find(({ name }) => name === 'Theme')!
   user.runCommand('SET_VARIABLE_MODE', { page: '0:1', collection: theme.id, mode: theme.modes[1]!.modeId })
   expect(shown()).toBe(0x1e)
+})
+
+test('an update changes the designs with a status that look different after it, and no others', () => {
+  const a = libraryFile(0)
+  a.change(16)
+  const b = testEngine()
+  b.importAssets(a.publish(), { libraryKey: 'A' })
+  const [, , , , style, , variable] = a.keys.map((key) => copyOf(b, key).id)
+  const [small, large] = ['Small Blue', 'Large Red'].map((name) => {
+    const { name: full } = a.engine.readNode(a.variants[name as 'Small Blue'])!
+    return find(b, copyOf(b, a.keys[1]!).id, full!).guid
+  })
+  const frames = [0, 1, 2, 3, 4, 5].map((i) => {
+    const guid = b.newGuid()
+    b.applyChanges({ nodeChanges: [layer(guid, '0:1', String(i), { type: 'FRAME' })] } as never, 'user')
+    return guid
+  })
+  const [, smalls, larges, styled, rounded, nested] = frames as [string, ...string[]]
+  run(b, 'INSERT_INSTANCE', { main: small, parent: smalls })
+  run(b, 'INSERT_INSTANCE', { main: large, parent: larges })
+  run(b, 'APPLY_STYLE', { refs: [styled], style })
+  run(b, 'BIND_VARIABLE', { refs: [rounded], target: 'CORNER_RADIUS', variable })
+  // through a component of this file
+  const [own] = run(b, 'CREATE_COMPONENT', { refs: [run(b, 'INSERT_INSTANCE', { main: large })[0]] })
+  run(b, 'INSERT_INSTANCE', { main: own, parent: nested })
+  const changed = () => frames.filter((ref) => statusOf(b.it.doc.node(ref)!.rec) === 'CHANGED')
+  const now = Math.floor(Date.now() / 1000)
+  const mark = (lastUpdateUnixTimestamp: number, by: 'user' | 'peer') => {
+    const sectionStatusInfo = { status: 'BUILD', lastUpdateUnixTimestamp }
+    const nodeChanges = frames.map((guid) => ({ guid, sectionStatusInfo }))
+    b.applyChanges({ type: 'NODE_CHANGES', sessionID: 5, nodeChanges } as never, by)
+  }
+  mark(now + 100, 'user')
+  b.updateAssets(a.publish(), { libraryKey: 'A' })
+  expect(changed()).toEqual([])
+  a.change(32)
+  b.updateAssets(a.publish(), { libraryKey: 'A' })
+  expect(changed()).toEqual([larges, styled, rounded, nested])
+  // a colleague gives them their status anew, and then the update is taken back
+  mark(now + 200, 'peer')
+  expect(changed()).toEqual([])
+  b.undo()
+  expect(changed()).toEqual([larges, styled, rounded, nested])
 })
 
 test('what a component needs and didn’t come is nothing, not the layer that has its id here', () => {

@@ -5,11 +5,13 @@ import type { DocNode } from '../doc/node.ts'
 import { mapGuids } from '../doc/walk.ts'
 import { E_BUSY, E_INVALID, E_READONLY, type LibraryResult, OK } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
+import { stampAround } from '../steps/steps.ts'
 import { extensionsOf, followParent } from '../variables/extensions.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { layersOf } from './content.ts'
 import { Copies, type Payload, readPayloads } from './copies.ts'
 import { kindOfAsset } from './kinds.ts'
+import { Looks } from './looks.ts'
 import { nodeIds, noteRenamed, pairedByName, type Renamed } from './pairs.ts'
 
 export interface Redirect {
@@ -76,6 +78,7 @@ function updateAssets(it: EngineInstance, payloads: readonly unknown[], options:
   const copies = new Copies(it, libraryKey, read)
   const only = options.copies && new Set(options.copies)
   const assets: Record<string, unknown>[] = []
+  const looks = new Looks(it.doc)
   it.steps.run('Update library assets', () => {
     joinDoubles(it, libraryKey)
     const redirected: { copy: DocNode; key: string; target: DocNode }[] = []
@@ -93,10 +96,15 @@ function updateAssets(it: EngineInstance, payloads: readonly unknown[], options:
       const payload = read.get(key)
       if (!payload) continue
       for (const copy of copiesOf(it, key, libraryKey, only)) {
-        if (!payload.versionHash || copy.rec.version !== payload.versionHash) update(copies, payload, copy)
+        if (!payload.versionHash || copy.rec.version !== payload.versionHash) {
+          looks.note(copy)
+          update(copies, payload, copy)
+        }
         assets.push({ key, libraryKey, updated: true })
       }
     }
+    // whoever builds from a design that is ready has to hear of it
+    stampAround(it.doc, looks.different())
   })
   return { status: OK, assets, images: [] }
 }

@@ -607,14 +607,18 @@ function touchedDesigns(trace: Trace, counts: (design: DocNode) => boolean): Set
   const designs = new Set<DocNode>()
   trace.forEach((notes, node) => {
     if (!notes.created && !notes.removed && isQuiet(notes)) return
-    let up = notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node
-    // what lies around a known design is known too
-    for (let depth = 0; up?.parent && depth < MAX_DEPTH && !(designs.size && designs.has(up)); depth++) {
-      if (holdsDesigns(up.parent.type) && takesStatus(up.type) && counts(up)) designs.add(up)
-      up = up.parent
-    }
+    addDesigns(designs, notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node, counts)
   })
   return designs
+}
+
+function addDesigns(designs: Set<DocNode>, layer: DocNode | null, counts: (design: DocNode) => boolean) {
+  let up = layer
+  // what lies around a known design is known too
+  for (let depth = 0; up?.parent && depth < MAX_DEPTH && !(designs.size && designs.has(up)); depth++) {
+    if (holdsDesigns(up.parent.type) && takesStatus(up.type) && counts(up)) designs.add(up)
+    up = up.parent
+  }
 }
 
 /** Of layers that are edited by the hundred the time may be so many seconds old: people read it in minutes. */
@@ -637,13 +641,24 @@ function stampEdited(doc: Doc, trace: Trace) {
 /** Undo has put old stamps back; a status set since then must see the design as changed now. */
 function restampEdited(doc: Doc, trace: Trace) {
   const now = Math.floor(Date.now() / 1000)
-  for (const design of touchedDesigns(trace, ({ rec }) => !!rec.sectionStatusInfo)) {
-    const status = design.rec.sectionStatusInfo
-    const before = trace.get(design)?.before.editInfo
-    if (status && before && !sameValue(before, design.rec.editInfo)) {
-      if ((status.lastUpdateUnixTimestamp ?? 0) > (before.lastEditedAt ?? 0)) stamp(doc, design, now)
-    }
+  const stamped: DocNode[] = []
+  trace.forEach(({ before, removed }, node) => {
+    if (before.editInfo && !removed) stamped.push(node)
+  })
+  for (const design of stamped) {
+    const { sectionStatusInfo: status, editInfo } = design.rec
+    const before = trace.get(design)!.before.editInfo!
+    if (!status || sameValue(before, editInfo)) continue
+    if ((status.lastUpdateUnixTimestamp ?? 0) > (before.lastEditedAt ?? 0)) stamp(doc, design, now)
   }
+}
+
+/** Marks the designs with a status around layers that look different, though only what they show was changed. */
+export function stampAround(doc: Doc, layers: Iterable<DocNode>) {
+  const designs = new Set<DocNode>()
+  for (const layer of layers) addDesigns(designs, layer, ({ rec }) => !!rec.sectionStatusInfo)
+  const now = Math.floor(Date.now() / 1000)
+  for (const design of designs) stamp(doc, design, now)
 }
 
 function stamp(doc: Doc, design: DocNode, now: number) {
