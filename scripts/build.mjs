@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { sortedDictionary } from './dictionaries.mjs'
+import { inPage } from './in-page.mjs'
 import { root } from './setup.mjs'
 
 /** Where builds go; a second place lets several builds of one tree run side by side. */
@@ -52,7 +53,14 @@ function listing(path) {
 
 /** Quick, and enough to tell whether anything changed. */
 const fingerprint = (inputs) =>
-  [...inputs, 'package-lock.json', 'scripts/build.mjs', 'scripts/package-patches.ts', 'vite.config.ts']
+  [
+    ...inputs,
+    'package-lock.json',
+    'scripts/build.mjs',
+    'scripts/in-page.mjs',
+    'scripts/package-patches.ts',
+    'vite.config.ts',
+  ]
     .map(listing)
     .join('')
 
@@ -84,7 +92,7 @@ async function buildPrograms(entryPoints) {
     banner: {
       js: `import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);`,
     },
-    plugins: [launchedApart],
+    plugins: [launchedApart, inPage],
     // its other form asks for its parts by names that nobody could follow into one file
     alias: { 'jsonc-parser': 'jsonc-parser/lib/esm/main.js' },
     sourcemap: 'linked',

@@ -6,6 +6,9 @@ declare module '*/build.mjs' {
 declare module '*/dictionaries.mjs' {
   export function sortedDictionary(text: string): string
 }
+declare module '*/in-page.mjs' {
+  export function functionsOf(path: string): Promise<string>
+}
 declare module '*/serve.mjs' {
   export function serve(folder: string, port?: number): Promise<{ address: string; stop(): Promise<void> }>
 }

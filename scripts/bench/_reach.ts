@@ -8,9 +8,9 @@ import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { searchFiles } from '../../src/main/agents/reach/folders/search.ts'
 import { PageProxy } from '../../src/main/agents/reach/web/page-proxy.ts'
-import { walkPage } from '../../src/main/agents/reach/web/walker.ts'
 import { UnseenBrowser } from '../../src/main/platform/unseen/browser.ts'
 import { designFromCapture } from '../../src/shared/agents/capture/index.ts'
+import { functionsOf } from '../in-page.mjs'
 import { median } from './_hands.ts'
 
 const CARD = `<section style="display:flex;gap:8px;padding:16px;border:1px solid #ccc"><img alt=""><div><h3>Name</h3>
@@ -25,15 +25,16 @@ export async function benchCapture(): Promise<void> {
   const host = `localhost:${(server.address() as AddressInfo).port}`
   const proxy = new PageProxy({ allowedHosts: [host], ownPorts: () => [] })
   const browser = new UnseenBrowser()
+  const code = await functionsOf('src/main/agents/reach/web/walker/in-page.ts')
+  const { walkPage }: typeof import('../../src/main/agents/reach/web/walker/in-page.ts') = await import(
+    `data:text/javascript,${encodeURIComponent(code)}`
+  )
   const look = { width: 1440, height: 900, colorScheme: 'light', proxy: await proxy.start() } as const
   const page = await browser.open({ ...look, asked() {}, received() {} })
   try {
-    // this file's compiler names functions by a helper of its own, which the page lacks
-    await page.run(new Function('globalThis.__name = (named) => named') as () => void)
     const took: number[] = []
     for (let time = 0; time < 9; time++) {
       await page.load(`http://${host}/`, 10_000)
-      await page.run(new Function('globalThis.__name = (named) => named') as () => void)
       const start = performance.now()
       const walked = await page.run(walkPage, 'html', 6000)
       const { layers } = await designFromCapture(walked!.tree!, { name: 'Bench', mostPictures: 0 })

@@ -14,8 +14,9 @@ import type { ReachContext } from '../hub.ts'
 import { openPage, type WebPagesParts } from './open-page.ts'
 import { wholeHeight } from './outline.ts'
 import { forAgent } from './read-page.ts'
+import { showAlone } from './show-alone.ts'
 import { noteSigns } from './signs.ts'
-import { showAlone, walkPage } from './walker.ts'
+import { walkPage } from './walker/in-page.ts'
 
 export interface CaptureParts extends WebPagesParts {
   pictures: Pick<Pictures, 'make'>

@@ -1,0 +1,42 @@
+import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
+import { px } from './measures.ts'
+
+let canvas: OffscreenCanvasRenderingContext2D | undefined
+/** The page paints its colours itself, in whatever way they were written, and measures its letters. */
+export const brush = () =>
+  (canvas ??= new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!)
+
+const known = new Map<string, string>()
+
+export const hex = (color: string): string => {
+  const before = known.get(color)
+  if (before !== undefined) return before
+  const pixel = brush()
+  pixel.clearRect(0, 0, 1, 1)
+  pixel.fillStyle = '#000'
+  pixel.fillStyle = color
+  pixel.fillRect(0, 0, 1, 1)
+  const [r = 0, g = 0, b = 0, a = 0] = pixel.getImageData(0, 0, 1, 1).data
+  const digits = [r, g, b, ...(a < 255 ? [a] : [])].map((byte) => byte.toString(16).padStart(2, '0'))
+  const found = `#${digits.join('')}`.toUpperCase()
+  known.set(color, found)
+  return found
+}
+
+export const seen = (color: string): string | undefined => {
+  const found = hex(color)
+  return found.length === 9 && found.endsWith('00') ? undefined : found
+}
+
+export const shadows = (text: string): CaptureBox['sh'] =>
+  text === 'none'
+    ? []
+    : text.split(/,(?![^(]*\))/).map((one) => {
+        const color = /(?:[a-z-]+\([^)]*\)|#[\da-f]+)/i.exec(one)?.[0] ?? '#000'
+        const [x = 0, y = 0, blur = 0, spread = 0] =
+          one
+            .replace(color, '')
+            .match(/-?[\d.]+px/g)
+            ?.map(px) ?? []
+        return { x, y, blur, spread, color: hex(color), ...(one.includes('inset') && { inset: true }) }
+      })

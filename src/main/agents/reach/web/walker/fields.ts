@@ -1,0 +1,47 @@
+import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
+import { hex } from './colors.ts'
+import { isDrawn } from './looks.ts'
+import { isHidden, place, px, rounded } from './measures.ts'
+import { textStyle } from './texts.ts'
+
+/** What stands in a field or a closed menu. */
+export function fieldTexts(element: Element, style: CSSStyleDeclaration, rect: DOMRect): CaptureBox[] {
+  if (isHidden(style)) return []
+  if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
+    const words = element.value || element.placeholder
+    return words && !/^(?:hidden|image)$/.test(element.type) ? [fieldText(element, words, style, rect)] : []
+  }
+  if (!(element instanceof HTMLSelectElement) || element.multiple || element.size > 1) return []
+  const [chosen] = element.selectedOptions
+  return chosen ? [fieldText(element, chosen.label, style, rect)] : []
+}
+
+function fieldText(
+  field: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement,
+  words: string,
+  style: CSSStyleDeclaration,
+  rect: DOMRect,
+): CaptureBox {
+  const lh = px(style.lineHeight) || px(style.fontSize) * 1.2
+  // a menu's words keep away from its edge by themselves
+  const ownSide = isDrawn(field, style) ? 4 : 0
+  const [left, right] = [px(style.paddingLeft) + px(style.borderLeftWidth) + ownSide, px(style.paddingRight)]
+  const isTall = field.localName === 'textarea'
+  const y = isTall ? rect.y + px(style.paddingTop) : rect.y + (rect.height - lh) / 2
+  const isSecret = field.type === 'password' && field.value !== ''
+  const useph = !field.value && field.localName !== 'select'
+  return {
+    kind: 'text',
+    tag: '#text',
+    fixed: true,
+    lines: 1,
+    useph,
+    ...place(new DOMRect(rect.x + left, y, Math.max(1, rect.width - left - right), lh)),
+    chars: isSecret ? '•'.repeat(words.length) : words,
+    c: {
+      fg: hex(style.getPropertyValue('-webkit-text-fill-color')),
+      ph: hex(getComputedStyle(field, '::placeholder').color),
+    },
+    ts: { ...textStyle(style)!, lh: rounded(lh) },
+  }
+}

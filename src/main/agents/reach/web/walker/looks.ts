@@ -1,0 +1,112 @@
+import type { CaptureBox, Sides } from '../../../../../shared/agents/capture/box.ts'
+import { seen, shadows } from './colors.ts'
+import { px, rounded } from './measures.ts'
+
+export const PICTURES: Record<string, CaptureBox['kind']> = {
+  img: 'img',
+  picture: 'img',
+  video: 'raster',
+  canvas: 'raster',
+  iframe: 'raster',
+  svg: 'svg',
+  object: 'raster',
+  embed: 'raster',
+  progress: 'raster',
+  meter: 'raster',
+  audio: 'raster',
+}
+
+const DRAWN = /^(?:checkbox|radio|range|color|file|date|datetime-local|month|week|time)$/
+
+/** What the browser draws itself, and so is known by its picture alone. */
+export const isDrawn = (element: Element, style: CSSStyleDeclaration): boolean =>
+  isCutOut(element, style) ||
+  (element instanceof HTMLInputElement
+    ? DRAWN.test(element.type)
+    : element instanceof HTMLSelectElement
+      ? style.appearance !== 'none' && !style.backgroundImage.includes('url(')
+      : /^(?:progress|meter|audio)$/.test(element.localName))
+
+/** A colour in the shape of a sign, as pages have their icons, and arrows that are nothing but borders. */
+const isCutOut = (element: Element, { clipPath, maskImage, width, height }: CSSStyleDeclaration): boolean =>
+  (maskImage !== 'none' || clipPath !== 'none' || (width === '0px' && height === '0px')) &&
+  element.localName !== 'svg' &&
+  element.childElementCount === 0 &&
+  !element.textContent?.trim()
+
+/** Layers have straight gradients over all of a box. What else is painted there is known by its picture alone. */
+export const isPainted = (style: CSSStyleDeclaration): boolean => {
+  const { backgroundImage: image, backgroundSize: size, backgroundClip: clip } = style
+  if (image === 'none' || isBehindLetters(style)) return false
+  const isTiled = /\d/.test(size.replaceAll('100%', ''))
+  const areClipped = new Set(clip.split(', ')).size > 1
+  return /url\(|radial-|conic-|repeating-|\dpx/.test(image) || isTiled || areClipped
+}
+
+/** What a page clips to its letters shows through them, and nowhere else. */
+export const isBehindLetters = (style: CSSStyleDeclaration): boolean =>
+  /^text(?:, text)*$/.test(style.backgroundClip)
+
+/** How a box looks and lays out its children. */
+export function look(style: CSSStyleDeclaration, of: DOMRect): Partial<CaptureBox> {
+  const four = (name: (side: string) => string) =>
+    ['top', 'right', 'bottom', 'left'].map((side) => px(style.getPropertyValue(name(side)))) as Sides
+  // the browser's own fields and buttons have a thin grey line, whatever they say
+  const isOwn = /^(?:inset|outset)$/.test(style.borderTopStyle)
+  const border = (side: string) =>
+    px(style.getPropertyValue(`border-${side}-width`)) > 0
+      ? seen(isOwn ? '#767676' : style.getPropertyValue(`border-${side}-color`))
+      : undefined
+  const [blur] = /(?<=\bblur\()[\d.]+/.exec(style.filter) ?? []
+  const corner = (name: string) => {
+    const [radius = '0'] = style.getPropertyValue(`border-${name}-radius`).split(' ')
+    const value = radius.endsWith('%') ? (px(radius) / 100) * of.width : px(radius)
+    return rounded(Math.min(value, of.width / 2, of.height / 2))
+  }
+  const colors = {
+    bg: isBehindLetters(style) ? undefined : seen(style.backgroundColor),
+    fg: seen(style.color),
+    bt: border('top'),
+    br: border('right'),
+    bb: border('bottom'),
+    bl: border('left'),
+  }
+  return {
+    d: style.display,
+    pos: style.position,
+    fd: style.flexDirection,
+    fw: style.flexWrap,
+    jc: style.justifyContent,
+    ai: style.alignItems,
+    as: style.alignSelf,
+    fg: px(style.flexGrow),
+    pad: four((side) => `padding-${side}`),
+    mar: four((side) => `margin-${side}`),
+    bw: isOwn ? [1, 1, 1, 1] : four((side) => `border-${side}-width`),
+    ...(/^(?:dashed|dotted)$/.test(style.borderTopStyle) && {
+      bs: style.borderTopStyle as CaptureBox['bs'],
+    }),
+    gap: [px(style.rowGap), px(style.columnGap)],
+    radius: [corner('top-left'), corner('top-right'), corner('bottom-right'), corner('bottom-left')],
+    c: colors,
+    sh: shadows(style.boxShadow),
+    ...(blur && { blur: px(blur) }),
+    opacity: px(style.opacity),
+    ...(style.backgroundImage !== 'none' && !isBehindLetters(style) && { bgi: style.backgroundImage }),
+    clip: style.overflowX !== 'visible',
+  }
+}
+
+/** Background and borders are in the picture already. */
+export const BARE: Partial<CaptureBox> = { c: {}, bw: [0, 0, 0, 0], bgi: undefined, ds: true }
+
+/** Cells without a gap share the line between them: it belongs to the one on its right, or below it. */
+export function linesOfCell(cell: HTMLTableCellElement, [top, right, bottom, left]: Sides): Sides {
+  const has = (other: Element | null | undefined, side: string) =>
+    !!other && px(getComputedStyle(other).getPropertyValue(`border-${side}-width`)) > 0
+  const row = cell.closest('tr')
+  const below = row && cell.closest('table')?.rows[row.rowIndex + cell.rowSpan]?.cells[0]
+  const isRtl = getComputedStyle(cell).direction === 'rtl'
+  const after = has(cell.nextElementSibling, isRtl ? 'right' : 'left')
+  return [top, after && !isRtl ? 0 : right, has(below, 'top') ? 0 : bottom, after && isRtl ? 0 : left]
+}

@@ -1,0 +1,57 @@
+import { reading } from './reading.ts'
+
+const MOST_MADE = 300
+
+const MOST_LOOKED = 20_000
+
+/**
+ * What style sheets put before and after an element can't be measured: an element that looks the same takes its place.
+ * Nobody else sees this page.
+ */
+function makeReal(element: Element, which: 'before' | 'after'): void {
+  const style = getComputedStyle(element, `::${which}`)
+  const { content, display, position } = style
+  if (display === 'none' || !/^(?:"|url\()/.test(content)) return
+  if (reading.made >= MOST_MADE) return void reading.unmade++
+  const real = document.createElement('span')
+  const isMoving = (name: string) => /^(?:animation|transition|content$)/.test(name)
+  for (const name of style) if (!isMoving(name)) real.style.setProperty(name, style.getPropertyValue(name))
+  if (content.startsWith('url(')) real.style.content = content
+  else real.textContent = content.replace(/^"|"(?: \/.*)?$/g, '').replace(/\\(.)/g, '$1')
+  const places = () =>
+    // a form's fields hide its own properties, and many ask how many children come along
+    [element, ...element.querySelectorAll(':scope > *')]
+      .filter((one) => one !== real)
+      .map((one) => {
+        const { x, y, width, height } = one.getBoundingClientRect()
+        return [x, y, width, height].map(Math.round).join()
+      })
+      .join(' ')
+  const before = places()
+  const ways = which === 'before' ? (['prepend', 'append'] as const) : (['append'] as const)
+  element.setAttribute(`data-mirelo-${which}`, '')
+  // a style sheet may count an element's children: then they would move
+  for (const way of position === 'absolute' ? ways : ways.slice(0, 1)) {
+    element[way](real)
+    if (places() === before) return void reading.made++
+  }
+  real.remove()
+  element.removeAttribute(`data-mirelo-${which}`)
+}
+
+export function makeAllReal(within: Document | ShadowRoot): void {
+  const sheet = new CSSStyleSheet()
+  const rules = ['before', 'after'].map((which) => `[data-mirelo-${which}]::${which}`)
+  sheet.replaceSync(`${rules.join()} { content: none !important }`)
+  within.adoptedStyleSheets.push(sheet)
+  for (const element of [...within.querySelectorAll(within === document ? 'body, body *' : '*')].slice(
+    0,
+    MOST_LOOKED,
+  )) {
+    if (!element.matches('input, textarea, select, svg, svg *, img, br')) {
+      makeReal(element, 'before')
+      makeReal(element, 'after')
+    }
+    if (element.shadowRoot) makeAllReal(element.shadowRoot)
+  }
+}

@@ -1,0 +1,146 @@
+import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
+import { brush, hex, seen, shadows } from './colors.ts'
+import { isHidden, isOff, place, px, rounded } from './measures.ts'
+import { inside } from './reading.ts'
+
+export const textStyle = (style: CSSStyleDeclaration): CaptureBox['ts'] => ({
+  size: px(style.fontSize),
+  weight: px(style.fontWeight),
+  font: style.fontFamily,
+  ...(style.fontStyle !== 'normal' && { italic: true }),
+  ...(style.lineHeight !== 'normal' && { lh: px(style.lineHeight) }),
+  ls: px(style.letterSpacing),
+  // where a line starts is up to its direction
+  align: style.textAlign.replace(/^(?:start|end)$/, (side) =>
+    (side === 'end') === (style.direction === 'rtl') ? 'left' : 'right',
+  ),
+  tt: style.textTransform,
+  td: style.textDecorationLine,
+  ell: style.textOverflow === 'ellipsis',
+})
+
+export function lettersOver(style: CSSStyleDeclaration, of: DOMRect): NonNullable<typeof inside.behind> {
+  const [some] = /(?:[a-z]+\([^()]*\d[^()]*\))/.exec(style.backgroundImage) ?? []
+  return {
+    bgi: style.backgroundImage,
+    ...place(of),
+    // for what no layer can show as it is
+    color: hex(some ?? style.backgroundColor),
+  }
+}
+
+function inked(style: CSSStyleDeclaration): Pick<CaptureBox, 'c' | 'through'> {
+  const own = style.getPropertyValue('-webkit-text-fill-color')
+  if (!inside.behind || seen(own)) return { c: { fg: hex(own) } }
+  const { color, ...through } = inside.behind
+  return { c: { fg: color }, through }
+}
+
+/** A text that has its element for itself is one layer with lines; beside others each of its lines is one. */
+export function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] {
+  const isKept = style.whiteSpace.startsWith('pre')
+  const chars = isKept ? node.data.replace(/\n$/, '') : node.data.replace(/\s+/g, ' ').trim()
+  if (!chars.trim() || inside.shut || isHidden(style)) return []
+  const range = document.createRange()
+  range.selectNodeContents(node)
+  // the space after what stands before the words is no part of them
+  if (!isKept) range.setStart(node, node.data.search(/\S/))
+  const rect = range.getBoundingClientRect()
+  if (rect.width < 1 || rect.height < 1 || isOff(rect)) return []
+  const all = [...new Set([...range.getClientRects()].map(({ top }) => Math.round(top)))]
+  const lines = all.filter((top) => top < inside.lastLine).length
+  if (lines === 0) return []
+  if (all.length === 1) return [lineBox(chars, rect, 1, style)]
+  const element = node.parentElement
+  const isAlone = element?.textContent?.trim() === node.data.trim() && !style.display.startsWith('inline')
+  if (!element || !isAlone) return linesOf(node, range, style)
+  // as wide as its lines might have become: they break where they broke
+  const room = element.getBoundingClientRect()
+  const left = room.left + px(style.borderLeftWidth) + px(style.paddingLeft)
+  const right = room.right - px(style.borderRightWidth) - px(style.paddingRight)
+  const height = (rect.height / all.length) * lines
+  const box = lineBox(chars, new DOMRect(left, rect.y, Math.max(1, right - left), height), lines, style)
+  return [lines < all.length ? { ...box, multi: true, ts: { ...box.ts!, most: lines } } : box]
+}
+
+function linesOf(node: Text, range: Range, style: CSSStyleDeclaration): CaptureBox[] {
+  const found: { top: number; from: number; to: number }[] = []
+  const add = (from: number, to: number) => {
+    range.setStart(node, from)
+    range.setEnd(node, to)
+    const [first, ...others] = range.getClientRects()
+    // a long word may break itself
+    if (others.length > 0 && to - from > 1) for (let at = from; at < to; at++) add(at, at + 1)
+    else {
+      const top = first?.top ?? 0
+      const line = found.at(-1)
+      if (line && Math.abs(line.top - top) < 2) line.to = to
+      else found.push({ top, from, to })
+    }
+  }
+  for (const { index, 0: word } of node.data.matchAll(/\S+/g)) add(index, index + word.length)
+  const shown = found.filter(({ top }) => top < inside.lastLine)
+  return shown.map(({ from, to }) => {
+    range.setStart(node, from)
+    range.setEnd(node, to)
+    const isLast = to === shown.at(-1)!.to && shown.length < found.length
+    const words = node.data.slice(from, to).replace(isLast ? /\s+\S+$/ : /$^/, '…')
+    const chars = style.whiteSpace.startsWith('pre') ? words : words.replace(/\s+/g, ' ')
+    return lineBox(chars, range.getBoundingClientRect(), 1, style)
+  })
+}
+
+function lineBox(chars: string, rect: DOMRect, lines: number, style: CSSStyleDeclaration): CaptureBox {
+  const lh = px(style.lineHeight) || rect.height / lines
+  const at = place(rect)
+  // a line is higher than its letters, and a layer's text stands in the middle of it
+  const height = rounded(lh * lines)
+  return {
+    kind: 'text',
+    tag: '#text',
+    ...at,
+    y: rounded(at.y + (at.h - height) / 2),
+    h: height,
+    chars,
+    lines,
+    multi: lines > 1,
+    ...inked(style),
+    sh: shadows(style.textShadow),
+    ts: { ...textStyle(style)!, lh: rounded(lh) },
+  }
+}
+
+/** What the browser puts before an item of a list, beside the first line of its words. */
+export function signBox(item: Element, style: CSSStyleDeclaration, rect: DOMRect): CaptureBox[] {
+  const sign = item.getAttribute('data-mirelo-sign')
+  if (!sign || inside.shut || isHidden(style)) return []
+  const marker = getComputedStyle(item, '::marker')
+  const size = px(marker.fontSize)
+  const letters = brush()
+  letters.font = `${marker.fontStyle} ${marker.fontWeight} ${size}px ${marker.fontFamily}`
+  const { width } = letters.measureText(sign)
+  const isPoint = /^[•◦▪]$/.test(sign)
+  // as browsers place them
+  const gap = isPoint ? size / 2 + 8 - width / 2 : letters.measureText(' ').width
+  const isInside = style.listStylePosition === 'inside' || item.localName === 'summary'
+  const before = isInside ? 0 : width + gap
+  const x =
+    style.direction === 'rtl'
+      ? rect.right - px(style.borderRightWidth) - px(style.paddingRight) + before - width
+      : rect.left + px(style.borderLeftWidth) + px(style.paddingLeft) - before
+  const { y, height } = firstLine(item) ?? new DOMRect(x, rect.y, width, px(style.lineHeight) || size)
+  const at = new DOMRect(x, y, width, height)
+  return isOff(at) ? [] : [lineBox(sign, at, 1, marker)]
+}
+
+function firstLine(within: Element): DOMRect | undefined {
+  const range = document.createRange()
+  const texts = document.createTreeWalker(within, NodeFilter.SHOW_TEXT)
+  for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+    if (!node.nodeValue?.trim()) continue
+    range.selectNodeContents(node)
+    const [line] = range.getClientRects()
+    if (line) return line
+  }
+  return undefined
+}

@@ -1,0 +1,147 @@
+import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
+import { fieldTexts } from './fields.ts'
+import { BARE, isBehindLetters, isDrawn, isPainted, linesOfCell, look, PICTURES } from './looks.ts'
+import { isHidden, isOff, place, px } from './measures.ts'
+import { isOnTop, shadeBehind } from './on-top.ts'
+import { inside, NOWHERE, reading } from './reading.ts'
+import { fitsInto, isPlacedOutside, isShut } from './shut.ts'
+import { lettersOver, signBox, textBoxes, textStyle } from './texts.ts'
+import { turnOf, uprightBoxes } from './turned.ts'
+
+const SKIPPED = new Set([
+  'script',
+  'style',
+  'noscript',
+  'template',
+  'head',
+  'link',
+  'meta',
+  'br',
+  'wbr',
+  'source',
+])
+
+const MOST_TURNED = 300
+
+/** From the back to the front. */
+const order = (style: CSSStyleDeclaration, parent: CSSStyleDeclaration): number => {
+  const isFlex = /flex|grid/.test(parent.display)
+  const isStatic = style.position === 'static'
+  const z = isStatic && !isFlex ? 0 : Number(style.zIndex)
+  if (z) return z
+  // boxes in a row don't lie on each other, and their order is that of their layout
+  return isStatic || (isFlex && /relative|sticky/.test(style.position)) ? 0 : 0.5
+}
+
+function within(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
+  const isClosed = element instanceof HTMLDetailsElement && !element.open
+  const shown = isClosed ? element.querySelectorAll(':scope > summary') : element.childNodes
+  const nodes = [...(element.shadowRoot?.childNodes ?? shown)].flatMap((node) =>
+    node instanceof HTMLSlotElement
+      ? node.assignedNodes().length
+        ? node.assignedNodes()
+        : [...node.childNodes]
+      : [node],
+  )
+  const found = nodes.flatMap((node): { box: CaptureBox; z: number }[] => {
+    if (node instanceof Text) return textBoxes(node, style).map((box) => ({ box, z: 0 }))
+    if (!(node instanceof Element)) return []
+    const own = getComputedStyle(node)
+    return walk(node, own).map((box) => ({ box, z: order(own, style) }))
+  })
+  return found.sort((a, b) => a.z - b.z).map(({ box }) => box)
+}
+
+const numbered = (element: Element): number => {
+  element.setAttribute('data-mirelo-picture', `${++reading.pictures}`)
+  return reading.pictures
+}
+
+export function walk(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
+  const tag = element.localName
+  if (SKIPPED.has(tag) || style.display === 'none' || Number(style.opacity) === 0) return []
+  if (reading.boxes >= reading.mostBoxes) {
+    reading.isCut = true
+    return []
+  }
+  if (style.display === 'contents') return within(element, style)
+  if (element !== reading.root && isOnTop(element)) {
+    reading.above.push(...shadeBehind(element), ...alone(() => standing(element, style)))
+    return []
+  }
+  if (inside.shut && isPlacedOutside(element, style, inside.shut)) return alone(() => walk(element, style))
+  if (inside.shut && !fitsInto(element, inside.shut)) return tag in PICTURES ? [] : within(element, style)
+  const canTurn = 'style' in element && (style.display !== 'inline' || element.localName in PICTURES)
+  const turn = canTurn && turnOf(style)
+  return turn && reading.turned < MOST_TURNED
+    ? uprightBoxes(element, style, turn, () => standing(element, style))
+    : standing(element, style)
+}
+
+/** Nothing that is around it cuts off what is read here. */
+function alone(read: () => CaptureBox[]): CaptureBox[] {
+  const outside = { ...inside }
+  Object.assign(inside, NOWHERE)
+  const found = read()
+  Object.assign(inside, outside)
+  return found
+}
+
+function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
+  const tag = element.localName
+  const rect = element.getBoundingClientRect()
+  const drawn = isDrawn(element, style)
+  if (drawn) element.setAttribute('data-mirelo-drawn', '')
+  const isPicture = drawn && tag !== 'select'
+  const kind = PICTURES[tag] ?? (isPicture ? 'raster' : style.content.startsWith('url(') ? 'img' : 'box')
+  if (kind !== 'box') {
+    if (isHidden(style) || rect.width < 1 || rect.height < 1 || isOff(rect)) return []
+    reading.boxes++
+    return [{ kind, tag, ...place(rect), ...look(style, rect), ...(drawn && BARE), pic: numbered(element) }]
+  }
+  const outside = { ...inside }
+  const isClosed = isShut(element, rect, style)
+  if (isClosed) inside.shut = element
+  if (isBehindLetters(style)) inside.behind = lettersOver(style, rect)
+  if (style.webkitLineClamp !== 'none' && style.overflowY !== 'visible')
+    inside.lastLine = Math.min(
+      inside.lastLine,
+      rect.bottom - px(style.borderBottomWidth) - px(style.paddingBottom) - 1,
+    )
+  const children = [...signBox(element, style, rect), ...within(element, style)]
+  Object.assign(inside, outside)
+  children.push(...fieldTexts(element, style, rect))
+  // a box without a size may still hold what stands out of it
+  if (rect.width < 1 || rect.height < 1 || isHidden(style) || isOff(rect)) return children
+  const looks = look(style, rect)
+  const { bg, bt, br, bb, bl } = looks.c!
+  // a dividing line; what it doesn't cut off lies above it
+  const isLine = !element.textContent?.trim() && (bg ?? bt ?? br ?? bb ?? bl ?? looks.bgi) !== undefined
+  if (isClosed && !isLine) return children
+  reading.boxes++
+  const parts = [...element.getClientRects()]
+  if (element instanceof HTMLTableCellElement && style.borderCollapse === 'collapse')
+    looks.bw = linesOfCell(element, looks.bw!)
+  if (style.display === 'inline' && parts.length > 1)
+    // one that goes on in the next line is a box in each, and what it holds lies above them
+    return [
+      ...parts.map((part) => ({ kind, tag, ...place(part), ...look(style, part), children: [] })),
+      ...children,
+    ]
+  return [
+    {
+      kind,
+      tag,
+      ...place(rect),
+      ...looks,
+      ts: textStyle(style),
+      cls: [...element.classList].slice(0, 3),
+      // its window scrolls in its place
+      ...((isClosed || element === document.body) && { clip: false }),
+      ...(drawn && BARE),
+      ...((drawn || isPainted(style)) && { pic: numbered(element) }),
+      children: isClosed ? [] : children,
+    },
+    ...(isClosed ? children : []),
+  ]
+}
