@@ -28,9 +28,11 @@ export const RAIL_END = [
 /** In place of the file's name at the left panel's top. */
 export const FILE_TITLE = [{ name: 'file.title' }] as const satisfies readonly Slot[]
 
+const finds = (ui: EditorUiState) => ui.railTab === 'file' && ui.find != null
+
 /** The first filled slot that applies is the left panel. */
 export const LEFT_PANELS = [
-  { name: 'left.dev', when: (ui) => mode(ui) === 'dev' },
+  { name: 'left.dev', when: (ui) => mode(ui) === 'dev' && !finds(ui) },
   {
     name: 'left.social-assets',
     when: (ui) => mode(ui) === 'social' && ui.socialView === 'asset' && ui.railTab === 'file',
@@ -46,7 +48,7 @@ export const LEFT_TABS = [
     name: 'tab.version',
     when: (ui) => ui.railTab === 'file' && ui.versionDialog === 'history' && ui.historyVersion != null,
   },
-  { name: 'tab.find', when: (ui) => ui.railTab === 'file' && ui.find != null },
+  { name: 'tab.find', when: finds },
   { name: 'tab.assets', when: (ui) => ui.railTab === 'assets' },
   { name: 'tab.agents', when: (ui) => ui.railTab === 'agents' },
 ] as const satisfies readonly Slot[]

@@ -1,6 +1,6 @@
 import { type EngineEvent, FieldGroup, OK } from '../../../../../engine/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { isViewOnly } from '../../controller/modes.ts'
+import { isViewOnly, modeOf } from '../../controller/modes.ts'
 import type { FindState } from '../../controller/ui-state.ts'
 import { bringIntoView } from '../../controller/zoom.ts'
 import { perFile } from '../../per-file.ts'
@@ -126,7 +126,7 @@ export class Finder {
   }
 
   get canReplace(): boolean {
-    return !isViewOnly(this.ed)
+    return !isViewOnly(this.ed) && modeOf(this.ed) !== 'dev'
   }
 
   /** Replaces in the text that one is at and goes on to the next; the first press only goes there. */
