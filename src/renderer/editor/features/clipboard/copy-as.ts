@@ -61,11 +61,19 @@ export async function copyAsPng(ed: EditorController): Promise<void> {
 const isRefusal = (error: unknown) =>
   error instanceof DOMException && ['NotAllowedError', 'SecurityError'].includes(error.name)
 
+/** A form of one's own counts as reading: a browser would ask for that, and remember a No. */
+const mayWriteOwnForms = () =>
+  navigator.permissions.query({ name: 'clipboard-read' as PermissionName }).then(
+    ({ state }) => state === 'granted',
+    () => false,
+  )
+
 async function writePng(bytes: Uint8Array<ArrayBuffer>): Promise<void> {
   const write = (...types: string[]) => {
     const blobs = types.map((type) => [type, new Blob([bytes], { type })])
     return navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))])
   }
+  if (!(await mayWriteOwnForms())) return write('image/png')
   try {
     // the system's own picture is encoded anew and forgets its density; this one stays as it is
     await write('image/png', 'web image/png')
