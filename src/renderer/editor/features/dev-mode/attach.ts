@@ -1,5 +1,7 @@
 import { getStoreClient } from '../../../../store/page/index.ts'
+import { isWebApp } from '../../../boot/web.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { modeOf, setMode } from '../../controller/modes.ts'
 import type { Place } from '../../controller/ui-state.ts'
 import { endAll } from '../../ends.ts'
 import { watchFile } from '../../presence/service.ts'
@@ -21,6 +23,21 @@ function followSeat({ ui }: EditorController, fileKey: string): () => void {
   })
 }
 
+/** The file that this browser tab shows in Dev Mode. */
+const SHOWN_KEY = 'dev-mode-file'
+
+/** A browser's tab that is loaded again shows its file as it did; one that opens it anew begins with the design. */
+function keepOverReload(ed: EditorController, fileKey: string): () => void {
+  const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+  if (entry?.type === 'reload' && sessionStorage.getItem(SHOWN_KEY) === fileKey) setMode(ed, 'dev')
+  const keep = () => {
+    if (modeOf(ed) === 'dev') sessionStorage.setItem(SHOWN_KEY, fileKey)
+    else sessionStorage.removeItem(SHOWN_KEY)
+  }
+  keep()
+  return ed.ui.subscribe(keep)
+}
+
 /** Hands on what the canvas was asked for, and closes Dev Mode's views with it. */
 export function attachDevMode(ed: EditorController): () => void {
   const { engine, ui } = ed
@@ -29,10 +46,12 @@ export function attachDevMode(ed: EditorController): () => void {
     return { x: left + x, y: top + y, width, height }
   }
   const { fileKey, devMode } = ed.source
+  const endKeeping = fileKey && isWebApp() ? keepOverReload(ed, fileKey) : () => {}
   const looks = () => fileKey && devMode && reportViewed(fileKey, devMode)
   let mode = ui.get().mode
   if (mode === 'dev') looks()
   const offs = [
+    endKeeping,
     fileKey && devMode ? followSeat(ed, fileKey) : () => {},
     engine.on('ANNOTATION_OPEN', ({ ref, index, dot, ...box }) => {
       // the engine has selected its layer, whose card opens
