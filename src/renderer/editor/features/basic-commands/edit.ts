@@ -7,6 +7,7 @@ import {
   engineAllows,
   engineCommand,
   leaveLayers,
+  mayDraw,
   meansNothing,
   runEngine,
   some,
@@ -76,7 +77,7 @@ export const editCommands: readonly EditorCommand[] = [
   {
     id: 'edit.paste-properties',
     label: 'Paste properties',
-    enabled: some,
+    enabled: (ed) => some(ed) && mayDraw(ed),
     run: (ed) => void pasteProperties(ed),
   },
   engineCommand('edit.duplicate', 'Duplicate', 'DUPLICATE', {
