@@ -98,7 +98,7 @@ export const registerAdministration: Group = (serve, service) => {
     await askToJoin(service, call, org.id, emails)
     const invite = async (person: OrgPerson) => {
       const { email, pending } = person
-      const isTold = await inviteByLetter(service, org, caller.user, email, languages, pending)
+      const isTold = await inviteByLetter(service, org, caller.user, email, languages, { asks: pending })
       return isTold ? person : { ...person, noLetter: true }
     }
     return { people: await Promise.all(people.map(invite)) }

@@ -187,8 +187,8 @@ export const registerFolders: Group = (serve, service) => {
       if (typeof entry === 'string') await setFolderMember(t, id, email, body.role)
       return { place, org, entry, known }
     })
-    const { id, name: text } = place.folder
-    const invited = { kind: 'project_invite' as const, id, role: body.role, text }
+    const { id, name } = place.folder
+    const invited = { type: 'project' as const, id, name, role: body.role }
     const news = known.length === 0 ? invited : undefined
     const isTold = await tellInvited(service, call, org, email, entry, news)
     await tell(place.team, place.folder.id)

@@ -8,7 +8,7 @@ import { joinAsked } from '../orgs/requests.ts'
 import { withRules } from '../orgs/rules.ts'
 import type { Service } from '../service.ts'
 import { askName, ringAdmins, settleAsk } from './asks.ts'
-import { inviteByLetter } from './orgs.ts'
+import { type InvitedTo, inviteByLetter } from './orgs.ts'
 
 type Inviting = By & { languages: string }
 
@@ -23,7 +23,7 @@ export async function tellInvited(
   email: string,
   entry: Entry,
   /** What they were invited to, unless they had it before. */
-  place?: { kind: 'team_invite' | 'project_invite'; id: string; role: string; text: string },
+  place?: InvitedTo & { type: 'team' | 'project'; id: string; role: string },
 ): Promise<boolean> {
   if (place && typeof entry === 'string') {
     const [person] = await service.db.all<{ user_id: string | null }>(
@@ -31,14 +31,15 @@ export async function tellInvited(
       [org.id, email],
     )
     if (person?.user_id && person.user_id !== user.id) {
-      const { id, ...news } = place
+      const { type, id, name: text, role } = place
       const threadId = askName(org.id, id)
-      await ring(service, [{ userId: person.user_id, actorId: user.id, threadId, ...news }])
+      const kind = `${type}_invite` as const
+      await ring(service, [{ userId: person.user_id, actorId: user.id, threadId, kind, role, text }])
     }
   }
   if (entry === 'known') return true
   if (entry === 'new') {
-    const isTold = await inviteByLetter(service, org, user, email, languages)
+    const isTold = await inviteByLetter(service, org, user, email, languages, { place })
     await tellOrg(service, org.id, { what: 'orgs' })
     return isTold
   }
@@ -69,7 +70,9 @@ export async function answerGuest(
   if (approve) {
     const { type, id: fileKey } = request.resource as { type: string; id?: string }
     if (type === 'file' && fileKey) tellRights(service, `file:${fileKey}`)
-    await inviteByLetter(service, org, by.caller.user, request.email, by.languages)
+    await inviteByLetter(service, org, by.caller.user, request.email, by.languages, {
+      place: request.resource,
+    })
     await tellOrg(service, orgId, { what: 'teams' })
   }
   await tellOrg(service, orgId, { what: 'org' })

@@ -152,8 +152,27 @@ export const registerOrgs: Group = (serve, service) => {
   })
 }
 
-/** Where a browser shows an organisation, which the person may have to join first. */
-export const placeOfOrg = ({ origin }: Service, orgId: string) => `${origin}/?org=${orgId}`
+/** What somebody outside of an organisation is invited to. */
+export interface InvitedTo {
+  type: 'team' | 'project' | 'file'
+  id?: string
+  name: string
+}
+
+/** Where a browser shows an organisation, which the person may have to join first, or a team or folder of it. */
+export function placeOfOrg({ origin }: Service, orgId: string, place?: InvitedTo): string {
+  const query = new URLSearchParams({ org: orgId })
+  // a file's address opens it for whoever has that
+  if (place?.id && place.type !== 'file') query.set(place.type, place.id)
+  return `${origin}/?${query}`
+}
+
+interface OrgInvitation {
+  /** They were offered to be more than a guest, and say yes first. */
+  asks?: boolean
+  /** They come for this alone. */
+  place?: InvitedTo
+}
 
 /** The letter opens nothing by itself: the address has to be confirmed first. False if none goes out. */
 export function inviteByLetter(
@@ -162,14 +181,22 @@ export function inviteByLetter(
   from: { name: string; email: string },
   to: string,
   languages: string,
-  /** They were offered to be more than a guest, and say yes first. */
-  asks = false,
+  { asks = false, place }: OrgInvitation = {},
 ): Promise<boolean> {
-  const values = { name: from.name || from.email, organization: org.name, server: service.origin }
+  const values = {
+    name: from.name || from.email,
+    organization: org.name,
+    server: service.origin,
+    place: place?.name ?? '',
+  }
   return sendInvitation(service, to, languages, () => ({
-    subject: text('{name} invited you to {organization}', values),
+    subject: place
+      ? text('{name} invited you to “{place}”', values)
+      : text('{name} invited you to {organization}', values),
     lines: [
-      text('{name} invited you to the organization “{organization}” in Mirelo.', values),
+      place
+        ? text('{name} invited you to “{place}” of the organization “{organization}” in Mirelo.', values)
+        : text('{name} invited you to the organization “{organization}” in Mirelo.', values),
       ...(service.settings.web
         ? [text('To join, log in with this email address, or create an account with it.')]
         : [
@@ -178,7 +205,10 @@ export function inviteByLetter(
           ]),
     ],
     ...(service.settings.web && {
-      link: { text: text('Join {organization}', values), address: placeOfOrg(service, org.id) },
+      link: {
+        text: place ? text('Open in Mirelo') : text('Join {organization}', values),
+        address: placeOfOrg(service, org.id, place),
+      },
     }),
   }))
 }

@@ -19,7 +19,7 @@ import { type By, type Org, orgOf, tellOrg } from '../orgs/orgs.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { tellInvited } from './guests.ts'
-import { markUntold, sendInvitation } from './letters.ts'
+import { type LetterText, markUntold, sendInvitation } from './letters.ts'
 import type { Group } from './serve.ts'
 
 interface OfPerson {
@@ -279,19 +279,22 @@ export function invitation(
   file: FileRow,
   from: { name: string; email: string },
   userId: string | null,
-) {
-  const values = { name: from.name || from.email, file: file.name, server: service.origin }
-  return {
-    subject: text('{name} shared “{file}” with you', values),
-    lines: userId
-      ? [text('{name} shared the file “{file}” with you in Mirelo.', values)]
-      : [
-          text('{name} shared the file “{file}” with you in Mirelo.', values),
-          text(
-            'To open it, connect Mirelo to {server} and create an account with this email address.',
-            values,
-          ),
-        ],
-    ...(userId ? { link: { text: text('Open in Mirelo'), address: `${service.origin}/f/${file.key}` } } : {}),
-  }
+): LetterText {
+  const { origin, settings } = service
+  const values = { name: from.name || from.email, file: file.name, server: origin }
+  const opening = { text: text('Open in Mirelo'), address: `${origin}/f/${file.key}` }
+  const shared = text('{name} shared the file “{file}” with you in Mirelo.', values)
+  const subject = text('{name} shared “{file}” with you', values)
+  if (userId) return { subject, lines: [shared], link: opening }
+  if (settings.web)
+    return {
+      subject,
+      lines: [shared, text('To open it, log in with this email address, or create an account with it.')],
+      link: { text: opening.text, address: `${origin}/?place=shared` },
+    }
+  const way = text(
+    'To open it, connect Mirelo to {server} and create an account with this email address.',
+    values,
+  )
+  return { subject, lines: [shared, way] }
 }

@@ -205,7 +205,7 @@ export const registerTeams: Group = (serve, service) => {
       await noteTeam(t, call, team, 'team_member_add', { email, role: body.role })
       return { team, org, entry, isNew }
     })
-    const place = { kind: 'team_invite' as const, id: team.id, role: body.role, text: team.name }
+    const place = { type: 'team' as const, id: team.id, name: team.name, role: body.role }
     const isTold = await tellInvited(service, call, org, email, entry, isNew ? place : undefined)
     await tell(team)
     const members = markUntold(await teamMembers(db, team), isTold ? [] : [email])

@@ -42,6 +42,8 @@ export const turkish: Catalogue = {
     "{name} Mirelo'da seninle “{file}” dosyasını paylaştı.",
   'To open it, connect Mirelo to {server} and create an account with this email address.':
     "Açmak için Mirelo'yu {server} adresine bağla ve bu e-posta adresiyle hesap oluştur.",
+  'To open it, log in with this email address, or create an account with it.':
+    'Açmak için bu e-posta adresiyle giriş yap veya hesap oluştur.',
   'Open in Mirelo': "Mirelo'da aç",
   'This preview has expired': 'Bu önizlemenin süresi doldu',
   'Previews open where this service has Mirelo for browsers.':
@@ -132,6 +134,9 @@ export const turkish: Catalogue = {
   '{name} invited you to {organization}': '{name} seni {organization} kuruluşuna davet etti',
   '{name} invited you to the organization “{organization}” in Mirelo.':
     "{name} seni Mirelo'da “{organization}” kuruluşuna davet etti.",
+  '{name} invited you to “{place}”': '{name} seni “{place}” alanına davet etti',
+  '{name} invited you to “{place}” of the organization “{organization}” in Mirelo.':
+    "{name} seni Mirelo'da “{organization}” kuruluşunun “{place}” alanına davet etti.",
   'To join, connect Mirelo to {server} and log in with this email address.':
     "Katılmak için Mirelo'yu {server} adresine bağla ve bu e-posta adresiyle giriş yap.",
   'There is nothing here': 'Burada bir şey yok',

@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { readSettings } from '../settings.ts'
 import { startTestCloud } from '../testing/service.ts'
 
@@ -33,6 +33,26 @@ it('opens links in the web build where there is one', async () => {
   const [file, prototype] = [await cloud.addFile(), await cloud.addFile({ proto_link_access: 'viewer' })]
   expect((await get(`/f/${file}?node-id=1-2`))[1]).toBe(`/?editor&file=${file}&node-id=1-2`)
   expect((await get(`/f/${prototype}`))[1]).toBe(`/?present&file=${prototype}`)
+
+  // letters lead there, too; a file's address goes to nobody who hasn't proven their own
+  const invited = { email: 'zoe@example.com', role: 'viewer' } as const
+  await cloud.call('owner', 'POST /files/:key/members', { params: { key: file }, body: invited })
+  const { org } = (await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })).json
+  const { team } = (
+    await cloud.call('owner', 'POST /orgs/:org/teams', { params: { org: org.id }, body: { name: 'Brand' } })
+  ).json
+  await cloud.call('owner', 'PUT /teams/:team/members', { params: { team: team.id }, body: invited })
+  const { origin, settings } = cloud.service
+  const letters = await vi.waitFor(async () => {
+    const mail = join(settings.data, 'mail')
+    const names = (await readdir(mail)).filter((name) => name.endsWith('.txt'))
+    expect(names.length).toBe(2)
+    return (await Promise.all(names.map((name) => readFile(join(mail, name), 'utf8')))).join('\n')
+  })
+  expect(letters).toContain(`Open in Mirelo: ${origin}/?place=shared`)
+  expect(letters).not.toContain(file)
+  expect(letters).toContain('owner invited you to “Brand” of the organization “Studio” in Mirelo.')
+  expect(letters).toContain(`Open in Mirelo: ${origin}/?org=${org.id}&team=${team.id}`)
   await cloud.stop()
   await rm(folder, { recursive: true })
 })

@@ -6,18 +6,32 @@ import { desktopAs } from '../../files/desktop.ts'
 import { attempt, messageOf } from '../../reads.ts'
 import type { Browser } from '../browser.ts'
 import { tell } from '../messages.ts'
+import type { HomeLocation } from '../places.ts'
 
 const RETRY_MS = 250
 const MOST_TRIES = 40
 
-/** Follows the link of a letter that invites into an organisation, which this page's address has then. */
+/** Follows the link of a letter that invites into an organisation or to a file, which this page's address has then. */
 export function followInvitation(browser: Browser): () => void {
   const address = new URL(location.href)
-  const orgId = address.searchParams.get('org')
-  if (!orgId || desktopAs.home()) return () => {}
+  const [orgId, teamId, projectId, kind] = ['org', 'team', 'project', 'place'].map((name) => {
+    const value = address.searchParams.get(name)
+    address.searchParams.delete(name)
+    return value
+  })
+  const isShared = kind === 'shared'
+  if (!(orgId || isShared) || desktopAs.home()) return () => {}
   // handled once: a reload stays where the person went since
-  address.searchParams.delete('org')
   history.replaceState(history.state, '', address)
+  if (!orgId) {
+    void browser.switchSpace('local', { kind: 'shared' })
+    return () => {}
+  }
+  const place: HomeLocation | undefined = teamId
+    ? { kind: 'team', teamId }
+    : projectId
+      ? { kind: 'project', projectId }
+      : undefined
   const { org, notifications } = browser.backend
   let isDone = false
   const look = async () => {
@@ -29,7 +43,7 @@ export function followInvitation(browser: Browser): () => void {
       ({ kind, threadId, state }) => kind === 'org_invite' && threadId === orgId && !state,
     )
     if (invitation) browser.set({ dialog: { kind: 'join-org', orgId, invitation } })
-    else if (isIn) await browser.switchSpace(orgId)
+    else if (isIn) await browser.switchSpace(orgId, place)
     else tell({ message: t('This invitation is for another address, or was taken back.') })
   }
   // the page's store hears a little later who has logged in: until then it refuses
