@@ -26,6 +26,7 @@ import { Sidebar } from './Sidebar.tsx'
 import { inOrder } from './selection.ts'
 import { slots } from './slots.ts'
 import { TopBar } from './TopBar.tsx'
+import { followTabHistory } from './tab-history.ts'
 
 interface FileBrowserProps {
   backend: FilesBackend
@@ -37,6 +38,8 @@ interface FileBrowserProps {
 /** The home window's screen: places on the left, the current one on the right. */
 export function FileBrowser({ backend, first, onReady }: FileBrowserProps) {
   const [browser] = useState(() => new Browser(backend))
+  // before the first place is asked for
+  useLayoutEffect(() => followTabHistory(browser), [browser])
   useOutsideRequests(browser)
   useSessionNotices(backend, tell)
   return (

@@ -78,6 +78,14 @@ export interface Shown {
   reach: () => void
 }
 
+export type Places = Pick<BrowserState, 'space' | 'history' | 'at'>
+
+export interface TabHistory {
+  /** Notes the current place; a new one is a step of its own. */
+  note(isNew: boolean): void
+  go(by: 1 | -1): void
+}
+
 export const START: HomeLocation = { kind: 'recents' }
 const startOf = (space: string): HomeLocation => (space === 'local' ? START : { kind: 'all-projects' })
 /** More tabs at once are a slip, not a wish. */
@@ -171,6 +179,9 @@ export class Browser {
   /** What an organisation's page does for a new file. */
   newFileInSpace: (() => void) | null = null
 
+  /** The history of a browser's tab, where the places stand, too. */
+  tab: TabHistory | null = null
+
   /** When something was last selected by more than a click, in ms. */
   selectedAt = 0
 
@@ -212,6 +223,7 @@ export class Browser {
       ...this.#fresh(text),
       expanded: this.#expandedTo(location),
     })
+    this.tab?.note(true)
   }
 
   /** The tree shows where a folder lies. */
@@ -226,15 +238,23 @@ export class Browser {
 
   /** One place back or forward. */
   step(by: 1 | -1): void {
+    const { space, history } = this.#state
     const at = this.#state.at + by
-    const place = this.#state.history[at]
-    if (!place) return
-    this.set({ at, ...this.#fresh(place.kind === 'search' ? place.text : '') })
+    if (!history[at]) return
+    if (this.tab) this.tab.go(by)
+    else this.show({ space, history, at })
   }
 
-  /** Shows another space: the person's own files, or an organisation's. */
+  /** As it was before. */
+  show(places: Places): void {
+    const place = places.history[places.at]
+    this.set({ ...places, ...this.#fresh(place?.kind === 'search' ? place.text : '') })
+  }
+
+  /** Shows another space in place of this one: the person's own files, or an organisation's. */
   enterSpace(space: string, place: HomeLocation = startOf(space)): void {
-    this.set({ space, history: [place], at: 0, ...this.#fresh('') })
+    this.show({ space, history: [place], at: 0 })
+    this.tab?.note(false)
   }
 
   async switchSpace(space: string, place?: HomeLocation): Promise<void> {
@@ -242,8 +262,15 @@ export class Browser {
       if (place) this.go(place)
       return
     }
-    this.enterSpace(space, place ?? (space === 'local' ? { kind: 'drafts' } : undefined))
-    await this.#browse({ space })
+    const first = place ?? (space === 'local' ? { kind: 'drafts' } : startOf(space))
+    this.show({ space, history: [first], at: 0 })
+    this.tab?.note(true)
+    await this.keepSpace()
+  }
+
+  /** The window opens with it next time. */
+  keepSpace(): Promise<void> {
+    return this.#browse({ space: this.#state.space })
   }
 
   #fresh(text: string): Partial<BrowserState> {
@@ -267,6 +294,7 @@ export class Browser {
       // a search that is typed on goes on among the same kind
       filter: kept === at ? filter : 'all',
     })
+    this.tab?.note(kept !== at)
   }
 
   leaveSearch(): void {
@@ -274,6 +302,7 @@ export class Browser {
     const { history, at, space } = this.#state
     const before = at > 0 ? history.slice(0, at) : [startOf(space)]
     this.set({ history: before, at: before.length - 1, ...this.#fresh('') })
+    this.tab?.note(false)
   }
 
   // opening

@@ -2,6 +2,8 @@ import type { KeyboardEvent } from 'react'
 
 /** Up and down through the entries; right and left open and close a folder of the tree, then lead to the list. */
 export function walk(event: KeyboardEvent<HTMLElement>, enterList: () => void): void {
+  // a browser goes back and forward by these
+  if (event.altKey) return
   const focused = event.target as HTMLElement
   const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-ds="SidebarItem"]')]
   const at = entries.indexOf(focused)
