@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { moved, rotation } from '../../src/shared/geometry/matrix.ts'
+import { counts } from '../counts.ts'
 import { E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { selectionBox } from '../input/box.ts'
@@ -873,3 +874,25 @@ test.each([0, 90, 180, 270])(
     expect([size, shown()]).toEqual([{ x: 100, y: 40 }, before])
   },
 )
+
+test('instances that are detached at once lay out their list once, and show what became of one another', () => {
+  const engine = scene()
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
+  const [inner] = run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20' })
+  const [card] = run(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 0 })
+  engine.setProps(['1:10'], { stackMode: 'VERTICAL' })
+  const list = Array.from(
+    { length: 60 },
+    () => run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:10' })[0]!,
+  )
+  const before = counts.laidLayers
+  run(engine, 'DETACH_INSTANCE', { refs: [inner, card, ...list] })
+  expect(counts.laidLayers - before).toBeLessThan(list.length * 20)
+  const kinds = ['FRAME', 'FRAME', 'ROUNDED_RECTANGLE']
+  expect(
+    [card!, find(engine, card!, 'Button').guid, find(engine, card!, 'Back').guid].map(
+      (ref) => engine.readNode(ref)!.type,
+    ),
+  ).toEqual(kinds)
+})

@@ -9,14 +9,14 @@ import type { Layer } from '../../layer.ts'
 import type { Sub } from '../body.ts'
 import { InnerLayer } from '../inner.ts'
 import { expansionOf, recordOf } from '../instances.ts'
+import { mainAround } from '../mains.ts'
 import { scaledRecord } from '../merge.ts'
 import { giveTracks, makeStandalone, standalone } from '../standalone.ts'
 import { isInstance, someInstance } from './common.ts'
 import { handOver } from './handover.ts'
 
-/** Makes an instance a frame with layers of its own; answers what each layer of its component became. */
+/** Makes an instance, laid out already, a frame with layers of its own; answers what each of its component became. */
 function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
-  it.settle()
   const write = it.steps.write!
   const { content } = expansionOf(node)
   const frame = {
@@ -74,17 +74,6 @@ const boundBy = ({ rec }: DocNode): [field: string, property: string][] =>
     return property && entry.variableField ? [[entry.variableField, property]] : []
   })
 
-/** The stored layer that a shown one is once the instances around it are detached; `done` knows those that are. */
-function freed(it: EngineInstance, way: Way, done: Map<DocNode, Map<DocNode, DocNode>>): DocNode | undefined {
-  let node: DocNode | undefined = way[0]
-  for (const source of way.slice(1)) {
-    if (!node) break
-    if (!done.has(node)) done.set(node, detach(it, node))
-    node = done.get(node)!.get(source)
-  }
-  return node
-}
-
 /** A stored instance, then the layers of components that lead to one inside it. */
 type Way = readonly DocNode[]
 const wayTo = (layer: Layer): Way =>
@@ -94,11 +83,22 @@ function detachAll(it: EngineInstance, refs: readonly string[]): string[] {
   const ways = it.layers(refs).filter(isInstance).map(wayTo)
   if (!ways.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
   const done = new Map<DocNode, Map<DocNode, DocNode>>()
-  const frames = ways.flatMap((way) => {
-    const node = freed(it, way, done)
-    if (node && !done.has(node)) done.set(node, detach(it, node))
-    return node?.key ?? []
-  })
+  const found = ways.map((way): DocNode | undefined => way[0])
+  // Those around others come first, all of a depth together: thousands may lie in one list, which is laid out once.
+  for (let depth = 0; ways.some((way) => way.length > depth); depth++) {
+    let isOld = true
+    for (const [i, way] of ways.entries()) {
+      if (way.length <= depth) continue
+      const node = depth ? found[i] && done.get(found[i])!.get(way[depth]!) : found[i]
+      found[i] = node
+      if (!node || done.has(node)) continue
+      if (isOld) it.settle()
+      done.set(node, detach(it, node))
+      // the next ones may show what became of it
+      isOld = mainAround(node) !== null
+    }
+  }
+  const frames = found.flatMap((node) => node?.key ?? [])
   it.select(frames)
   return frames
 }
