@@ -28,7 +28,7 @@ export function ReviewWords({ record }: { record: BranchRecord }) {
       verdict: VERDICTS[verdict] && t(VERDICTS[verdict]),
       words: comment,
     })),
-  ].filter(({ words }) => words !== '')
+  ].filter(({ id, verdict, words }) => words !== '' || (id !== 'request' && verdict !== ''))
   if (said.length === 0) return null
   return (
     <ScrollArea className="branch-words" role="region" aria-label={t('Review')}>
@@ -37,7 +37,7 @@ export function ReviewWords({ record }: { record: BranchRecord }) {
           <h3>
             {name} <small>{verdict}</small>
           </h3>
-          <p>{words}</p>
+          {words && <p>{words}</p>}
         </div>
       ))}
     </ScrollArea>
