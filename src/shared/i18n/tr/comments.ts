@@ -4,6 +4,7 @@ import type { Catalogue } from '../runtime.ts'
 export const comments: Catalogue = {
   You: 'Sen',
   'A comment needs some text': 'Yorum boş olamaz',
+  "Files can't be added to this comment": 'Bu yoruma dosya eklenemez',
   'A comment can be up to {n} characters long': 'Bir yorum en çok {n} karakter olabilir',
   'A new comment needs its place': 'Yeni bir yorumun yeri belli olmalı',
   'No such thread': 'Böyle bir yorum dizisi yok',

@@ -9,7 +9,7 @@ import {
 } from 'react'
 import type { CommentAttachment, Mentionable } from '../../../../shared/comments/records.ts'
 import { commentLength, MAX_COMMENT_LENGTH, segmentsText } from '../../../../shared/comments/text.ts'
-import { Avatar, cx, IconButton, IS_MAC, pickKey, TextInput, useT } from '../../../design/index.ts'
+import { Avatar, cx, IconButton, IS_MAC, pickKey, showToast, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { AttachmentThumb } from './Attachments.tsx'
 import { addAttachments } from './attachments.ts'
@@ -169,7 +169,8 @@ export function Composer({
     refresh()
   }
   const add = async (given: readonly File[]) => {
-    if (!images || given.length === 0) return
+    if (given.length === 0) return
+    if (!images) return void showToast({ message: t("Files can't be added to this comment") })
     setAdding(true)
     const added = await addAttachments(attachmentHost(images), files, given)
     setAdding(false)
@@ -221,8 +222,10 @@ export function Composer({
     event.preventDefault()
     event.stopPropagation()
     const given = Array.from(event.clipboardData.files)
-    if (given.length > 0) return void add(given)
-    insertText(event.clipboardData.getData('text/plain'))
+    const words = event.clipboardData.getData('text/plain')
+    // some programs put a picture of the words beside them
+    if (given.length > 0 && (images || !words)) return void add(given)
+    insertText(words)
     refresh()
   }
   return (

@@ -7,6 +7,7 @@ import { pointOf } from './anchors.ts'
 import { Composer } from './Composer.tsx'
 import { useComments, useCommentsView, usePins } from './hooks.ts'
 import { MessageText } from './Message.tsx'
+import { isPending } from './pending.ts'
 import {
   clusterClickZoom,
   clusterPeople,
@@ -19,6 +20,7 @@ import {
 } from './pins.ts'
 import { commentsOf, layersOf } from './service.ts'
 import { Card, nameOf, ThreadCard } from './ThreadCard.tsx'
+import { PinMenu } from './thread-menu.tsx'
 import './comments.css'
 
 /** px that a hand may slip between press and release. */
@@ -115,6 +117,7 @@ function ClusterPin({ cluster, zoom }: { cluster: PinCluster; zoom: number }) {
       onWheel={(event) => toCanvas(ed, event)}
       onKeyDown={(event) => event.key === 'Escape' && ed.focusCanvas()}
       onClick={comeCloser}
+      onContextMenu={(event) => event.preventDefault()}
     >
       <PinFaces cluster={cluster} />
       {threads.length > 1 && <em>{threads.length}</em>}
@@ -130,6 +133,7 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
   const [thread] = cluster.threads as [PinCluster['threads'][number]]
   const [moved, setMoved] = useState<{ x: number; y: number } | null>(null)
   const pressed = useRef<{ x: number; y: number } | null>(null)
+  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null)
   const [first] = thread.comments
   // shown where it was dropped until the store has it there
   useEffect(() => setMoved(null), [thread])
@@ -146,7 +150,7 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
     const { camera } = ed.store
     void comments.move(thread.id, cluster.x + by.x + camera.x, cluster.y + by.y + camera.y)
   }
-  return (
+  const pin = (
     <button
       type="button"
       className={cx('comment-pin', thread.unread && 'is-unread')}
@@ -171,6 +175,11 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
         pressed.current = null
         setMoved(null)
       }}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        // one that isn't sent yet can only be read
+        if (!isPending(thread)) setMenu({ x: event.clientX, y: event.clientY })
+      }}
       onWheel={(event) => toCanvas(ed, event)}
       onKeyDown={(event) => {
         if (event.key === 'Escape') return ed.focusCanvas()
@@ -192,6 +201,12 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
         {!first.message && first.attachments && <small>{t('Attachment')}</small>}
       </span>
     </button>
+  )
+  return (
+    <>
+      {pin}
+      <PinMenu thread={thread} at={menu} onClose={() => setMenu(null)} />
+    </>
   )
 }
 

@@ -29,6 +29,7 @@ import { useComments, useCommentsView } from './hooks.ts'
 import { MessageText } from './Message.tsx'
 import { isPending } from './pending.ts'
 import { cardPlace } from './pins.ts'
+import { useThreadMenu } from './thread-menu.tsx'
 
 export const nameOf = ({ name }: CommentUser): string => say(name || 'Anonymous')
 
@@ -135,7 +136,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   const isResolved = thread.resolvedAt !== null
   const [first] = thread.comments
   const isSent = !isPending(thread)
-  const mayDelete = data.canDeleteAny || first?.user.id === data.me.id
+  const menu = useThreadMenu(thread, () => setDeletes(thread.id))
   const list = useRef<HTMLDivElement>(null)
   const count = thread.comments.length
   useLayoutEffect(() => {
@@ -151,23 +152,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
       <header>
         <strong>{t('Comment')}</strong>
         {isSent && (
-          <MenuButton
-            label={t('More options')}
-            align="end"
-            entries={[
-              { id: 'unread', label: t('Mark as unread') },
-              { id: 'link', label: t('Copy link') },
-              ...(mayDelete ? (['-', { id: 'delete', label: t('Delete thread…') }] as const) : []),
-            ]}
-            onSelect={(id) => {
-              if (id === 'link') void comments.copyLink(thread.id)
-              else if (id === 'delete') setDeletes(thread.id)
-              else {
-                void comments.markRead([thread.id], false)
-                close()
-              }
-            }}
-          >
+          <MenuButton label={t('More options')} align="end" entries={menu.entries} onSelect={menu.choose}>
             <Icon name="24.more" />
           </MenuButton>
         )}

@@ -1,0 +1,72 @@
+import { useState } from 'react'
+import { type CommentThread, canResolve } from '../../../../shared/comments/records.ts'
+import { ContextMenu, type MenuEntry, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { useComments, useCommentsView } from './hooks.ts'
+import { DeleteCommentDialog } from './ThreadCard.tsx'
+
+/** What can be done with a whole thread; `onDelete` asks first. */
+export function useThreadMenu(thread: CommentThread, onDelete: () => void) {
+  const t = useT()
+  const ed = useEditor()
+  const comments = useComments()
+  const { data, open } = useCommentsView()
+  const mayDelete = data?.canDeleteAny || thread.comments[0]?.user.id === data?.me.id
+  const entries: MenuEntry[] = [
+    { id: 'unread', label: t('Mark as unread') },
+    { id: 'link', label: t('Copy link') },
+    ...(mayDelete ? (['-', { id: 'delete', label: t('Delete thread…') }] as const) : []),
+  ]
+  const choose = (id: string) => {
+    if (id === 'link') return void comments.copyLink(thread.id)
+    if (id === 'delete') return onDelete()
+    void comments.markRead([thread.id], false)
+    if (open !== thread.id) return
+    comments.openThread(null)
+    ed.focusCanvas()
+  }
+  return { entries, choose }
+}
+
+interface PinMenuProps {
+  thread: CommentThread
+  /** A point of the window; null while it is closed. */
+  at: { x: number; y: number } | null
+  onClose: () => void
+}
+
+/** The same at a thread's pin, where its check mark isn't at hand. */
+export function PinMenu({ thread, at, onClose }: PinMenuProps) {
+  const t = useT()
+  const comments = useComments()
+  const { data } = useCommentsView()
+  const [deletes, setDeletes] = useState(false)
+  const { entries, choose } = useThreadMenu(thread, () => setDeletes(true))
+  const isResolved = thread.resolvedAt !== null
+  const resolve: MenuEntry[] =
+    data && canResolve(data, thread)
+      ? [{ id: 'resolve', label: isResolved ? t('Reopen') : t('Resolve') }]
+      : []
+  return (
+    <>
+      {at && (
+        <ContextMenu
+          context
+          label={t('Comment thread')}
+          at={at}
+          entries={[...resolve, ...entries]}
+          onSelect={(id) => {
+            if (id === 'resolve') void comments.resolve(thread.id, !isResolved)
+            else choose(id)
+          }}
+          onClose={onClose}
+        />
+      )}
+      <DeleteCommentDialog
+        open={deletes}
+        onClose={() => setDeletes(false)}
+        onDelete={() => void comments.remove(thread.id)}
+      />
+    </>
+  )
+}
