@@ -134,7 +134,6 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   const { people, returned } = useCommentsView()
   const [deletes, setDeletes] = useState<string | null>(null)
   const isResolved = thread.resolvedAt !== null
-  const [first] = thread.comments
   const isSent = !isPending(thread)
   const menu = useThreadMenu(thread, () => setDeletes(thread.id))
   const list = useRef<HTMLDivElement>(null)
