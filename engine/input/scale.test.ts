@@ -17,14 +17,19 @@ const layers = {
     { type: 'LINE', size: { x: 40, y: 0 }, transform: aslant(0, 0) },
     { type: 'LINE', size: { x: 40, y: 0 }, transform: aslant(0, 80 * half, -1) },
   ],
+  // the second one lies in a group of its own
+  nested: [{}, turned],
 } satisfies Record<string, Parameters<typeof layer>[3][]>
 
 /** The bounds of a group before and after a drag of one of its sides. */
 function pull(handle: Handle, by: number, inside: keyof typeof layers = 'mixed') {
+  const group = { type: 'FRAME', resizeToFit: true }
+  const home = (i: number) => (i && inside === 'nested' ? '1:9' : '1:1')
   const engine = testEngine(
     documentOf(
-      layer('1:1', '0:1', '!', { type: 'FRAME', resizeToFit: true }),
-      ...layers[inside].map((fields, i) => layer(`1:${i + 2}`, '1:1', '!"'[i]!, fields)),
+      layer('1:1', '0:1', '!', group),
+      ...(inside === 'nested' ? [layer('1:9', '1:1', '#', group)] : []),
+      ...layers[inside].map((fields, i) => layer(`1:${i + 2}`, home(i), '!"'[i]!, fields)),
     ),
   )
   engine.setSelection(['1:1'])
@@ -44,6 +49,8 @@ test.each([
   ['left', 'turned', { x: -1, y: 0 }, -60, { x: 60 }],
   ['right', 'lines', { x: 1, y: 0 }, 60, { x: 60 }],
   ['top', 'lines', { x: 0, y: -1 }, 20, { y: -20 }],
+  ['right', 'nested', { x: 1, y: 0 }, 60, { x: 60 }],
+  ['top', 'nested', { x: 0, y: -1 }, -60, { y: 60 }],
 ] as const)('the %s side of a group is pulled alone (%s)', (_, inside, handle, by, grown) => {
   const { before, after } = pull(handle, by, inside)
   const [x, y] = ['x' in grown ? grown.x : 0, 'y' in grown ? grown.y : 0]

@@ -9,7 +9,7 @@ import {
   straightened,
   translation,
 } from '../../src/shared/geometry/matrix.ts'
-import { canFit, fitSpans } from '../../src/shared/geometry/spans.ts'
+import { canFit, fitSpans, type Span } from '../../src/shared/geometry/spans.ts'
 import { scaledFields } from '../../src/shared/look/scaled.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
@@ -82,6 +82,29 @@ const hasLentSize = (rec: Rec) =>
   isText(rec.type) && !!(rec.styleIdForText?.guid || rec.parameterConsumptionMap?.entries?.length)
 
 /**
+ * The layers in a group with the room that they take there. `turned` are those that keep their size when it is pulled:
+ * they lie aslant, or are groups of which nothing else can grow.
+ */
+function boxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector) {
+  return group.nodes.flatMap((node) => {
+    const { size, transform: m } = start.get(node) ?? node.rec
+    if (!size || !m) return []
+    const isAslant = !isLine(size) && Math.min(Math.hypot(m.m00, m.m11), Math.hypot(m.m01, m.m10)) > 1e-6
+    return [{ node, size, m, turned: isAslant || isStiff(node, start, pulled), box: placedBox(m, size) }]
+  })
+}
+
+function isStiff(node: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): boolean {
+  if (!isSizedByContent(node) || !node.nodes.length) return false
+  return !canFit(spansOf(boxesIn(node, start, pulled), !!pulled.x))
+}
+
+const spansOf = (layers: ReturnType<typeof boxesIn>, isAcross: boolean): Span[] =>
+  layers.map(({ box: { x, y, width, height }, turned }) =>
+    isAcross ? { from: x, to: x + width, turned } : { from: y, to: y + height, turned },
+  )
+
+/**
  * The same where one side of the group is pulled: the other three stay where they are. So layers that lie aslant keep
  * their size and only move, and the rest makes up for them. Where they are too long for it, the pulled side stops.
  */
@@ -92,14 +115,8 @@ export function stretchAlong(
   to: Vector,
   pulled: Vector,
 ) {
-  const layers = group.nodes.flatMap((node) => {
-    const { size, transform: m } = start.get(node) ?? node.rec
-    if (!size || !m) return []
-    const turned = !isLine(size) && Math.min(Math.hypot(m.m00, m.m11), Math.hypot(m.m01, m.m10)) > 1e-6
-    return [{ node, size, m, turned, box: placedBox(m, size) }]
-  })
-  const across = layers.map(({ turned, box }) => ({ from: box.x, to: box.x + box.width, turned }))
-  const down = layers.map(({ turned, box }) => ({ from: box.y, to: box.y + box.height, turned }))
+  const layers = boxesIn(group, start, pulled)
+  const [across, down] = [spansOf(layers, true), spansOf(layers, false)]
   if (!canFit(pulled.x ? across : down)) {
     // nothing but their size can make up for it, and that grows to all sides
     const { size = to } = start.get(group) ?? group.rec
