@@ -104,6 +104,46 @@ it('leaves an editor their copy of somebody’s file, unless viewers may not cop
   expect(await found(kept.there)).toEqual([])
 })
 
+it.each([
+  ['one copy where nobody drew in either', false, ['Plan (your copy)']],
+  ['one copy though one of them comes back later', true, ['Plan (your copy)']],
+  ['a copy of each where they drew in one', true, ['Plan (your copy 2)', 'Plan (your copy)']],
+])('leaves whoever had somebody’s file on two computers %s', async (_, isLater, names) => {
+  const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
+  const [here, one, two] = [await at(ada), await at(bob), await at(bob)]
+  const { fileKey: own } = await here.api.workspace.createFile({ name: 'Plan' })
+  await live(here, own)
+  await here.api.multiplayer.invite(own, bob.email, 'editor')
+  const { key } = here.links.record(own)!
+  const copies = [await one.copies.open(key), await two.copies.open(key)] as const
+  await here.draw(own, 'Card')
+  for (const [i, each] of [one, two].entries())
+    await soon(async () => expect(await each.layers(copies[i]!)).toEqual(['Card']))
+  let other = two
+  if (isLater) {
+    if (names.length > 1) {
+      two.links.part(copies[1])
+      await two.draw(copies[1], 'Last stroke')
+    }
+    const folder = await two.quit()
+    await here.api.multiplayer.removeMember(own, bob.email)
+    await soon(async () => expect(await found(one)).toEqual(['Plan (your copy)']))
+    await soon(() => expect(one.links.live(copies[0])?.connection).toBe('live'))
+    other = await at(bob, folder)
+  } else await here.api.multiplayer.removeMember(own, bob.email)
+  await soon(async () => {
+    const { drafts } = await one.links.client.call('GET /me/drafts', {})
+    expect(drafts).toHaveLength(names.length)
+    for (const each of [one, other]) {
+      await each.drafts.refresh()
+      expect(await each.api.workspace.listFiles({ in: 'drafts' })).toHaveLength(names.length)
+    }
+    expect(other.links.live(copies[1])?.connection).toBe('live')
+  })
+  expect(await found(other)).toEqual(names)
+  expect(await other.layers(copies[1])).toEqual(names.length > 1 ? ['Card', 'Last stroke'] : ['Card'])
+})
+
 it('makes a copy its person’s own when the link that they had it by expires, and what they drew in a branch of it', async () => {
   const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
   const [here, there] = [await at(ada), await at(bob)]

@@ -187,9 +187,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
       // whoever has no account has no drafts to find a copy in
       closesWithAccess: (fileKey) => links.isGuest || ws.spaceOf(fileKey) !== null,
       isHere: (uid) => ws.isHere(uid),
-      async keep(fileKey, { key, role, uid }, leave) {
+      async keep(fileKey, record, leave) {
+        const { key, role, uid } = record
         if (role !== 'owner') await markCopy(fileKey, key)
-        await drafts.keep(fileKey, uid, leave)
+        const isSpare = role !== 'owner' && !(await links.holdsWork(fileKey, true).catch(() => true))
+        await drafts.keep(fileKey, uid, leave, isSpare ? record : undefined)
       },
       sessionEnded: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
       refused: (refusal) => orgs.refused(refusal),

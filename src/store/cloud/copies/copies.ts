@@ -163,8 +163,16 @@ export class Copies {
     await this.host.follow(fileKey, document)
   }
 
-  /** Brings the document of a file that this computer only lists. What linked it before counts until that is here. */
-  async linkInto(fileKey: string, key: string, link: Linked = { role: 'owner' }): Promise<void> {
+  /**
+   * Brings the document of a file that this computer only lists. What linked it before counts until that is here. One that
+   * has a document is asked then whether that may go.
+   */
+  async linkInto(
+    fileKey: string,
+    key: string,
+    link: Linked = { role: 'owner' },
+    mayGo: () => Promise<boolean> = async () => true,
+  ): Promise<void> {
     const read = await this.#read(key, fileKey).catch((error) => {
       // an empty document in its place would make the other computer believe that its own had arrived
       if (refusalCode(error) === 'no_snapshot')
@@ -173,6 +181,7 @@ export class Copies {
         })
       throw error
     })
+    if (!(await mayGo())) throw new StoreError('conflict', 'the file is in use')
     await this.host.fill(fileKey, read.message, read.document)
     await this.#link(fileKey, key, link, read)
   }

@@ -15,6 +15,7 @@ import { SerialQueue } from '../../queue.ts'
 import type { Copies } from '../copies/copies.ts'
 import type { FileLabels } from '../labels.ts'
 import type { Time } from '../link-host.ts'
+import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
 import type { Content, Uploads } from '../transfers/uploads.ts'
@@ -22,10 +23,13 @@ import type { Workplace } from '../workplace.ts'
 import { DraftCache } from './cache.ts'
 import { type DraftPlace, isLeftBehind, isRegistered, placeOf } from './place.ts'
 import { DraftRefresh, registeredAnew } from './refresh.ts'
+import { Twins, twinBase } from './twins.ts'
 
 /** ms until what the service didn't take is tried again, and until a new document may push others out. */
 const RETRY = 60_000
 const EVICT_DELAY = 2000
+/** ms until a draft that another computer is just making has arrived. */
+const TWIN_RETRY = 3000
 /** ms that documents stay here whatever the cache's limit says, once all were asked for. */
 const KEEPING = 15 * 60_000
 /** Of hundreds that somebody throws away the service is told of so many at once. */
@@ -55,6 +59,7 @@ export interface DraftsParts {
 export class PersonalDrafts {
   readonly cache: DraftCache
   readonly #refresh: DraftRefresh
+  readonly #twins: Twins
   /** A draft's document comes and goes one after the other. */
   readonly #lines = new Map<string, SerialQueue>()
   /** Drafts whose old link is about to end: they have no room yet. */
@@ -84,6 +89,9 @@ export class PersonalDrafts {
       () => this.#status.uid,
     )
     this.#refresh = new DraftRefresh(host, links, labels, (fileKey) => parts.uploads.isSharing(fileKey))
+    this.#twins = new Twins(host, links, parts.copies, () =>
+      parts.time.after(TWIN_RETRY, () => void this.sync(true)),
+    )
   }
 
   get status(): DraftsStatus {
@@ -224,12 +232,23 @@ export class PersonalDrafts {
 
   /**
    * Work that its room doesn't take becomes a draft of who made it, before `leave` ends its link: at no moment it is a file
-   * that whoever is signed in may have. In an organisation's place or as a branch nobody would find it.
+   * that whoever is signed in may have. In an organisation's place or as a branch nobody would find it. `spare` is the link of
+   * a copy in which nobody drew.
    */
-  async keep(fileKey: string, uid: string | undefined, leave: () => Promise<void>): Promise<void> {
-    const { host } = this.parts
+  async keep(
+    fileKey: string,
+    uid: string | undefined,
+    leave: () => Promise<void>,
+    spare?: LinkRecord,
+  ): Promise<void> {
+    const { host, links } = this.parts
     const owner = this.#living(uid ?? host.ownerOf(fileKey) ?? this.#author)
     const cloud = owner === null ? null : { uid: owner, key: null, pendingCreate: true }
+    if (cloud && spare)
+      Object.assign(cloud, {
+        key: links.newRoomKey(await twinBase(cloud.uid, spare)),
+        spare: await host.headSeq(fileKey),
+      })
     this.#leaving.add(fileKey)
     try {
       await host.patchMeta(fileKey, { space: null, invitedTo: null, branch: null, cloud })
@@ -321,6 +340,9 @@ export class PersonalDrafts {
       links.join(fileKey)
       return true
     }
+    const spare = (await this.#twins.isSpare(fileKey, place)) ? place.key : null
+    const twin = spare && (await this.#twins.find(spare))
+    if (twin) return this.#lineOf(fileKey).run(() => this.#twins.takeOver(fileKey, place, twin))
     const key = place.key ?? links.newRoomKey(fileKey)
     if (place.key === null) await host.patchMeta(fileKey, { cloud: { ...place, key } })
     if (!isTheirs()) return false
@@ -335,6 +357,8 @@ export class PersonalDrafts {
             await links.client.call('POST /me/drafts', {
               body: { key, name, ...(editorType && { editorType }) },
             })
+            // both computers were there when the access ended
+            if (spare && (await this.#twins.find(spare))) await this.#twins.giveWay(key)
             isRegistered = true
             await host.patchMeta(fileKey, { cloud: { uid, key } })
             // its room will say where it lies, and it may have been thrown away meanwhile

@@ -10,6 +10,11 @@ export interface DraftPlace {
   pendingCreate?: true
   /** Its document isn't on this computer. */
   remote?: true
+  /**
+   * Nobody drew in it: it was a copy of somebody's file, up to this entry of its journal. A draft that another computer made
+   * of the same file does as well.
+   */
+  spare?: number
   /** It got a new name here that the service lacks. */
   renamed?: true
   /** It stays on this computer alone: the person canceled its upload, or it was deleted elsewhere. */
@@ -17,13 +22,14 @@ export interface DraftPlace {
 }
 
 export function placeOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftPlace | null {
-  const { uid, key, pendingCreate, remote, renamed, onlyHere } = cloud ?? {}
+  const { uid, key, pendingCreate, remote, spare, renamed, onlyHere } = cloud ?? {}
   if (typeof uid !== 'string') return null
   return {
     uid,
     key: typeof key === 'string' ? key : null,
     ...(pendingCreate === true && { pendingCreate }),
     ...(remote === true && { remote }),
+    ...(typeof spare === 'number' && { spare }),
     ...(renamed === true && { renamed }),
     ...(onlyHere === true && { onlyHere }),
   }

@@ -1,0 +1,92 @@
+import type { Draft } from '../../../shared/cloud/records.ts'
+import { StoreError } from '../../../shared/store/index.ts'
+import type { PersonalHost } from '../../hosts/personal.ts'
+import type { Copies } from '../copies/copies.ts'
+import type { LinkRecord } from '../link-record.ts'
+import type { CloudLinks } from '../links.ts'
+import { sha1Of } from '../schemas.ts'
+import { type DraftPlace, placeOf } from './place.ts'
+
+/** Digits that name whose copy of which file it was. */
+const NAME_LENGTH = 20
+const BASE = /^([0-9a-f]{20})_(\d+)-/
+
+/** What the key of a draft begins with that a copy becomes: how far the copy goes is part of it. */
+export async function twinBase(
+  uid: string,
+  { key, since }: Pick<LinkRecord, 'key' | 'since'>,
+): Promise<string> {
+  const name = await sha1Of(new TextEncoder().encode(`${uid} ${key}`))
+  return `${name.slice(0, NAME_LENGTH)}_${since}`
+}
+
+/** The draft that another computer made of the same copy, or of one that goes further. Of two the older one counts. */
+export function twinOf(key: string, drafts: readonly Draft[]): Draft | null {
+  const [, name, since] = BASE.exec(key) ?? []
+  const own = drafts.find((draft) => draft.key === key)
+  const isOlder = ({ key: other, createdAt }: Draft) =>
+    !own || createdAt < own.createdAt || (createdAt === own.createdAt && other < key)
+  const isTwin = (draft: Draft) => {
+    const [, otherName, otherSince] = BASE.exec(draft.key) ?? []
+    return draft.key !== key && otherName === name && Number(otherSince) >= Number(since)
+  }
+  return (name && drafts.find((draft) => isTwin(draft) && isOlder(draft))) || null
+}
+
+/**
+ * A person may have somebody's file on several computers when their access to it ends. Of copies in which they didn't draw
+ * one draft is enough: the first computer makes it, and the others take it over.
+ */
+export class Twins {
+  constructor(
+    private readonly host: PersonalHost,
+    private readonly links: CloudLinks,
+    private readonly copies: Copies,
+    /** The draft is still on its way. */
+    private readonly tryAgain: () => void,
+  ) {}
+
+  /** Whether nobody drew in such a copy since it was left behind. */
+  async isSpare(fileKey: string, { spare }: DraftPlace): Promise<boolean> {
+    return spare !== undefined && (await this.host.headSeq(fileKey)) === spare
+  }
+
+  /** The key of the draft that another computer made already. */
+  async find(key: string): Promise<string | null> {
+    const list = await this.links.client.call('GET /me/drafts', {}).catch(() => null)
+    return (list && twinOf(key, list.drafts)?.key) ?? null
+  }
+
+  /** Both computers were there when the access ended, and the other one was faster. */
+  async giveWay(key: string): Promise<never> {
+    await this.#giveBack(key)
+    this.tryAgain()
+    throw new StoreError('conflict', 'another computer makes this draft')
+  }
+
+  /** A draft without content needn't be listed anywhere. */
+  async #giveBack(key: string): Promise<void> {
+    const asked = { params: { key }, query: { empty: '1' } } as const
+    await this.links.client.call('DELETE /files/:key', asked).catch(() => {})
+  }
+
+  /** A copy becomes the draft that is there already. False while it is open, or that is on its way. */
+  async takeOver(fileKey: string, place: DraftPlace, key: string): Promise<boolean> {
+    const { host } = this
+    const isFree = async () => !host.isOpen(fileKey) && (await this.isSpare(fileKey, place))
+    if (!(await isFree())) return false
+    try {
+      await this.copies.linkInto(fileKey, key, undefined, isFree)
+    } catch (error) {
+      host.log('info', `cloud: the draft that ${fileKey} becomes isn't here yet`, error)
+      this.tryAgain()
+      return false
+    }
+    await host.patchMeta(fileKey, { cloud: { uid: place.uid, key } })
+    if (place.key) await this.#giveBack(place.key)
+    // the list has named it before
+    for (const meta of host.metas())
+      if (meta.fileKey !== fileKey && placeOf(meta)?.key === key) await host.forget(meta.fileKey)
+    return true
+  }
+}
