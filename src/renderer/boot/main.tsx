@@ -16,15 +16,19 @@ declare global {
   }
 }
 
+/** Browsers give keys, locks and threads to secure addresses alone, and to this computer's own. */
+const isUsable = !isWebApp() || isSecureContext
+
 // loaded before the first render: React shows what it had to wait for only a third of a second later
-const loadPage = pageFor(location.search)
+const loadPage = isUsable ? pageFor(location.search) : () => import('./NeedsHttps.tsx')
 if (isWebApp()) document.querySelector('link[rel=icon]')!.setAttribute('href', ICON)
-const page = isWebApp()
-  ? import('../account/web-people.ts').then(({ keepFilesOfPeople }) => {
-      keepFilesOfPeople()
-      return loadPage()
-    })
-  : loadPage()
+const page =
+  isWebApp() && isUsable
+    ? import('../account/web-people.ts').then(({ keepFilesOfPeople }) => {
+        keepFilesOfPeople()
+        return loadPage()
+      })
+    : loadPage()
 
 if (!window.__textFieldKeys) {
   window.__textFieldKeys = true

@@ -2,6 +2,9 @@ import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for windows, menus and messages of the application. */
 export const app: Catalogue = {
+  'This address needs https': 'Bu adres https gerektirir',
+  'Browsers run Mirelo only at addresses with https. Ask whoever runs this service.':
+    "Tarayıcılar Mirelo'yu yalnızca https adreslerinde çalıştırır. Bu hizmeti yönetene sor.",
   // the menu bar
   File: 'Dosya',
   Edit: 'Düzen',
