@@ -22,6 +22,7 @@ test.each<[string, LinkTarget | null]>([
   ['quorix://file/abc?node-id=1-2', node('1:2', 'abc')],
   ['quorix://file/here/name?node-id=1-2', node('1:2')],
   ['http://127.0.0.1/?editor&file=abc&node-id=1%3A2', node('1:2', 'abc')],
+  ['https://example.com/?editor&file=shared&node-id=1-2', node('1:2')],
   // another program's address
   ['https://example.com/?file=abc&node-id=1-2', url('https://example.com/?file=abc&node-id=1-2')],
   ['example.com/a', url('https://example.com/a')],
@@ -34,13 +35,13 @@ test.each<[string, LinkTarget | null]>([
   ['two words', null],
   ['  ', null],
 ])('reads "%s"', (text, target) => {
-  expect(parseLinkTarget(text, 'here')).toEqual(target)
+  expect(parseLinkTarget(text, ['here', 'shared'])).toEqual(target)
 })
 
 test('a stored link leads where it was made to lead, and never out to a program', () => {
   for (const target of [node('1:2'), node('1:2', 'abc'), url('https://example.com/')]) {
-    expect(hyperlinkTarget(hyperlinkOf(target), 'here')).toEqual(target)
-    expect(parseLinkTarget(linkText(target), 'here')).toEqual(target)
+    expect(hyperlinkTarget(hyperlinkOf(target), ['here', 'shared'])).toEqual(target)
+    expect(parseLinkTarget(linkText(target), ['here', 'shared'])).toEqual(target)
   }
   expect(hyperlinkTarget({ guid: { sessionID: 3, localID: 4 } })).toEqual(node('3:4'))
   expect(hyperlinkTarget({ guid: 'x', url: 'example.com' })).toEqual(url('https://example.com/'))

@@ -71,14 +71,14 @@ function fileOf(link: string): string | null {
   return file ? decoded(file) : null
 }
 
-/** Reads what a person typed or pasted; `here` is the file being edited. */
-export function parseLinkTarget(text: string, here?: string | null): LinkTarget | null {
+/** Reads what a person typed or pasted; `here` are the names of the file being edited. */
+export function parseLinkTarget(text: string, here: readonly string[] = []): LinkTarget | null {
   const link = text.trim()
   const layer = LAYER.exec(link)
   if (layer) return { kind: 'node', fileKey: null, nodeId: `${layer[1]}:${layer[2]}` }
   const [file, node] = [fileOf(link), NODE_ID.exec(link)]
   if (file && node)
-    return { kind: 'node', fileKey: file === here ? null : file, nodeId: `${node[1]}:${node[2]}` }
+    return { kind: 'node', fileKey: here.includes(file) ? null : file, nodeId: `${node[1]}:${node[2]}` }
   const url = normalizeLink(link)
   return url ? { kind: 'url', url } : null
 }
@@ -86,7 +86,7 @@ export function parseLinkTarget(text: string, here?: string | null): LinkTarget 
 /** Where a stored link leads; null when that is nowhere a reader may be sent. */
 export function hyperlinkTarget(
   link: StoredLink | null | undefined,
-  here?: string | null,
+  here?: readonly string[],
 ): LinkTarget | null {
   if (!link) return null
   const { guid, url } = link

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { type LinkTarget, parseLinkTarget } from '../../../shared/links.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { fileKeyOf, placeName } from './follow.ts'
+import { namesOf, placeName } from './follow.ts'
 
 /** A layer that leads to others: its links lie in its plugin data, so that every copy keeps them. */
 export interface ButtonLink {
@@ -58,7 +58,7 @@ export function buttonEntry(
   ed: EditorController,
   { link, place }: ButtonLink,
 ): { target: LinkTarget | null; label: string } {
-  const target = parseLinkTarget(link, fileKeyOf(ed))
+  const target = parseLinkTarget(link, namesOf(ed))
   if (!target) return { target, label: link }
   if (target.kind === 'url')
     return {
@@ -70,7 +70,7 @@ export function buttonEntry(
 }
 
 export function newButtonLink(ed: EditorController, text: string): ButtonLink | null {
-  const target = parseLinkTarget(text, fileKeyOf(ed))
+  const target = parseLinkTarget(text, namesOf(ed))
   if (!target) return null
   if (target.kind === 'url') return { link: target.url }
   const place = placeIn(text) || (target.fileKey === null && placeName(ed, target.nodeId))

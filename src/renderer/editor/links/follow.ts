@@ -1,6 +1,7 @@
 import { type NodeRecord, OK } from '../../../../engine/index.ts'
 import { fileLink, type LinkTarget } from '../../../shared/links.ts'
 import { isLocalLibraryKey } from '../../../shared/store/records.ts'
+import { editorUrl } from '../../files/open.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { upFrom } from '../controller/geometry.ts'
 import { editorBridge } from '../route/adoption.ts'
@@ -8,6 +9,14 @@ import { pageOf } from '../session/thumbnail.ts'
 import { openFile } from './open-file.ts'
 
 export const fileKeyOf = (ed: EditorController): string | null => ed.source.fileKey ?? null
+
+/** The key by which a browser's address names the file, for all who may open it. */
+const addressKey = (): string | null =>
+  editorBridge() ? null : new URLSearchParams(location.search).get('file')
+
+/** All that links may call the open file. */
+export const namesOf = (ed: EditorController): string[] =>
+  [fileKeyOf(ed), ed.source.libraries?.libraryKey, addressKey()].filter((name) => typeof name === 'string')
 
 /**
  * What is copied names its file so: in an organisation as everybody there knows it, like its library. A branch names its
@@ -47,8 +56,7 @@ export function followLink(
     return
   }
   const { fileKey, nodeId } = target
-  const own = [fileKeyOf(ed), ed.source.libraries?.libraryKey]
-  if (fileKey === null || own.includes(fileKey)) return toLayer(nodeId)
+  if (fileKey === null || namesOf(ed).includes(fileKey)) return toLayer(nodeId)
   void showIn(ed, fileKey, nodeId)
 }
 
@@ -70,4 +78,10 @@ export function targetLabel(ed: EditorController, target: LinkTarget): string {
 export function layerLink(ed: EditorController, ref: string): string | null {
   const key = fileKeyOf(ed)
   return key && fileLink(key, ref, placeName(ed, ref))
+}
+
+/** The same for others: a browser's page has an address that opens wherever somebody may see the file. */
+export function linkForOthers(ed: EditorController, ref: string): string | null {
+  const key = addressKey()
+  return key ? new URL(editorUrl(key, { nodeId: ref }), location.href).href : layerLink(ed, ref)
 }

@@ -1,12 +1,12 @@
 import { FILE_LINK, hyperlinkOf, parseLinkTarget, pastedLink } from '../../../shared/links.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { fileKeyOf } from './follow.ts'
+import { namesOf } from './follow.ts'
 
 /** An address pasted on marked text becomes its link and replaces nothing. False for all other pastes. */
 export function pasteLinkOnText(ed: EditorController, text: string): boolean {
   const edit = ed.engine.textEdit
   if (!edit?.active || !ed.engine.textSelection()) return false
-  const target = text.startsWith(FILE_LINK) ? parseLinkTarget(text, fileKeyOf(ed)) : null
+  const target = text.startsWith(FILE_LINK) ? parseLinkTarget(text, namesOf(ed)) : null
   const url = pastedLink(text)
   const hyperlink = target ? hyperlinkOf(target) : url && { url }
   if (!hyperlink) return false

@@ -17,7 +17,7 @@ import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { upFrom } from '../../controller/geometry.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
-import { fileKeyOf, layerLink } from '../../links/follow.ts'
+import { fileKeyOf, linkForOthers } from '../../links/follow.ts'
 import { undoEndOf } from '../../session/undo-end.ts'
 import { copyProperties, pasteProperties } from './properties.ts'
 
@@ -42,7 +42,7 @@ const one = (ed: EditorController) => ed.store.selection.refs.length === 1
 /** Copies a link to the first selected layer. */
 async function copySelectionLink(ed: EditorController): Promise<void> {
   const [ref] = ed.selection
-  const link = ref && layerLink(ed, ref)
+  const link = ref && linkForOthers(ed, ref)
   if (!link) return
   try {
     await navigator.clipboard.writeText(link)

@@ -10,7 +10,7 @@ import {
 import { hyperlinkTarget, type LinkTarget, type StoredLink } from '../../../../shared/links.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform } from '../../controller/geometry.ts'
-import { fileKeyOf, targetLabel } from '../../links/follow.ts'
+import { namesOf, targetLabel } from '../../links/follow.ts'
 import { attachButtons, buttonAmong } from './buttons.ts'
 import './ui.ts'
 
@@ -36,7 +36,7 @@ export function linkUnder(ed: EditorController, hits: readonly string[], at: Poi
     for (const link of boxes) {
       const { bounds: box } = link
       if (x < box.x || x > box.x + box.w || y < box.y || y > box.y + box.h) continue
-      const target = hyperlinkTarget(link, fileKeyOf(ed))
+      const target = hyperlinkTarget(link, namesOf(ed))
       if (target) return { target, box, m }
     }
   }

@@ -6,7 +6,7 @@ import { Popover, TextInput, useT } from '../../../design/index.ts'
 import { selectedTexts } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { fileKeyOf } from '../../links/follow.ts'
+import { namesOf } from '../../links/follow.ts'
 import './canvas-windows.css'
 
 /** The texts a link is given to, and the stretch of one that is being edited. */
@@ -57,7 +57,7 @@ function currentLink(ed: EditorController, { refs, range }: Linked) {
   })
   const [first, ...others] = links
   const alike = others.every((link) => JSON.stringify(link) === JSON.stringify(first))
-  return alike ? hyperlinkTarget(first, fileKeyOf(ed)) : null
+  return alike ? hyperlinkTarget(first, namesOf(ed)) : null
 }
 
 export function LinkEditor() {
@@ -96,7 +96,7 @@ function Editor({ at }: { at: Box }) {
       if (current) write({ hyperlink: null }, 'Remove link')
       return true
     }
-    const target = parseLinkTarget(text, fileKeyOf(ed))
+    const target = parseLinkTarget(text, namesOf(ed))
     if (!target) return false
     write(
       { hyperlink: hyperlinkOf(target), textDecoration: 'UNDERLINE' },
