@@ -366,7 +366,8 @@ CREATE TABLE notifications (
   created_at BIGINT NOT NULL,
   updated_at BIGINT NOT NULL,
   read_at BIGINT,
-  letter_at BIGINT                   -- when a letter tells of it, if nobody read it by then; null for none
+  letter_at BIGINT,                  -- when a letter tells of it, if nobody read it by then; null for none
+  about TEXT                         -- what it counts, each between blanks; null where everything that happened counts
 );
 CREATE INDEX notifications_user ON notifications (user_id, updated_at);
 CREATE INDEX notifications_letter ON notifications (letter_at);

@@ -12,6 +12,8 @@ export interface News {
   threadId?: string
   role?: string
   text?: string
+  /** The design that it tells of: what happens to the same one again is no second one. */
+  about?: string
   /** How something ended that waits for no answer. */
   state?: string
   /** When a letter tells of it, unless it was read by then. */
@@ -34,16 +36,22 @@ export async function notify(t: Db, news: News, now: number): Promise<string> {
     text = null,
     state = null,
     letterAt = null,
+    about = null,
   } = news
   if (threadId !== null) {
     // whoever writes makes the id: other files may have a thread of the same
     const again = await one(
       t.all<{ id: string }>(
-        `UPDATE notifications SET count = count + 1, updated_at = $5, actor_id = $6,
-           letter_at = COALESCE(letter_at, $8)
+        `UPDATE notifications SET updated_at = $5, actor_id = $6, letter_at = COALESCE(letter_at, $8),
+           count = CASE WHEN about LIKE $9 THEN count ELSE count + 1 END,
+           text = CASE WHEN about LIKE $9 THEN $10 ELSE text END,
+           about = CASE WHEN about LIKE $9 THEN about ELSE about || $11 END
          WHERE user_id = $1 AND kind = $2 AND thread_id = $3 AND file_key = $7 AND read_at IS NULL
            AND created_at > $4 RETURNING id`,
-        [userId, kind, threadId, now - DAY, now, actorId, fileKey, letterAt],
+        [
+          ...[userId, kind, threadId, now - DAY, now, actorId, fileKey, letterAt],
+          ...(about === null ? ['', text, ''] : [`% ${about} %`, text, `${about} `]),
+        ],
       ),
     )
     if (again) return again.id
@@ -51,9 +59,12 @@ export async function notify(t: Db, news: News, now: number): Promise<string> {
   const id = random(20)
   await t.all(
     `INSERT INTO notifications (id, user_id, kind, file_key, thread_id, actor_id, role, text, created_at, updated_at,
-       letter_at, state)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9, $10, $11)`,
-    [id, userId, kind, fileKey, threadId, actorId, role, text, now, letterAt, state],
+       letter_at, state, about)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9, $10, $11, $12)`,
+    [
+      ...[id, userId, kind, fileKey, threadId, actorId, role, text, now, letterAt, state],
+      about === null ? null : ` ${about} `,
+    ],
   )
   return id
 }

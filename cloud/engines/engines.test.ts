@@ -99,7 +99,7 @@ async function shapeOf(db: Db): Promise<string[]> {
 
 it.each([
   { which: 'of the first version', made: 0, version: 1, bytes: 200 },
-  { which: 'made while its newest tables had no step', made: 26, version: 25, bytes: 0 },
+  { which: 'made while some of its tables had no step', made: 25, version: 25, bytes: 0 },
 ])('gives a database $which what a new one has', async ({ made, version, bytes }) => {
   const [old, fresh] = await Promise.all(
     ['old', 'new'].map((name) => mkdtemp(join(tmpdir(), `mirelo-${name}-`))),

@@ -444,4 +444,5 @@ export const steps = [
      PRIMARY KEY (file_key, email)
    );
    CREATE INDEX IF NOT EXISTS prototype_members_email ON prototype_members (email);`,
+  'ALTER TABLE notifications ADD COLUMN about TEXT',
 ]

@@ -61,16 +61,20 @@ it('keeps links and the code of components for everybody with the file', async (
 it('tells of statuses whoever looks at the file in Dev Mode', async () => {
   const key = await cloud.addFile({})
   const params = { key }
-  const report = (kind: string, status: string, nodeName: string) =>
+  const report = (kind: string, status: string, nodeName: string, changeMessage?: string) =>
     cloud.call('editor', 'POST /files/:key/dev-status', {
       params,
-      body: { nodeId: '1:2', nodeName, status, kind },
+      body: { nodeId: nodeName === 'Card' ? '1:2' : '1:21', nodeName, status, kind, changeMessage },
     })
   const bell = async () => (await cloud.call('viewer', 'GET /notifications')).json.items
   await report('ready', 'READY_FOR_DEV', 'Card')
   expect(await bell()).toEqual([])
   await cloud.call('viewer', 'POST /files/:key/dev-status/viewed', { params })
   await report('ready', 'READY_FOR_DEV', 'Card')
+  // marked once more, it is the same design
+  await report('ready', 'READY_FOR_DEV', 'Card', 'Taller')
+  expect(await bell()).toMatchObject([{ kind: 'dev_ready', count: 1, text: 'Card\nTaller' }])
+  await report('ready', 'READY_FOR_DEV', 'Menu')
   await report('ready', 'READY_FOR_DEV', 'Menu')
   expect(await bell()).toMatchObject([{ kind: 'dev_ready', count: 2, fileKey: key }])
   await cloud.call('viewer', 'PUT /files/:key/dev-status/notify', { params, body: { notify: false } })

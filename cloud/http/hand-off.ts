@@ -172,7 +172,7 @@ const NEWS = { ready: 'dev_ready', completed: 'dev_completed', changed_done: 'de
 
 /** Rings for those who look at the file in Dev Mode, unless they want no news of it. */
 async function tellReaders(service: Service, file: FileRow, report: StatusReport, actorId: string) {
-  const { kind, nodeName, changeMessage } = report
+  const { kind, nodeId, nodeName, changeMessage } = report
   if (kind === 'removed') return
   const { key } = file
   const [members, readers] = await Promise.all([
@@ -190,7 +190,7 @@ async function tellReaders(service: Service, file: FileRow, report: StatusReport
     members.flatMap(({ userId }) =>
       userId && userId !== actorId && reads.has(userId)
         ? // several designs of a file within a day are one entry of the bell
-          [{ userId, kind: NEWS[kind], actorId, fileKey: key, threadId: 'designs', text }]
+          [{ userId, kind: NEWS[kind], actorId, fileKey: key, threadId: 'designs', text, about: nodeId }]
         : [],
     ),
   )
