@@ -76,6 +76,24 @@ describe('CSS of a layer', () => {
     expect(cssOf(node as Parameters<typeof cssOf>[0])).toContain(line)
   })
 
+  it.each([
+    ['a row', 'HORIZONTAL', { size: { x: 80, y: 20 } }, 'width: 80px;\nheight: 20px;\nflex: none;\n'],
+    [
+      'a column that it fills',
+      'VERTICAL',
+      { size: { x: 80, y: 20 }, stackChildPrimaryGrow: 1, stackChildAlignSelf: 'STRETCH' },
+      'align-self: stretch;\nflex: 1 0 0;\n',
+    ],
+    [
+      'a row that it doesn’t stand in',
+      'HORIZONTAL',
+      { stackPositioning: 'ABSOLUTE' },
+      'position: absolute;\nwidth: 0px;\nheight: 0px;\nleft: 0px;\ntop: 0px;\n',
+    ],
+  ] as const)('places a layer in %s', (_, stackMode, node, box) => {
+    expect(cssOf(node, { stackMode })).toBe(`/* Layer */\n\n${box}`)
+  })
+
   it('turns a gradient by its transform and the layer’s sides', () => {
     const down = { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 }
     expect(cssPaint({ type: 'GRADIENT_LINEAR', stops, transform: down }, { x: 10, y: 10 })).toMatch(

@@ -1,5 +1,6 @@
 import { effective } from '../document/absent.ts'
 import { styleWeight } from '../fonts/match.ts'
+import { isInFlow, type SizingNode, sizingOf } from '../geometry/sizing.ts'
 import type { Color, NodeChange, Paint } from '../schema/index.ts'
 
 type CssNode = Partial<Omit<NodeChange, 'guid' | 'parentIndex'>>
@@ -40,11 +41,11 @@ export function cssPaint(paint: Paint, size: { x: number; y: number }): string |
   }
 }
 
-/** A layer's look as CSS declarations. */
-export function cssOf(node: CssNode): string {
+/** A layer's look as CSS declarations. `parent` is what it lies in: a row or column places its layers itself. */
+export function cssOf(node: CssNode, parent?: CssNode | null): string {
   // A name can hold the comment's own end.
   const name = (node.name || 'Layer').replaceAll('*/', '* /')
-  const lines = [`/* ${name} */`, '', ...boxLines(node)]
+  const lines = [`/* ${name} */`, '', ...boxLines(node, parent)]
   const look = lookLines(node)
   if (look.length) lines.push('', ...look)
   return `${lines
@@ -53,12 +54,15 @@ export function cssOf(node: CssNode): string {
     .trimEnd()}\n`
 }
 
-function boxLines({ size, transform: t }: CssNode): string[] {
+function boxLines(node: CssNode, parent: CssNode | null | undefined): string[] {
+  const { size, transform: t } = node
   const angle = t ? round((Math.atan2(t.m10, t.m00) * 180) / Math.PI, 2) : 0
   const isMirrored = t && t.m00 * t.m11 < t.m01 * t.m10
   const turn = isMirrored
     ? `matrix(${[t.m00, t.m10, t.m01, t.m11].map((part) => round(part, 4)).join(', ')}, 0, 0)`
     : angle && `rotate(${angle}deg)`
+  if (isInFlow(node as SizingNode, parent as SizingNode | null | undefined))
+    return [...flowLines(node, parent as CssNode), ...(turn ? [`transform: ${turn};`] : [])]
   return [
     'position: absolute;',
     `width: ${px(size?.x)};`,
@@ -68,6 +72,23 @@ function boxLines({ size, transform: t }: CssNode): string[] {
     // layers turn around the corner that their place names
     ...(turn ? ['transform-origin: 0 0;', `transform: ${turn};`] : []),
   ]
+}
+
+/** Its size in a row, a column or a cell: what fills that says so, and the rest keeps its own. */
+function flowLines(node: CssNode, parent: CssNode): string[] {
+  const lines: string[] = []
+  for (const [axis, name] of [
+    ['x', 'width'],
+    ['y', 'height'],
+  ] as const) {
+    const isAlong = (parent.stackMode === 'VERTICAL') === (axis === 'y')
+    const fills = sizingOf(node as SizingNode, parent as SizingNode, axis) === 'FILL'
+    if (!fills) lines.push(`${name}: ${px(node.size?.[axis])};`)
+    else if (parent.stackMode === 'GRID') lines.push(`${axis === 'x' ? 'justify' : 'align'}-self: stretch;`)
+    else lines.push(isAlong ? 'flex: 1 0 0;' : 'align-self: stretch;')
+  }
+  if (parent.stackMode !== 'GRID' && !lines.includes('flex: 1 0 0;')) lines.push('flex: none;')
+  return lines
 }
 
 const FLEX: Record<string, string> = {

@@ -171,7 +171,9 @@ export function topLevelFrame(it: PluginContext, id: string): NodeHandle | null 
 }
 
 export function nodeCss(it: PluginContext, id: string): Record<string, string> {
-  const css = cssOf(mustNode(it, id) as never).replace(/\/\*[\s\S]*?\*\//g, '')
+  const node = mustNode(it, id)
+  const parent = parentOf(it, node, ['stackMode'])
+  const css = cssOf(node as never, parent as never).replace(/\/\*[\s\S]*?\*\//g, '')
   const declarations = css.split(/;\s*/).flatMap((line): [string, string][] => {
     const colon = line.indexOf(':')
     return colon > 0 ? [[line.slice(0, colon).trim(), line.slice(colon + 1).trim()]] : []

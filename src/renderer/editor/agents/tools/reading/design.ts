@@ -79,8 +79,9 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
       .map((node) => [node.guid, node]),
   )
   const nodes = roots.map((root) => {
-    const described = describe(root, around.get(root.node.parentIndex?.guid ?? '') ?? null)
-    if (root.node.type !== 'CANVAS') described.css = cssOf(root.node as never)
+    const parent = around.get(root.node.parentIndex?.guid ?? '') ?? null
+    const described = describe(root, parent)
+    if (root.node.type !== 'CANVAS') described.css = cssOf(root.node as never, parent as never)
     return described
   })
   const connected = flat(roots).flatMap(({ node }) =>
