@@ -389,3 +389,27 @@ test('what lies in a group keeps to the edges of its frame when more is written 
   engine.txnCommit()
   expect([engine.readNode('1:4')?.size?.x, engine.table.get('1:4')?.size?.x]).toEqual([150, 150])
 })
+
+test('layers that are resized just before their column ends stand below each other', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'VERTICAL', stackSpacing: 10 }),
+      ...['1:2', '1:3', '1:4'].map((ref, i) => layer(ref, '1:1', '!"#'[i]!)),
+    ),
+  )
+  engine.txnBegin('Plugin')
+  engine.setProps(['1:1'], { stackSpacing: 20 })
+  engine.setProps(['1:2'], { size: { x: 100, y: 150 } })
+  engine.setProps(['1:3'], { size: { x: 120, y: 30 } })
+  engine.setProps(['1:1'], { stackMode: 'NONE' })
+  engine.txnCommit()
+  const boxes = engine
+    .readNodes(['1:2', '1:3', '1:4'])
+    .map(({ transform, size }) => [transform!.m12, size!.y])
+  expect(boxes).toEqual([
+    [0, 150],
+    [170, 30],
+    [220, 100],
+  ])
+  expect(engine.readNode('1:1')!.size).toEqual({ x: 100, y: 320 })
+})

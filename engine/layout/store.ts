@@ -94,10 +94,22 @@ export function beforeWrite(
 
 /** Before fields that may end what sizes and places the layers in a container. Answers whether they end its flow. */
 export function noteInside(doc: Doc, container: DocNode, fields: Partial<NodeChange>): boolean {
-  noteSizes(doc, container, fields)
   const ends = endsFlow(container, fields)
-  if (ends) for (const child of container.nodes) storeStanding(doc, child)
+  // what the same write has resized before, or spaced otherwise, stands elsewhere by now
+  if (ends && [container, ...container.nodes].some((node) => doc.marked.has(node)))
+    layOutMarked(doc, { nodes: [container], bits: [255] })
+  noteSizes(doc, container, fields)
+  if (ends) storeAllStanding(doc, container)
   return ends
+}
+
+function storeAllStanding(doc: Doc, container: DocNode) {
+  fold(doc, container)
+  for (const child of container.nodes) storeStanding(doc, child, true)
+  // with all that is in its places now, it is as large as around them
+  openSpaces(doc)?.delete(container)
+  const [was, { size }] = [recordedSize(container), container.laid]
+  if (far(was.x, size.x) || far(was.y, size.y)) doc.assign(container, { size: round(size) })
 }
 
 /** Children that were placed by their order are tied to the cells where they stand, or they'd all share the first. */
@@ -156,9 +168,10 @@ function endsFlow(node: DocNode, fields: Partial<NodeChange>): boolean {
  * What a flow placed goes on standing there once that doesn't any longer: the record may have an older place, where the
  * flow moved it without a write of its own, as a variable had another value.
  */
-function storeStanding(doc: Doc, node: DocNode) {
+function storeStanding(doc: Doc, node: DocNode, isLaidOut = false) {
   const { before = {} } = doc.trace!.get(node) ?? {}
-  if (isPlacedByFlow(node) && !('size' in before || 'transform' in before)) storeBox(doc, node)
+  const isOwn = 'transform' in before || ('size' in before && !isLaidOut)
+  if (isPlacedByFlow(node) && !isOwn) storeBox(doc, node)
 }
 
 /** Its children, and all that lies in groups among them. */
