@@ -1,6 +1,5 @@
 import { randomText } from '../../shared/cloud/keys.ts'
-import type { FileInfo } from '../../shared/cloud/records.ts'
-import { diffTables, NodeTable, sameValue } from '../../shared/document/index.ts'
+import { diffTables, NodeTable } from '../../shared/document/index.ts'
 import { most } from '../../shared/extremes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
@@ -19,7 +18,7 @@ import type { CloudClientParts, CloudSession } from './client.ts'
 import { Access } from './copies/access.ts'
 import { Copies } from './copies/copies.ts'
 import { LayerNumbers } from './copies/numbers.ts'
-import { standingOf } from './copies/standing.ts'
+import { markCopy } from './copies/own-copy.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
 import { isLeftBehind, placeOf } from './drafts/place.ts'
@@ -189,7 +188,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       isHere: (uid) => ws.isHere(uid),
       async keep(fileKey, record, leave) {
         const { key, role, uid } = record
-        if (role !== 'owner') await markCopy(fileKey, key)
+        if (role !== 'owner') await markCopy(ws, fileKey, key)
         const isSpare = role !== 'owner' && !(await links.holdsWork(fileKey, true).catch(() => true))
         await drafts.keep(fileKey, uid, leave, isSpare ? record : undefined)
       },
@@ -200,18 +199,6 @@ export function cloudFor(place: Workplace, outside: Outside) {
   )
 
   const labels = new FileLabels(personal, links)
-
-  /** Beside the shared file, its copy with somebody's own work says whose it is and where the other one is. */
-  const markCopy = (fileKey: string, key: string) =>
-    ws.queue.run(async () => {
-      const meta = ws.files.get(fileKey)
-      // a copy of one file may have been shared since, and be left behind by its own room now
-      if (!meta || meta.copyOf?.key === key) return
-      const taken = new Set([...ws.files.values()].map((file) => file.name))
-      let own = t('{name} (your copy)', { name: meta.name })
-      for (let n = 2; taken.has(own); n++) own = t('{name} (your copy {n})', { name: meta.name, n })
-      await ws.patchFile(fileKey, { name: own, copyOf: { key, name: meta.name } })
-    })
 
   const takingIn = new Set<string>()
   /** Somebody opened a branch by its address, as a request for a review gives it: its main file comes along. */
@@ -385,7 +372,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     async giveWay(fileKey, to, link) {
       const { key, uid } = links.record(fileKey)!
       // first: as a draft it is registered by its name
-      await markCopy(fileKey, key)
+      await markCopy(ws, fileKey, key)
       const cloud = ws.files.get(fileKey)?.cloud
       await drafts.keep(fileKey, uid, link)
       if (cloud) await personal.patchMeta(to, { cloud })
@@ -541,20 +528,6 @@ export function cloudFor(place: Workplace, outside: Outside) {
     else if (what === 'files') links.retryClosed((fileKey) => personal.isOpen(fileKey))
   }, checkCopies)
 
-  /** Others move files, and perhaps no list told of it yet. */
-  const placed = (fileKey: string, info: FileInfo) =>
-    ws.queue.run(async () => {
-      const meta = ws.files.get(fileKey)
-      // behind a missing password its place stays unsaid, and a branch stands with its main file
-      if (!meta || meta.branch || info.needsPassword) return
-      // services of earlier builds don't say in which folder: their lists do
-      if (info.org && info.org.projectId === undefined) return
-      const { space, invitedTo = null } = standingOf(info)
-      if (space) await ws.setFileSpace(fileKey, space)
-      else if (!meta.space && !sameValue(meta.invitedTo ?? null, invitedTo))
-        await ws.patchFile(fileKey, { invitedTo })
-    })
-
   /** Files that were opened, the last one at the end. */
   const used = new Set<string>()
   const open = new Set<string>()
@@ -583,7 +556,6 @@ export function cloudFor(place: Workplace, outside: Outside) {
     copies,
     drafts,
     versions,
-    placed,
     branches,
     thumbnails,
     previews,

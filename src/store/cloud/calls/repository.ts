@@ -2,6 +2,7 @@ import { messageImageHashes } from '../../../shared/document/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { type DraftsRepository, type MultiplayerRepository, StoreError } from '../../../shared/store/index.ts'
 import type { Cloud } from '../cloud.ts'
+import { noteStanding } from '../copies/standing.ts'
 import { bringDrafts } from '../drafts/bring.ts'
 import { cleanAccess, cleanIntent, cleanLinkPatch, cleanPassword } from './cleaning.ts'
 
@@ -97,7 +98,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
     people: (fileKey: string) => calls.people(fileKey),
     async fileInfo(fileKey: string) {
       const info = await calls.info(fileKey)
-      await cloud.placed(fileKey, info)
+      await noteStanding(place.ws, fileKey, info)
       return info
     },
     setViewersCanCopy: (fileKey: string, isAllowed: unknown) =>

@@ -1,5 +1,7 @@
 import type { FileInfo } from '../../../shared/cloud/records.ts'
+import { sameValue } from '../../../shared/document/index.ts'
 import type { FileMeta } from '../../../shared/store/index.ts'
+import type { WorkspaceModel } from '../../workspace/model.ts'
 
 export type Standing = Pick<FileMeta, 'space' | 'invitedTo'>
 
@@ -14,3 +16,17 @@ export function standingOf({ key, role, org }: Pick<FileInfo, 'key' | 'role' | '
   if (teamId === null && role !== 'owner') return { invitedTo: { orgId, key } }
   return { space: { orgId, key, teamId, projectId } }
 }
+
+/** Others move files, and perhaps no list told of it yet. */
+export const noteStanding = (ws: WorkspaceModel, fileKey: string, info: FileInfo): Promise<void> =>
+  ws.queue.run(async () => {
+    const meta = ws.files.get(fileKey)
+    // behind a missing password its place stays unsaid, and a branch stands with its main file
+    if (!meta || meta.branch || info.needsPassword) return
+    // services of earlier builds don't say in which folder: their lists do
+    if (info.org && info.org.projectId === undefined) return
+    const { space, invitedTo = null } = standingOf(info)
+    if (space) await ws.setFileSpace(fileKey, space)
+    else if (!meta.space && !sameValue(meta.invitedTo ?? null, invitedTo))
+      await ws.patchFile(fileKey, { invitedTo })
+  })
