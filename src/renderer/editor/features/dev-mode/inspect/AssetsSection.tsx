@@ -3,6 +3,7 @@ import { formatLabel, STILL_FORMATS } from '../../../../../shared/export/describ
 import { sniffMime } from '../../../../../shared/export/images.ts'
 import { nextExportSetting, type StillFormat, withFormat } from '../../../../../shared/export/settings.ts'
 import { Icon, IconButton, PanelSection, Select, showToast, useT } from '../../../../design/index.ts'
+import '../../../components/thumbs.css'
 import { useAssetThumbnail } from '../../../components/thumbnails.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { exportItems, saveExported } from '../../../export/run.ts'
