@@ -244,6 +244,8 @@ export const social: Catalogue = {
   'Saved as a template': 'Şablon olarak kaydedildi',
   'Show templates': 'Şablonları göster',
   'What each layer is for': 'Her katman ne için',
+  'Tables and products fill one picture: {name}. Change the others in each post.':
+    'Tablolar ve ürünler tek bir görseli doldurur: {name}. Diğerlerini her gönderide değiştir.',
   'Stays as it is': 'Olduğu gibi kalır',
   'Most characters': 'En fazla karakter',
   'Any length': 'Sınırsız',

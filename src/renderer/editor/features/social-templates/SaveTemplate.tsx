@@ -27,7 +27,7 @@ import {
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { editorWriter, readPost } from '../../social/records.ts'
 import { type SlotChoice, saveAsTemplateNow, saveTemplateError } from '../../social/templates/save.ts'
-import { inferSlots, otherTexts } from '../../social/templates/slots.ts'
+import { countPictures, inferSlots, otherTexts } from '../../social/templates/slots.ts'
 
 /** Asks for a name, what each layer is for, and further formats. */
 export function SaveTemplate() {
@@ -60,6 +60,8 @@ function Form({ post }: { post: string }) {
       slots.filter(({ on }) => on),
     ),
   )
+  const [hasMore] = useState(() => countPictures(ed, post) > 1)
+  const picture = hasMore ? slots.find(({ on, role }) => on && role === 'picture') : undefined
   const close = () => {
     ed.ui.set({ socialSaveTemplate: null })
     ed.focusCanvas()
@@ -163,6 +165,13 @@ function Form({ post }: { post: string }) {
               </li>
             ))}
           </ul>
+          {picture && (
+            <p className="template-hint">
+              {t('Tables and products fill one picture: {name}. Change the others in each post.', {
+                name: picture.label,
+              })}
+            </p>
+          )}
         </div>
         <div>
           <span>{t('Further formats')}</span>

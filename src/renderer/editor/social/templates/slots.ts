@@ -134,6 +134,14 @@ export function otherTexts(ed: EditorController, root: string, slots: readonly P
   return others
 }
 
+export function countPictures(ed: EditorController, root: string): number {
+  let count = 0
+  walk(ed, root, (node) => {
+    if (node.guid !== root && node.type !== 'INSTANCE' && hasPicture(node)) count++
+  })
+  return count
+}
+
 /** Why a layer can't take that role; null when it can. */
 export function slotWiringError(ed: EditorController, nodeId: string, role: SlotRole): string | null {
   const node = ed.engine.readNode(nodeId, { fields: FIELDS })
