@@ -154,9 +154,9 @@ export class Arrivals {
         blobs?.[index]?.bytes
     const [ourBlob, theirBlob] = [blobsOf(ours), blobsOf(message)]
     const isSame = (layer: NodeChange) => {
-      const [mine, theirs] = [byId.get(guidKey(layer.guid!)), layer].map((each) =>
-        contentOf(each, layer === root),
-      )
+      const own = byId.get(guidKey(layer.guid!))
+      if (own?.editInfo?.createdAt !== layer.editInfo?.createdAt) return false
+      const [mine, theirs] = [own, layer].map((each) => contentOf(each, layer === root))
       return valuesEqual(MODEL, 'NodeChange', false, mine, theirs, ourBlob, theirBlob)
     }
     return layers.every(isSame) ? new Map(layers.map((layer) => [layer, doc.node(layer.guid)!])) : null

@@ -4,6 +4,12 @@ import type { DocNode } from '../doc/node.ts'
 import { kindOfAsset } from './kinds.ts'
 import { sha1 } from './sha1.ts'
 
+/**
+ * For an asset that is made here. All files count their ids alike, so that equal assets of two may have the same: they are
+ * one asset, in a file and its duplicate, where they were made at the same time.
+ */
+export const madeNow = () => ({ createdAt: Math.floor(Date.now() / 1000) })
+
 /** The key of an asset that has none yet: the same whoever gives it, its own file or one that it was copied to before. */
 export const assetKey = (fileKey: string, id: string): string => sha1(`${fileKey}|${id}`)
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withNewAssetIdentity } from '../../src/shared/document/versions.ts'
 import { decodeMessage, encodeMessage, guidKey } from '../../src/shared/schema/index.ts'
 import { buildCards, fill, find, run } from '../components/fixture.ts'
@@ -338,6 +338,29 @@ test('what is pasted between a file and its duplicate finds the assets that are 
   expect([shown(a, screen!, 'Ground').b, shown(a, '1:5', 'Ground').b]).toEqual([1, 0])
   // the button, and the card that shows it
   expect(assetsOf(a)).toHaveLength(before.length + 2)
+})
+
+test('equal assets of two files that have nothing in common stay two, though both files count alike', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  try {
+    const [a, b] = [50, 60].map((second) => {
+      vi.setSystemTime(second * 1000)
+      const engine = fileOf(`file ${second}`, layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints: red }))
+      run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+      const [style] = run(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Brand', from: '1:1' })
+      return { engine, style: style! }
+    }) as [{ engine: TestEngine; style: string }, { engine: TestEngine; style: string }]
+    const [used] = run(a.engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 0 }) as [string]
+    run(a.engine, 'APPLY_STYLE', { refs: [used], style: a.style })
+    expect(b.style).toBe(a.style)
+    const [pasted] = carry(a.engine, [used], b.engine) as [string]
+    b.engine.setProps(['1:1'], { cornerRadius: 9 })
+    b.engine.setProps([b.style], { fillPaints: blue })
+    const { cornerRadius = 0, fillPaints } = b.engine.readNode(pasted)!
+    expect([cornerRadius, fillPaints![0]!.color!.r]).toEqual([0, 1])
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('links to layers lead there, or nowhere, and to the layers again once they are back', () => {

@@ -10,6 +10,7 @@ import {
   valueIn,
   withValue,
 } from '../../src/shared/variables/values.ts'
+import { madeNow } from '../assets/keys.ts'
 import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
@@ -99,6 +100,7 @@ function create(it: EngineInstance, { name }: Given<typeof NAME>): string[] {
       ),
     sortPosition: roomAt(it, own, own.length)[0]!,
     variableSetModes: [{ id, name: 'Mode 1', sortPosition: '!' }],
+    editInfo: madeNow(),
     visible: false,
   })
   return [node.key, textOf(id)]

@@ -14,6 +14,7 @@ import {
   styleIdOf,
 } from '../../src/shared/styles/styles.ts'
 import { cleanName, inGroup, nextName, renameGroupIn, splitName } from '../../src/shared/variables/names.ts'
+import { madeNow } from '../assets/keys.ts'
 import { command } from '../commands/command.ts'
 import { contentOf } from '../components/assigned.ts'
 import { layerAt } from '../components/inner.ts'
@@ -79,6 +80,7 @@ function create(it: EngineInstance, args: Given<typeof CREATE>): string[] {
   const siblings = stylesOf(it, kind)
   const clean = cleanName(args.name ?? '')
   const style = it.steps.write!.create(ensureInternal(it), {
+    editInfo: madeNow(),
     type: STYLE_NODE_TYPE[kind],
     name: clean || nextName(singular.replace(/ style$/, ''), siblings.map(nameOf)),
     styleType: kind,

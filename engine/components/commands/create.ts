@@ -9,6 +9,7 @@ import {
 import { isComponentSet, isMain } from '../../../src/shared/document/kinds.ts'
 import { union } from '../../../src/shared/geometry/matrix.ts'
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
+import { madeNow } from '../../assets/keys.ts'
 import { movable, needSome } from '../../commands/arrange.ts'
 import { makeRoom, VARIANT_GAP } from '../../commands/aside.ts'
 import { command } from '../../commands/command.ts'
@@ -61,6 +62,7 @@ function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
       name: more ? freeName(it, 'Component') : only!.get('name') || 'Component',
       frameMaskDisabled: true,
     })
+  write.set(main, { editInfo: { ...main.rec.editInfo, ...madeNow() } })
   if (inComponent(main.parent!)) moveOut(it, main, mainAround(main.parent))
   return main
 }
