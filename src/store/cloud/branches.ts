@@ -3,7 +3,8 @@ import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import { type BranchRecord, type ReviewVerdict, StoreError } from '../../shared/store/index.ts'
-import type { RemoteBranches, RoomSeqs } from '../branches/remote.ts'
+import type { JoinedBranch, RemoteBranches, RoomSeqs } from '../branches/remote.ts'
+import type { Log } from '../log.ts'
 import { versionRecordOf } from './calls/room-versions.ts'
 import { messageOf } from './copies/room-snapshot.ts'
 import type { Visits } from './copies/visits.ts'
@@ -173,5 +174,40 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
       (await client.call('DELETE /branches/:key/reviews/:review/verdict', reviewed(record))).review,
     closeReview: async (record) =>
       (await client.call('POST /branches/:key/reviews/:review/close', reviewed(record))).review,
+  }
+}
+
+interface ArrivalsHost {
+  /** This computer's copy of a main file, which comes now if it isn't here. */
+  mainFile(key: string): Promise<string>
+  joined(branch: JoinedBranch): Promise<void> | undefined
+  log: Log
+}
+
+/** Somebody opened a branch by its address, as a request for a review gives it: its main file comes along. */
+export class BranchArrivals {
+  readonly #underWay = new Set<string>()
+
+  constructor(
+    private readonly links: CloudLinks,
+    private readonly host: ArrivalsHost,
+  ) {}
+
+  async takeIn(branchFileKey: string): Promise<void> {
+    const { links, host } = this
+    const record = links.record(branchFileKey)
+    if (!record?.isBranch || this.#underWay.has(branchFileKey)) return
+    this.#underWay.add(branchFileKey)
+    try {
+      const branchKey = record.key
+      const { branch } = await links.client.call('GET /files/:key', { params: { key: branchKey } })
+      if (!branch) return
+      const mainFileKey = await host.mainFile(branch.mainKey)
+      await host.joined({ branchKey, branchFileKey, mainFileKey })
+    } catch (error) {
+      host.log('warn', `branch ${branchFileKey}: couldn't be taken in`, error)
+    } finally {
+      this.#underWay.delete(branchFileKey)
+    }
   }
 }

@@ -10,7 +10,7 @@ import { highestCounter } from '../counters.ts'
 import { previewService } from '../previews/service.ts'
 import { SerialQueue } from '../queue.ts'
 import { newFileKey } from '../workspace/rules.ts'
-import { remoteBranches } from './branches.ts'
+import { BranchArrivals, remoteBranches } from './branches.ts'
 import { FileCalls } from './calls/file-calls.ts'
 import { RoomVersions } from './calls/room-versions.ts'
 import { talkThroughCloud } from './calls/talk.ts'
@@ -170,9 +170,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
           void numbers.ensure(fileKey)
           void images.ask(fileKey)
           void owed.follow(fileKey)
-          takeInBranch(fileKey).catch((error) =>
-            log('warn', `branch ${fileKey}: couldn't be taken in`, error),
-          )
+          if (!ws.files.get(fileKey)?.branch) void arrivals.takeIn(fileKey)
         }
         calls.heard(fileKey, message)
         renderers.heard(fileKey, message)
@@ -199,24 +197,6 @@ export function cloudFor(place: Workplace, outside: Outside) {
   )
 
   const labels = new FileLabels(personal, links)
-
-  const takingIn = new Set<string>()
-  /** Somebody opened a branch by its address, as a request for a review gives it: its main file comes along. */
-  const takeInBranch = async (fileKey: string) => {
-    const record = links.record(fileKey)
-    if (!record?.isBranch || ws.files.get(fileKey)?.branch || takingIn.has(fileKey)) return
-    takingIn.add(fileKey)
-    try {
-      const { key } = record
-      const { branch } = await links.client.call('GET /files/:key', { params: { key } })
-      if (!branch) return
-      const { mainKey } = branch
-      const mainFileKey = drafts.listed(mainKey) ?? (await copies.open(mainKey))
-      await branches.joined?.({ branchKey: key, branchFileKey: fileKey, mainFileKey })
-    } finally {
-      takingIn.delete(fileKey)
-    }
-  }
 
   const options = { sleep: outside.client?.sleep }
   const isForeign = (fileKey: string) => {
@@ -423,6 +403,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
     unpack: (bytes) => place.unpack(bytes),
     numbered: (fileKey) => numbers.ensure(fileKey),
     time,
+  })
+
+  const arrivals = new BranchArrivals(links, {
+    mainFile: async (key) => drafts.listed(key) ?? copies.open(key),
+    joined: async (files) => branches.joined?.(files),
+    log,
   })
 
   const talk = talkThroughCloud(place, links, calls, outside)
