@@ -1,6 +1,6 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { isInstance, isMain } from '../../src/shared/document/kinds.ts'
-import { unionBoxes } from '../../src/shared/geometry/matrix.ts'
+import { isFlat, unionBoxes } from '../../src/shared/geometry/matrix.ts'
 import { redlines } from '../../src/shared/geometry/redlines.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { Hooks } from '../hooks.ts'
@@ -125,7 +125,11 @@ function drawSelection(pen: CanvasPen) {
     for (const layer of box.layers) pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color)
   pen.outline(box.matrix, box.size, color)
   if (it.view.hideCanvasUI && dragging && !gesture.sizes) return
-  if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
+  if (isFlat(box.matrix)) {
+    // it can't be pulled, but one sees where it is
+    const at = corner(it, box, 0, 0)
+    pen.dot(at.x, at.y, 2, color, color)
+  } else if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
     const { angle, height } = screenBox(it, box)
     if (isLowText(box, height)) drawTextHandles(pen, box, angle, color)
     else
