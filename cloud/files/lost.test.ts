@@ -348,7 +348,7 @@ it('takes nobody’s copies for lost before the service has said who logged in',
     return answer
   }
   const signingIn = there.setSession({ server: cloud.service.origin, token })
-  await Promise.all([signingIn, there.access.checkOthers(() => true), there.access.check(fileKey)])
+  await Promise.all([signingIn, there.access.checkOthers(), there.access.check(fileKey)])
   expect(there.links.record(fileKey)).toMatchObject({ uid: bob.id, role: 'editor' })
 })
 

@@ -53,8 +53,6 @@ const IMAGES_PATIENCE = 1000
 const NUMBERS_PATIENCE = 3000
 /** ms that somebody's file waits to hear who is here. */
 const SEAT_PATIENCE = 3000
-/** ms until copies that aren't in their rooms are asked about. */
-const CHECK_DELAY = 1000
 
 export type Cloud = ReturnType<typeof cloudFor>
 
@@ -315,11 +313,14 @@ export function cloudFor(place: Workplace, outside: Outside) {
     time,
   })
   const access = new Access(links, {
+    isDraft: (fileKey) => ws.files.get(fileKey)?.cloud != null,
     async gone(fileKey) {
       const wasMine = links.record(fileKey)?.role === 'owner'
       await drafts.gone(fileKey)
       if (!wasMine && !links.record(fileKey)) tellFile({ fileKey, state: links.state(fileKey), isOver: true })
     },
+    time,
+    log,
   })
   const copies = new Copies(links, access, {
     newFileKey,
@@ -494,25 +495,16 @@ export function cloudFor(place: Workplace, outside: Outside) {
       else if (images && !(await sharing?.isTaken(fileKey))) void owed.follow(fileKey)
   }
 
-  let isChecking = false
-  /** Soon, and once for a burst of news. Of people's own drafts the service's list says it. */
-  const checkCopies = () => {
-    if (isChecking) return
-    isChecking = true
-    time.after(CHECK_DELAY, () => {
-      isChecking = false
-      access
-        .checkOthers((fileKey) => ws.files.get(fileKey)?.cloud == null)
-        .catch((error) => log('warn', 'which copies may stay is unknown', error))
-    })
-  }
-  const offOrgNews = notifications.onOrg(({ what }) => {
-    // a deleted one gives its files back
-    if (what === 'orgs') void drafts.sync(true)
-    if (/^(orgs?|teams?|projects)\b/.test(String(what))) checkCopies()
-    // moved to where they are let in, what somebody looks at opens again
-    else if (what === 'files') links.retryClosed((fileKey) => personal.isOpen(fileKey))
-  }, checkCopies)
+  const offOrgNews = notifications.onOrg(
+    ({ what }) => {
+      // a deleted one gives its files back
+      if (what === 'orgs') void drafts.sync(true)
+      if (/^(orgs?|teams?|projects)\b/.test(String(what))) access.checkSoon()
+      // moved to where they are let in, what somebody looks at opens again
+      else if (what === 'files') links.retryClosed((fileKey) => personal.isOpen(fileKey))
+    },
+    () => access.checkSoon(),
+  )
 
   /** Files that were opened, the last one at the end. */
   const used = new Set<string>()

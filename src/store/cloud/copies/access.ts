@@ -2,6 +2,8 @@ import type { FileInfo } from '../../../shared/cloud/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../../shared/store/index.ts'
 import { eachOf } from '../../each-of.ts'
+import type { Log } from '../../log.ts'
+import type { Time } from '../link-host.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { closesFile, refusalCode } from '../refusals.ts'
@@ -9,15 +11,23 @@ import { closesFile, refusalCode } from '../refusals.ts'
 export interface AccessHost {
   /** The file is gone from the cloud: its link goes too. */
   gone(fileKey: string): Promise<void>
+  /** Of people's own drafts the service's list says what became of them. */
+  isDraft(fileKey: string): boolean
+  time: Time
+  log: Log
 }
 
 /** Nothing lets the person in any more, or only a link that is over. */
 const LOST: ReadonlySet<unknown> = new Set(['not_found', 'link_expired'])
 /** Copies that are asked about at once while people wait for other things. */
 const AT_ONCE = 4
+/** ms until they are: news come in bursts. */
+const CHECK_DELAY = 1000
 
 /** Passwords of links: who may come in, and what a changed one closes. */
 export class Access {
+  #isChecking = false
+
   constructor(
     private readonly links: CloudLinks,
     private readonly host: AccessHost,
@@ -124,15 +134,25 @@ export class Access {
   }
 
   /** Nobody says of copies that aren't in their rooms that access to them ended meanwhile. */
-  async checkOthers(isWanted: (fileKey: string) => boolean): Promise<void> {
-    const { links } = this
+  checkSoon(): void {
+    const { time, log } = this.host
+    if (this.#isChecking) return
+    this.#isChecking = true
+    time.after(CHECK_DELAY, () => {
+      this.#isChecking = false
+      this.checkOthers().catch((error) => log('warn', 'which copies may stay is unknown', error))
+    })
+  }
+
+  async checkOthers(): Promise<void> {
+    const { links, host } = this
     const { session } = links.client
     // somebody else's copies look lost to a service that hasn't said yet who is here
     await links.introduced
     if (links.userId === null) return
     const isUnheard = ([fileKey, record]: [string, LinkRecord]) =>
       links.isOwn(record) && !record.pendingUpload && !links.live(fileKey) && !links.isClosed(fileKey)
-    const copies = (await links.records()).filter((copy) => isUnheard(copy) && isWanted(copy[0]))
+    const copies = (await links.records()).filter((copy) => isUnheard(copy) && !host.isDraft(copy[0]))
     await eachOf(copies, AT_ONCE, async ([fileKey, record]) => {
       if (links.client.session !== session || !isUnheard([fileKey, record])) return
       try {
