@@ -11,11 +11,22 @@ function* texts(specs: unknown, depth = 0): Generator<Record<string, unknown>> {
   for (const spec of specs) {
     if (!isObject(spec)) continue
     if (spec.type === 'TEXT' || 'fontFamily' in spec || 'fontStyle' in spec) yield spec
+    yield* rangesOf(spec)
     yield* texts(spec.children, depth + 1)
   }
 }
 
 const NEW_TEXT: FontName = { family: BUNDLED_FAMILY, style: 'Regular' }
+
+/** Words with a font style of their own, in the family of their text unless they say another. */
+function* rangesOf({ type, fontFamily, styledRanges }: Record<string, unknown>) {
+  const around = fontFamily ?? (type === 'TEXT' ? NEW_TEXT.family : undefined)
+  for (const range of Array.isArray(styledRanges) ? styledRanges : [])
+    if (isObject(range) && typeof range.fontStyle === 'string' && (range.fontFamily ?? around)) {
+      range.fontFamily ??= around
+      yield range
+    }
+}
 
 /** What a text is set in, so that a new style of the same family can be asked for. */
 export function fontOf({ ed }: ToolEnv, id: unknown): FontName {

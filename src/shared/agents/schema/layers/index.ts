@@ -19,6 +19,7 @@ import { NOT_OF_GROUPS } from '../../../schema/index.ts'
 import { sameValue } from '../values.ts'
 import { GRIDS } from './grids.ts'
 import { OWN_LOOKS, PAINTED, padding, SHAPES } from './own.ts'
+import { styledRanges } from './ranges.ts'
 import { RAW } from './raw.ts'
 import { TEXTS } from './texts.ts'
 import { toolType } from './types.ts'
@@ -44,6 +45,8 @@ export const LAYER_PROPERTIES: Properties = {
   ...OWN_LOOKS,
   ...PAINTED,
   ...TEXTS,
+  // last of all that a text has, or it would be taken for what the words have
+  styledRanges,
   ...RAW,
 }
 export const PROP_NAMES: readonly string[] = Object.keys(LAYER_PROPERTIES)
@@ -121,6 +124,8 @@ function usualOf(node: Layer): Record<string, unknown>[] {
 
 /** Said by others: a sizing, or all sides at once. */
 const SAID: ReadonlySet<string> = new Set([
+  // a long text has thousands: `mixedStyles` says that there are some
+  'styledRanges',
   ...['name', 'primaryAxisSizingMode', 'counterAxisSizingMode', 'layoutGrow'],
   ...['paddingTop', 'paddingRight', 'paddingBottom', 'paddingLeft'],
 ])

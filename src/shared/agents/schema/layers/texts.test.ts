@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { LONGEST_TOLD } from '../limits.ts'
+import { fieldsOf, readProps } from './index.ts'
 import { TEXTS } from './texts.ts'
 
 /** Lines of twenty letters, so that what is told of it ends with a blank. */
@@ -29,4 +30,26 @@ test.each([
 ])('%s stands in the place of a long one', (_, written) => {
   const node = { type: 'TEXT', textData: { characters: story } } as const
   expect(TEXTS.characters.write(written, { node }).textData?.characters).toBe(written)
+})
+
+test('words look otherwise than their text, and are read as they were written', () => {
+  const looks = { fontFamily: 'Inter', fontSize: 16, fills: '#111111' }
+  const styledRanges = [
+    { start: 0, end: 3, fontStyle: 'Bold' },
+    { start: 8, end: 11, fontStyle: 'Regular', fontSize: 16, textDecoration: 'UNDERLINE', fills: '#0055FF' },
+  ]
+  const spec = { characters: 'Tea and pot', ...looks, styledRanges }
+  const { fields, rejected } = fieldsOf(spec, { type: 'TEXT' }, null)
+  expect(rejected).toEqual([])
+  expect(fields.textData?.characterStyleIDs).toEqual([1, 1, 1, 0, 0, 0, 0, 0, 2, 2, 2])
+  const read = readProps({ type: 'TEXT', ...fields }, null, ['styledRanges'])
+  expect(read).toMatchObject({
+    styledRanges: [
+      { start: 0, end: 3, fontFamily: 'Inter', fontStyle: 'Bold' },
+      { start: 8, end: 11, textDecoration: 'UNDERLINE', fills: [{ color: '#0055FF' }] },
+    ],
+  })
+  expect(
+    fieldsOf({ styledRanges: [{ start: 0, end: 99 }] }, { type: 'TEXT', ...fields }, null).rejected,
+  ).toHaveLength(1)
 })

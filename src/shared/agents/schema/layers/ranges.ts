@@ -1,0 +1,73 @@
+import { isObject } from '../../../json.ts'
+import { type Layer, needNum, type Property, reject } from '../../../properties/index.ts'
+import { styleRange } from '../../../text/text-data.ts'
+import { PAINTED } from './own.ts'
+import { TEXTS } from './texts.ts'
+
+/** What words in a text can have for themselves. */
+const LOOKS: Readonly<Record<string, Property>> = {
+  fontFamily: TEXTS.fontFamily,
+  fontStyle: TEXTS.fontStyle,
+  fontSize: TEXTS.fontSize,
+  lineHeight: TEXTS.lineHeight,
+  letterSpacing: TEXTS.letterSpacing,
+  textCase: TEXTS.textCase,
+  textDecoration: TEXTS.textDecoration,
+  fills: PAINTED.fills,
+}
+const WANTED = `[{start, end, ${Object.keys(LOOKS).join(', ')}}]`
+
+type TextData = NonNullable<Layer['textData']>
+type Entry = NonNullable<TextData['styleOverrideTable']>[number]
+
+const entryAt = ({ characterStyleIDs: ids, styleOverrideTable: table }: TextData, at: number) =>
+  table?.find(({ styleID }) => styleID && styleID === ids?.[at])
+
+const withEntry = (node: Layer, entry: Entry | undefined): Layer => ({ ...node, ...entry }) as Layer
+
+/** What a part of a text has of its own, as agents name it. */
+function looksOf(node: Layer, entry: Entry): Record<string, unknown> {
+  const shown = Object.entries(LOOKS).filter(([, { fields }]) => fields.some((field) => field in entry))
+  return Object.fromEntries(shown.map(([name, { read }]) => [name, read(withEntry(node, entry), null)]))
+}
+
+/** Words that look otherwise than the rest of their text. */
+export const styledRanges: Property = {
+  fields: ['textData', ...TEXTS.fontFamily.fields],
+  on: TEXTS.characters.on,
+  read(node) {
+    const { textData = {} } = node
+    const { characters = '', characterStyleIDs: ids = [] } = textData
+    const found: Record<string, unknown>[] = []
+    for (let start = 0, end = 1; start < characters.length; start = end++) {
+      while (end < characters.length && (ids[end] ?? 0) === (ids[start] ?? 0)) end++
+      const entry = entryAt(textData, start)
+      if (entry) found.push({ start, end, ...looksOf(node, entry) })
+    }
+    return found
+  },
+  write(value, { node }) {
+    if (!Array.isArray(value)) return reject(WANTED)
+    let { textData = {} } = node
+    const most = textData.characters?.length ?? 0
+    for (const range of value) {
+      if (!isObject(range)) return reject(WANTED)
+      const { start, end, ...looks } = range
+      const [from, to] = [needNum(start, 0, most), needNum(end, 0, most)]
+      const spec = looks as Record<string, unknown>
+      let fields = {}
+      for (const [name, look] of Object.entries(spec)) {
+        const property = Object.hasOwn(LOOKS, name) ? LOOKS[name]! : reject(`${name}: ${WANTED}`)
+        const now = { ...withEntry(node, entryAt(textData, from)), ...fields } as Layer
+        fields = { ...fields, ...property.write(look, { node: now, parent: null, spec }) }
+      }
+      textData = styleRange(textData, node as unknown as Record<string, unknown>, from, to, fields)
+    }
+    return { textData }
+  },
+  schema: {
+    type: 'array',
+    items: { type: 'object' },
+    description: `Words that look otherwise: ${WANTED}; start and end count characters`,
+  },
+}
