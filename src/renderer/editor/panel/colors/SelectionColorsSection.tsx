@@ -10,7 +10,7 @@ import { EACH_CHANGE, type Shows } from '../looks.ts'
 import { refsOf } from '../mixed.ts'
 import { paintLabel, toPercent } from '../paints/PaintRow.tsx'
 import type { SectionProps } from '../places.ts'
-import { ColorVariablePill } from '../variables/pills.tsx'
+import { ColorVariablePill, StylePill, useAssets } from '../variables/pills.tsx'
 import {
   type ColorUse,
   mayShowLayers,
@@ -187,11 +187,14 @@ function ColorRow({ color: entry, onPick }: { color: SelectionColor; onPick: (an
   const t = useT()
   const ed = useEditor()
   const { color, opacity, variable, gradient, uses } = entry
+  const style = useAssets().style(entry.style ?? '')
   const hex = rgbToHex(color)
   const kind = gradient && t(paintLabel(gradient))
   return (
     <div className="panel-item" data-color={kind ?? hex} data-uses={uses.length}>
-      {variable ? (
+      {style ? (
+        <StylePill style={style} onOpen={(pill) => onPick(pill.getBoundingClientRect())} />
+      ) : variable ? (
         <ColorVariablePill
           id={variable}
           color={color}

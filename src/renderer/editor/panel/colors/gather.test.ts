@@ -37,6 +37,26 @@ test('a selection has each colour that is seen in it, with every place it is use
   expect(selectionColorsOf(engine, [frame], 3)).toMatchObject({ overLimit: true, colors: [] })
 })
 
+test('a colour is called by its style where nothing else gives it, also in instances', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
+      layer('1:2', '1:1', '!', { fillPaints: [paint(0.5)] }),
+      layer('1:3', '0:1', '"', { type: 'FRAME' }),
+      layer('1:4', '1:3', '!', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+      layer('1:5', '1:3', '"', { fillPaints: [paint(0.5)] }),
+    ),
+  )
+  const [style] = engine.runCommand('CREATE_STYLE', { type: 'FILL', from: '1:2', apply: true }).created
+  const styles = (ref: string) =>
+    selectionColorsOf(engine as unknown as Engine, [engine.readNode(ref) as NodeRecord], 100).colors.map(
+      (color) => color.style,
+    )
+  expect([styles('1:4'), styles('1:3')]).toEqual([[style], [undefined]])
+  engine.runCommand('APPLY_STYLE', { refs: ['1:5'], style })
+  expect(styles('1:3')).toEqual([style])
+})
+
 test('a selection that takes several turns counts all its layers against the limit', () => {
   const frames = Array.from({ length: 250 }, (_, i) => [
     layer(`1:${i}`, '0:1', `a${i}`, { type: 'FRAME', fillPaints: [paint(1)] }),

@@ -31,6 +31,8 @@ export interface SelectionColor {
   opacity: number
   variable?: string
   gradient?: Paint
+  /** The style that gives this colour wherever it is used. */
+  style?: string
   uses: ColorUse[]
 }
 
@@ -85,7 +87,7 @@ export function readInsideGroups(
   return { groups: refs.map((ref) => inside(byId.get(ref), [])), count: rows.length }
 }
 
-type PaintColor = Omit<SelectionColor, 'uses'>
+type PaintColor = Omit<SelectionColor, 'uses' | 'style'>
 // layers that were painted together share their paints
 const colorsOfPaints = new WeakMap<Paint, PaintColor | null>()
 
@@ -114,7 +116,7 @@ type Gathered = SelectionColor & {
 }
 interface PaintList extends Pick<ColorUse, 'field' | 'run'> {
   paints: readonly Paint[]
-  styled: boolean
+  style?: string
 }
 
 /** What a layer is painted with: its fills, those of words that have their own, and its strokes. */
@@ -126,11 +128,11 @@ function paintLists(node: NodeRecord): PaintList[] {
   const all = colored?.length && ids.length >= characters.length
   const covered = all && !ids.some((id) => !colored.some(({ styleID }) => styleID === id))
   if (fillPaints && !covered)
-    lists.push({ field: 'fillPaints', paints: fillPaints, styled: !!node.styleIdForFill?.guid })
+    lists.push({ field: 'fillPaints', paints: fillPaints, style: node.styleIdForFill?.guid })
   for (const { styleID: run, fillPaints: paints = [], styleIdForFill } of colored ?? [])
-    lists.push({ field: 'fillPaints', run, paints, styled: !!styleIdForFill?.guid })
+    lists.push({ field: 'fillPaints', run, paints, style: styleIdForFill?.guid })
   if (strokePaints)
-    lists.push({ field: 'strokePaints', paints: strokePaints, styled: !!node.styleIdForStrokeFill?.guid })
+    lists.push({ field: 'strokePaints', paints: strokePaints, style: node.styleIdForStrokeFill?.guid })
   return lists
 }
 
@@ -163,19 +165,22 @@ class Known {
     }
     this.#last = { node, places: [] }
     if (node.mask === true) return
-    for (const { field, run, paints, styled } of paintLists(node))
+    for (const { field, run, paints, style } of paintLists(node)) {
+      // of several paints none is the style by itself
+      const alone = paints.length === 1 ? style : undefined
       for (const [index, paint] of paints.entries()) {
         const color = colorOf(paint)
         if (!color) continue
         let entry = this.#byKey.get(color.key)
         if (!entry) {
-          this.#byKey.set(color.key, (entry = { ...color, uses: [], rank: 2 }))
+          this.#byKey.set(color.key, (entry = { ...color, style: alone, uses: [], rank: 2 }))
           fresh.push(entry)
-        }
+        } else if (entry.style !== alone) entry.style = undefined
         entry.uses.push({ guid, field, index, ...(run !== undefined && { run }) })
-        entry.rank = Math.min(entry.rank, paint.colorVar?.dataType === 'ALIAS' ? 0 : styled ? 1 : 2)
+        entry.rank = Math.min(entry.rank, paint.colorVar?.dataType === 'ALIAS' ? 0 : style ? 1 : 2)
         this.#last.places.push({ color: entry, field, index })
       }
+    }
   }
 }
 

@@ -37,6 +37,10 @@ const listOf = (node: Painted | null | undefined, { field, run }: ColorUse): rea
 export const paintOf = (node: Painted | null | undefined, use: ColorUse): Paint | undefined =>
   listOf(node, use)[use.index]
 
+/** The style that it has there. */
+export const styleAt = (node: NodeRecord, { field, run }: ColorUse): string | undefined =>
+  (run === undefined ? node[STYLE_FIELD[field]] : runOf(node, run)?.styleIdForFill)?.guid
+
 const readPainted = (ed: EditorController, uses: readonly ColorUse[]): NodeRecord[] =>
   ed.engine.readNodes([...new Set(uses.map(({ guid }) => guid))], {
     fields: ['fillPaints', 'strokePaints', 'textData'],

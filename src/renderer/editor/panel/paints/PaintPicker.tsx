@@ -35,6 +35,7 @@ import {
   cancelSelectionColor,
   FollowedUses,
   paintOf,
+  styleAt,
   styleSelectionColor,
   writeGradientUses,
   writeSelectionColor,
@@ -137,6 +138,7 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
   }
   const value = toPicker(paint)
   const gradient = isGradient(value)
+  const style = node && styleAt(node, first)
   const onChange = (next: PickerPaint, info: ChangeInfo) => {
     if (isGradientType(paint.type) || next.type !== 'SOLID')
       return writeGradientUses(ed, meant(info), next, info)
@@ -154,12 +156,13 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
       value={value}
       plain={!gradient}
       paintTypes={['SOLID', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND']}
-      startInLibraries={paintVariable(paint) !== null}
+      startInLibraries={!!style || paintVariable(paint) !== null}
       libraries={
         <VariableList
           types={gradient ? [] : ['COLOR']}
           consumer={first.guid}
-          current={paintVariable(paint)}
+          current={style ? null : paintVariable(paint)}
+          currentStyle={style}
           styleKind="FILL"
           label={t('Libraries')}
           onPick={({ id }) => bindSelectionColor(ed, meant(), id)}

@@ -1,10 +1,17 @@
 import { useSyncExternalStore } from 'react'
 import { hexDigits, rgbToHex } from '../../../../shared/design/color.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
+import { STYLE_KIND_SINGULAR } from '../../../../shared/styles/styles.ts'
 import { splitName } from '../../../../shared/variables/names.ts'
 import { cx, FieldPrefix, IconButton, Swatch, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { type EditorVariable, type LocalAssets, variablesOf } from '../../variables/variable-index.ts'
+import {
+  type EditorVariable,
+  type LocalAssets,
+  type StyleRecord,
+  variablesOf,
+} from '../../variables/variable-index.ts'
+import { StyleGlyph } from './glyphs.tsx'
 import './variables.css'
 
 /** The file's variables and styles, followed live. */
@@ -117,6 +124,25 @@ export function ColorVariablePill(props: ColorVariablePillProps) {
       {onDetach && (
         <IconButton icon="24.detach.small" tone="secondary" label={t('Detach variable')} onClick={onDetach} />
       )}
+    </span>
+  )
+}
+
+/** A colour that a style gives, among others. */
+export function StylePill({ style, onOpen }: { style: StyleRecord; onOpen: (anchor: Element) => void }) {
+  const t = useT()
+  return (
+    <span className="bound-pill" data-style-pill={style.name}>
+      <button
+        type="button"
+        className="bound-pill-name"
+        aria-label={`${t(STYLE_KIND_SINGULAR[style.kind])}: ${style.name}`}
+        onClick={(event) => onOpen(event.currentTarget)}
+        {...tooltipProps(style.name)}
+      >
+        <StyleGlyph style={style} />
+        <span>{splitName(style.name).leaf}</span>
+      </button>
     </span>
   )
 }
