@@ -303,7 +303,7 @@ test('pages become layers that stand where the page had its boxes', async () => 
   const looks = new Map<string, string | undefined>()
   const images: string[] = []
   const lines: unknown[] = []
-  let [hebrew, shade] = [{}, {}]
+  let [hebrew, shade, mixed] = [{}, {}, {}]
   for (const name of Object.keys(PAGE_TITLES)) {
     const before = new Set((await placed()).map(({ guid }) => guid))
     const made = await agent.call('capture_web_design', {
@@ -330,6 +330,7 @@ test('pages become layers that stand where the page had its boxes', async () => 
         lines.push([node.name, node.borderRightWeight ?? node.strokeWeight])
       if (node.name === 'שלום') hebrew = node
       if (node.name === 'backdrop') shade = node
+      if (node.textData?.characters.startsWith('Water that')) mixed = node.textData
       if (node.textData) looks.set(node.textData.characters, paint?.type)
       else if (paint?.type === 'IMAGE') images.push(node.name)
     }
@@ -337,7 +338,12 @@ test('pages become layers that stand where the page had its boxes', async () => 
   expect(misplaced).toEqual([])
   // what browsers put there themselves is no text or picture of the page's
   for (const words of ['•', '◦', '9.', '10.', 'I.', 'Green tea']) expect([...looks.keys()]).toContain(words)
-  expect(looks.get('Tea, sent')).toBe('GRADIENT_LINEAR')
+  expect(looks.get('Tea, sent weekly')).toBe('GRADIENT_LINEAR')
+  // a paragraph is one text, whose words keep their looks
+  expect(mixed).toMatchObject({
+    characters: expect.stringMatching(/^Water that is too hot makes green tea bitter, and .* world\.$/),
+    styleOverrideTable: [{ fontName: { style: 'Bold' } }, { fontName: { style: 'Italic' } }],
+  })
   expect(shade).toMatchObject({ size: { x: 1440, y: 900 } })
   for (const words of ['Hidden words', 'Closed answer', 'Submenu', 'Closed menu', 'For listeners'])
     expect([...looks.keys()]).not.toContain(words)

@@ -37,6 +37,8 @@ export interface BoxText {
   ell?: boolean
   /** Cut after so many lines. */
   most?: number
+  /** How its lines are broken, if not as full as they get. */
+  wrap?: 'balance' | 'pretty'
 }
 
 export interface CaptureBox {
@@ -90,6 +92,10 @@ export interface CaptureBox {
   /** The text has a width of its own. */
   fixed?: boolean
   useph?: boolean
+  /** It leaves room in its box, for a picture that it flows around. */
+  isNarrow?: boolean
+  /** All of it, where some words look otherwise than the others. `to` is the first character behind a part. */
+  parts?: { from: number; to: number; ts: BoxText; c?: BoxColors; through?: object }[]
   /** The background that shows through the letters, and what it is the background of. */
   through?: { bgi: string; x: number; y: number; w: number; h: number }
   children?: CaptureBox[]

@@ -134,6 +134,40 @@ test('wrappers go, single texts take their box’s place, and names hold nothing
   ])
 })
 
+test('a paragraph is one text, whose parts say what they have for themselves', async () => {
+  const ts = { size: 14, weight: 400, lh: 20, font: 'Georgia' }
+  const c = { fg: '#111111' }
+  const parts = [
+    { from: 0, to: 5, ts, c },
+    { from: 5, to: 9, ts: { ...ts, weight: 700, lh: 16 }, c },
+    { from: 9, to: 13, ts: { ...ts, size: 28, lh: 40, td: 'underline' }, c: { fg: '#0055FF' } },
+  ]
+  const text = words(0, 0, 90, 'Some bold link', { ts, c, parts, lines: 2, isNarrow: true })
+  const card = box(0, 0, 300, 60, {
+    c: { bg: '#FFFFFF' },
+    children: [box(0, 0, 200, 40, { children: [text] })],
+  })
+  const { spec } = await made(card)
+  expect(spec.children).toMatchObject([
+    {
+      // beside the picture that it flows around
+      width: 90,
+      fontFamily: 'Georgia',
+      styledRanges: [
+        { start: 5, end: 9, fontStyle: 'Bold' },
+        {
+          start: 9,
+          end: 13,
+          fontSize: 28,
+          lineHeight: 40,
+          textDecoration: 'UNDERLINE',
+          fills: [{ type: 'SOLID', color: '#0055FF' }],
+        },
+      ],
+    },
+  ])
+})
+
 test('letters show their part of a background, and end where the page cuts them', async () => {
   const bgi = 'linear-gradient(90deg, rgb(255, 0, 0), rgb(0, 0, 255))'
   const through = { bgi, x: 0, y: 0, w: 200, h: 20 }
@@ -238,7 +272,12 @@ test('all that is written is taken by new layers', async () => {
   }
   const card = row(
     [
-      words(10, 10, 50, 'Long words', { ts: text, fixed: true, h: 40 }),
+      words(10, 10, 50, 'Long words', {
+        ts: { ...text, wrap: 'balance' },
+        fixed: true,
+        h: 40,
+        parts: [{ from: 0, to: 4, ts: { size: 9, weight: 700 }, c: { fg: '#FF0000' } }],
+      }),
       words(68, 10, 100, 'Two\nlines', { lines: 2, h: 40, as: 'stretch', fg: 1 }),
       box(0, 0, 20, 20, { pos: 'absolute', tag: '::before', c: { bg: '#FF0000' } }),
     ],

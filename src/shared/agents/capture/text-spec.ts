@@ -1,5 +1,5 @@
 import { styleFor } from '../../text/styles.ts'
-import type { BoxShadow, CaptureBox } from './box.ts'
+import type { BoxShadow, BoxText, CaptureBox } from './box.ts'
 import { gradientsIn } from './gradients.ts'
 import { plainName } from './tidy.ts'
 
@@ -66,11 +66,52 @@ export interface TextPlace {
   fillsHeight: boolean
 }
 
+/** How letters look, in a text or in a part of it. */
+function lettersOf(
+  { size, weight, italic = false, font: list, lh, ls, tt, td = '' }: BoxText,
+  font = fontOf,
+) {
+  const named = Math.min(900, Math.max(100, Math.round(weight / 100) * 100))
+  return {
+    fontFamily: font(list),
+    fontStyle: styleFor(named, italic),
+    fontSize: size,
+    lineHeight: round(lh ?? 0),
+    letterSpacing: round(ls ?? 0),
+    textCase: CASES[tt ?? ''] ?? 'ORIGINAL',
+    textDecoration: td.includes('line-through')
+      ? 'STRIKETHROUGH'
+      : td.includes('underline')
+        ? 'UNDERLINE'
+        : 'NONE',
+  }
+}
+
+/** What the parts of a text have for themselves. */
+function rangesOf({ parts = [], through, c }: CaptureBox, style: BoxText, font = fontOf): object[] {
+  const around: Record<string, unknown> = lettersOf(style, font)
+  return parts.flatMap(({ from, to, ts, ...ink }) => {
+    const isHigher = (ts.lh ?? 0) > (style.lh ?? 0)
+    const own = lettersOf({ ...ts, lh: isHigher ? ts.lh : style.lh }, font)
+    const looks = Object.entries(own).filter(([name, value]) => value !== around[name])
+    const isInked = ink.c?.fg !== undefined && (ink.c.fg !== c?.fg || !ink.through !== !through)
+    if (looks.length === 0 && !isInked) return []
+    return [
+      {
+        start: from,
+        end: to,
+        ...Object.fromEntries(looks),
+        ...(isInked && { fills: [{ type: 'SOLID', color: ink.c?.fg }] }),
+      },
+    ]
+  })
+}
+
 export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spec {
   const { at, fillsWidth } = place
   const { chars = '', c = {}, lines = 1, multi, fixed, boxW, vcenter, useph, sh = [], w, h } = node
   const style = node.ts ?? { size: 14, weight: 400 }
-  const { size, weight, italic = false, tt = '', td = '', ell, most } = style
+  const { weight, ell, most, wrap } = style
   const color = useph ? c.ph : c.fg
   const through = node.through ? gradientsIn(node, node.through.bgi, node.through) : []
   const lineHeight = style.lh ?? h / Math.max(1, lines)
@@ -81,25 +122,23 @@ export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spe
   const hugsHeight = (!fixed || isMultiline) && !fillsHeight
   const resize = hugsWidth ? 'WIDTH_AND_HEIGHT' : hugsHeight ? 'HEIGHT' : 'NONE'
   const align = ALIGNS[style.align ?? 'left'] ?? 'LEFT'
-  const named = Math.min(900, Math.max(100, Math.round(weight / 100) * 100))
+  const { textCase, textDecoration, ...letters } = lettersOf({ ...style, lh: lineHeight }, font)
+  const styledRanges = rangesOf(node, { ...style, lh: lineHeight }, font)
   return {
     type: 'TEXT',
     name: plainName(chars) || 'Text',
     characters: chars,
     ...at,
-    fontFamily: font(style.font),
-    fontStyle: styleFor(named, italic),
-    fontSize: size,
-    lineHeight: round(lineHeight),
-    letterSpacing: round(style.ls ?? 0),
+    ...letters,
     fills: through.length > 0 ? through : color ? [{ type: 'SOLID', color }] : [],
     ...(weight % 100 !== 0 && {
       fontVariations: [{ axisTag: WEIGHT_AXIS, axisName: 'Weight', value: weight }],
     }),
     ...(align !== 'LEFT' && (fixed || boxW || isMultiline) && { textAlignHorizontal: align }),
-    ...(CASES[tt] && { textCase: CASES[tt] }),
-    ...(td.includes('underline') && { textDecoration: 'UNDERLINE' }),
-    ...(td.includes('line-through') && { textDecoration: 'STRIKETHROUGH' }),
+    ...(textCase !== 'ORIGINAL' && { textCase }),
+    ...(textDecoration !== 'NONE' && { textDecoration }),
+    ...(wrap && { textWrapStyle: wrap.toUpperCase() }),
+    ...(styledRanges.length > 0 && { styledRanges }),
     ...(sh.length > 0 && { effects: shadowEffects(sh) }),
     textAutoResize: resize,
     ...(resize !== 'WIDTH_AND_HEIGHT' && !fillsWidth && { width: round(w) }),

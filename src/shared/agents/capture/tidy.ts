@@ -94,9 +94,10 @@ export function foldText(given: CaptureBox): CaptureBox {
       : isRow && box.jc?.endsWith('end')
         ? 'right'
         : (box.ts?.align ?? style.align)
-  const { x, w, fg, as, pos, mar, turn } = box
+  const { fg, as, pos, mar, turn } = box
+  const { x, w } = text.isNarrow ? text : box
   // a part of a line is as high as its letters, and stands within the line
-  const { y, h } = box.h < text.h ? text : box
+  const { y, h } = box.d === 'inline' || box.h < text.h ? text : box
   return {
     ...text,
     x,

@@ -29,7 +29,7 @@ export function lettersOver(style: CSSStyleDeclaration, of: DOMRect): NonNullabl
   }
 }
 
-function inked(style: CSSStyleDeclaration): Pick<CaptureBox, 'c' | 'through'> {
+export function inked(style: CSSStyleDeclaration): Pick<CaptureBox, 'c' | 'through'> {
   const own = style.getPropertyValue('-webkit-text-fill-color')
   if (!inside.behind || seen(own)) return { c: { fg: hex(own) } }
   const { color, ...through } = inside.behind
@@ -90,7 +90,7 @@ function linesOf(node: Text, range: Range, style: CSSStyleDeclaration): CaptureB
   })
 }
 
-function lineBox(chars: string, rect: DOMRect, lines: number, style: CSSStyleDeclaration): CaptureBox {
+export function lineBox(chars: string, rect: DOMRect, lines: number, style: CSSStyleDeclaration): CaptureBox {
   const lh = px(style.lineHeight) || rect.height / lines
   const at = place(rect)
   // a line is higher than its letters, and a layer's text stands in the middle of it

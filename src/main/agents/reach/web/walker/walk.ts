@@ -3,6 +3,7 @@ import { fieldTexts } from './fields.ts'
 import { BARE, isBehindLetters, isDrawn, isPainted, linesOfCell, look, PICTURES } from './looks.ts'
 import { isHidden, isOff, place, px } from './measures.ts'
 import { isOnTop, shadeBehind } from './on-top.ts'
+import { isInLine, paragraph } from './paragraphs.ts'
 import { inside, NOWHERE, reading } from './reading.ts'
 import { fitsInto, isPlacedOutside, isShut } from './shut.ts'
 import { lettersOver, signBox, textBoxes, textStyle } from './texts.ts'
@@ -43,12 +44,22 @@ function within(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
         : [...node.childNodes]
       : [node],
   )
-  const found = nodes.flatMap((node): { box: CaptureBox; z: number }[] => {
-    if (node instanceof Text) return textBoxes(node, style).map((box) => ({ box, z: 0 }))
-    if (!(node instanceof Element)) return []
+  const found: { box: CaptureBox; z: number }[] = []
+  const read = (node: Node) => {
+    if (node instanceof Text) found.push(...textBoxes(node, style).map((box) => ({ box, z: 0 })))
+    if (!(node instanceof Element)) return
     const own = getComputedStyle(node)
-    return walk(node, own).map((box) => ({ box, z: order(own, style) }))
-  })
+    found.push(...walk(node, own).map((box) => ({ box, z: order(own, style) })))
+  }
+  for (let at = 0; at < nodes.length; at++) {
+    const from = at
+    while (at < nodes.length && isInLine(nodes[at]!)) at++
+    const inLine = nodes.slice(from, at)
+    const text = paragraph(inLine, element, style)
+    if (text) found.push(...text.boxes.map((box) => ({ box, z: 0 })))
+    for (const node of text ? text.apart : inLine) read(node)
+    if (at < nodes.length) read(nodes[at]!)
+  }
   return found.sort((a, b) => a.z - b.z).map(({ box }) => box)
 }
 

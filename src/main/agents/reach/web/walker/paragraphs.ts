@@ -1,0 +1,297 @@
+import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
+import { isBehindLetters, look, PICTURES } from './looks.ts'
+import { isHidden, isOff, place, px, rounded } from './measures.ts'
+import { inside } from './reading.ts'
+import { inked, lineBox, textStyle } from './texts.ts'
+
+/** Words of one look. */
+interface Piece {
+  node: Text
+  style: CSSStyleDeclaration
+  /** A line under or through words holds for all that lies in them. */
+  td: string
+  /** Whether they stand higher or lower than the others. */
+  shift: '' | 'super' | 'sub'
+}
+/** What comes one after the other in a paragraph: words, the end of a line, and room that is kept free, in px. */
+type Step = Piece | 'break' | number
+
+interface Flow {
+  steps: Step[]
+  /** Backgrounds of words, which lie behind them. */
+  marks: CaptureBox[]
+  /** What is placed elsewhere, and only written here. */
+  apart: Element[]
+}
+
+/** What a background may reach over its words, above and below together, in px. More of it makes a button. */
+const MOST_MARK = 10
+
+const SMALL = {
+  super: new Map([...'0123456789+-=()n'].map((sign, i) => [sign, [...'⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ'][i]!])),
+  sub: new Map([...'0123456789+-=()n'].map((sign, i) => [sign, [...'₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ'][i]!])),
+}
+
+const isPiece = (step: Step): step is Piece => typeof step === 'object'
+
+/** Whether a node goes on in the line of the one before it. */
+export function isInLine(node: Node): boolean {
+  if (!(node instanceof Element)) return true
+  const { display, position, float } = getComputedStyle(node)
+  return (
+    /^(?:inline|none)/.test(display) ||
+    /absolute|fixed/.test(position) ||
+    (node.localName === 'br' && float === 'none')
+  )
+}
+
+/** Not a box with lines of its own. */
+const isLineHigh = (element: Element, { fontSize }: CSSStyleDeclaration): boolean =>
+  element.getBoundingClientRect().height < px(fontSize) * 2 + MOST_MARK
+
+/** Adds a node to a paragraph; false for what is more than words. */
+function collect(node: Node, { style, td, shift }: Omit<Piece, 'node'>, to: Flow): boolean {
+  if (node instanceof Text) {
+    to.steps.push({ node, style, td, shift })
+    return true
+  }
+  if (!(node instanceof Element)) return true
+  if (node.localName === 'br') return to.steps.push('break') > 0
+  const own = getComputedStyle(node)
+  if (own.display === 'none') return true
+  if (/absolute|fixed/.test(own.position)) return to.apart.push(node) > 0
+  const isWords =
+    (own.display === 'inline' || (own.display === 'inline-block' && isLineHigh(node, own))) &&
+    !(node.localName in PICTURES) &&
+    !node.shadowRoot &&
+    !(node instanceof HTMLSlotElement) &&
+    !isHidden(own) &&
+    Number(own.opacity) === 1 &&
+    own.maskImage === 'none' &&
+    !isBehindLetters(own)
+  if (!isWords) return false
+  const sides = (side: 'Left' | 'Right' | 'Top' | 'Bottom') =>
+    px(own[`padding${side}`]) + px(own[`border${side}Width`])
+  const looks = look(own, node.getBoundingClientRect())
+  const { bg, bt, br, bb, bl } = looks.c!
+  if (bg ?? bt ?? br ?? bb ?? bl ?? looks.bgi) {
+    if (sides('Top') + sides('Bottom') > MOST_MARK || looks.bgi) return false
+    for (const part of node.getClientRects())
+      if (part.width >= 1)
+        to.marks.push({
+          kind: 'box',
+          tag: node.localName,
+          ...place(part),
+          ...looks,
+          clip: false,
+          children: [],
+        })
+  }
+  const inner = {
+    style: own,
+    td: own.textDecorationLine === 'none' ? td : own.textDecorationLine,
+    shift: own.verticalAlign === 'super' || own.verticalAlign === 'sub' ? own.verticalAlign : shift,
+  } as const
+  to.steps.push(px(own.marginLeft) + sides('Left'))
+  const isWhole = [...node.childNodes].every((child) => collect(child, inner, to))
+  to.steps.push(px(own.marginRight) + sides('Right'))
+  return isWhole
+}
+
+interface Line {
+  left: number
+  right: number
+  top: number
+  bottom: number
+  /** How wide its first word is. */
+  first: number
+  /** Its beginning was written, not found by the browser. */
+  isOwn: boolean
+}
+
+function linesOf(steps: readonly Step[]): Line[] {
+  const lines: Line[] = []
+  const range = document.createRange()
+  let isOwn = true
+  for (const step of steps) {
+    if (step === 'break') isOwn = true
+    if (!isPiece(step)) continue
+    const { data } = step.node
+    const isKept = step.style.whiteSpace.startsWith('pre')
+    let end = 0
+    for (const { index, 0: word } of data.matchAll(/\S+/g)) {
+      if (isKept && data.slice(end, index).includes('\n')) isOwn = true
+      end = index + word.length
+      range.setStart(step.node, index)
+      range.setEnd(step.node, end)
+      for (const { left, right, top, bottom } of range.getClientRects()) {
+        const line = lines.at(-1)
+        const middle = (top + bottom) / 2
+        // small letters stand a little higher or lower in the same line
+        const isSame = line && !isOwn && middle > line.top && middle < line.bottom && left > line.left
+        if (isSame) {
+          line.right = Math.max(line.right, right)
+          line.top = Math.min(line.top, top)
+          line.bottom = Math.max(line.bottom, bottom)
+        } else lines.push({ left, right, top, bottom, first: right - left, isOwn })
+        isOwn = false
+      }
+    }
+    if (isKept && data.slice(end).includes('\n')) isOwn = true
+  }
+  return lines
+}
+
+/** The room that lines have in the box around them. */
+function roomOf(element: Element): { left: number; right: number } {
+  let block = element
+  while (/^(?:inline|contents)$/.test(getComputedStyle(block).display) && block.parentElement)
+    block = block.parentElement
+  const style = getComputedStyle(block)
+  const { left, right } = block.getBoundingClientRect()
+  return {
+    left: left + px(style.borderLeftWidth) + px(style.paddingLeft),
+    right: right - px(style.borderRightWidth) - px(style.paddingRight),
+  }
+}
+
+/** Between two words there is at least this share of the letters' size. */
+const LEAST_SPACE = 0.35
+/** px by which a line may begin elsewhere, as one does with a mark around its first word. */
+const MOST_INDENT = 8
+
+interface Edges {
+  left: number
+  right: number
+  isNarrow?: boolean
+}
+
+/** Between which edges a text gets the same lines: its box's, or those beside a picture that it flows around. */
+function edgesOf(lines: readonly Line[], element: Element, style: CSSStyleDeclaration): Edges | null {
+  if (lines.length === 1) return lines[0]!
+  const room = roomOf(element)
+  const isFromLeft = /^(?:start|left|justify)$/.test(style.textAlign)
+  // its own spaces are a part of the text
+  const isCode = style.whiteSpace.startsWith('pre')
+  let most = Number.POSITIVE_INFINITY
+  for (const [i, line] of lines.entries()) {
+    const next = lines[i + 1]
+    if (isFromLeft && !isCode && Math.abs(line.left - room.left) > MOST_INDENT) return null
+    if (!next) break
+    // the next column
+    if (next.top <= line.top) return null
+    if (!next.isOwn) most = Math.min(most, line.right + px(style.fontSize) * LEAST_SPACE + next.first)
+  }
+  const least = Math.max(...lines.map((line) => line.right))
+  // lines of code may reach out of their box
+  if (room.right <= most + 1 || wrapOf(style)) return { ...room, right: Math.max(room.right, least + 1) }
+  return isFromLeft && least + 1 < most ? { ...room, right: least + 1, isNarrow: true } : null
+}
+
+const wrapOf = (style: CSSStyleDeclaration) =>
+  /\b(?:balance|pretty)\b/.exec(
+    style.getPropertyValue('text-wrap-style') || style.getPropertyValue('text-wrap'),
+  )?.[0] as 'balance' | 'pretty' | undefined
+
+interface Run {
+  chars: string
+  piece: Piece
+  /** px behind each letter, beside what its style says. */
+  room: number
+  /** Its letters are small ones of the text's own size, such as "²". */
+  isSmall: boolean
+}
+
+/** The letters as one text, whose last ones before some room make that room. */
+function runsOf(steps: readonly Step[]): Run[] {
+  const runs: Run[] = []
+  const end = () => runs.at(-1)?.chars.at(-1) ?? '\n'
+  for (const step of steps) {
+    const last = runs.at(-1)
+    if (step === 'break') {
+      if (last) last.chars = `${last.chars.replace(/ $/, '')}\n`
+    } else if (isPiece(step)) {
+      const { node, style, shift } = step
+      const plain = style.whiteSpace.startsWith('pre') ? node.data : node.data.replace(/[ \t\r\n\f]+/g, ' ')
+      const given =
+        /[ \n]/.test(end()) && !style.whiteSpace.startsWith('pre') ? plain.replace(/^ /, '') : plain
+      const small = shift && [...given].map((letter) => SMALL[shift].get(letter))
+      const isSmall = small !== '' && small.every((letter) => letter !== undefined)
+      if (given) runs.push({ chars: isSmall ? small.join('') : given, piece: step, room: 0, isSmall })
+    } else if (step !== 0 && last && end() !== '\n') {
+      const letter = [...last.chars].at(-1)!
+      last.chars = last.chars.slice(0, -letter.length)
+      runs.push({ ...last, chars: letter, room: last.room + step })
+    }
+  }
+  const last = runs.at(-1)
+  if (last) last.chars = last.chars.replace(/\s+$/, '')
+  return runs.filter(({ chars }) => chars !== '')
+}
+
+/** Whether these words are read as one text, and don't only stand beside each other as the links of a menu do. */
+function isRunning(words: readonly Piece[]): boolean {
+  const isProse = ({ node }: Piece) =>
+    node.parentElement?.closest('p, h1, h2, h3, h4, h5, h6, pre, figcaption') &&
+    !node.parentElement.closest('a')
+  return words.some(
+    (piece) =>
+      isProse(piece) ||
+      (/[\p{L}\p{N}]/u.test(piece.node.data) &&
+        words.every(({ node }) => piece.node.parentNode?.contains(node) === true)),
+  )
+}
+
+/**
+ * What stands in the lines of one paragraph, as one text whose parts look otherwise: in another font they would lie on
+ * each other at the places that the browser gave them. Null for what is no such text.
+ */
+export function paragraph(
+  nodes: readonly Node[],
+  element: Element,
+  style: CSSStyleDeclaration,
+): { boxes: CaptureBox[]; apart: Element[] } | null {
+  if (style.direction === 'rtl' || /flex|grid/.test(style.display)) return null
+  const flow: Flow = { steps: [], marks: [], apart: [] }
+  const whole = { style, td: style.textDecorationLine, shift: '' } as const
+  if (inside.shut || isHidden(style) || !nodes.every((node) => collect(node, whole, flow))) return null
+  const pieces = flow.steps.filter(isPiece).filter(({ node }) => node.data.trim())
+  if (!isRunning(pieces)) return null
+  const lines = linesOf(flow.steps)
+  const [first] = lines
+  // a text of one look says that itself
+  if (pieces.length === 1 && (lines.length === 1 || pieces[0]!.style !== style)) return null
+  const edges = first && edgesOf(lines, element, style)
+  if (!edges) return null
+  const shown = lines.filter(({ top }) => top < inside.lastLine)
+  const last = shown.at(-1)
+  const rect = new DOMRect(
+    edges.left,
+    first.top,
+    edges.right - edges.left,
+    (last ?? first).bottom - first.top,
+  )
+  if (!last || isOff(rect)) return { boxes: [], apart: flow.apart }
+  const runs = runsOf(flow.steps)
+  const text = lineBox(runs.map(({ chars }) => chars).join(''), rect, shown.length, style)
+  const wrap = wrapOf(style)
+  let from = 0
+  const parts = runs.map(({ chars, piece, room, isSmall }) => {
+    const own = textStyle(isSmall ? style : piece.style)!
+    const to = from + chars.length
+    const part = {
+      from,
+      to,
+      ts: { ...own, td: piece.td, ls: rounded((own.ls ?? 0) + room) },
+      ...inked(piece.style),
+    }
+    from = to
+    return part
+  })
+  const isCut = shown.length < lines.length
+  const ts = { ...text.ts!, ...(wrap && { wrap }), ...(isCut && { most: shown.length }) }
+  return {
+    boxes: [...flow.marks, { ...text, ts, parts, multi: lines.length > 1, isNarrow: edges.isNarrow }],
+    apart: flow.apart,
+  }
+}
