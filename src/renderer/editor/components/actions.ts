@@ -13,7 +13,7 @@ import { openLibraryFile } from '../libraries/open.ts'
 import { engineDid, engineRun } from '../variables/run.ts'
 import type { ComponentAsset } from './component-index.ts'
 import type { PropertyRow } from './instance-model.ts'
-import { ancestors, engineInfo, mainOf, pageOf, readC } from './reads.ts'
+import { ancestors, engineInfo, mainOf, readC, whereaboutsOf } from './reads.ts'
 
 /** Everything an instance changes, or one kind of it. */
 export const resetChanges = (ed: EditorController, instance: string, kind?: string): boolean =>
@@ -66,12 +66,12 @@ export function goToMainComponent(ed: EditorController, refs: readonly string[] 
     )
     return true
   }
-  const page = pageOf(ed, main.guid)
-  const deleted = !page || main.isSoftDeleted || ancestors(ed, main.guid).some((node) => node.isSoftDeleted)
-  if (deleted || page.internalOnly) {
+  const place = whereaboutsOf(ed, main.guid)
+  if (place !== 'here') {
     const onAction = () => void engineRun(ed, 'RESTORE_COMPONENT', { ref: instance.guid })
     const action = { label: t('Restore component'), onAction }
-    const message = deleted ? t('The main component was deleted') : t('The main component is in another file')
+    const message =
+      place === 'deleted' ? t('The main component was deleted') : t('The main component is in another file')
     showToast({ message, action })
     return false
   }

@@ -57,6 +57,13 @@ export function pageOf(ed: EditorController, id: string): NodeRecord | null {
   return node?.type === 'CANVAS' ? node : null
 }
 
+/** Whether people find a component in this file, or only instances of it. */
+export function whereaboutsOf(ed: EditorController, main: string): 'here' | 'elsewhere' | 'deleted' {
+  const page = pageOf(ed, main)
+  const isDeleted = !page || [readC(ed, main), ...ancestors(ed, main)].some((node) => node?.isSoftDeleted)
+  return isDeleted ? 'deleted' : page.internalOnly ? 'elsewhere' : 'here'
+}
+
 /** The component or set whose properties a layer can be bound to. */
 export function owningComponent(ed: EditorController, layer: NodeRecord): { definer: NodeRecord } | null {
   const main = isComponent(layer) ? layer : ancestors(ed, layer.guid).find(isComponent)

@@ -55,6 +55,7 @@ export const components: Catalogue = {
   'Add instances': 'Örnek ekle',
   'Missing component': 'Bileşen eksik',
   'From another file': 'Başka bir dosyadan',
+  'Deleted component': 'Silinmiş bileşen',
   'From this file': 'Bu dosyadan',
   'Missing variant': 'Varyant eksik',
   'The selected variant is missing in the component': 'Seçili varyant bileşende yok',

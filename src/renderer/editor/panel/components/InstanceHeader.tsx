@@ -4,7 +4,7 @@ import { Icon, tooltipProps, useT } from '../../../design/index.ts'
 import { COMMAND_BY_ID, isEnabled, runEditorCommand } from '../../commands/index.ts'
 import { assetLabel } from '../../components/labels.ts'
 import { swapInstance } from '../../components/properties.ts'
-import { engineInfo, pageOf, readC } from '../../components/reads.ts'
+import { engineInfo, readC, whereaboutsOf } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useTopics } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
@@ -76,6 +76,12 @@ export function InstanceHeader({ nodes }: SectionProps) {
   )
 }
 
+const SOURCES = {
+  here: 'From this file',
+  elsewhere: 'From another file',
+  deleted: 'Deleted component',
+} as const
+
 function SourceRow({ ed, main }: { ed: EditorController; main: { ref: string; set?: string } | null }) {
   const t = useT()
   const { names } = useLibraries()
@@ -85,9 +91,7 @@ function SourceRow({ ed, main }: { ed: EditorController; main: { ref: string; se
     ? t('Missing component')
     : library
       ? (names.get(library) ?? t('Library'))
-      : pageOf(ed, main.ref)?.internalOnly
-        ? t('From another file')
-        : t('From this file')
+      : t(SOURCES[whereaboutsOf(ed, main.ref)])
   const label = t(command?.label ?? 'Go to main component')
   return (
     <button

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { whereaboutsOf } from './reads.ts'
+
+test('a component that only its instances show was deleted, or is another file’s', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
+      layer('1:2', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+      layer('1:3', '0:2', '!', { type: 'SYMBOL' }),
+    ),
+  )
+  const ed = { engine } as unknown as EditorController
+  expect(['1:1', '1:3'].map((ref) => whereaboutsOf(ed, ref))).toEqual(['here', 'elsewhere'])
+  engine.runCommand('DELETE', { refs: ['1:1'] })
+  expect(whereaboutsOf(ed, '1:1')).toBe('deleted')
+})
