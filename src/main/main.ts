@@ -185,7 +185,9 @@ function takeArguments(given: string[]) {
     else if (arg === '--claim-files')
       void shell.account
         .claimFiles()
-        .then((count) => console.log(`The files of ${count} accounts are this computer's own now.`))
+        .then((count) =>
+          console.log(`This computer got the files of ${count} ${count === 1 ? 'account' : 'accounts'}.`),
+        )
     else if (isFigFile(arg)) gate.whenOpen(`file:${arg}`, () => void openFigFile(arg))
   }
 }

@@ -174,13 +174,23 @@ test('files of accounts that were deleted while nobody was logged in are this co
   await draws((given) => {
     const { userId, isDeleted } = (given ?? {}) as { userId?: string; isDeleted?: true }
     if (isDeleted) released.add(userId)
-    return null
+    // the store takes its time
+    return isDeleted ? new Promise(() => {}) : null
   })
   await vi.waitFor(() => expect([...released]).toEqual(['bob']))
   owners = ['ada at here.test', 'carol', 'dan']
   expect(await shell.account.claimFiles()).toBe(2)
   expect([...released]).toEqual(['bob', 'carol', 'dan'])
   expect(seated).toMatchObject({ userId: 'ada at here.test', token: 'token of here.test' })
+
+  // whoever can log in after all goes on as before
+  await shell.account.signOut()
+  expect(await shell.account.claimFiles()).toBe(1)
+  expect(await shell.account.signIn()).toMatchObject({ ok: true })
+  expect(shell.settings.read()).toMatchObject({
+    person: 'ada at here.test',
+    deleted: ['bob', 'carol', 'dan'],
+  })
 })
 
 test('who logs out reads before that their files open only after they log in, if nobody can', async () => {

@@ -169,6 +169,8 @@ export class Account {
 
   #sessionChanged(server: string, session: AccountSession | null, ending: Ending): void {
     this.#wentIdle ||= ending === 'idle'
+    // their files were claimed, and they could log in after all
+    if (session && this.#deleted.has(session.user.id)) this.#noteDeleted(session.user.id, false)
     // files of who logged out, or was away for too long, are in nobody's reach
     if (session || ending !== 'lost') this.#notePerson(session?.user.id ?? '')
     if (session && server !== this.#server) {
@@ -178,8 +180,6 @@ export class Account {
     }
     if (session) {
       this.#wentIdle = false
-      // somebody gave their files to this computer, and they could log in after all
-      if (this.#deleted.has(session.user.id)) this.#noteDeleted(session.user.id, false)
       giveBackUnsent(this.#needs.platform.pageItems, session.user.id)
     }
     void this.toStore()

@@ -276,6 +276,8 @@ export class PersonalDrafts {
     const theirs = host.metas().filter((meta) => host.ownerOf(meta.fileKey) === uid)
     await eachOf(theirs, AT_ONCE, async ({ fileKey }) => {
       if (this.#closed) throw new StoreError('unavailable', 'The store is closing')
+      // they logged in after all
+      if (!host.isDeleted(uid)) return
       await links.lose(fileKey)
       const meta = host.getMeta(fileKey)
       if (!meta || links.record(fileKey)) return
