@@ -694,9 +694,11 @@ export interface PictureCalls {
   maxTextureSize(): number
   encodeAssets(keys: string[]): { assets: Record<string, unknown>[]; images: string[] }
   encodeAssetsKiwi(keys: string[]): { assets: Record<string, unknown>[]; images: string[] }
-  importAssets(payloads: unknown[], options: Record<string, unknown>): LibraryResult
-  updateAssets(payloads: unknown[], options: Record<string, unknown>): LibraryResult
-  applyLibraryUpdate(payloads: unknown[], options: Record<string, unknown>): LibraryResult
+  /** Payloads are messages of either form, their bytes, or records with one of those. */
+  importAssets(payloads: readonly unknown[], options: LibraryImport): LibraryResult<ImportedAsset>
+  updateAssets(payloads: readonly unknown[], options: LibraryUpdate): LibraryResult<UpdatedAsset>
+  /** Another name of `updateAssets`, for callers that know it by this one. */
+  applyLibraryUpdate(payloads: readonly unknown[], options: LibraryUpdate): LibraryResult<UpdatedAsset>
 }
 
 export interface MotionCalls {
@@ -853,11 +855,47 @@ export interface Lacking {
   texts: number
 }
 
-export interface LibraryResult {
+export interface LibraryImport {
+  libraryKey: string
+  /** All that come, unless it says which. */
+  keys?: readonly string[]
+  /** Components and styles get another copy where the document has one. */
+  asNew?: boolean
+}
+export interface ImportedAsset {
+  id: string
+  key: string
+  libraryKey: string
+  kind: AssetKind | null
+  /** False where the document had it already. */
+  created: boolean
+}
+export interface AssetRedirect {
+  fromKey: string
+  toKey: string
+  /** Absent: the library that is updated. */
+  fromLibraryKey?: string
+}
+export interface LibraryUpdate {
+  libraryKey: string
+  /** All that come, unless it says which. */
+  keys?: readonly string[]
+  /** Ids of the copies that are meant, where it isn't all of them. */
+  copies?: readonly string[]
+  /** Copies of some assets become those of others. */
+  redirects?: readonly AssetRedirect[]
+}
+export interface UpdatedAsset {
+  key: string
+  libraryKey: string
+  updated: boolean
+}
+export interface LibraryResult<Asset> {
   status: Status
-  assets: Record<string, unknown>[]
+  assets: Asset[]
   images: string[]
 }
+export type AssetKind = 'COMPONENT' | 'COMPONENT_SET' | 'STYLE' | 'VARIABLE' | 'VARIABLE_COLLECTION'
 
 // ---------------------------------------------------------------- answers of the engine's parts
 

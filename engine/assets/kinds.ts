@@ -1,8 +1,7 @@
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import type { DocNode } from '../doc/node.ts'
-
-export type AssetKind = 'COMPONENT' | 'COMPONENT_SET' | 'STYLE' | 'VARIABLE' | 'VARIABLE_COLLECTION'
+import type { AssetKind } from '../engine.ts'
 
 export function kindOfAsset(node: DocNode): AssetKind | null {
   const { rec } = node

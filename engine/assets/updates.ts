@@ -3,7 +3,17 @@ import { carryOver } from '../components/carry.ts'
 import { mainAround } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { mapGuids } from '../doc/walk.ts'
-import { E_BUSY, E_INVALID, E_READONLY, type LibraryResult, OK } from '../engine.ts'
+import {
+  E_BUSY,
+  E_INVALID,
+  E_READONLY,
+  type ImportedAsset,
+  type LibraryImport,
+  type LibraryResult,
+  type LibraryUpdate,
+  OK,
+  type UpdatedAsset,
+} from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import { stampAround } from '../steps/steps.ts'
 import { extensionsOf, followParent } from '../variables/extensions.ts'
@@ -14,23 +24,13 @@ import { kindOfAsset } from './kinds.ts'
 import { Looks } from './looks.ts'
 import { nodeIds, noteRenamed, pairedByName, type Renamed } from './pairs.ts'
 
-export interface Redirect {
-  fromKey: string
-  toKey: string
-  fromLibraryKey?: string
-}
+const failed = (status: number) => ({ status, assets: [], images: [] })
 
-interface Options {
-  libraryKey?: string
-  keys?: readonly string[]
-  asNew?: boolean
-  copies?: readonly string[]
-  redirects?: readonly Redirect[]
-}
-
-const failed = (status: number): LibraryResult => ({ status, assets: [], images: [] })
-
-function importAssets(it: EngineInstance, payloads: readonly unknown[], options: Options): LibraryResult {
+function importAssets(
+  it: EngineInstance,
+  payloads: readonly unknown[],
+  options: LibraryImport,
+): LibraryResult<ImportedAsset> {
   const read = payloadsFrom(it, payloads)
   if (!read || !options.libraryKey) return failed(E_INVALID)
   if (it.readOnly) return failed(E_READONLY)
@@ -69,15 +69,19 @@ function payloadsFrom(it: EngineInstance, payloads: readonly unknown[]): Map<str
   }
 }
 
-function updateAssets(it: EngineInstance, payloads: readonly unknown[], options: Options): LibraryResult {
+function updateAssets(
+  it: EngineInstance,
+  payloads: readonly unknown[],
+  options: LibraryUpdate,
+): LibraryResult<UpdatedAsset> {
   const read = payloadsFrom(it, payloads)
   if (!read) return failed(E_INVALID)
   if (it.readOnly) return failed(E_READONLY)
   if (it.steps.open === 'gesture') return failed(E_BUSY)
-  const libraryKey = options.libraryKey ?? ''
+  const { libraryKey } = options
   const copies = new Copies(it, libraryKey, read)
   const only = options.copies && new Set(options.copies)
-  const assets: Record<string, unknown>[] = []
+  const assets: UpdatedAsset[] = []
   const looks = new Looks(it.doc)
   it.steps.run('Update library assets', () => {
     joinDoubles(it, libraryKey)
@@ -167,8 +171,4 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
   write.remove(from)
 }
 
-export const updateCalls = {
-  importAssets: (it, payloads, options) => importAssets(it, payloads, options as Options),
-  updateAssets: (it, payloads, options) => updateAssets(it, payloads, options as Options),
-  applyLibraryUpdate: (it, payloads, options) => updateAssets(it, payloads, options as Options),
-} satisfies Calls
+export const updateCalls = { importAssets, updateAssets, applyLibraryUpdate: updateAssets } satisfies Calls

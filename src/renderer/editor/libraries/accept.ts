@@ -51,7 +51,7 @@ export function updatesBeside(
 }
 
 /** Writes that belong to one step fail together. */
-export function must(result: LibraryResult): LibraryResult {
+export function must<Asset>(result: LibraryResult<Asset>): LibraryResult<Asset> {
   if (result.status !== OK) throw new WriteRefused(result.status)
   return result
 }
@@ -136,7 +136,7 @@ export async function acceptUpdates(
     for (const { library, keys, redirects } of calls.values()) {
       const options = { libraryKey: library, keys: [...keys], ...(redirects.length > 0 && { redirects }) }
       const { assets } = must(ed.engine.updateAssets([...payloads.get(library)!.values()], options))
-      for (const { key, updated } of assets) if (updated) written.add(updateId(library, String(key)))
+      for (const { key, updated } of assets) if (updated) written.add(updateId(library, key))
     }
   })
   tellDefaultModes(before, collectionDefaults(ed))

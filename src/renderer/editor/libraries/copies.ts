@@ -54,8 +54,8 @@ export function importCopies(
 ): Map<string, string> {
   if (payloads.length === 0) return new Map()
   const { status, assets } = ed.engine.importAssets([...payloads], { libraryKey: library })
-  if (status === OK) applyDefaultModes(ed, library, assets as never)
-  return new Map(status === OK ? assets.map(({ key, id }) => [key as string, id as string]) : [])
+  if (status === OK) applyDefaultModes(ed, library, assets)
+  return new Map(status === OK ? assets.map(({ key, id }) => [key, id]) : [])
 }
 
 /**

@@ -1,15 +1,9 @@
+import type { ImportedAsset } from '../../../../engine/index.ts'
 import { withExplicitMode } from '../../../shared/variables/records.ts'
 import { idText } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { librariesOf } from './library-index.ts'
 import { writeSystem } from './reconcile.ts'
-
-interface Imported {
-  id: string
-  key: string
-  kind: string
-  created: boolean
-}
 
 /**
  * An organisation says in which mode files begin with a library's collection: that is every page's once the collection
@@ -18,7 +12,7 @@ interface Imported {
 export function applyDefaultModes(
   ed: EditorController,
   library: string,
-  imported: readonly Imported[],
+  imported: readonly ImportedAsset[],
 ): void {
   const { available } = librariesOf(ed).get()
   const wanted = available.find(({ fileKey }) => fileKey === library)?.org?.defaultModes ?? []

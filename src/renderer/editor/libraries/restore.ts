@@ -28,7 +28,7 @@ export function restoreRemovedComponent(ed: EditorController, copy: string): str
       const toKey = engine.ensureAssetKeys([copy])[0]?.key || newKey()
       if (engine.setProps([copy], { key: toKey }) !== OK) return true
       must(
-        engine.applyLibraryUpdate([], {
+        engine.updateAssets([], {
           libraryKey: library,
           keys: [],
           copies: others.map(({ id }) => id),
