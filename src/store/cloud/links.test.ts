@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { CLOSE, encodeChangeDown } from '../../shared/cloud/room.ts'
+import { encodeMessage } from '../../shared/schema/index.ts'
 import { LayerNumbers } from './copies/numbers.ts'
 import { Visits } from './copies/visits.ts'
 import { idle, Line, SlowTime } from './fixture.ts'
@@ -156,6 +157,31 @@ test('a file that isn’t shared any more stays as a local one; a closed one is 
   const later = start(kept)
   await later.links.setSession({ ...SESSION, userId: 'ada' })
   expect(later.links.state('map').blocked).toMatchObject({ code: 'policy_required' })
+})
+
+test('who loses the right to edit while they write goes on writing, until their work has a copy of its own', async () => {
+  const there = start({ links: { plan: RECORD } }, SERVICE)
+  await there.links.setSession(SESSION)
+  await there.joined(1)
+  const { line } = there.rooms[0]!
+  const role = () => there.links.state('plan').role
+  const typed = encodeMessage({ type: 'NODE_CHANGES', sessionID: 1, ackID: 0, nodeChanges: [] })
+  there.links.live('plan')!.local(3, typed)
+  line.say({ t: 'welcome', sessionID: 5, role: 'viewer', peers: [], snapshotSeq: 0 })
+  await idle()
+  expect(role()).toBe('editor')
+  line.say({ t: 'ready' })
+  await idle()
+  expect([there.ended, role()]).toEqual([[['plan', { why: 'read-only' }]], 'editor'])
+  await there.links.unlink('plan')
+  expect(role()).toBeNull()
+
+  // who had nothing on its way only views
+  await there.links.link('plan', RECORD)
+  await there.joined(2)
+  there.rooms[1]!.line.say({ t: 'welcome', sessionID: 6, role: 'viewer', peers: [], snapshotSeq: 0 })
+  await idle()
+  expect(role()).toBe('viewer')
 })
 
 test('a network that keeps an account out closes no file for whoever logs out or goes elsewhere', async () => {

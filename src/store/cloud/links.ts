@@ -95,6 +95,8 @@ export class CloudLinks {
   readonly #live = new Map<string, RoomLink>()
   /** Files that the service closed to this person, and why: null for a password. They don't knock for a while. */
   readonly #closed = new Map<string, Block | null>()
+  /** Copies that leave their room with work it doesn't take, until another one has their place. */
+  readonly #leaving = new Set<string>()
   readonly #requests = new Map<string, number>()
   readonly #policies = new Map<string, RoomPolicy>()
   readonly #ice = new Map<string, IceServer[]>()
@@ -430,6 +432,7 @@ export class CloudLinks {
   #leaveRoom(fileKey: string): void {
     this.#live.get(fileKey)?.stop()
     this.#live.delete(fileKey)
+    this.#leaving.delete(fileKey)
     this.#closed.delete(fileKey)
     this.#policies.delete(fileKey)
     this.#ice.delete(fileKey)
@@ -561,6 +564,7 @@ export class CloudLinks {
       if (!isSame) this.keepSoon()
     }
     if (message.t === 'welcome') {
+      this.#leaving.delete(fileKey)
       this.#ice.set(fileKey, message.ice ?? [])
       // earlier builds named nobody: whoever logs in next mustn't go on with this person's work
       if (record && this.userId !== null) record.uid ??= this.userId
@@ -580,6 +584,7 @@ export class CloudLinks {
 
   async #ended(fileKey: string, end: LinkEnd): Promise<void> {
     this.#live.delete(fileKey)
+    if (end.why === 'read-only') this.#leaving.add(fileKey)
     if (end.why === 'closed') {
       const { code, gate } = end
       await this.refuse(fileKey, { code, gate })
@@ -627,10 +632,13 @@ export class CloudLinks {
   state(fileKey: string): Together {
     const record = this.record(fileKey)
     const link = this.live(fileKey)
+    // whoever writes on goes on in a copy of their own: no word may get lost until that is one
+    const isLeaving = this.#leaving.has(fileKey) || link?.isLeaving === true
+    const role = isLeaving ? 'editor' : (record?.role ?? null)
     return {
       shared: record !== null,
       key: record?.key ?? null,
-      role: link?.limited ? 'viewer' : (record?.role ?? null),
+      role: link?.limited ? 'viewer' : role,
       ...(link?.limited && { limited: 'editors' }),
       ...(link?.cursorHidden && { cursorHidden: true }),
       ...(record?.prototypeOnly !== undefined && { prototypeOnly: record.prototypeOnly }),

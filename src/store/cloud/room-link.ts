@@ -118,6 +118,11 @@ export class RoomLink {
     return this.host.record.role !== 'viewer' && !this.limited
   }
 
+  /** Its person lost the right to edit while work of theirs was on its way: the copy leaves the room with that. */
+  get isLeaving(): boolean {
+    return this.host.record.role === 'viewer' && this.connection !== 'live' && this.#waiting.size > 0
+  }
+
   start(): void {
     void this.#connect()
   }
