@@ -19,6 +19,7 @@ import { Access } from './copies/access.ts'
 import { Copies } from './copies/copies.ts'
 import { LayerNumbers } from './copies/numbers.ts'
 import { markCopy } from './copies/own-copy.ts'
+import { UsedFiles } from './copies/used.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
 import { isLeftBehind, placeOf } from './drafts/place.ts'
@@ -42,9 +43,6 @@ export interface Outside {
   connect: LinkHost['connect']
   client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
 }
-
-/** Files that stay connected though nobody has them open: they are likely to be opened next. */
-const RECENT = 8
 
 /** ms that a file's way to the cloud waits for images that are still on their way here. */
 const IMAGES_PATIENCE = 1000
@@ -134,20 +132,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
         renders: () => renderers.flags(fileKey),
       }),
       ...(sharing && { isMine: (fileKey) => sharing.isMine(fileKey) }),
-      async wanted(fileKeys) {
-        const here = fileKeys.filter((fileKey) => ws.files.has(fileKey))
-        if (sharing) return here.filter((fileKey) => sharing.isMine(fileKey))
-        const viewedAt = (fileKey: string) => ws.prefs.viewedAt[fileKey] ?? 0
-        const recent = new Set([...here].sort((a, b) => viewedAt(b) - viewedAt(a)).slice(0, RECENT))
-        const wanted: string[] = []
-        // one after the other: a large workspace must not keep the disk from everybody else
-        for (const fileKey of here) {
-          const isRenamed = links.record(fileKey)?.renamed === true
-          const isWanted = recent.has(fileKey) || personal.isOpen(fileKey) || isRenamed
-          if (isWanted || (await links.hasUnsent(fileKey).catch(() => true))) wanted.push(fileKey)
-        }
-        return wanted
-      },
+      wanted: (fileKeys) => used.wanted(fileKeys),
       connect: outside.connect,
       time,
       log,
@@ -388,6 +373,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     ordinal: () => place.deviceOrdinal(),
     log,
   })
+  const used: UsedFiles = new UsedFiles(links, place, (fileKey) => analytics.closedFile(fileKey))
   const visits = new Visits(links, { time, isWanted: (fileKey) => personal.isOpen(fileKey), sharing })
 
   const branches = remoteBranches({
@@ -506,23 +492,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
     () => access.checkSoon(),
   )
 
-  /** Files that were opened, the last one at the end. */
-  const used = new Set<string>()
-  const open = new Set<string>()
-  const tellOfClosed = () => {
-    for (const fileKey of open) {
-      if (personal.isOpen(fileKey)) continue
-      open.delete(fileKey)
-      // its room stays joined for a while, and colleagues would go on seeing who closed it
-      links.live(fileKey)?.say({ t: 'presence', data: null })
-      analytics.closedFile(fileKey)
-    }
-  }
-
   return {
     place,
     time,
     links,
+    used,
     visits,
     tracker,
     uploads,
@@ -562,24 +536,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
     goOnFromGuest(guest: NonNullable<typeof links.client.guest>) {
       links.client.guest = guest
     },
-    tellOfClosed,
     opened(fileKey: string) {
-      open.add(fileKey)
-      used.delete(fileKey)
-      used.add(fileKey)
-      links.knock(fileKey)
+      used.opened(fileKey)
       // the page that made it is gone, perhaps before anybody else heard of the file
       if (sharing && !links.record(fileKey)) void drafts.sync()
-    },
-    /** Leaves the rooms of files that nobody has used for long. */
-    closed() {
-      tellOfClosed()
-      for (const fileKey of [...used].slice(0, sharing ? undefined : -RECENT)) {
-        const isBusy = personal.isOpen(fileKey) || (links.live(fileKey)?.pendingCount ?? 0) > 0
-        if (isBusy) continue
-        used.delete(fileKey)
-        links.part(fileKey)
-      }
     },
     /** Where nobody is signed in, `absent` is who didn't log out, and null if they did. */
     async setSession(session: CloudSession | null, absent?: string | null) {

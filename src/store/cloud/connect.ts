@@ -57,7 +57,7 @@ export async function connectCloud(store: LocalStore, outside: Partial<Outside> 
   store.extension = {
     serve: (api, owner) => servedWithCloud(api, cloud, store.ws, owner),
     left: (owner) => cloud.renderers.releaseRenderersOf(owner),
-    ended: () => cloud.tellOfClosed(),
+    ended: () => cloud.used.tellOfClosed(),
     close: () => cloud.close(),
   }
   return cloud

@@ -120,7 +120,7 @@ export function servedWithCloud(
       },
       async close(fileKey, sessionID) {
         await files.close(fileKey, sessionID)
-        cloud.closed()
+        cloud.used.closed()
       },
       async importFigBytes(bytes, name, folderId, org) {
         return (await orgs.importFig(bytes, name, org)) ?? files.importFigBytes(bytes, name, folderId)
