@@ -1,4 +1,5 @@
 import { isText } from '../../src/shared/document/kinds.ts'
+import { isStill, type StillFormat } from '../../src/shared/export/stills.ts'
 import type { ExportSettings } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -69,7 +70,7 @@ export function exportNodes(
   options: NonNullable<Parameters<PictureCalls['exportNodes']>[2]> = {},
 ): ExportResult {
   const format = settings.imageType ?? 'PNG'
-  if (format !== 'PNG' && format !== 'JPEG' && format !== 'SVG' && format !== 'PDF') {
+  if (!isStill(format)) {
     return { status: 'error', code: E_UNSUPPORTED, message: `${format} is an animated format` }
   }
   const { type = 'CONTENT_SCALE' } = settings.constraint ?? {}
@@ -120,7 +121,7 @@ function makeFile(
   instance: EngineInstance,
   refs: readonly string[],
   target: Target,
-  settings: Settings & { imageType: 'PNG' | 'JPEG' | 'SVG' | 'PDF' },
+  settings: Settings & { imageType: StillFormat },
   { piece, shadowless }: { piece?: Rows; shadowless?: boolean },
 ): Exclude<ExportResult, { status: 'busy' }> {
   const format = settings.imageType

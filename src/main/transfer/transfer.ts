@@ -6,6 +6,7 @@ import type { ImportAnswer, PreviewParts, SavedCopy } from '../../shared/calls/f
 import { lackingText } from '../../shared/export/lacking.ts'
 import { planExportPaths, splitExt } from '../../shared/export/paths.ts'
 import type { Lacking } from '../../shared/export/pipeline.ts'
+import { STILL_FORMATS, STILLS } from '../../shared/export/stills.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { loadExportAllowed } from '../../shared/store/export-access.ts'
 import { failureText } from '../../shared/store/index.ts'
@@ -169,12 +170,9 @@ export async function exportPreview(
 }
 
 const FORMATS: Record<string, string> = {
-  '.png': 'PNG',
-  '.jpg': 'JPEG',
+  ...Object.fromEntries(STILL_FORMATS.map((format) => [STILLS[format].extension, format])),
   '.jpeg': 'JPEG',
   '.webp': 'WebP',
-  '.svg': 'SVG',
-  '.pdf': 'PDF',
   '.gif': 'GIF',
   '.mp4': 'MP4',
   '.webm': 'WebM',

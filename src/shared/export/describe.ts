@@ -1,20 +1,13 @@
 import { animatedLabel, animatedMime, animatedOf, isAnimatedSetting } from './animated/settings.ts'
 import { splitExt } from './paths.ts'
-import type { Constraint, Setting, StillFormat } from './settings.ts'
+import type { Constraint, Setting } from './settings.ts'
+import { isStill, STILLS, type StillFormat } from './stills.ts'
 
 /** What people read of export settings, and the names that files get by them. */
 
-const FORMATS: Record<string, { extension: string; label: string; mime: string }> = {
-  PNG: { extension: '.png', label: 'PNG', mime: 'image/png' },
-  JPEG: { extension: '.jpg', label: 'JPG', mime: 'image/jpeg' },
-  SVG: { extension: '.svg', label: 'SVG', mime: 'image/svg+xml' },
-  PDF: { extension: '.pdf', label: 'PDF', mime: 'application/pdf' },
-}
-export const STILL_FORMATS = Object.keys(FORMATS) as StillFormat[]
-export const formatLabel = (format: StillFormat): string => FORMATS[format]!.label
+export const formatLabel = (format: StillFormat): string => STILLS[format].label
 
-export const formatOf = ({ imageType }: Setting): StillFormat =>
-  STILL_FORMATS.includes(imageType as StillFormat) ? (imageType as StillFormat) : 'PNG'
+export const formatOf = ({ imageType }: Setting): StillFormat => (isStill(imageType) ? imageType : 'PNG')
 
 const UNITS: Record<Constraint['type'], string> = {
   CONTENT_SCALE: 'x',
@@ -29,7 +22,7 @@ export function sizeText({ constraint }: Setting): string {
 }
 
 /** Vector files have no pixels to count. */
-export const hasSize = (setting: Setting): boolean => !['SVG', 'PDF'].includes(formatOf(setting))
+export const hasSize = (setting: Setting): boolean => !STILLS[formatOf(setting)].isVector
 
 export const describeSetting = (setting: Setting): string => {
   if (isAnimatedSetting(setting)) return `${animatedLabel(animatedOf(setting).format)} ${sizeText(setting)}`
@@ -39,11 +32,11 @@ export const describeSetting = (setting: Setting): string => {
 
 /** A "/" in it stands for folders. */
 export const exportFileName = (name: string, setting: Setting): string =>
-  `${name}${setting.suffix ?? ''}${FORMATS[formatOf(setting)]!.extension}`
+  `${name}${setting.suffix ?? ''}${STILLS[formatOf(setting)].extension}`
 
 export function exportMime(fileName: string): string {
   const extension = splitExt(fileName)[1].toLowerCase()
-  const format = Object.values(FORMATS).find((one) => one.extension === extension)
+  const format = Object.values(STILLS).find((one) => one.extension === extension)
   return format?.mime ?? animatedMime(extension) ?? 'application/octet-stream'
 }
 

@@ -11,6 +11,7 @@ import {
   sniffMime,
 } from './images.ts'
 import { qualityOf, READY_TIMEOUT_MS, type Setting } from './settings.ts'
+import { isStill, STILLS } from './stills.ts'
 
 /** What the pipeline asks of an engine. */
 export interface ExportingEngine {
@@ -45,7 +46,7 @@ export type ExportFile =
   | { bytes: Uint8Array; lacking?: Lacking; error?: undefined }
   | { error: string; bytes?: undefined; lacking?: undefined }
 
-const isVector = (setting: Setting): boolean => setting.imageType === 'SVG' || setting.imageType === 'PDF'
+const isVector = ({ imageType }: Setting): boolean => isStill(imageType) && STILLS[imageType].isVector
 
 const turns = new WeakMap<ExportingEngine, Promise<unknown>>()
 

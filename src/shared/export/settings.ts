@@ -1,12 +1,10 @@
 import { evaluate } from '../design/expression.ts'
 import type { ExportSettings } from '../schema/index.ts'
+import { STILLS, type StillFormat } from './stills.ts'
 
 export type Constraint = NonNullable<ExportSettings['constraint']>
 export type Setting = Partial<ExportSettings>
-export type StillFormat = 'PNG' | 'JPEG' | 'SVG' | 'PDF'
 
-export const DEFAULT_JPEG_QUALITY = 0.9
-export const DEFAULT_PDF_QUALITY = 0.9
 /** A still busy engine is then told to draw what it has. */
 export const READY_TIMEOUT_MS = 10_000
 
@@ -77,21 +75,13 @@ export function withFormat(setting: Setting, format: StillFormat): Setting {
     useBicubicSampler,
     imageType: format,
   }
-  if (format === 'JPEG') next.quality = DEFAULT_JPEG_QUALITY
-  if (format === 'PDF') next.quality = DEFAULT_PDF_QUALITY
-  if (format === 'SVG' || format === 'PDF') {
+  const { quality, isVector, own } = STILLS[format]
+  if (quality !== null) next.quality = quality
+  if (isVector) {
     next.constraint = { type: 'CONTENT_SCALE', value: 1 }
     if (hasAutoSuffix(setting)) next.suffix = undefined
   }
-  if (format === 'SVG') {
-    Object.assign(next, {
-      svgIDMode: 'IF_NEEDED',
-      svgOutlineText: true,
-      svgForceStrokeMasks: false,
-      svgAnimated: false,
-    })
-  }
-  return Object.fromEntries(Object.entries(next).filter(([, value]) => value !== undefined))
+  return Object.fromEntries(Object.entries({ ...next, ...own }).filter(([, value]) => value !== undefined))
 }
 
 export function qualityOf(setting: Setting): number {

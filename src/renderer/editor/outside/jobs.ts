@@ -2,6 +2,7 @@ import type { Engine } from '../../../../engine/index.ts'
 import type { RestJob } from '../../../shared/cloud/room.ts'
 import { type ImageSource, type Lacking, renderEngineExport } from '../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
+import { STILLS, stillNamed } from '../../../shared/export/stills.ts'
 import type { EngineMessage } from '../../../shared/schema/index.ts'
 import type { RestAnswer, RestAnswerPart, RestJobRequest } from '../../../shared/store/rest.ts'
 import { documentSide } from '../sides/side.ts'
@@ -36,17 +37,11 @@ export interface ImageParams {
 const MAX_PIXELS = 32_000_000
 const SCALES = { least: 0.01, most: 4 }
 
-const FORMATS: Readonly<Record<string, { imageType: Setting['imageType']; contentType: string }>> = {
-  png: { imageType: 'PNG', contentType: 'image/png' },
-  jpg: { imageType: 'JPEG', contentType: 'image/jpeg' },
-  svg: { imageType: 'SVG', contentType: 'image/svg+xml' },
-  pdf: { imageType: 'PDF', contentType: 'application/pdf' },
-}
-const formatOf = ({ format = 'png' }: ImageParams) => FORMATS[format] ?? FORMATS.png!
+const formatOf = ({ format = 'png' }: ImageParams) => stillNamed(format.toUpperCase()) ?? 'PNG'
 
 export function exportSettingsFor(params: ImageParams, size: { x: number; y: number }): Setting {
-  const { imageType } = formatOf(params)
-  const isVector = imageType === 'SVG' || imageType === 'PDF'
+  const imageType = formatOf(params)
+  const { isVector } = STILLS[imageType]
   const asked = Math.min(Math.max(params.scale || 1, SCALES.least), SCALES.most)
   const fits = Math.sqrt(MAX_PIXELS / Math.max(1, size.x * size.y))
   return {
@@ -74,7 +69,7 @@ export async function renderImages(
     if (!node || node.type === 'DOCUMENT' || node.type === 'CANVAS') continue
     const settings = exportSettingsFor(params, node.size ?? { x: 1, y: 1 })
     const { bytes, lacking } = await renderEngineExport(engine, images, [id], settings)
-    if (bytes?.length) parts.push({ name: id, bytes, contentType: formatOf(params).contentType })
+    if (bytes?.length) parts.push({ name: id, bytes, contentType: STILLS[formatOf(params)].mime })
     if (lacking) lacks[id] = lacking
   }
   if (Object.keys(lacks).length > 0) parts.push(...(await jsonPart(lacks)))

@@ -1,4 +1,5 @@
 import { MAX_COMMENT_LENGTH } from '../../comments/text.ts'
+import { STILL_FORMATS, STILLS } from '../../export/stills.ts'
 import { isObject } from '../../json.ts'
 import { joined, shortText, type ToolQuestion, textsOf } from '../questions.ts'
 import { en, num, str, strs } from '../schema/index.ts'
@@ -169,7 +170,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         nodeIds: strs,
-        format: en(['PNG', 'JPG', 'SVG', 'PDF']),
+        format: en(STILL_FORMATS.map((format) => STILLS[format].label)),
         scale: str('"2x", "512w", "300h"'),
         suffix: str(),
         useNodeSettings: { ...FLAG, description: "Each layer's own export settings" },

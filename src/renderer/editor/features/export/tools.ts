@@ -2,33 +2,31 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../../shared/agents/files.ts'
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
 import { animatedLabel, animatedOf, isAnimatedSetting } from '../../../../shared/export/animated/settings.ts'
+import { exportMime, formatLabel } from '../../../../shared/export/describe.ts'
 import { lackingText } from '../../../../shared/export/lacking.ts'
 import {
   nextExportSetting,
   parseScale,
   type Setting,
-  type StillFormat,
   withConstraint,
   withFormat,
 } from '../../../../shared/export/settings.ts'
+import { STILL_FORMATS, stillNamed } from '../../../../shared/export/stills.ts'
 import { type AgentRuns, normId, refuse, type ToolEnv, writeTargets } from '../../agents/calls/env.ts'
 import { exportAllowed, NO_EXPORT } from '../../controller/permissions.ts'
 import { type ExportItem, renderItems } from '../../export/render.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-const FORMATS: readonly string[] = ['PNG', 'JPEG', 'SVG', 'PDF']
-const MIMES: Readonly<Record<string, string>> = {
-  svg: 'image/svg+xml',
-  pdf: 'application/pdf',
-  jpg: 'image/jpeg',
-}
-
 function settingOf({ format, scale, suffix }: Args): Setting {
-  const asked = String(format ?? 'PNG').toUpperCase()
-  const type = asked === 'JPG' ? 'JPEG' : asked
-  if (!FORMATS.includes(type)) refuse('format: PNG, JPG, SVG or PDF.')
-  let setting = withFormat(nextExportSetting([]), type as StillFormat)
+  const type =
+    stillNamed(String(format ?? 'PNG').toUpperCase()) ??
+    refuse(
+      `format: ${STILL_FORMATS.map(formatLabel)
+        .join(', ')
+        .replace(/, (\w+)$/, ' or $1')}.`,
+    )
+  let setting = withFormat(nextExportSetting([]), type)
   if (typeof scale === 'number' || (typeof scale === 'string' && scale.trim())) {
     const constraint =
       parseScale(String(scale)) ??
@@ -89,7 +87,7 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
     files: kept.map(({ name, bytes }) => ({
       name,
       data: bytes,
-      mimeType: MIMES[name.slice(name.lastIndexOf('.') + 1).toLowerCase()] ?? 'image/png',
+      mimeType: exportMime(name),
     })),
   }
 }

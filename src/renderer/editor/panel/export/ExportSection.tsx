@@ -1,12 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import {
-  formatLabel,
-  formatOf,
-  hasSize,
-  STILL_FORMATS,
-  sizeText,
-} from '../../../../shared/export/describe.ts'
+import { formatLabel, formatOf, hasSize, sizeText } from '../../../../shared/export/describe.ts'
 import {
   nextExportSetting,
   parseScale,
@@ -14,6 +8,7 @@ import {
   withConstraint,
   withFormat,
 } from '../../../../shared/export/settings.ts'
+import { STILL_FORMATS } from '../../../../shared/export/stills.ts'
 import {
   Button,
   Icon,

@@ -6,6 +6,7 @@ import {
   qualityLevel,
 } from '../../../../shared/export/describe.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
+import { STILLS } from '../../../../shared/export/stills.ts'
 import { Checkbox, Popover, Select, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
@@ -31,6 +32,7 @@ export function ExportSettingsPopover({
   const ed = useEditor()
   const content = useExportContent(refs)
   const format = formatOf(setting)
+  const { quality, isResampled, takesOthers } = STILLS[format]
   const set = (fields: Setting) => onChange({ ...setting, ...fields })
   const check = (label: string, checked: boolean, fields: (on: boolean) => Setting) => (
     <FormRow>
@@ -73,7 +75,7 @@ export function ExportSettingsPopover({
             onChange={(profile) => set({ colorProfile: profile as Setting['colorProfile'] })}
           />
         </FormRow>
-        {(format === 'JPEG' || format === 'PDF') && (
+        {quality !== null && (
           <FormRow label={t('Image quality')}>
             <Select<QualityLevel>
               label={t('Image quality')}
@@ -83,7 +85,7 @@ export function ExportSettingsPopover({
             />
           </FormRow>
         )}
-        {format !== 'SVG' && (
+        {isResampled && (
           <FormRow label={t('Image resampling')}>
             <Select<string>
               label={t('Image resampling')}
@@ -96,7 +98,7 @@ export function ExportSettingsPopover({
             />
           </FormRow>
         )}
-        {format !== 'PDF' &&
+        {takesOthers &&
           check('Ignore overlapping layers', setting.contentsOnly !== false, (contentsOnly) => ({
             contentsOnly,
           }))}

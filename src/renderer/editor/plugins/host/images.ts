@@ -1,4 +1,5 @@
 import type { Setting } from '../../../../shared/export/settings.ts'
+import { stillNamed } from '../../../../shared/export/stills.ts'
 import { sha1 } from '../../../../shared/sha1.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { tellLacking } from '../../controller/lacking.ts'
@@ -67,15 +68,6 @@ export function createImage(it: PluginContext, bytes: unknown): { hash: string }
   return { hash }
 }
 
-const FORMATS: Readonly<Record<string, Setting['imageType']>> = {
-  PNG: 'PNG',
-  JPG: 'JPEG',
-  JPEG: 'JPEG',
-  SVG: 'SVG',
-  SVG_STRING: 'SVG',
-  PDF: 'PDF',
-}
-
 export async function exportNode(
   it: PluginContext,
   id: string,
@@ -91,7 +83,7 @@ export async function exportNode(
   const asked = isObject(given) ? given : {}
   const format = String(asked.format ?? 'PNG')
   if (format === 'JSON_REST_V1') refuse('exportAsync with JSON_REST_V1 is not supported in Mirelo yet')
-  const imageType = Object.hasOwn(FORMATS, format) ? FORMATS[format] : undefined
+  const imageType = format === 'SVG_STRING' ? 'SVG' : stillNamed(format)
   if (!imageType) refuse(`exportAsync: unknown format ${format}`)
   const constraint = isObject(asked.constraint) ? asked.constraint : {}
   const side = { WIDTH: 'CONTENT_WIDTH', HEIGHT: 'CONTENT_HEIGHT' }[String(constraint.type)]

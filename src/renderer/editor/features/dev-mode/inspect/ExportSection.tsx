@@ -6,7 +6,6 @@ import {
   formatLabel,
   formatOf,
   hasSize,
-  STILL_FORMATS,
   sizeText,
 } from '../../../../../shared/export/describe.ts'
 import {
@@ -16,6 +15,7 @@ import {
   type Setting,
   withFormat,
 } from '../../../../../shared/export/settings.ts'
+import { STILL_FORMATS } from '../../../../../shared/export/stills.ts'
 import { Button, IconButton, PanelSection, Select, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { exportItems } from '../../../export/run.ts'
