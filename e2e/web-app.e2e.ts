@@ -4,6 +4,7 @@ import { type Browser, type BrowserContextOptions, chromium, type Page } from 'p
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
+import type { StoreClient } from '../src/shared/store/index.ts'
 import { PATIENCE_MS } from './application.ts'
 import { CloudProcess } from './people.ts'
 
@@ -174,6 +175,56 @@ test('a name that is still being typed counts when the tab closes', async () => 
       return engine.readNodes([store.page], { subtree: true }).map(({ name }) => name)
     })
   expect(await names()).toContain('Poster')
+})
+
+test('a file that is thrown away in another tab keeps all that was typed until its page left', async () => {
+  const writing = await ada.context().newPage()
+  await writing.goto(cloud.origin)
+  await button(writing, 'New design file').first().click()
+  await opened(writing)
+  const key = await writing.evaluate(() => window.__quorixEditor!.source.fileKey!)
+  const inTrash = (put: boolean) =>
+    ada.evaluate(
+      async ([file, put]) => {
+        const { source } = window.__quorixEditor! as unknown as { source: { store: StoreClient } }
+        await source.store.workspace[put ? 'trash' : 'restore']({ files: [file] })
+      },
+      [key, put] as const,
+    )
+  let shown = ''
+  await writing.exposeFunction('show', (text: string) => {
+    shown = text
+  })
+  await writing.keyboard.press('t')
+  await writing.mouse.click(500, 300)
+  await writing.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const { show } = window as unknown as { show: (text: string) => void }
+    engine.on('NODES_CHANGED', () => {
+      const text = engine.textEdit && engine.readNode(engine.textEdit.ref)?.textData?.characters
+      if (text) show(text)
+    })
+  })
+  const questions: string[] = []
+  writing.on('dialog', (dialog) => {
+    questions.push(dialog.type())
+    void dialog.accept()
+  })
+  const typing = writing.keyboard.type('one two three four five six seven eight', { delay: 30 })
+  await expect.poll(() => shown).toContain('two')
+  await inTrash(true)
+  await button(writing, 'New design file').first().waitFor()
+  await typing
+  expect(questions).toEqual([])
+  await inTrash(false)
+  await writing.goto(`${cloud.origin}/?editor&file=${key}`)
+  await opened(writing)
+  const words = await writing.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    return engine.readNodes([store.page], { subtree: true }).at(-1)?.textData?.characters
+  })
+  expect(words).toBe(shown)
+  await writing.close()
 })
 
 test('logging out hides the files, and they are back for whoever logs in again', async () => {

@@ -10,6 +10,21 @@ const giveCopy = async (ed: EditorController): Promise<void> => {
   await giveForCopy(ed)
 }
 
+/** Leaves a browser's page to the list of files. All that was typed until then comes back with the file. */
+async function goHome(ed: EditorController): Promise<void> {
+  const { body } = document
+  try {
+    await ed.flush('leave')
+    // whoever types on sees no letter that isn't kept
+    body.inert = true
+    await ed.source.flush()
+  } catch {
+    // a file that is gone for good takes nothing
+    body.inert = false
+  }
+  location.assign(location.pathname)
+}
+
 /** Joins an open file to its tab: the desktop application's, or the browser's. */
 export function attachDesktop(ed: EditorController): (() => void) | undefined {
   const bridge = editorBridge()
@@ -26,7 +41,7 @@ export function attachDesktop(ed: EditorController): (() => void) | undefined {
       ed.ui.set({ fileName })
       if (!trashed && !deleted) return
       if (bridge) bridge.tab.close()
-      else location.assign(location.pathname)
+      else void goHome(ed)
     }),
   ]
   if (bridge) offs.push(...joinDesktop(ed, bridge, title))
