@@ -103,7 +103,11 @@ test('keys pressed in a comment, and in what it opens, never reach what lies beh
   await keys('r')
   expect(await tool()).toBe('COMMENT')
   await ed.page.getByRole('textbox', { name: 'Add a comment' }).click()
-  await app.window.keyboard.type('As here')
+  await app.window.keyboard.type('As ')
+  // put elsewhere, it is written on there
+  await ed.click(560, 460)
+  await app.window.keyboard.type('here')
+  expect(await ed.page.getByRole('textbox', { name: 'Add a comment' }).innerText()).toBe('As here')
   const picture = { name: 'here.png', mimeType: 'image/png', buffer: await app.window.screenshot() }
   await ed.page.locator('.comment-composer input[type=file]').setInputFiles(picture)
   await ed.page.locator('.comment-composer .comment-thumb').waitFor()

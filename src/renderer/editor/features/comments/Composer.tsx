@@ -39,6 +39,8 @@ interface ComposerProps {
   /** An existing comment is changed: the text stays after it was sent. */
   edits?: boolean
   autoFocus?: boolean
+  /** Where it stands: whoever puts it elsewhere writes on there. */
+  place?: object | undefined
   /** Stands before the field. */
   lead?: ReactNode
   onChange?: (written: Written) => void
@@ -58,6 +60,7 @@ export function Composer({
   takesFiles = false,
   edits = false,
   autoFocus = false,
+  place,
   lead,
   onChange,
   onSubmit,
@@ -136,6 +139,11 @@ export function Composer({
       selection?.collapseToEnd()
     }
   }
+  const placed = useRef(place)
+  useEffect(() => {
+    if (placed.current !== place) back()
+    placed.current = place
+  }, [place])
   // Enter sends again once the list of emoji is away
   useEffect(() => (emoji ? back : undefined), [emoji])
   const insert = (piece: string) => {

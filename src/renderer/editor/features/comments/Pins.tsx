@@ -256,6 +256,7 @@ function DraftCard() {
         written={draft?.written}
         takesFiles={!data?.shared}
         autoFocus
+        place={draft?.anchor}
         onChange={comments.noteTyped}
         onSubmit={(written) => comments.post(written)}
         onCancel={close}
