@@ -279,10 +279,8 @@ test('a client whose file is closed goes on with the prototype alone', async () 
   expect(await viewer.getByRole('toolbar').count()).toBe(0)
   await shot(viewer, 'proto-closed')
 
-  // nor does the prototype's own page lead into the file
+  // nor does the prototype's own page lead into the file; the password is known by now
   await viewer.goto(link)
-  await viewer.getByRole('textbox', { name: 'Password' }).fill('open sesame')
-  await button(viewer, 'Continue').click()
   await shows(viewer, 'Drawn since')
   await expect.poll(() => button(viewer, 'Open in editor').count()).toBe(0)
 

@@ -1,4 +1,4 @@
-import { flushWebStore, keepFilesOf, type PagePeople } from '../../store/page/index.ts'
+import { flushWebStore, keepFilesOf, type PagePeople, type PeopledStore } from '../../store/page/index.ts'
 import { keepOverLogIn, takeAfterLogIn } from './over-log-in.ts'
 import { completeWebSignIn, connectWebSession } from './web-account.ts'
 import { currentWebSession, ensureWebGuest, onWebSession, webGuest } from './web-session.ts'
@@ -19,17 +19,40 @@ async function leave(): Promise<void> {
 }
 
 const PASSES_KEY = 'mirelo-passes'
-let passesNow = (): Record<string, string> => ({})
 
-/** A page that this one opens doesn't ask again for passwords. Only that page has them, and only until it reads them. */
-export function handPassesTo({ sessionStorage }: Window): void {
-  sessionStorage.setItem(PASSES_KEY, JSON.stringify(passesNow()))
+interface GivenPasses {
+  person: string | null
+  passes: Record<string, string>
 }
 
-function handedPasses(): Record<string, string> {
-  const handed = sessionStorage.getItem(PASSES_KEY)
-  sessionStorage.removeItem(PASSES_KEY)
-  return handed ? JSON.parse(handed) : {}
+/**
+ * A link's password is asked for once in a visit: the tab keeps it over a reload and hands it to those that it opens, and
+ * the browser's other pages hear of it.
+ */
+function sharePasses(store: PeopledStore): void {
+  const own = (): GivenPasses => ({
+    person: (currentWebSession() ?? webGuest())?.user.id ?? null,
+    passes: store.passes(),
+  })
+  const keep = () => sessionStorage.setItem(PASSES_KEY, JSON.stringify(own()))
+  const take = ({ person, passes }: GivenPasses) => {
+    if (person !== own().person) return
+    store.takePasses(passes)
+    keep()
+  }
+  const pages = new BroadcastChannel(PASSES_KEY)
+  const tell = () => pages.postMessage(own())
+  pages.onmessage = ({ data }: MessageEvent<GivenPasses | 'asked'>) => {
+    if (data !== 'asked') take(data)
+    else if (Object.keys(store.passes()).length > 0) tell()
+  }
+  const kept = sessionStorage.getItem(PASSES_KEY)
+  if (kept) take(JSON.parse(kept))
+  store.onPass(() => {
+    keep()
+    tell()
+  })
+  pages.postMessage('asked')
 }
 
 /** Who this page keeps files for. Without an account people may look at a file whose link is open. */
@@ -41,8 +64,7 @@ const people: PagePeople = {
     return person
   },
   connect(store, fileKey) {
-    passesNow = () => store.passes()
-    store.takePasses(handedPasses())
+    sharePasses(store)
     const guest = webGuest()
     const passes = takeAfterLogIn<Record<string, string>>('passes')
     if (guest && passes) store.goOnFromGuest({ token: guest.token, passes })

@@ -14,9 +14,12 @@ const demandOf = (error: unknown): Demand | null => {
   return detail?.passwordRequired === true ? detail : null
 }
 
+/** How often somebody who is asked for a password may have come in without it, in ms: it was taken off, or given elsewhere. */
+const AGAIN_MS = 3000
+
 /**
- * Tries something that a link's password may guard, and asks for that as often as it takes. Null when the person gives
- * up. `ask`: without a first try.
+ * Tries something that a link's password may guard, and asks for that as often as it takes, or until it works without.
+ * Null when the person gives up. `ask`: without a first try.
  */
 export async function withLinkPassword<T>(
   attempt: (password?: string) => Promise<T>,
@@ -26,8 +29,8 @@ export async function withLinkPassword<T>(
   let wrong = false
   for (let isFirst = true; ; isFirst = false) {
     if (!isFirst || ask) {
-      const answer = await askPassword(wrong)
-      if (answer === null) return null
+      const answer = await askPassword(wrong, attempt)
+      if (answer === null || typeof answer === 'object') return answer && answer.done
       password = answer
     }
     try {
@@ -40,16 +43,33 @@ export async function withLinkPassword<T>(
   }
 }
 
-/** In a root of its own: whoever asks may show nothing yet. */
-function askPassword(wrong: boolean): Promise<string | null> {
+/** In a root of its own: whoever asks may show nothing yet. Answers what was done meanwhile, where it needs no password. */
+async function askPassword<T>(
+  wrong: boolean,
+  attempt: () => Promise<T>,
+): Promise<string | null | { done: T }> {
   const host = document.body.appendChild(document.createElement('div'))
   const root = createRoot(host)
-  return new Promise<string | null>((answer) =>
-    root.render(<PasswordDialog wrong={wrong} onAnswer={answer} />),
-  ).finally(() => {
+  const over = new AbortController()
+  try {
+    return await new Promise((answer) => {
+      root.render(<PasswordDialog wrong={wrong} onAnswer={answer} />)
+      const look = () => {
+        if (document.visibilityState === 'visible')
+          attempt().then(
+            (done) => answer({ done }),
+            () => {},
+          )
+      }
+      const again = setInterval(look, AGAIN_MS)
+      over.signal.addEventListener('abort', () => clearInterval(again))
+      document.addEventListener('visibilitychange', look, over)
+    })
+  } finally {
+    over.abort()
     root.unmount()
     host.remove()
-  })
+  }
 }
 
 function PasswordDialog({

@@ -7,9 +7,11 @@ import { withLinkPassword } from './link-password.tsx'
 export async function askNewPassword(fileKey: string, isNew = true): Promise<void> {
   const { multiplayer } = getStoreClient()
   try {
-    const opened = await withLinkPassword((password) => multiplayer.unlockFile(fileKey, password), {
-      ask: true,
-    })
+    const opened = await withLinkPassword(
+      (password) =>
+        password === undefined ? openWithout(fileKey) : multiplayer.unlockFile(fileKey, password),
+      { ask: true },
+    )
     if (opened || !isNew) return
     const message = t(
       'This file’s password changed. Your copy stays here but won’t get new changes until you enter it.',
@@ -18,4 +20,14 @@ export async function askNewPassword(fileKey: string, isNew = true): Promise<voi
   } catch (error) {
     showToast({ kind: 'error', message: (error as Error).message })
   }
+}
+
+/** Fails as long as the file waits for a password. */
+async function openWithout(fileKey: string): Promise<unknown> {
+  const { multiplayer } = getStoreClient()
+  const { locked } = await multiplayer.fileState(fileKey)
+  if (!locked) return true
+  const { key, needsPassword } = await multiplayer.fileInfo(fileKey)
+  if (needsPassword) throw new Error('the file is locked')
+  return multiplayer.openShared(key)
 }

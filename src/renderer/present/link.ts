@@ -38,18 +38,15 @@ export async function playerAddress(
 }
 
 /**
- * Shows a page in a browser's tab of its own, which doesn't ask again for passwords. Browsers open one only right after a
- * click: what finds out its address may take its time.
+ * Shows a page in a browser's tab of its own, which has what this tab keeps, such as the passwords of links. Browsers open
+ * one only right after a click: what finds out its address may take its time.
  */
 export async function openBeside(findAddress: () => Promise<string>): Promise<void> {
   const opened = window.open('', '_blank')
   if (!opened) throw new Error(t('The browser let no window open.'))
   try {
     const address = await findAddress()
-    // the application's pages never load this
-    const { handPassesTo } = await import('../account/web-people.ts')
     if (opened.closed) return
-    handPassesTo(opened)
     opened.opener = null
     opened.location.href = address
   } catch (error) {

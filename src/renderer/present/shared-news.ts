@@ -7,11 +7,17 @@ import { signalToast } from '../editor/presence/signals.ts'
 export function useSharedNews(fileKey: string | null): void {
   useEffect(() => {
     if (!fileKey) return
-    return getStoreClient().multiplayer.watch(({ fileKey: key, message }) => {
+    let [wasOthers, isTold] = [false, false]
+    return getStoreClient().multiplayer.watch(({ fileKey: key, message, state }) => {
       if (key !== fileKey) return
-      const toast = message?.t === 'mp-signal' ? signalToast(message.name, false) : null
-      if (toast?.error)
-        showToast({ kind: 'error', message: toast.message, ...(toast.sticky && { duration: 0 }) })
+      // another page of a browser may have been the one to hear it
+      const isOut = wasOthers && !state.shared && !isTold
+      wasOthers = state.shared && state.role !== 'owner'
+      const name = message?.t === 'mp-signal' ? message.name : isOut ? 'invalid-permissions' : null
+      const toast = name && signalToast(name, false)
+      if (!toast || !toast.error) return
+      isTold ||= name === 'invalid-permissions'
+      showToast({ kind: 'error', message: toast.message, ...(toast.sticky && { duration: 0 }) })
     })
   }, [fileKey])
 }

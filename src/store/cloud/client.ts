@@ -68,8 +68,13 @@ export interface CloudClientParts {
 /** Every call to the cloud service goes through here: it adds who asks, and makes errors of refusals. */
 export class CloudClient {
   #session: CloudSession | null = null
-  /** What opens files whose links have a password, by room key. Kept nowhere else: after a restart they're asked for. */
+  /**
+   * What opens files whose links have a password, by room key. Kept nowhere else but in a browser's tab: after a restart
+   * they're asked for.
+   */
   readonly passes = new Map<string, string>()
+  /** Hears that somebody gave another password. */
+  onPass = () => {}
   /** What the guest had who logged in since: it is changed for passes of the account's own. */
   guest: { token: string; passes: Readonly<Record<string, string>> } | null = null
 

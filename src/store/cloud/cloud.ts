@@ -531,7 +531,15 @@ export function cloudFor(place: Workplace, outside: Outside) {
     /** What links' passwords gave the person of this page, and what they gave the guest who logged in since. */
     passes: () => Object.fromEntries(links.client.passes),
     takePasses(passes: Record<string, string>) {
-      for (const [key, pass] of Object.entries(passes)) links.client.passes.set(key, pass)
+      for (const [key, pass] of Object.entries(passes)) {
+        if (links.client.passes.get(key) === pass) continue
+        links.client.passes.set(key, pass)
+        const fileKey = links.copyOf(key)
+        if (fileKey !== null && links.record(fileKey)?.locked) links.unlock(fileKey)
+      }
+    },
+    onPass(listener: () => void) {
+      links.client.onPass = listener
     },
     goOnFromGuest(guest: NonNullable<typeof links.client.guest>) {
       links.client.guest = guest

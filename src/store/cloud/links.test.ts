@@ -11,7 +11,11 @@ const SESSION = { server: 'http://cloud.test', token: 'secret' }
 const RECORD = { key: 'file-1234567890', since: 3, acked: 2, role: 'editor' as const }
 
 /** `answers` by method and path; a missing one fails as a network does. */
-function start(saved: unknown, answers: Record<string, [status: number, body: object]> = {}) {
+function start(
+  saved: unknown,
+  answers: Record<string, [status: number, body: object]> = {},
+  isMine?: (fileKey: string) => boolean,
+) {
   const disk = { isBroken: false, uploads: 0 }
   const time = new SlowTime()
   const rooms: { address: string; line: Line }[] = []
@@ -23,6 +27,7 @@ function start(saved: unknown, answers: Record<string, [status: number, body: ob
   const links = new CloudLinks(
     {
       time,
+      isMine,
       log: () => {},
       async load() {
         if (disk.isBroken) throw new Error('EIO')
@@ -258,4 +263,19 @@ test('a refused upload is tried again when its file is next opened, and not befo
   expect(there.disk.uploads).toBe(1)
   there.links.join('plan')
   expect(there.disk.uploads).toBe(2)
+})
+
+test('a page of a browser says what another one heard of a file, and leaves its link to that', async () => {
+  const there = start({ links: { plan: RECORD } }, SERVICE, () => false)
+  await there.links.setSession(SESSION)
+  there.links.hearElsewhere('plan', { ...RECORD, since: 9, locked: true })
+  expect([there.links.state('plan').locked, there.links.isClosed('plan')]).toEqual([true, true])
+  there.links.unlock('plan')
+  expect(there.links.state('plan').locked).toBe(true)
+  there.links.hearElsewhere('plan', { ...RECORD, since: 9 })
+  expect(there.links.state('plan').locked).toBe(false)
+  there.links.hearElsewhere('plan', null)
+  expect(there.links.state('plan').shared).toBe(false)
+  await there.links.close()
+  expect([there.rooms.length, there.states.at(-1)!.links.plan!.since]).toEqual([0, 3])
 })

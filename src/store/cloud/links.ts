@@ -97,6 +97,8 @@ export class CloudLinks {
   readonly #closed = new Map<string, Block | null>()
   /** Copies that leave their room with work it doesn't take, until another one has their place. */
   readonly #leaving = new Set<string>()
+  /** As other pages of a browser saved the links of files that they keep in step. */
+  readonly #elsewhere = new Map<string, LinkRecord | null>()
   readonly #requests = new Map<string, number>()
   readonly #policies = new Map<string, RoomPolicy>()
   readonly #ice = new Map<string, IceServer[]>()
@@ -331,6 +333,23 @@ export class CloudLinks {
     }
   }
 
+  /** Another page of this browser saved a file's link: what its room says of the person counts here, too. */
+  hearElsewhere(fileKey: string, saved: unknown): void {
+    if (this.mayChange(fileKey)) return
+    const before = JSON.stringify(this.state(fileKey))
+    this.#elsewhere.set(
+      fileKey,
+      readLinkRecord(saved, () => ''),
+    )
+    if (JSON.stringify(this.state(fileKey)) !== before) this.tell(fileKey)
+  }
+
+  /** A file's link by the last word of its room, whoever of a browser's pages heard that. */
+  #heard(fileKey: string): LinkRecord | null {
+    const elsewhere = this.mayChange(fileKey) ? undefined : this.#elsewhere.get(fileKey)
+    return elsewhere === undefined ? this.record(fileKey) : elsewhere
+  }
+
   /** Another page of this browser kept the file in step until now: this one goes on from where that one came. */
   async takeOver(fileKey: string): Promise<void> {
     await this.#load()
@@ -445,6 +464,8 @@ export class CloudLinks {
   }
 
   unlock(fileKey: string): void {
+    // the page that keeps it in step hears of the password, too
+    if (!this.mayChange(fileKey)) return
     this.#closed.delete(fileKey)
     this.rejoin(fileKey)
     this.#note(fileKey, { locked: undefined })
@@ -620,7 +641,7 @@ export class CloudLinks {
 
   /** By the service's last word: to this person, or but for its prototype. */
   isClosed(fileKey: string): boolean {
-    const { closed, locked, prototypeOnly } = this.record(fileKey) ?? {}
+    const { closed, locked, prototypeOnly } = this.#heard(fileKey) ?? {}
     return this.#closed.has(fileKey) || Boolean(closed || locked || prototypeOnly)
   }
 
@@ -630,7 +651,7 @@ export class CloudLinks {
   }
 
   state(fileKey: string): Together {
-    const record = this.record(fileKey)
+    const record = this.#heard(fileKey)
     const link = this.live(fileKey)
     // whoever writes on goes on in a copy of their own: no word may get lost until that is one
     const isLeaving = this.#leaving.has(fileKey) || link?.isLeaving === true

@@ -53,6 +53,10 @@ export function connectPageCloud(
   outside: Partial<Outside> = {},
 ): Cloud {
   const cloud = cloudFor(workplaceInPage(store, role), { time, connect: openSocket, ...outside })
+  const links = KEYS.link('')
+  store.storage.watch((key, value) => {
+    if (key.startsWith(links)) cloud.links.hearElsewhere(key.slice(links.length), readRecord(value))
+  })
   store.extension = { serve: (api) => servedWithCloud(api, cloud, store.ws) }
   store.files.followed = async (fileKey, isOurs) => {
     if (!isOurs) return cloud.links.leaveToOthers(fileKey)

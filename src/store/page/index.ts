@@ -15,6 +15,8 @@ export interface PeopledStore {
   passes(): Record<string, string>
   /** The same person gave these passwords in another page. */
   takePasses(passes: Record<string, string>): void
+  /** Hears of each password that somebody gives here. */
+  onPass(listener: () => void): void
   goOnFromGuest(guest: { token: string; passes: Record<string, string> }): void
 }
 

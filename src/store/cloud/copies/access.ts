@@ -66,7 +66,7 @@ export class Access {
     if (!guestPass) return false
     const body = { guestToken: client.guest!.token, guestPass }
     const answer = await client.call('POST /files/:key/unlock', { params: { key }, body }).catch(() => null)
-    if (answer) client.passes.set(key, answer.pass)
+    if (answer) this.#keep(key, answer.pass)
     return answer !== null
   }
 
@@ -83,8 +83,14 @@ export class Access {
           ? refuse(t('Incorrect password'), { wrong: true })
           : error
       })
-    if (pass) client.passes.set(key, pass)
+    if (pass) this.#keep(key, pass)
     else client.passes.delete(key)
+  }
+
+  #keep(key: string, pass: string): void {
+    const { client } = this.links
+    client.passes.set(key, pass)
+    client.onPass()
   }
 
   /** The password of a file that waits for it. */
