@@ -8,7 +8,6 @@ import { type MultiplayerEvent, StoreError } from '../../shared/store/index.ts'
 import { analyticsFor } from '../analytics/service.ts'
 import { highestCounter } from '../counters.ts'
 import { previewService } from '../previews/service.ts'
-import { SerialQueue } from '../queue.ts'
 import { newFileKey } from '../workspace/rules.ts'
 import { BranchArrivals, remoteBranches } from './branches.ts'
 import { FileCalls } from './calls/file-calls.ts'
@@ -23,10 +22,11 @@ import { UsedFiles } from './copies/used.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
 import { isLeftBehind, placeOf } from './drafts/place.ts'
+import { KeptLinks } from './kept-links.ts'
 import { FileLabels } from './labels.ts'
 import { librariesFor } from './libraries.ts'
 import type { Kept, LinkHost, Time } from './link-host.ts'
-import { CloudLinks, type CloudState } from './links.ts'
+import { CloudLinks } from './links.ts'
 import { orgsFor } from './orgs.ts'
 import { Renderers } from './renderers.ts'
 import { takenBy } from './taken.ts'
@@ -79,34 +79,13 @@ export function cloudFor(place: Workplace, outside: Outside) {
         })
       : task()
 
-  const saving = new SerialQueue()
-  /** The records as they are on disk: after a crash nothing else is known. */
-  let onDisk: CloudState['links'] = {}
+  const kept = new KeptLinks(place, () => links)
   /** As lists showed files last. */
   const closed = new Set<string>()
   const links: CloudLinks = new CloudLinks(
     {
-      async load() {
-        const state = (await place.loadState()) as CloudState | null
-        onDisk = state?.links ?? {}
-        return state
-      },
-      save: (state) =>
-        saving.run(async () => {
-          const kept = structuredClone(state)
-          // after a power cut a record must not know more than its journal: frames would be missing for ever
-          const live = Object.keys(kept.links).filter(
-            (fileKey) => links.live(fileKey) && ws.files.has(fileKey),
-          )
-          for (const fileKey of live)
-            await journals.flush(fileKey).catch((error) => {
-              log('warn', `${fileKey}: what its room sent last isn't on disk`, error)
-              const old = onDisk[fileKey]
-              if (old) kept.links[fileKey] = old
-            })
-          await place.saveState(kept)
-          onDisk = kept.links
-        }),
+      load: () => kept.load(),
+      save: (state) => kept.save(state),
       ...(place.place && { place: place.place }),
       randomText: random,
       setDeviceOrdinal: (ordinal) => place.setDeviceOrdinal(ordinal),
@@ -449,12 +428,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     })
   if (previews) place.previews?.keep(previews.blobRefs, previews.repository.list)
 
-  journals.sentUpTo = (fileKey) => {
-    const linked = links.record(fileKey)?.acked
-    const kept = onDisk[fileKey]?.acked
-    if (linked === undefined) return kept ?? null
-    return Math.min(linked, kept ?? 0)
-  }
+  journals.sentUpTo = (fileKey) => kept.sentUpTo(fileKey)
   // in the file's own line, so that no frame comes between a change and its link
   journals.changes.on(({ fileKey, seq, kind, message, decoded, sessionID }) => {
     if (kind === 'remote') return
