@@ -1,7 +1,10 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
-import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import type { DocNode } from '../doc/node.ts'
+import { hooks } from '../hooks.ts'
+import { type Drawn, docOf, engineOf, lookFor, solid, startLookInNode } from '../look/fixture.ts'
 import { PagePainter, placed } from './page.ts'
+import { PlainBoxes } from './plain.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -100,3 +103,36 @@ test.each<[string, ...Drawn[]]>([
 ])('%s is left to the painters', (_, ...layers) => {
   expect(picture(layers, 1.3, 1, true)).toEqual(picture(layers, 1.3, 1))
 })
+
+test.each(['FRAME', 'ROUNDED_RECTANGLE', 'ELLIPSE'] as const)(
+  'whatever painters read of a %s, it isn’t drawn as a mere box before that was looked at',
+  (type) => {
+    const surface = kit.MakeSurface(100, 100)!
+    const layer = () => {
+      const [node] = docOf([{ type, fillPaints: [solid(1, 0, 0, 0.5)], opacity: 0.5 }]).pages[0]!.nodes
+      node!.get('name')
+      return node as DocNode
+    }
+    const painted = layer()
+    const read = new Set<string>()
+    const { get } = painted
+    painted.get = (field) => {
+      read.add(field)
+      return get.call(painted, field) as never
+    }
+    hooks.paint(surface.getCanvas(), painted, lookFor(kit))
+
+    const box = layer()
+    const whole = new Proxy(box.rec, {
+      get(rec, field) {
+        read.delete(field as string)
+        return rec[field as keyof typeof rec]
+      },
+    })
+    Object.defineProperty(box, 'whole', { value: whole })
+    expect(new PlainBoxes(kit).draw(surface.getCanvas(), box)).toBe(true)
+    surface.delete()
+    // of an oval only a part of it has corners
+    expect([...read]).toEqual(type === 'ELLIPSE' ? ['cornerRadius'] : [])
+  },
+)
