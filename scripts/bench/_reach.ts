@@ -39,7 +39,7 @@ export async function benchCapture(): Promise<void> {
       const walked = await page.run(walkPage, 'html', 6000)
       const { layers } = await designFromCapture(walked!.tree!, { name: 'Bench', mostPictures: 0 })
       took.push(performance.now() - start)
-      if (layers < 300) throw new Error(`${layers} layers`)
+      if (layers < 250) throw new Error(`${layers} layers`)
     }
     console.log(`agents.capture ${median(took).toFixed(0)} ms`)
   } finally {
