@@ -82,13 +82,14 @@ test('words and pictures from other programs become layers, and menus paste wher
   await keyboard.press('o')
   await editor.drag([400, 150], [500, 250])
   const ellipse = await box(editor)
-  for (const [keys, layers] of [
-    ['Control+Shift+v', 3],
-    ['Control+Shift+r', 2],
+  for (const [keys, layers, size] of [
+    ['Control+Shift+v', 3, { width: 30, height: 20 }],
+    // as large as what it replaces
+    ['Control+Shift+r', 2, {}],
   ] as const) {
     await keyboard.press(keys)
     await until('the picture', async () => (await selected())?.type !== 'ELLIPSE')
-    expect(await box(editor)).toEqual({ ...ellipse, width: 30, height: 20 })
+    expect(await box(editor)).toEqual({ ...ellipse, ...size })
     expect(await names(editor)).toHaveLength(layers)
     await keyboard.press('Control+z')
   }
