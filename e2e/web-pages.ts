@@ -101,7 +101,7 @@ const form = page(
   `<form class="form"><input type="hidden" name="children"><input type="hidden" name="matches"><input type="hidden" name="title"><label class="name">Name</label><input class="field" placeholder="Ada Lovelace"><input class="secret" type="password" value="hunter22">
   <textarea class="long" rows="3">Two
 lines</textarea><select class="kind"><option>Black</option><option selected>Green tea</option></select>
-  <label><input class="check" type="checkbox" checked style="width:16px;height:16px"> Every week</label>
+  <label><input class="check" type="checkbox" checked style="width:16px;height:16px"> Every <b>week</b></label>
   <label><input class="radio" type="radio" checked style="width:16px;height:16px"> By post</label>
   <input class="slider" type="range" value="70" style="border:0;padding:0"><input class="day" type="date" value="2030-05-04"><progress class="steps" value="0.4"></progress>
   <div class="row"><button class="back">Back</button><button class="send">Send</button></div></form>`,

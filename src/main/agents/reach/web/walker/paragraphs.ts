@@ -1,5 +1,5 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
-import { isBehindLetters, look, PICTURES } from './looks.ts'
+import { isBehindLetters, isDrawn, look, PICTURES } from './looks.ts'
 import { isHidden, isOff, place, px, rounded } from './measures.ts'
 import { inside } from './reading.ts'
 import { inked, lineBox, textStyle } from './texts.ts'
@@ -27,6 +27,9 @@ interface Flow {
 /** What a background may reach over its words, above and below together, in px. More of it makes a button. */
 const MOST_MARK = 10
 
+/** px by which a line may begin elsewhere, as one does with a mark around its first word. */
+const MOST_INDENT = 8
+
 const SMALL = {
   super: new Map([...'0123456789+-=()n'].map((sign, i) => [sign, [...'⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ'][i]!])),
   sub: new Map([...'0123456789+-=()n'].map((sign, i) => [sign, [...'₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ'][i]!])),
@@ -49,6 +52,14 @@ export function isInLine(node: Node): boolean {
 const isLineHigh = (element: Element, { fontSize }: CSSStyleDeclaration): boolean =>
   element.getBoundingClientRect().height < px(fontSize) * 2 + MOST_MARK
 
+/** What a box that has a width of its own keeps free before and behind its words. */
+function roomIn(box: Element): [before: number, behind: number] {
+  const range = document.createRange()
+  range.selectNodeContents(box)
+  const [around, words] = [box.getBoundingClientRect(), range.getBoundingClientRect()]
+  return words.width > 0 ? [words.left - around.left, around.right - words.right] : [around.width, 0]
+}
+
 /** Adds a node to a paragraph; false for what is more than words. */
 function collect(node: Node, { style, td, shift }: Omit<Piece, 'node'>, to: Flow): boolean {
   if (node instanceof Text) {
@@ -63,11 +74,13 @@ function collect(node: Node, { style, td, shift }: Omit<Piece, 'node'>, to: Flow
   const isWords =
     (own.display === 'inline' || (own.display === 'inline-block' && isLineHigh(node, own))) &&
     !(node.localName in PICTURES) &&
+    !node.matches('button, input, select, textarea') &&
+    !isDrawn(node, own) &&
+    !own.content.startsWith('url(') &&
     !node.shadowRoot &&
     !(node instanceof HTMLSlotElement) &&
     !isHidden(own) &&
     Number(own.opacity) === 1 &&
-    own.maskImage === 'none' &&
     !isBehindLetters(own)
   if (!isWords) return false
   const sides = (side: 'Left' | 'Right' | 'Top' | 'Bottom') =>
@@ -92,9 +105,12 @@ function collect(node: Node, { style, td, shift }: Omit<Piece, 'node'>, to: Flow
     td: own.textDecorationLine === 'none' ? td : own.textDecorationLine,
     shift: own.verticalAlign === 'super' || own.verticalAlign === 'sub' ? own.verticalAlign : shift,
   } as const
-  to.steps.push(px(own.marginLeft) + sides('Left'))
+  const [before, behind] = own.display === 'inline' ? [sides('Left'), sides('Right')] : roomIn(node)
+  // a text can't begin with room
+  if (before > MOST_INDENT && !to.steps.some(isPiece)) return false
+  to.steps.push(px(own.marginLeft) + before)
   const isWhole = [...node.childNodes].every((child) => collect(child, inner, to))
-  to.steps.push(px(own.marginRight) + sides('Right'))
+  to.steps.push(px(own.marginRight) + behind)
   return isWhole
 }
 
@@ -157,8 +173,6 @@ function roomOf(element: Element): { left: number; right: number } {
 
 /** Between two words there is at least this share of the letters' size. */
 const LEAST_SPACE = 0.35
-/** px by which a line may begin elsewhere, as one does with a mark around its first word. */
-const MOST_INDENT = 8
 
 interface Edges {
   left: number
