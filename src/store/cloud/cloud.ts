@@ -44,9 +44,6 @@ export interface Outside {
   client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
 }
 
-/** ms that a file's way to the cloud waits for images that are still on their way here. */
-const IMAGES_PATIENCE = 1000
-
 /** ms that opening a file waits for its numbers. */
 const NUMBERS_PATIENCE = 3000
 /** ms that somebody's file waits to hear who is here. */
@@ -179,17 +176,6 @@ export function cloudFor(place: Workplace, outside: Outside) {
     images.downloads.forget(isForeign)
   }
 
-  /** Of images that leave for the cloud: those still on their way here are asked for, and not waited for. */
-  const imageSizes = async (ids: string[]) => {
-    const sizes = await blobs.sizes(ids)
-    const soon = new Promise<undefined>((late) => void time.after(IMAGES_PATIENCE, () => late(undefined)))
-    const late = (id: string) =>
-      images.comes(id).then(
-        async (comes) => (comes ? (await blobs.sizes([id]))[0]! : null),
-        () => undefined,
-      )
-    return Promise.all(ids.map((id, i) => sizes[i] ?? Promise.race([late(id), soon])))
-  }
   const image = async (id: string) => ((await blobs.has([id]))[0] ? blobs.get(id) : null)
   const content = (fileKey: string) => place.content(fileKey)
   const upkeep = new Upkeep(links, { content, log, thumbnail: (fileKey) => place.thumbnail(fileKey) })
@@ -201,7 +187,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       name,
       content,
       image,
-      imageSizes,
+      imageSizes: (ids) => images.sizes(ids),
       log,
       isBranch: (fileKey) => Boolean(ws.files.get(fileKey)?.branch),
       async destination(fileKey) {
@@ -229,6 +215,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       shown: (fileKey) => place.imagesOf(fileKey),
       fromLibrary: (sha1, fileKey) => libraries.comes(sha1, fileKey),
       has: (ids) => blobs.has(ids),
+      sizes: (ids) => blobs.sizes(ids),
       put: (bytes) => blobs.put(bytes),
       time,
       log,

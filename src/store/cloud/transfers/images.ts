@@ -18,6 +18,8 @@ import type { UploadTracker } from './tracker.ts'
 
 /** ms that a colleague's change waits for its images. */
 const SOON = 1000
+/** ms that a file's way to the cloud waits for images that are still on their way here. */
+const LEAVING_PATIENCE = 1000
 /** ms in which images that come to a room are gathered: somebody may add a thousand at once. */
 const GATHER = 300
 
@@ -28,6 +30,8 @@ export interface ImagesHost extends ImageStore {
   shown(fileKey: string): Promise<readonly string[]>
   /** Gets an image out of an organisation's library, also of those that `fileKey` uses. Fails as `comes` does. */
   fromLibrary(sha1: string, fileKey?: string): Promise<boolean>
+  /** Null for those that aren't here. */
+  sizes(ids: string[]): Promise<(number | null)[]>
   time: Time
   log: Log
 }
@@ -157,6 +161,24 @@ export class SharedImages {
       if (await gets(imageFrom(links.client, key, sha1).then((bytes) => host.put(bytes)))) return true
     if (lacking) throw lacking
     return false
+  }
+
+  /**
+   * Of images that leave for the cloud: those still on their way here are asked for, and not waited for. Null for those that
+   * nobody can give.
+   */
+  async sizes(ids: string[]): Promise<(number | null | undefined)[]> {
+    const { host } = this
+    const sizes = await host.sizes(ids)
+    const soon = new Promise<undefined>(
+      (late) => void host.time.after(LEAVING_PATIENCE, () => late(undefined)),
+    )
+    const late = (id: string) =>
+      this.comes(id).then(
+        async (comes) => (comes ? (await host.sizes([id]))[0]! : null),
+        () => undefined,
+      )
+    return Promise.all(ids.map((id, i) => sizes[i] ?? Promise.race([late(id), soon])))
   }
 
   /** Puts a room's image in the place of one that is damaged here. */
