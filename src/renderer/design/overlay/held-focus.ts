@@ -58,8 +58,10 @@ export function installHeldFocus(win: Window & typeof globalThis = window): () =
     pressed = target
     setTimeout(() => {
       pressed = null
-      // a press that begins a drag, as on a window's edge, moves no focus; nor does one beside a text that is written
-      if (holder?.isConnected && !doc.activeElement?.closest(WORKED_IN)) focusHome(holder)
+      // a press that begins a drag, as on a window's edge, moves no focus; nor does one beside a text that is written,
+      // and a chat's buttons leave the keyboard to the canvas
+      const isWindow = holder?.isConnected && holder.matches('[role="dialog"]')
+      if (isWindow && !doc.activeElement?.closest(WORKED_IN)) focusHome(holder)
     })
   }
   /** True when nobody is left without the keyboard. */
