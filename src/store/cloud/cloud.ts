@@ -1,10 +1,8 @@
 import { randomText } from '../../shared/cloud/keys.ts'
-import { diffTables, NodeTable } from '../../shared/document/index.ts'
-import { most } from '../../shared/extremes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
-import { type MultiplayerEvent, StoreError } from '../../shared/store/index.ts'
+import type { MultiplayerEvent } from '../../shared/store/index.ts'
 import { analyticsFor } from '../analytics/service.ts'
 import { highestCounter } from '../counters.ts'
 import { previewService } from '../previews/service.ts'
@@ -22,10 +20,11 @@ import { UsedFiles } from './copies/used.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
 import { isLeftBehind, placeOf } from './drafts/place.ts'
+import { keptAfter, turnInto } from './journal.ts'
 import { KeptLinks } from './kept-links.ts'
 import { FileLabels } from './labels.ts'
 import { librariesFor } from './libraries.ts'
-import type { Kept, LinkHost, Time } from './link-host.ts'
+import type { LinkHost, Time } from './link-host.ts'
 import { CloudLinks } from './links.ts'
 import { orgsFor } from './orgs.ts'
 import { Renderers } from './renderers.ts'
@@ -44,8 +43,6 @@ export interface Outside {
   client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
 }
 
-/** ms that opening a file waits for its numbers. */
-const NUMBERS_PATIENCE = 3000
 /** ms that somebody's file waits to hear who is here. */
 const SEAT_PATIENCE = 3000
 
@@ -58,14 +55,6 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
   const tellFile = (d: MultiplayerEvent) => place.serviceEvents.emit({ topic: 'multiplayer', d })
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
-
-  const keptOf = async (fileKey: string, after: number): Promise<Kept> => {
-    const { changes, complete } = await journals.changesAfter(fileKey, after)
-    // nobody may take work for sent that was folded into the document
-    if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${after}`)
-    const frames = changes.flatMap(({ kind, batchSeq }) => (kind === 'remote' ? batchSeq : []))
-    return { own: changes.filter(({ kind }) => kind !== 'remote'), heard: Math.max(0, most(frames)) }
-  }
 
   /** What another page of the browser did for the file meanwhile is known then. */
   const alone = <T>(fileKey: string, task: () => Promise<T>): Promise<T> =>
@@ -87,7 +76,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       randomText: random,
       setDeviceOrdinal: (ordinal) => place.setDeviceOrdinal(ordinal),
       file: (fileKey) => ({
-        kept: (after) => keptOf(fileKey, after),
+        kept: (after) => keptAfter(journals, fileKey, after),
         hasOwn: (after) => journals.hasOwnAfter(fileKey, after),
         async hasImage(ids, isShown) {
           const here = await blobs.has(ids)
@@ -279,17 +268,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
     unpack: (bytes) => place.unpack(bytes),
     hasDocument: (fileKey) => place.hasDocument(fileKey),
     fill: (fileKey, snapshot, message) => place.fill(fileKey, snapshot, message),
-    async turnInto(fileKey, message, batchSeq) {
-      await journals.merge(fileKey, async (readRoom) => {
-        const table = new NodeTable()
-        for (const each of (await readRoom([])) ?? []) table.apply(each)
-        const change = diffTables(table, NodeTable.fromMessage(message))
-        return [{ kind: 'remote', message: encodeMessage(change), batchSeq }]
-      })
-    },
+    turnInto: (fileKey, message, batchSeq) => turnInto(journals, fileKey, message, batchSeq),
     headSeq: (fileKey) => personal.headSeq(fileKey),
     hasOwn: (fileKey, after) =>
-      keptOf(fileKey, after).then(
+      keptAfter(journals, fileKey, after).then(
         ({ own }) => own.length > 0,
         () => true,
       ),
@@ -337,6 +319,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     takeNumbers: (fileKey, block) => journals.takeNumbers(fileKey, block),
     highest: async (fileKey, ordinal) => highestCounter(await place.headTable(fileKey), ordinal),
     ordinal: () => place.deviceOrdinal(),
+    time,
     log,
   })
   const used: UsedFiles = new UsedFiles(links, place, (fileKey) => analytics.closedFile(fileKey))
@@ -457,6 +440,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     place,
     time,
     links,
+    numbers,
     used,
     visits,
     tracker,
@@ -480,15 +464,6 @@ export function cloudFor(place: Workplace, outside: Outside) {
     intents: new Map<string, OpenIntent>(),
     /** Resolves once it was said who is here. */
     seated: () => Promise.race([seated, new Promise<void>((done) => void time.after(SEAT_PATIENCE, done))]),
-    /** Before a file is opened for editing for the first time here; nobody waits long for a network. */
-    async numbered(fileKey: string) {
-      if (!links.signedIn || !links.record(fileKey)) return
-      if ((await journals.numbersOf(fileKey)).left > 0) return
-      await Promise.race([
-        numbers.ensure(fileKey),
-        new Promise<void>((done) => void time.after(NUMBERS_PATIENCE, done)),
-      ])
-    },
     /** What links' passwords gave the person of this page, and what they gave the guest who logged in since. */
     passes: () => Object.fromEntries(links.client.passes),
     takePasses(passes: Record<string, string>) {

@@ -112,13 +112,17 @@ test('numbers for new layers are asked for once the service knows the computer',
       return path.endsWith('/ids') ? [200, { ordinal: 7, start: 1, end: 1025 }] : service[path]
     },
   })
-  const { links, ordinals } = start({ installationId: 'i'.repeat(20), links: { plan: RECORD } }, answers)
+  const { links, time, ordinals } = start(
+    { installationId: 'i'.repeat(20), links: { plan: RECORD } },
+    answers,
+  )
   const taken: object[] = []
   const numbers = new LayerNumbers(links, {
     numbersOf: async () => ({ left: 0, used: 0 }),
     takeNumbers: async (_file, block) => void taken.push(block),
     highest: async () => 0,
     ordinal: () => ordinals.at(-1) ?? 1,
+    time,
     log: () => {},
   })
   const signingIn = links.setSession(SESSION)

@@ -108,7 +108,7 @@ export function servedWithCloud(
       ...versioned,
       async open(fileKey, options) {
         await here(fileKey)
-        if (options?.mode === 'edit') await cloud.numbered(fileKey)
+        if (options?.mode === 'edit') await cloud.numbers.awaited(fileKey)
         const opened = await files.open(fileKey, options)
         cloud.opened(fileKey)
         return opened
@@ -198,7 +198,7 @@ export function servedWithCloud(
       ...api.branches,
       async create(mainFileKey, name) {
         await here(mainFileKey)
-        await cloud.numbered(mainFileKey)
+        await cloud.numbers.awaited(mainFileKey)
         return api.branches.create(mainFileKey, name)
       },
       async mainStatus(branchFileKey) {

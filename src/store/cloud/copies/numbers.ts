@@ -1,5 +1,6 @@
 import type { SessionBlock } from '../../files/state.ts'
 import type { Log } from '../../log.ts'
+import type { Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 
 export interface NumbersHost {
@@ -9,11 +10,14 @@ export interface NumbersHost {
   highest(fileKey: string, ordinal: number): Promise<number>
   /** This computer's number where no file gave it another. */
   ordinal(): number
+  time: Time
   log: Log
 }
 
 /** Below so many the next block is asked for: an offline day opens a file less often. */
 const FEW = 256
+/** ms that opening a file waits for its numbers. */
+const PATIENCE = 3000
 
 /** Session numbers of shared files: the ids of new layers are made of them, and no two computers may make the same. */
 export class LayerNumbers {
@@ -23,6 +27,17 @@ export class LayerNumbers {
     private readonly links: CloudLinks,
     private readonly host: NumbersHost,
   ) {}
+
+  /** Before a file is opened for editing for the first time here; nobody waits long for a network. */
+  async awaited(fileKey: string): Promise<void> {
+    const { links, host } = this
+    if (!links.signedIn || !links.record(fileKey)) return
+    if ((await host.numbersOf(fileKey)).left > 0) return
+    await Promise.race([
+      this.ensure(fileKey),
+      new Promise<void>((done) => void host.time.after(PATIENCE, done)),
+    ])
+  }
 
   /** Offline the computer's own numbers have to do. */
   ensure(fileKey: string): Promise<void> {
