@@ -180,6 +180,25 @@ test('a size that is typed while a text is written counts when the canvas beside
   await expect.poll(runs).toEqual([{ styleID: expect.any(Number), fontSize: 20 }])
 })
 
+test('letters go into the text that is written while its colour picker is moved out of the way', async () => {
+  const editor = await openEditor(app, 'Coloured')
+  const { page } = editor
+  const { keyboard, mouse } = app.window
+  await keyboard.press('t')
+  await editor.click(400, 300)
+  await keyboard.type('Go')
+  const text = await page.evaluate(() => window.__quorixEditor!.engine.textEdit!.ref)
+  await page.getByRole('button', { name: /^Solid color hex/ }).click()
+  await page.locator('.ds-square').click({ position: { x: 50, y: 50 } })
+  const { x, y, width } = (await page.locator('.ds-popover-header').boundingBox())!
+  await mouse.move(x + width * 0.65, y + 8)
+  await mouse.down()
+  await mouse.move(x, y + 60, { steps: 4 })
+  await mouse.up()
+  await keyboard.type(' on')
+  expect((await read(page, text))?.textData?.characters).toBe('Go on')
+})
+
 test('texts of several sizes grow from their own', async () => {
   const editor = await openEditor(app, 'Sizes')
   const { page } = editor

@@ -145,11 +145,7 @@ function Frame({ anchor, title, label, header, headerActions, onClose, children,
         <header
           className="ds-popover-header"
           onPointerDown={(event) => {
-            const { current } = panel
-            if (props.static || !startHeaderDrag(event, current, moveTo, () => (dragged.current = true)))
-              return
-            // the drag holds the browser back from giving it the keyboard
-            if (!current?.contains(win.document.activeElement)) current?.focus({ preventScroll: true })
+            if (!props.static) startHeaderDrag(event, panel.current, moveTo, () => (dragged.current = true))
           }}
         >
           {header ?? <h2>{title}</h2>}
