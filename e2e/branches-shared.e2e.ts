@@ -111,6 +111,16 @@ test('a branch that one person makes is worked on by another, who brings it up t
   expect(await button(adasBranch, 'Submit').isDisabled()).toBe(true)
   expect(await answer.inputValue()).toBe('Wider, please')
   await button(adasBranch, 'Cancel').click()
+
+  // she approves the next one without a word
+  await button(branch, 'Request review').click()
+  await button(branch, 'Request review').click()
+  await button(branch, 'Send to 1 reviewer').click()
+  await button(adasBranch, 'Add your review').click()
+  await button(adasBranch, 'Submit').click()
+  const said = branch.page.getByRole('region', { name: 'Review' })
+  await expect.poll(() => said.textContent().catch(() => '')).toMatch(/Ada.*Approved/)
+  await shot(ben, 'shared-approved')
   for (const app of [ada, ben]) await app.window.keyboard.press('Escape')
 
   // Ada goes on without the service, until her computer stops
