@@ -1,6 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
   apply,
+  degreesOf,
   IDENTITY,
   invert,
   type Matrix,
@@ -29,11 +30,6 @@ export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
   return axis === 'x' ? m02 : m12
 }
 
-/** What is mirrored sideways isn't turned: of such a layer it counts where its lower edge points. */
-export function degreesOf({ m00, m01, m10, m11 }: Matrix): number {
-  const isMirrored = m00 * m11 < m01 * m10
-  return ((isMirrored ? Math.atan2(m01, m11) : Math.atan2(-m10, m00)) * 180) / Math.PI + 0
-}
 export const rotationOf = (ed: Reader, node: NodeRecord): number => degreesOf(placed(ed, node))
 
 /** Into -180 to 180. */
