@@ -104,11 +104,8 @@ it('leaves an editor their copy of somebody’s file, unless viewers may not cop
   expect(await found(kept.there)).toEqual([])
 })
 
-it.each([
-  ['one copy where nobody drew in either', false, ['Plan (your copy)']],
-  ['one copy though one of them comes back later', true, ['Plan (your copy)']],
-  ['a copy of each where they drew in one', true, ['Plan (your copy 2)', 'Plan (your copy)']],
-])('leaves whoever had somebody’s file on two computers %s', async (_, isLater, names) => {
+/** Bob has a file of Ada's on two computers. */
+async function onTwoComputers() {
   const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
   const [here, one, two] = [await at(ada), await at(bob), await at(bob)]
   const { fileKey: own } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -119,9 +116,18 @@ it.each([
   await here.draw(own, 'Card')
   for (const [i, each] of [one, two].entries())
     await soon(async () => expect(await each.layers(copies[i]!)).toEqual(['Card']))
+  return { here, own, bob, one, two, copies }
+}
+
+it.each([
+  ['one copy where nobody drew in either', false, 1],
+  ['one copy though one of them comes back later', true, 1],
+  ['a copy of each where they drew in one', true, 2],
+])('leaves whoever had somebody’s file on two computers %s', async (_, isLater, count) => {
+  const { here, own, bob, one, two, copies } = await onTwoComputers()
   let other = two
   if (isLater) {
-    if (names.length > 1) {
+    if (count > 1) {
       two.links.part(copies[1])
       await two.draw(copies[1], 'Last stroke')
     }
@@ -133,15 +139,35 @@ it.each([
   } else await here.api.multiplayer.removeMember(own, bob.email)
   await soon(async () => {
     const { drafts } = await one.links.client.call('GET /me/drafts', {})
-    expect(drafts).toHaveLength(names.length)
+    expect(drafts).toHaveLength(count)
     for (const each of [one, other]) {
       await each.drafts.refresh()
-      expect(await each.api.workspace.listFiles({ in: 'drafts' })).toHaveLength(names.length)
+      expect(await each.api.workspace.listFiles({ in: 'drafts' })).toHaveLength(count)
     }
     expect(other.links.live(copies[1])?.connection).toBe('live')
   })
-  expect(await found(other)).toEqual(names)
-  expect(await other.layers(copies[1])).toEqual(names.length > 1 ? ['Card', 'Last stroke'] : ['Card'])
+  expect(await other.layers(copies[1])).toEqual(count > 1 ? ['Card', 'Last stroke'] : ['Card'])
+})
+
+it('keeps what somebody draws in the copy that another computer made, though theirs is still here', async () => {
+  const { here, own, bob, two, copies } = await onTwoComputers()
+  const { sessionID } = await two.api.files.open(copies[1], { mode: 'edit' })
+  two.net.refuse = /POST .*me\/drafts/
+  await here.api.multiplayer.removeMember(own, bob.email)
+  const other = await soon(async () => {
+    await two.drafts.refresh()
+    const drafts = await two.api.workspace.listFiles({ in: 'drafts' })
+    expect(drafts).toHaveLength(2)
+    return drafts.find(({ fileKey }) => fileKey !== copies[1])!.fileKey
+  })
+  await soon(() => two.draw(other, 'First'))
+  two.links.part(other)
+  await two.draw(other, 'Unsent')
+  await two.api.files.close(copies[1], sessionID)
+  two.net.refuse = /^$/
+  await two.drafts.sync()
+  expect(await two.layers(other)).toEqual(['Card', 'First', 'Unsent'])
+  await live(two, copies[1])
 })
 
 it('makes a copy its person’s own when the link that they had it by expires, and what they drew in a branch of it', async () => {

@@ -135,8 +135,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       async keep(fileKey, record, leave) {
         const { key, role, uid } = record
         if (role !== 'owner') await markCopy(ws, fileKey, key)
-        const isSpare = role !== 'owner' && !(await links.holdsWork(fileKey, true).catch(() => true))
-        await drafts.keep(fileKey, uid, leave, isSpare ? record : undefined)
+        await drafts.keep(fileKey, uid, leave, record)
       },
       sessionEnded: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
       refused: (refusal) => orgs.refused(refusal),

@@ -164,14 +164,14 @@ export class Copies {
   }
 
   /**
-   * Brings the document of a file that this computer only lists. What linked it before counts until that is here. One that
-   * has a document is asked then whether that may go.
+   * Brings the document of a file that this computer only lists. What linked it before counts until that is here: then
+   * `inPlace` puts it there.
    */
   async linkInto(
     fileKey: string,
     key: string,
     link: Linked = { role: 'owner' },
-    mayGo: () => Promise<boolean> = async () => true,
+    inPlace = (fill: () => Promise<void>) => fill(),
   ): Promise<void> {
     const read = await this.#read(key, fileKey).catch((error) => {
       // an empty document in its place would make the other computer believe that its own had arrived
@@ -181,9 +181,10 @@ export class Copies {
         })
       throw error
     })
-    if (!(await mayGo())) throw new StoreError('conflict', 'the file is in use')
-    await this.host.fill(fileKey, read.message, read.document)
-    await this.#link(fileKey, key, link, read)
+    await inPlace(async () => {
+      await this.host.fill(fileKey, read.message, read.document)
+      await this.#link(fileKey, key, link, read)
+    })
   }
 
   /**

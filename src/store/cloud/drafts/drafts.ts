@@ -23,13 +23,13 @@ import type { Workplace } from '../workplace.ts'
 import { DraftCache } from './cache.ts'
 import { type DraftPlace, isLeftBehind, isRegistered, placeOf } from './place.ts'
 import { DraftRefresh, registeredAnew } from './refresh.ts'
-import { Twins, twinBase } from './twins.ts'
+import { Twins } from './twins.ts'
 
 /** ms until what the service didn't take is tried again, and until a new document may push others out. */
 const RETRY = 60_000
 const EVICT_DELAY = 2000
-/** ms until a draft that another computer is just making has arrived. */
-const TWIN_RETRY = 3000
+/** ms until a draft may have arrived that another computer is just making. Each time twice as long. */
+const FIRST_LOOK = 3000
 /** ms that documents stay here whatever the cache's limit says, once all were asked for. */
 const KEEPING = 15 * 60_000
 /** Of hundreds that somebody throws away the service is told of so many at once. */
@@ -79,6 +79,7 @@ export class PersonalDrafts {
   #cancelRetry: (() => void) | null = null
   #cancelEvict: (() => void) | null = null
   #keptUntil = 0
+  #nextLook = FIRST_LOOK
 
   constructor(private readonly parts: DraftsParts) {
     const { host, links, labels } = parts
@@ -89,8 +90,12 @@ export class PersonalDrafts {
       () => this.#status.uid,
     )
     this.#refresh = new DraftRefresh(host, links, labels, (fileKey) => parts.uploads.isSharing(fileKey))
-    this.#twins = new Twins(host, links, parts.copies, () =>
-      parts.time.after(TWIN_RETRY, () => void this.sync(true)),
+    this.#twins = new Twins(
+      host,
+      links,
+      parts.copies,
+      (fileKey) => this.#lineOf(fileKey),
+      () => this.#lookAgain(),
     )
   }
 
@@ -232,23 +237,19 @@ export class PersonalDrafts {
 
   /**
    * Work that its room doesn't take becomes a draft of who made it, before `leave` ends its link: at no moment it is a file
-   * that whoever is signed in may have. In an organisation's place or as a branch nobody would find it. `spare` is the link of
-   * a copy in which nobody drew.
+   * that whoever is signed in may have. In an organisation's place or as a branch nobody would find it. `lost` is the link to
+   * a file that its person lost.
    */
   async keep(
     fileKey: string,
     uid: string | undefined,
     leave: () => Promise<void>,
-    spare?: LinkRecord,
+    lost?: LinkRecord,
   ): Promise<void> {
-    const { host, links } = this.parts
+    const { host } = this.parts
     const owner = this.#living(uid ?? host.ownerOf(fileKey) ?? this.#author)
-    const cloud = owner === null ? null : { uid: owner, key: null, pendingCreate: true }
-    if (cloud && spare)
-      Object.assign(cloud, {
-        key: links.newRoomKey(await twinBase(cloud.uid, spare)),
-        spare: await host.headSeq(fileKey),
-      })
+    const mark = lost && owner !== null ? await this.#twins.mark(fileKey, owner, lost) : {}
+    const cloud = owner === null ? null : { uid: owner, key: null, pendingCreate: true, ...mark }
     this.#leaving.add(fileKey)
     try {
       await host.patchMeta(fileKey, { space: null, invitedTo: null, branch: null, cloud })
@@ -344,7 +345,7 @@ export class PersonalDrafts {
     }
     const spare = (await this.#twins.isSpare(fileKey, place)) ? place.key : null
     const twin = spare && (await this.#twins.find(spare))
-    if (twin) return this.#lineOf(fileKey).run(() => this.#twins.takeOver(fileKey, place, twin))
+    if (twin) return this.#twins.takeOver(fileKey, place, twin)
     const key = place.key ?? links.newRoomKey(fileKey)
     if (place.key === null) await host.patchMeta(fileKey, { cloud: { ...place, key } })
     if (!isTheirs()) return false
@@ -609,6 +610,13 @@ export class PersonalDrafts {
         })
         .catch((error) => this.parts.host.log('warn', 'cloud: eviction failed', error))
     })
+  }
+
+  #lookAgain(): void {
+    // from then on the usual rounds do
+    if (this.#closed || this.#nextLook >= RETRY) return
+    this.parts.time.after(this.#nextLook, () => void this.sync(true))
+    this.#nextLook *= 2
   }
 
   #retryLater(): void {

@@ -1,11 +1,12 @@
 import type { Draft } from '../../../shared/cloud/records.ts'
 import { StoreError } from '../../../shared/store/index.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
+import type { SerialQueue } from '../../queue.ts'
 import type { Copies } from '../copies/copies.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { sha1Of } from '../schemas.ts'
-import { type DraftPlace, placeOf } from './place.ts'
+import type { DraftPlace } from './place.ts'
 
 /** Digits that name whose copy of which file it was. */
 const NAME_LENGTH = 20
@@ -42,25 +43,38 @@ export class Twins {
     private readonly host: PersonalHost,
     private readonly links: CloudLinks,
     private readonly copies: Copies,
-    /** The draft is still on its way. */
-    private readonly tryAgain: () => void,
+    /** Where a file's document comes and goes one after the other. */
+    private readonly lineOf: (fileKey: string) => SerialQueue,
+    /** The draft may be here in a moment. */
+    private readonly lookAgain: () => void,
   ) {}
+
+  /** What marks a copy in which nobody drew, when it is about to leave the room of somebody's file. */
+  async mark(fileKey: string, uid: string, record: LinkRecord): Promise<Partial<DraftPlace>> {
+    const { host, links } = this
+    // first: what is drawn from now on is beyond it
+    const spare = await host.headSeq(fileKey).catch(() => null)
+    if (spare === null || record.role === 'owner') return {}
+    if (await links.holdsWork(fileKey, true).catch(() => true)) return {}
+    return { key: links.newRoomKey(await twinBase(uid, record)), spare }
+  }
 
   /** Whether nobody drew in such a copy since it was left behind. */
   async isSpare(fileKey: string, { spare }: DraftPlace): Promise<boolean> {
     return spare !== undefined && (await this.host.headSeq(fileKey)) === spare
   }
 
-  /** The key of the draft that another computer made already. */
+  /** The key of the draft that another computer made already. One that somebody works in here stays beside the copy. */
   async find(key: string): Promise<string | null> {
     const list = await this.links.client.call('GET /me/drafts', {}).catch(() => null)
-    return (list && twinOf(key, list.drafts)?.key) ?? null
+    const twin = list && twinOf(key, list.drafts)
+    return twin && this.links.copyOf(twin.key) === null ? twin.key : null
   }
 
   /** Both computers were there when the access ended, and the other one was faster. */
   async giveWay(key: string): Promise<never> {
     await this.#giveBack(key)
-    this.tryAgain()
+    this.lookAgain()
     throw new StoreError('conflict', 'another computer makes this draft')
   }
 
@@ -72,21 +86,26 @@ export class Twins {
 
   /** A copy becomes the draft that is there already. False while it is open, or that is on its way. */
   async takeOver(fileKey: string, place: DraftPlace, key: string): Promise<boolean> {
-    const { host } = this
-    const isFree = async () => !host.isOpen(fileKey) && (await this.isSpare(fileKey, place))
-    if (!(await isFree())) return false
+    const { host, links, copies } = this
+    if (host.isOpen(fileKey)) return false
+    // it opens while the draft comes, and stays then
+    const inPlace = (fill: () => Promise<void>) =>
+      this.lineOf(fileKey).run(async () => {
+        const isFree = !host.isOpen(fileKey) && (await this.isSpare(fileKey, place))
+        if (!isFree || links.copyOf(key) !== null) throw new StoreError('conflict', 'somebody works in it')
+        await fill()
+        await host.patchMeta(fileKey, { cloud: { uid: place.uid, key } })
+      })
     try {
-      await this.copies.linkInto(fileKey, key, undefined, isFree)
+      await copies.linkInto(fileKey, key, undefined, inPlace)
     } catch (error) {
-      host.log('info', `cloud: the draft that ${fileKey} becomes isn't here yet`, error)
-      this.tryAgain()
+      host.log('info', `cloud: ${fileKey} didn't become the draft that another computer made`, error)
+      this.lookAgain()
       return false
     }
-    await host.patchMeta(fileKey, { cloud: { uid: place.uid, key } })
     if (place.key) await this.#giveBack(place.key)
     // the list has named it before
-    for (const meta of host.metas())
-      if (meta.fileKey !== fileKey && placeOf(meta)?.key === key) await host.forget(meta.fileKey)
+    this.lookAgain()
     return true
   }
 }
