@@ -28,6 +28,7 @@ import type { LinkHost, Time } from './link-host.ts'
 import { CloudLinks } from './links.ts'
 import { orgsFor } from './orgs.ts'
 import { Renderers } from './renderers.ts'
+import { Seat } from './seat.ts'
 import { takenBy } from './taken.ts'
 import { SharedImages } from './transfers/images.ts'
 import { OwedImages } from './transfers/owed-images.ts'
@@ -42,9 +43,6 @@ export interface Outside {
   connect: LinkHost['connect']
   client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
 }
-
-/** ms that somebody's file waits to hear who is here. */
-const SEAT_PATIENCE = 3000
 
 export type Cloud = ReturnType<typeof cloudFor>
 
@@ -152,17 +150,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
   }
   const tracker = new UploadTracker(time, isForeign)
   tracker.on((d) => place.serviceEvents.emit({ topic: 'uploads', d }))
-  let markSeated = () => {}
-  const seated = new Promise<void>((resolve) => {
-    markSeated = resolve
-  })
-  /** Whoever sits here next sees no transfer of the person before either, and waits for none. */
-  const seat: typeof ws.seat = (...people) => {
-    ws.seat(...people)
-    markSeated()
+  // whoever sits here next sees no transfer of the person before either, and waits for none
+  const seat = new Seat(ws, time, () => {
     tracker.removeOf(isForeign)
     images.downloads.forget(isForeign)
-  }
+  })
 
   const image = async (id: string) => ((await blobs.has([id]))[0] ? blobs.get(id) : null)
   const content = (fileKey: string) => place.content(fileKey)
@@ -438,6 +430,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   return {
     place,
     time,
+    seat,
     links,
     numbers,
     used,
@@ -461,8 +454,6 @@ export function cloudFor(place: Workplace, outside: Outside) {
     analytics,
     /** What a page that is about to show a file will ask for: another page opened it. */
     intents: new Map<string, OpenIntent>(),
-    /** Resolves once it was said who is here. */
-    seated: () => Promise.race([seated, new Promise<void>((done) => void time.after(SEAT_PATIENCE, done))]),
     /** What links' passwords gave the person of this page, and what they gave the guest who logged in since. */
     passes: () => Object.fromEntries(links.client.passes),
     takePasses(passes: Record<string, string>) {
@@ -489,11 +480,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
       const taking = links.setSession(session)
       // lists show the right person's files before the network answers, and new ones are theirs
       const isPerson = session !== null && !session.isGuest
-      seat(links.userId, isPerson ? null : absent)
+      seat.take(links.userId, isPerson ? null : absent)
       drafts.accountChanged()
       const status = await taking
       // who it is may have been the service's to say
-      if (session && links.client.session === session) seat(links.userId, links.isGuest ? ws.absent : null)
+      if (session && links.client.session === session)
+        seat.take(links.userId, links.isGuest ? ws.absent : null)
       talk.sessionChanged()
       orgs.sessionChanged()
       // a browser's page asks for those of its own file

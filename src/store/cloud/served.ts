@@ -23,7 +23,7 @@ export function servedWithCloud(
   /** A store that has just started hasn't heard yet who is here. */
   const seated = async (fileKey: string) => {
     const file = ws.files.get(fileKey)
-    if (file && ws.isForeign(file)) await cloud.seated()
+    if (file && ws.isForeign(file)) await cloud.seat.told()
   }
   /** A file's document may still be on its way, or only in the cloud. Somebody else's of this computer stays closed. */
   const here = async (fileKey: string) => {
