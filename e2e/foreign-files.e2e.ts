@@ -167,4 +167,17 @@ test('fills are selected, copied, pasted onto another layer and deleted by keybo
   await press(1)
   await keyboard.press('Delete')
   await expect.poll(fills).toEqual([1])
+
+  // one that is only dragged into another order isn't chosen
+  await page.getByRole('button', { name: 'Add fill', exact: true }).click()
+  await expect.poll(fills).toEqual([2])
+  await rows.first().hover()
+  const grip = (await rows.first().locator('.panel-grip').boundingBox())!
+  const { mouse } = app.window
+  await mouse.move(grip.x + grip.width / 2, grip.y + grip.height / 2)
+  await mouse.down()
+  await mouse.move(grip.x + grip.width / 2, grip.y + 50, { steps: 4 })
+  await mouse.up()
+  await keyboard.press('Delete')
+  await expect.poll(fills).toEqual([])
 })

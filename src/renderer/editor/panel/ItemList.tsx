@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { IconButton, type IconName, tooltipProps, useT } from '../../design/index.ts'
+import { useEditor } from '../controller/hooks.ts'
 import { moved, useReorder } from './reorder.ts'
 import { type RowsOf, useRowSelection } from './selected-rows.ts'
 import './form.css'
@@ -30,7 +31,13 @@ interface RowsProps<Each> {
 export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
   const { items, names, main, removeLabel, onToggle, onRemove, onMove, children, section, ...marks } = props
   const t = useT()
-  const reorder = useReorder(onMove)
+  const ed = useEditor()
+  // a row that was moved or removed isn't chosen by that: the next key is for the layer
+  const leaveRows = () => void (section && ed.ui.set({ propertyRows: null }))
+  const reorder = useReorder((from, to) => {
+    leaveRows()
+    onMove(from, to)
+  })
   const selectable = useRowSelection(section, items.length)
   return (
     <div ref={reorder.container} className="panel-list" {...marks}>
@@ -51,7 +58,14 @@ export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
               label={t('Toggle visibility')}
               onClick={() => onToggle(item, row)}
             />
-            <IconButton icon="24.minus.small" label={removeLabel} onClick={() => onRemove(item, row)} />
+            <IconButton
+              icon="24.minus.small"
+              label={removeLabel}
+              onClick={() => {
+                leaveRows()
+                onRemove(item, row)
+              }}
+            />
           </span>
           {items.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
         </div>
