@@ -9,7 +9,7 @@ import { promisify } from 'node:util'
 import { inflateRaw as inflateRawWithCallback } from 'node:zlib'
 import { build } from 'esbuild'
 import { WebSocket } from 'ws'
-import { Link, type LinkSocket } from '../../src/shared/link.ts'
+import { type PlainSocket, SocketLine } from '../../src/shared/socket-line.ts'
 import { lineTransport, StoreClient } from '../../src/shared/store/index.ts'
 import type { MainToStore } from '../../src/shared/store-parent.ts'
 import { root } from '../setup.mjs'
@@ -112,7 +112,7 @@ export class StoreHost {
   #connect(client: StoreClient) {
     const { port } = this.#server.address() as AddressInfo
     const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { perMessageDeflate: false })
-    client.attach(lineTransport(new Link(socket as unknown as LinkSocket)))
+    client.attach(lineTransport(new SocketLine(socket as unknown as PlainSocket)))
   }
 
   async kill(): Promise<void> {

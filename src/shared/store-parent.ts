@@ -8,8 +8,8 @@ import type { StoreChildMessage, StoreInit } from './store/protocol.ts'
 export type MainToStore =
   | StoreInit
   /**
-   * Comes with a `net.Socket`. The store finishes the handshake and speaks `Link` on it:
-   * `webSocketServer.handleUpgrade(request, socket, head, (ws) => { socket.resume(); new Link(ws) })`,
+   * Comes with a `net.Socket`. The store finishes the handshake and speaks `SocketLine` on it:
+   * `webSocketServer.handleUpgrade(request, socket, head, (ws) => { socket.resume(); new SocketLine(ws) })`,
    * the server made with `{ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 28 }`.
    */
   | { type: 'port'; role: 'home' | 'editor'; request: UpgradeRequest; head: Uint8Array }

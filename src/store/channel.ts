@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net'
 import { WebSocketServer } from 'ws'
-import { Link, type LinkSocket } from '../shared/link.ts'
+import { type PlainSocket, SocketLine } from '../shared/socket-line.ts'
 import { lineTransport } from '../shared/store/index.ts'
 import type { MainToStore, StoreToMain } from '../shared/store-parent.ts'
 import type { StoreParent } from './process.ts'
@@ -45,7 +45,7 @@ export function parentChannel(): StoreParent {
             finishHandshake = () =>
               sockets.handleUpgrade(request as never, handle, Buffer.from(head), (socket) => {
                 handle.resume()
-                const transport = lineTransport(new Link(socket as unknown as LinkSocket))
+                const transport = lineTransport(new SocketLine(socket as unknown as PlainSocket))
                 handlers.port(role, { ...transport, send: inOneWrite(handle, transport.send) })
               })
             return

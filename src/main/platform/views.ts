@@ -1,6 +1,6 @@
 import type { WebSocket } from 'ws'
 import { t } from '../../shared/i18n/index.ts'
-import { Link } from '../../shared/link.ts'
+import { SocketLine } from '../../shared/socket-line.ts'
 import type { BridgeStart, FrameState, FromBridge, Isolation, ToBridge } from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
@@ -33,7 +33,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   #layer: Layer
   #window: BrowserWindow
   #options: ViewOptions
-  #link: Link | null = null
+  #line: SocketLine | null = null
   /** What was pushed while the page loads. */
   #early: ToBridge[] = []
   /** Its own for each load, also among the views that had its name before. */
@@ -137,24 +137,24 @@ export class BrowserView extends Events<ViewEvents> implements View {
 
   accept(socket: WebSocket) {
     this.#drop()
-    const link = new Link(socket)
-    this.#link = link
+    const line = new SocketLine(socket)
+    this.#line = line
     this.#missed = 0
     this.#asked = false
-    link.listen((value) => this.#take(link, value as FromBridge))
-    link.onClose(() => {
-      if (this.#link === link) this.#link = null
+    line.listen((value) => this.#take(line, value as FromBridge))
+    line.onClose(() => {
+      if (this.#line === line) this.#line = null
     })
   }
 
   #drop() {
-    this.#link?.close()
-    this.#link = null
+    this.#line?.close()
+    this.#line = null
   }
 
-  #take(link: Link, message: FromBridge) {
+  #take(line: SocketLine, message: FromBridge) {
     // a page of the other isolation is about to be replaced: what waits for the view is for the next one
-    if (this.#link !== link || this.destroyed || this.#isolation !== this.#layer.isolation) return
+    if (this.#line !== line || this.destroyed || this.#isolation !== this.#layer.isolation) return
     switch (message.t) {
       case 'hello': {
         if (!message.isolated && this.#isolation === 'document') return this.#layer.isolateWindows()
@@ -162,8 +162,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
         // what its document said may have changed while it loaded
         this.send({ t: 'keys', keys: this.#layer.menus.keys })
         this.send({ t: 'shown', on: this.#place.shown })
-        for (const item of this.#layer.storage.since(message.change)) link.post({ t: 'item', ...item })
-        for (const early of this.#early.splice(0)) link.post(early)
+        for (const item of this.#layer.storage.since(message.change)) line.post({ t: 'item', ...item })
+        for (const early of this.#early.splice(0)) line.post(early)
         if (this.#store && this.#store.generation !== this.#storeInDocument)
           this.connectStore(this.#store.generation)
         if (this.#window.focusedView === this) this.focus()
@@ -206,9 +206,9 @@ export class BrowserView extends Events<ViewEvents> implements View {
         return this.#layer.channels.note(this, message.channel, message.value)
       case 'call':
         void this.#layer.channels.call(this, message.channel, message.value).then(
-          (value) => link.post({ t: 'answer', id: message.id, value } satisfies ToBridge),
+          (value) => line.post({ t: 'answer', id: message.id, value } satisfies ToBridge),
           (error: Error & { code?: string }) =>
-            link.post({
+            line.post({
               t: 'refused',
               id: message.id,
               reason: error.message,
@@ -220,7 +220,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
 
   send(message: ToBridge) {
     if (this.state === 'loading' && message.t === 'push') this.#early.push(message)
-    else this.#link?.post(message)
+    else this.#line?.post(message)
   }
 
   push(channel: string, value: unknown) {
@@ -229,18 +229,18 @@ export class BrowserView extends Events<ViewEvents> implements View {
 
   connectStore(generation: number) {
     this.#store = { generation }
-    if (this.#link) this.#link.post({ t: 'store', token: this.#layer.token(this.id, 'store'), generation })
+    if (this.#line) this.#line.post({ t: 'store', token: this.#layer.token(this.id, 'store'), generation })
   }
 
   /** Called every other second. */
   tick() {
-    if (!this.#link || this.state === 'gone') return
+    if (!this.#line || this.state === 'gone') return
     // nobody waits for a page behind
     if (!this.#asked && ++this.#slept < (this.#place.shown ? SHOWN_TICKS : HIDDEN_TICKS)) return
     this.#slept = 0
     if (!this.#asked) {
       this.#asked = true
-      return this.#link.post({ t: 'ping' } satisfies ToBridge)
+      return this.#line.post({ t: 'ping' } satisfies ToBridge)
     }
     if (++this.#missed !== HUNG_TICKS) return
     this.state = 'hung'

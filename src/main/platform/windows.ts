@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws'
-import { Link } from '../../shared/link.ts'
+import { SocketLine } from '../../shared/socket-line.ts'
 import type { FrameState, FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
@@ -29,7 +29,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   #layer: Layer
   #options: WindowOptions
   #look: { dark: boolean; background: string }
-  #link: Link | null = null
+  #line: SocketLine | null = null
   #target: string | null = null
   #shown: () => void = () => {}
   readonly #isShown = new Promise<void>((done) => {
@@ -83,19 +83,19 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   }
 
   accept(socket: WebSocket) {
-    this.#link?.close()
-    const link = new Link(socket)
-    this.#link = link
-    link.listen((value) => {
-      if (this.#link === link) this.#take(value as FromHost)
+    this.#line?.close()
+    const line = new SocketLine(socket)
+    this.#line = line
+    line.listen((value) => {
+      if (this.#line === line) this.#take(value as FromHost)
     })
-    link.onClose(() => {
-      if (this.#link === link) this.#link = null
+    line.onClose(() => {
+      if (this.#line === line) this.#line = null
     })
   }
 
   tell(message: ToHost) {
-    this.#link?.post(message)
+    this.#line?.post(message)
   }
 
   #take(message: FromHost) {
@@ -329,8 +329,8 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     if (this.closed) return
     this.closed = true
     clearTimeout(this.#settled)
-    this.#link?.close()
-    this.#link = null
+    this.#line?.close()
+    this.#line = null
     this.#shown()
     for (const view of [...this.#layer.views.values()]) if (view.window === this) view.destroy()
     for (const question of this.#questions.values()) {

@@ -1,4 +1,4 @@
-import { Link } from '../../shared/link.ts'
+import { SocketLine } from '../../shared/socket-line.ts'
 import type { BridgeStart, FromBridge, ToBridge } from '../../shared/wire.ts'
 
 type Kind = ToBridge['t']
@@ -15,20 +15,20 @@ export interface Line {
 }
 
 export function openLine(start: BridgeStart): Line {
-  const link = new Link(new WebSocket(`ws://${location.host}/_main?token=${start.token}`))
+  const socket = new SocketLine(new WebSocket(`ws://${location.host}/_main?token=${start.token}`))
   const waiting = new Map<number, { done: (value: never) => void; fail: (error: Error) => void }>()
   const pushes = new Map<string, Set<(value: never) => void>>()
   const kinds = new Map<Kind, (message: never) => void>()
   let calls = 0
 
   const line: Line = {
-    send: (message) => link.post(message),
+    send: (message) => socket.post(message),
     request(channel, value) {
       const id = ++calls
-      link.post({ t: 'call', id, channel, value } satisfies FromBridge)
+      socket.post({ t: 'call', id, channel, value } satisfies FromBridge)
       return new Promise((done, fail) => waiting.set(id, { done, fail }))
     },
-    notify: (channel, value) => link.post({ t: 'note', channel, value } satisfies FromBridge),
+    notify: (channel, value) => socket.post({ t: 'note', channel, value } satisfies FromBridge),
     onPush(channel, run) {
       let set = pushes.get(channel)
       if (!set) pushes.set(channel, (set = new Set()))
@@ -40,7 +40,7 @@ export function openLine(start: BridgeStart): Line {
     on: (kind, run) => void kinds.set(kind, run),
   }
 
-  link.listen((value) => {
+  socket.listen((value) => {
     const message = value as ToBridge
     switch (message.t) {
       case 'push':
@@ -61,7 +61,7 @@ export function openLine(start: BridgeStart): Line {
         kinds.get(message.t)?.(message as never)
     }
   })
-  link.onClose(() => {
+  socket.onClose(() => {
     for (const call of waiting.values()) call.fail(new Error('The application has gone'))
     waiting.clear()
   })

@@ -1,4 +1,4 @@
-import { Link } from '../../shared/link.ts'
+import { SocketLine } from '../../shared/socket-line.ts'
 import { CLOSE } from '../../shared/store/transport.ts'
 
 /** Stands between a page and the store. Each side answers true for a message that it has taken out. */
@@ -15,9 +15,9 @@ export interface Sides {
 
 /** Makes the store's socket the other end of a page's port. */
 export function joinStore(token: string, port: MessagePort, makeGoBetween?: (sides: Sides) => GoBetween) {
-  const link = new Link(new WebSocket(`ws://${location.host}/_store?token=${token}`))
+  const line = new SocketLine(new WebSocket(`ws://${location.host}/_store?token=${token}`))
   const sides: Sides = {
-    toStore: (message) => link.post(message),
+    toStore: (message) => line.post(message),
     toPage: (message, arrays) =>
       port.postMessage(
         message,
@@ -26,14 +26,14 @@ export function joinStore(token: string, port: MessagePort, makeGoBetween?: (sid
   }
   const between = makeGoBetween?.(sides)
   // byte arrays arrived in buffers of their own
-  link.listen((message, arrays) => between?.fromStore(message) || sides.toPage(message, arrays))
-  link.onClose(() => {
+  line.listen((message, arrays) => between?.fromStore(message) || sides.toPage(message, arrays))
+  line.onClose(() => {
     port.postMessage(CLOSE)
     port.close()
   })
   port.onmessage = ({ data }) => {
-    if (data === CLOSE) link.close()
-    else if (!between?.fromPage(data)) link.post(data)
+    if (data === CLOSE) line.close()
+    else if (!between?.fromPage(data)) line.post(data)
   }
-  return link
+  return line
 }

@@ -4,7 +4,7 @@
  */
 import './host.css'
 import { pressed } from '../../shared/accelerator.ts'
-import { Link } from '../../shared/link.ts'
+import { SocketLine } from '../../shared/socket-line.ts'
 import type { FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
 import { isBrowserKey } from '../bridge/browser-keys.ts'
 import { hasBox, showBox, showFolders, withdrawBox } from './boxes.ts'
@@ -28,11 +28,11 @@ document.title = start.title
 theme(start.dark, start.background)
 for (const frame of start.frames) placeFrame(frame)
 
-const link = new Link(new WebSocket(`ws://${location.host}/_host?token=${start.token}`))
-const send = (message: FromHost) => link.post(message)
+const line = new SocketLine(new WebSocket(`ws://${location.host}/_host?token=${start.token}`))
+const send = (message: FromHost) => line.post(message)
 send({ t: 'hello', state: state(), system: system() })
 
-link.listen((value) => {
+line.listen((value) => {
   const message = value as ToHost
   switch (message.t) {
     case 'frame':

@@ -62,7 +62,7 @@ export function portTransport(port: PortLike): StoreTransport {
   }
 }
 
-/** A `Link`, or the main process's line to the store process. */
+/** A `SocketLine`, or the main process's line to the store process. */
 export interface Line {
   post(message: unknown): void
   listen(run: (message: unknown) => void): unknown

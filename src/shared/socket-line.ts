@@ -15,7 +15,7 @@ const MOST_BYTES = 2 ** 32
 const MARK = '\u0000'
 
 /** What a browser's WebSocket and the `ws` library have in common. */
-export interface LinkSocket {
+export interface PlainSocket {
   binaryType: string
   readonly readyState: number
   readonly bufferedAmount: number
@@ -27,8 +27,8 @@ export interface LinkSocket {
 
 type Receive = (value: unknown, arrays: Uint8Array[]) => void
 
-export class Link {
-  #socket: LinkSocket
+export class SocketLine {
+  #socket: PlainSocket
   #out: (string | Uint8Array<ArrayBuffer>)[] = []
   #listeners = new Set<Receive>()
   #closers = new Set<() => void>()
@@ -40,7 +40,7 @@ export class Link {
   #ended = false
   #closing = false
 
-  constructor(socket: LinkSocket) {
+  constructor(socket: PlainSocket) {
     this.#socket = socket
     socket.binaryType = 'arraybuffer'
     socket.addEventListener('open', () => this.#pump())

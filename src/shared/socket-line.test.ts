@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { Link, type LinkSocket } from './link.ts'
+import { type PlainSocket, SocketLine } from './socket-line.ts'
 
 /** Two sockets joined back to back, delivering in order. */
 function pair() {
@@ -30,13 +30,13 @@ function pair() {
   })
   sockets[0]!.other = sockets[1]!
   sockets[1]!.other = sockets[0]!
-  return sockets as (LinkSocket & { sent: (string | number)[]; emit(type: string, event: unknown): void })[]
+  return sockets as (PlainSocket & { sent: (string | number)[]; emit(type: string, event: unknown): void })[]
 }
 
 function through(value: unknown): unknown {
   const [a, b] = pair()
-  const sender = new Link(a!)
-  const receiver = new Link(b!)
+  const sender = new SocketLine(a!)
+  const receiver = new SocketLine(b!)
   let got: unknown = 'nothing'
   receiver.listen((message) => {
     got = message
@@ -79,11 +79,11 @@ test('leaves the sent value as it was and never changes a prototype', () => {
 
 test('splits large arrays and puts them together again, each in a buffer of its own', () => {
   const [a, b] = pair()
-  const sender = new Link(a!)
+  const sender = new SocketLine(a!)
   const big = Uint8Array.from({ length: 300_000 }, (_, i) => i % 251)
   sender.post([big, new Uint8Array([1]), big.subarray(10, 20)])
   const seen: Uint8Array[][] = []
-  const receiver = new Link(b!)
+  const receiver = new SocketLine(b!)
   sender.post([big, new Uint8Array([1]), big.subarray(10, 20)])
   receiver.listen((value) => seen.push(value as Uint8Array[]))
   const [got] = seen
@@ -95,8 +95,8 @@ test('splits large arrays and puts them together again, each in a buffer of its 
 
 test('pauses while the socket is full', async () => {
   const [a, b] = pair()
-  const sender = new Link(a!)
-  const receiver = new Link(b!)
+  const sender = new SocketLine(a!)
+  const receiver = new SocketLine(b!)
   const got: unknown[] = []
   receiver.listen((value) => got.push(value))
   const socket = a as unknown as { bufferedAmount: number }
@@ -116,9 +116,9 @@ test.each([
   ['bytes that nobody announced', new ArrayBuffer(4)],
 ])('closes on %s', (_name, data) => {
   const [a, b] = pair()
-  const link = new Link(b!)
+  const line = new SocketLine(b!)
   let closed = 0
-  link.onClose(() => closed++)
+  line.onClose(() => closed++)
   b!.emit('message', { data })
-  expect([closed, link.closed, a!.readyState === 1]).toEqual([1, true, true])
+  expect([closed, line.closed, a!.readyState === 1]).toEqual([1, true, true])
 })
