@@ -78,13 +78,15 @@ body:has(.embed){padding:0;display:block}
 .wrong{margin-top:16px;padding:8px 10px;border-radius:6px;background:var(--bg-danger-tertiary);color:var(--text)}`
 
 /**
- * What stands behind "#" never reaches the service: so the page itself hands it on to its marked links. And a form is
- * sent once: who clicks twice would read what came of the second time.
+ * What stands behind "#" never reaches the service: so the page itself hands it on to its marked links. A form is
+ * sent once: who clicks twice would read what came of the second time. And no password stays behind for whoever comes back
+ * to the page, perhaps after somebody logged out.
  */
 const SCRIPT = `for(const link of document.querySelectorAll("a[data-hash]"))link.hash=location.hash
 const able=is=>{for(const button of document.querySelectorAll("form button"))button.disabled=!is}
 addEventListener("submit",()=>setTimeout(able,0,false))
-addEventListener("pageshow",()=>able(true))`
+addEventListener("pageshow",()=>able(true))
+addEventListener("pagehide",()=>{for(const field of document.querySelectorAll("[type=password]"))field.value=""})`
 /** The one script that pages may run. */
 export const SCRIPT_HASH = `sha256-${createHash('sha256').update(SCRIPT).digest('base64')}`
 
