@@ -204,6 +204,8 @@ export interface NodeTrace {
   laid?: string[]
   /** How far fitting moved a group's origin then, in its own space. */
   shift?: { x: number; y: number }
+  /** The layers in such a group that were moved, though their places in it are as before. */
+  put?: string[]
 }
 
 export interface DropSlot {

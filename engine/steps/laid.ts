@@ -1,5 +1,9 @@
-import { exactMatrix, exactSize } from '../../src/shared/geometry/matrix.ts'
+import { laidBy } from '../../src/shared/document/index.ts'
+import { exactMatrix, exactSize, sameMatrix } from '../../src/shared/geometry/matrix.ts'
+import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
+import type { ItemChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
 import type { Matrix } from '../layer.ts'
@@ -50,8 +54,42 @@ export function storeLayout(doc: Doc, trace: Trace) {
   }
   for (const [group, shift] of fits) {
     const notes = !doc.fits.has(group) && trace.get(group)
-    if (notes) notes.shift = shift
+    if (!notes) continue
+    notes.shift = shift
+    notes.put = putIn(group, trace)
   }
   // the layout that these values came from is done
   doc.marked.clear()
 }
+
+/** Those that somebody moved in a group, which begins with them, so that their records say the same. */
+const putIn = (group: DocNode, trace: Trace): string[] =>
+  group.nodes.flatMap((child) => {
+    const { created, before, laid } = trace.get(child) ?? {}
+    if (created || !before?.transform || laid?.includes('transform')) return []
+    return child.rec.transform && sameMatrix(before.transform, child.rec.transform) ? child.key : []
+  })
+
+/** Tells which of a step's fields only layout wrote. The places in a flow follow from the order there: they are most. */
+export function laidIn(trace: Trace): ItemChange[] {
+  const told: ItemChange[] = []
+  trace.forEach(({ created, removed, before, laid, shift, put }, node) => {
+    if (!(laid || shift) || created || removed) return
+    const sized = !!laid?.includes('size') && 'size' in before
+    const placed = !!laid?.includes('transform') && 'transform' in before && !isInRow(node)
+    if (!(sized || placed || shift)) return
+    const fields = sized ? (placed ? BOX : SIZE) : placed ? PLACE : []
+    const along =
+      shift &&
+      node.nodes.flatMap((child) => (isSaid(child, trace) || put?.includes(child.key) ? [] : child.key))
+    told.push(laidBy(node.guid, { fields, fit: shift, put, along }))
+  })
+  return told
+}
+
+const isSaid = (node: DocNode, trace: Trace) => {
+  const { created, before = {} } = trace.get(node) ?? {}
+  return created || 'transform' in before
+}
+
+const isInRow = ({ rec, parent }: DocNode) => isInFlow(rec as SizingNode, parent?.rec as SizingNode)

@@ -2,6 +2,7 @@ import {
   codec,
   encodeMessage,
   type GUID as Guid,
+  type ItemChange,
   type Message,
   MODEL,
   type NodeChange,
@@ -25,13 +26,14 @@ export class PlainChange {
     private readonly edits: KeptEdits,
     private readonly count: number,
     private readonly ackID = 0,
+    private readonly itemChanges: ItemChange[] = [],
   ) {}
 
   get message(): Message {
     if (!this.#message) {
       const nodeChanges: NodeChange[] = []
       this.#each((change) => nodeChanges.push({ ...change }))
-      this.#message = { ...this.#head, nodeChanges, blobs: [] }
+      this.#message = { ...this.#head, nodeChanges, ...this.#rest }
     }
     return this.#message
   }
@@ -63,12 +65,17 @@ export class PlainChange {
         }
         buffer.writeByte(0)
       })
-      encodeMessage({ blobs: [] }, buffer)
+      encodeMessage(this.#rest, buffer)
     })
   }
 
   get #head(): Message {
     return { type: 'NODE_CHANGES', sessionID: this.sessionID, ackID: this.ackID }
+  }
+
+  get #rest(): Message {
+    const { itemChanges } = this
+    return { blobs: [], ...(itemChanges.length > 0 && { itemChanges }) }
   }
 
   #each(visit: (change: NodeChange) => void) {

@@ -10,7 +10,7 @@ import { hooks, type NodeTrace } from '../hooks.ts'
 import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
 import { mergeEdits } from './joined.ts'
 import { KeptEdits } from './kept.ts'
-import { storeLayout } from './laid.ts'
+import { laidIn, storeLayout } from './laid.ts'
 import { nestsDeeper } from './nesting.ts'
 import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
@@ -540,6 +540,7 @@ function shiftBack(doc: Doc, made: Edits, undone: Trace) {
     if (!notes) continue
     const { x, y } = notes.shift ?? { x: 0, y: 0 }
     notes.shift = { x: x - shift.x, y: y - shift.y }
+    notes.put = group.nodes.flatMap((child) => (undone.has(child) ? [] : child.key))
   }
 }
 
@@ -562,16 +563,18 @@ const MOST_PLAIN = 50_000
 
 function messageOf(doc: Doc, trace: Trace, edits: KeptEdits): Pick<Commit, 'message' | 'refs'> {
   const ackID = leavesStill(trace) ? STILL : 0
+  const laid = laidIn(trace)
   if (!edits.plain || trace.size > MOST_PLAIN) {
     const { message, refs } = changeMessage(doc, trace)
-    return { message: { ...message, ackID }, refs }
+    const itemChanges = [...(message.itemChanges ?? []), ...laid]
+    return { message: { ...message, ackID, ...(itemChanges.length > 0 && { itemChanges }) }, refs }
   }
   const refs = new Array<string>(trace.size)
   let at = 0
   trace.forEach((_, { key }) => {
     refs[at++] = key
   })
-  return { message: new PlainChange(doc.sessionID, edits, trace.size, ackID), refs }
+  return { message: new PlainChange(doc.sessionID, edits, trace.size, ackID, laid), refs }
 }
 
 /** Drops the oldest steps when there are too many or they hold too much; the newest stays however large it is. */

@@ -1,14 +1,38 @@
 // People see layers where they lie on the page, while a layer's place is stored as that in its parent. Where one moves a
 // layer that somebody else puts into another parent, the two go together only by way of the page.
-import { invert, multiply, sameMatrix } from '../geometry/matrix.ts'
+import { invert, moved, multiply, sameMatrix, translation } from '../geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../geometry/sizing.ts'
-import { type GuidText, guidKey, type Matrix, type Message, type NodeChange } from '../schema/index.ts'
+import {
+  type GuidText,
+  guidKey,
+  type Matrix,
+  type Message,
+  type NodeChange,
+  type Vector,
+} from '../schema/index.ts'
+import { laidIn } from './laid.ts'
 import { nodeFieldName } from './values.ts'
 
-const FIELDS = ['type', 'parentIndex', 'transform', 'stackMode', 'stackPositioning'] as const
+const FIELDS = [
+  'type',
+  'resizeToFit',
+  'parentIndex',
+  'transform',
+  'size',
+  'stackMode',
+  'stackPositioning',
+] as const
 
 /** What changes say last of where a node lies, and whether a flow says so. */
-export type Placing = Pick<NodeChange, 'phase' | (typeof FIELDS)[number]>
+export interface Placing extends Pick<NodeChange, 'phase' | (typeof FIELDS)[number]> {
+  /** Only layout gave it its place, or its size. */
+  isLaid?: boolean
+  isSizeLaid?: boolean
+  /** How far a group begins from where it did because somebody moved what lies at its edge. */
+  fit?: Vector
+  /** Its place in such a group is as before, since somebody moved it there, or else as it only went along. */
+  isPut?: boolean
+}
 export type Placings = Map<GuidText, Placing>
 
 /** What a change says of that; null for nothing. A field that it clears is there, and undefined. */
@@ -29,8 +53,9 @@ export function placingOf(change: NodeChange): Placing | null {
 }
 
 /** Adds what a message does to what changes before it did. Of a removed node it stays known where it lay. */
-export function notePlacings(into: Placings, { nodeChanges = [] }: Message): Placings {
-  for (const change of nodeChanges) {
+export function notePlacings(into: Placings, message: Message): Placings {
+  const laid = laidIn(message)
+  for (const change of message.nodeChanges ?? []) {
     const placing = change.guid && placingOf(change)
     if (!placing) continue
     const key = guidKey(change.guid!)
@@ -38,7 +63,26 @@ export function notePlacings(into: Placings, { nodeChanges = [] }: Message): Pla
     const { phase } = placing
     if (phase === 'CREATED') into.set(key, placing)
     else if (phase) into.set(key, { ...old, phase })
-    else if (old?.phase !== 'REMOVED') into.set(key, { ...old, ...placing })
+    else if (old?.phase !== 'REMOVED') {
+      const { fields = [] } = laid.get(key) ?? {}
+      const isLaid = fields.includes('transform') && (!old?.transform || old.isLaid)
+      const isSizeLaid = fields.includes('size') && (!old?.size || old.isSizeLaid)
+      into.set(key, {
+        ...old,
+        ...placing,
+        ...(placing.transform && { isLaid }),
+        ...(placing.size && { isSizeLaid }),
+      })
+    }
+  }
+  for (const [key, { fit, put = [], along = [] }] of laid) {
+    const group = into.get(key)
+    // what a side made begins where it says
+    if (!fit || group?.phase) continue
+    const { x, y } = group?.fit ?? { x: 0, y: 0 }
+    into.set(key, { ...group, fit: { x: x + fit.x, y: y + fit.y } })
+    for (const child of along) into.set(child, { isPut: false, ...into.get(child) })
+    for (const child of put) into.set(child, { ...into.get(child), isPut: true })
   }
   return into
 }
@@ -111,6 +155,41 @@ export function placeAsSeen(seen: Places, now: Places, key: GuidText): Matrix | 
   const [outer, inner] = [seen.spaceOf(upTo(before)), now.spaceOf(upTo(after))]
   const outside = outer ? multiply(outer, place) : place
   return inner ? multiply(invert(inner), outside) : outside
+}
+
+/**
+ * One side's changes as if no group had begun elsewhere because of them. Only so do places in it count from the same point
+ * for everybody. `inside` are the layers in such groups.
+ */
+export function unfitted(room: Placings, side: Placings, inside: Iterable<GuidText>): Placings {
+  const fits = [side]
+  const places = new Places(room, side)
+  const result = new Map(side)
+  for (const key of new Set([...side.keys(), ...inside])) {
+    const placing = places.at(key)
+    if (!placing?.transform || placing.phase === 'REMOVED') continue
+    const transform = fitted(placing.transform, key, placing.parentIndex, fits, -1)
+    if (transform !== placing.transform) result.set(key, { ...side.get(key), transform })
+  }
+  return result
+}
+
+/** A place with what the corners of a layer's group, and its own, moved on these sides; -1 takes that out of it. */
+export function fitted(
+  place: Matrix,
+  key: GuidText,
+  parentIndex: NodeChange['parentIndex'],
+  sides: readonly Placings[],
+  way: 1 | -1 = 1,
+): Matrix {
+  const group = parentIndex && guidKey(parentIndex.guid)
+  let result = place
+  for (const side of sides) {
+    const [around, own] = [group && side.get(group)?.fit, side.get(key)?.fit]
+    if (around) result = moved(result, -way * around.x, -way * around.y)
+    if (own) result = multiply(result, translation(way * own.x, way * own.y))
+  }
+  return result
 }
 
 /** Records hold single precision, and places on a page are put together of several. */

@@ -118,7 +118,8 @@ export function repairStructure(input: RepairInput): Repair {
       if (!input.placed.has(key) && !input.removed.has(parent)) continue
       const ancestor = rescue(structure, input, key, parent)
       if (ancestor === null) continue
-      place(key, { guid: parseGuid(ancestor), position: placement!.position })
+      const position = besideOthers(structure, input, parent, ancestor, placement!.position)
+      place(key, { guid: parseGuid(ancestor), position })
       changed = true
     }
   }
@@ -157,6 +158,23 @@ export function rescue(
     if (structure.has(at) && !isBelow(structure, at, key)) return at
   }
   return null
+}
+
+/** The place behind those that lay in front of it in what is gone, where they came to lie in the same. */
+function besideOthers(
+  structure: Structure,
+  { ancestry, room }: Pick<RepairInput, 'ancestry' | 'room'>,
+  missing: GuidText,
+  ancestor: GuidText,
+  position: string,
+): string {
+  let [nearest, beside] = ['', '']
+  for (const [key, old] of ancestry) {
+    if (!old || old.position > position || old.position < nearest || guidKey(old.guid) !== missing) continue
+    for (const now of [structure.get(key), room.get(key)])
+      if (now && guidKey(now.guid) === ancestor) [nearest, beside] = [old.position, now.position]
+  }
+  return beside + position
 }
 
 /** Whether a node is another or lies beneath it. */

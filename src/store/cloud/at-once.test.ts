@@ -1,49 +1,255 @@
 import { beforeAll, expect, test } from 'vitest'
-import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
+import { documentOf, layer, random, type TestEngine, testEngine } from '../../../engine/fixture.ts'
+import { Moving } from '../../../engine/input/gestures/move.ts'
+import type { PointerInput } from '../../../engine/kernel.ts'
 import { startTextInNode } from '../../../engine/text/fixture.ts'
+import type { EngineNodeChange } from '../../shared/schema/index.ts'
 import { Meeting, Person } from './people/fixture.ts'
 
-beforeAll(startTextInNode)
+// Where two people's single actions give the same one after another in either order, they have to give that at once, too.
+// Layout moves and sizes much beside what somebody changes: nobody decided that, so it counts against nobody.
 
-// Layout moves what lies beside a layer that somebody changes. That is nobody's decision: it counts against none.
+type Fields = Partial<EngineNodeChange>
 
-const column = (id: string, parent: string, position: string) =>
-  layer(id, parent, position, {
-    type: 'FRAME',
-    stackMode: 'VERTICAL',
-    stackCounterSizing: 'FIXED',
-    size: { x: 200, y: 10 },
-  })
-const text = (id: string, parent: string) =>
-  layer(id, parent, '!', { type: 'TEXT', textData: { characters: 'a' }, textAutoResize: 'HEIGHT' })
+const box = (x: number, y: number, width: number, height: number): Fields => ({
+  transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+  size: { x: width, y: height },
+})
+const column = (y: number): Fields => ({
+  ...box(10, y, 280, 10),
+  type: 'FRAME',
+  stackMode: 'VERTICAL',
+  stackSpacing: 10,
+  stackHorizontalPadding: 10,
+  stackVerticalPadding: 10,
+  stackCounterSizing: 'FIXED',
+  stackChildAlignSelf: 'STRETCH',
+})
+const group: Fields = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
+const text: Fields = {
+  ...box(10, 10, 260, 10),
+  type: 'TEXT',
+  textData: { characters: 'Some words that stand in a section' },
+  textAutoResize: 'HEIGHT',
+  stackChildAlignSelf: 'STRETCH',
+}
+const section = (id: number, position: string) => [
+  layer(`1:${id}`, '1:1', position, column(0)),
+  layer(`1:${id + 1}`, `1:${id}`, '!', text),
+  layer(`1:${id + 2}`, `1:${id}`, '"', box(10, 40, 60, id)),
+]
+const tied = { horizontalConstraint: 'MAX', verticalConstraint: 'MAX' } as const
 
-test.each<[string, (engine: TestEngine) => unknown]>([
-  ['above another', (engine) => engine.moveNodes(['1:4'], '1:1', 0)],
-  ['into another frame', (engine) => engine.moveNodes(['1:4'], '1:6', 0)],
-])('a section that was put %s is there, though a colleague retyped texts above it', async (_, put) => {
-  const sections = ['1:2', '1:3', '1:4'].map((id, i) => column(id, '1:1', '!"#'[i]!))
-  const texts = sections.map(({ guid }) => text(`${guid}0`, guid as string))
+let start: Uint8Array
+beforeAll(async () => {
+  await startTextInNode()
   const engine = testEngine(
-    documentOf(column('1:1', '0:1', '!'), column('1:6', '0:1', '"'), ...sections, ...texts),
+    documentOf(
+      layer('1:1', '0:1', '!', column(0)),
+      ...section(20, '!'),
+      ...section(30, '"'),
+      ...section(40, '#'),
+      layer('1:5', '0:1', '"', { ...group, ...box(400, 0, 300, 200) }),
+      layer('1:50', '1:5', '!', box(0, 0, 50, 50)),
+      layer('1:51', '1:5', '"', box(100, 60, 50, 50)),
+      layer('1:52', '1:5', '#', box(250, 150, 50, 50)),
+      layer('1:53', '1:5', '$', { ...group, ...box(50, 120, 100, 60) }),
+      layer('1:54', '1:53', '!', box(0, 0, 30, 30)),
+      layer('1:55', '1:53', '"', box(60, 20, 40, 40)),
+      layer('1:6', '0:1', '#', { type: 'FRAME', ...box(800, 0, 300, 300) }),
+      layer('1:60', '1:6', '!', { ...box(10, 10, 50, 50), ...tied }),
+      layer('1:61', '1:6', '"', { ...box(70, 100, 160, 50), horizontalConstraint: 'STRETCH' }),
+      layer('1:62', '1:6', '#', { ...box(100, 200, 50, 50), horizontalConstraint: 'CENTER' }),
+      layer('1:63', '1:6', '$', { ...group, ...box(200, 200, 90, 60) }),
+      layer('1:64', '1:63', '!', { ...box(0, 0, 30, 30), ...tied }),
+      layer('1:65', '1:63', '"', { ...box(40, 20, 50, 40), ...tied }),
+      layer('1:7', '0:1', '$', box(1200, 0, 60, 60)),
+      layer('1:8', '0:1', '%', box(1300, 100, 60, 60)),
+      layer('1:9', '0:1', '&', box(1250, 200, 60, 60)),
+    ),
   )
-  // the records say where they lie
-  engine.setProps(['1:20', '1:30', '1:40'], { fontSize: 20 })
-  const start = engine.encodeDocumentKiwi()
-  put(engine)
-  const orderOf = (each: TestEngine) =>
-    ['1:1', '1:6'].map((id) => each.readNode(id, { childIds: true })!.childIds)
-  for (const isFirst of [true, false]) {
-    const [ada, ben] = [new Person(50, start), new Person(60, start)]
-    put(ada.engine)
-    const textData = { characters: 'many words '.repeat(9) }
-    ben.engine.setProps(['1:20', '1:30'], { textData })
-    const people = isFirst ? [ada, ben] : [ben, ada]
-    for (const each of people) await each.save()
-    await new Meeting(people).end()
-    for (const each of people) {
-      each.show()
-      expect(orderOf(each.engine)).toEqual(orderOf(engine))
-      expect(each.engine.readNode('1:20')!.textData!.characters).toBe(textData.characters)
-    }
+  // the records say where layout puts them
+  engine.setProps(['1:21', '1:31', '1:41'], { fontSize: 14 })
+  start = engine.encodeDocumentKiwi()
+})
+
+interface Act {
+  name: string
+  /** The layers that it puts somewhere by hand: the last one who does so decides. */
+  moves: string[]
+  run(engine: TestEngine): unknown
+}
+
+const point = (x: number, y: number) =>
+  ({ x, y, page: { x, y }, alt: false, ctrl: true, primary: false }) as PointerInput
+
+const drag = (x: number, y: number, ...refs: string[]): Act => ({
+  name: `drag ${refs} by ${x},${y}`,
+  moves: refs,
+  run(engine) {
+    const there = refs.filter((ref) => engine.readNode(ref))
+    if (there.length === 0) return
+    const at = engine.pageBox(there)!
+    const from = { x: at.x + at.width / 2, y: at.y + at.height / 2 }
+    const moving = new Moving(engine.it, point(from.x, from.y), there)
+    moving.move(point(from.x + x, from.y + y))
+    moving.release()
+    engine.it.steps.commit()
+  },
+})
+const put = (ref: string, parent: string, index: number): Act => ({
+  name: `put ${ref} into ${parent} at ${index}`,
+  moves: [ref],
+  run: (engine) => engine.moveNodes([ref], parent, index),
+})
+const set = (ref: string, fields: Fields): Act => ({
+  name: `set ${ref} ${JSON.stringify(fields)}`,
+  moves: [],
+  run: (engine) => engine.setProps([ref], fields),
+})
+const command = (name: Parameters<TestEngine['runCommand']>[0], ...refs: string[]): Act => ({
+  name: `${name} ${refs}`,
+  moves: [],
+  run(engine) {
+    engine.setSelection(refs)
+    engine.runCommand(name)
+  },
+})
+
+const SECTIONS = ['1:20', '1:30', '1:40']
+const TEXTS = ['1:21', '1:31', '1:41']
+const GROUPED = ['1:50', '1:51', '1:52', '1:53', '1:54', '1:55']
+const TIED = ['1:60', '1:61', '1:62', '1:63', '1:64', '1:65']
+const FREE = ['1:7', '1:8', '1:9']
+
+/** What people do in a column, in a group, in a frame with layers tied to its edges, and with loose ones. */
+function actIn(place: number, next: () => number): Act {
+  const one = <T>(...list: T[]): T => list[Math.floor(next() * list.length)]!
+  const far = () => Math.round((next() - 0.5) * 60)
+  const size = () => ({ size: { x: 340 + far(), y: 320 + far() } })
+  const small = () => ({ size: { x: 50 + far() / 2, y: 45 } })
+  const acts: (() => Act)[][] = [
+    [
+      () => drag(0, one(-160, -80, 80, 160), one(...SECTIONS)),
+      () => put(one(...SECTIONS), one('1:1', '1:6', '0:1', '1:5'), one(0, 1, 2)),
+      () => put(one('1:22', '1:32', '1:7', '1:60'), one(...SECTIONS, '1:1'), one(0, 1)),
+      () => set(one(...TEXTS), { textData: { characters: one('Short', 'Many more words '.repeat(6)) } }),
+      () => set(one(...TEXTS), { fontSize: one(10, 24, 30) }),
+      () => set('1:1', size()),
+      () => set(one('1:22', '1:32', ...SECTIONS), small()),
+      () => set(one('1:1', ...SECTIONS), { stackSpacing: one(0, 20, 30) }),
+      () => command('FRAME_SELECTION', '1:20', '1:30'),
+      () => command('DELETE', one(...SECTIONS, ...TEXTS, '1:22')),
+    ],
+    [
+      () => drag(far(), far(), one(...GROUPED)),
+      () => drag(far(), far(), one('1:50', '1:55'), '1:52'),
+      () => drag(far(), far(), '1:5'),
+      () => put(one(...FREE), one('1:5', '1:53'), one(0, 1)),
+      () => put(one(...GROUPED), one('1:5', '1:6', '0:1'), one(0, 1)),
+      () => set(one(...GROUPED), small()),
+      () => command('UNGROUP', one('1:5', '1:53')),
+      () => command(one('GROUP', 'FRAME_SELECTION'), '1:51', one('1:50', '1:52', '1:53')),
+      () => command('ADD_AUTO_LAYOUT', '1:5'),
+      () => command('DELETE', one(...GROUPED)),
+    ],
+    [
+      () => drag(far(), far(), one(...TIED)),
+      () => put(one(...FREE), '1:6', one(0, 1)),
+      () => put(one(...TIED), one('1:1', '1:6', '0:1', '1:63'), one(0, 1)),
+      () => set('1:6', size()),
+      () => set('1:6', size()),
+      () => set(one(...TIED), small()),
+      () => command('UNGROUP', one('1:6', '1:63')),
+      () => command(one('GROUP', 'FRAME_SELECTION'), '1:60', one('1:61', '1:62')),
+      () => command('ADD_AUTO_LAYOUT', '1:6'),
+      () => command('DELETE', one(...TIED)),
+      () => command('SEND_TO_BACK', one('1:63', '1:64', '1:65')),
+    ],
+    [
+      () => drag(far(), far(), one(...FREE)),
+      () => drag(far(), far(), ...FREE),
+      () => put(one(...FREE), one('1:1', '1:5', '1:6', '0:1'), one(0, 1)),
+      () => set(one(...FREE), small()),
+      () => command(one('GROUP', 'FRAME_SELECTION', 'ADD_AUTO_LAYOUT'), '1:8', one('1:7', '1:9')),
+      () => command('DELETE', one(...FREE)),
+    ],
+  ]
+  return one(...acts[place]!)()
+}
+
+/** All layers in their order, with their places on the page; a group that nobody has a layer in shows nothing. */
+function seenBy(engine: TestEngine): string[] {
+  const lines: string[] = []
+  const visit = (ref: string, depth: string) => {
+    const { childIds = [], resizeToFit } = engine.readNode(ref, { childIds: true })!
+    const isMade = !ref.startsWith('1:')
+    if (childIds.length === 0 && (resizeToFit || isMade)) return
+    const { x, y, width, height } = engine.pageBox([ref])!
+    const place = [x, y, width, height].map((each) => Math.round(each * 2) / 2)
+    lines.push(`${depth}${isMade ? 'new' : ref} ${place}`)
+    for (const child of childIds) visit(child, `${depth}  `)
   }
+  for (const ref of engine.readNode('0:1', { childIds: true })!.childIds!) visit(ref, '')
+  return lines
+}
+
+function oneAfterAnother(...acts: Act[]): string {
+  const engine = testEngine(undefined, 50)
+  engine.loadKiwi(start)
+  for (const act of acts) act.run(engine)
+  return seenBy(engine).join('\n')
+}
+
+/** What both see in the end, where the first one's change reaches the room first. */
+async function atOnce(acts: readonly Act[]): Promise<string[]> {
+  const people = acts.map((_, i) => new Person(50 + i, start))
+  for (const [i, act] of acts.entries()) act.run(people[i]!.engine)
+  for (const person of people) await person.save()
+  await new Meeting(people).end()
+  for (const person of people) person.show()
+  return people.map(({ engine }) => seenBy(engine).join('\n'))
+}
+
+/** MIRELO_SEEDS=5000 tries so many, MIRELO_FIRST_SEED those from there on. */
+const [FIRST, COUNT] = [process.env.MIRELO_FIRST_SEED ?? 0, process.env.MIRELO_SEEDS ?? 400].map(Number) as [
+  number,
+  number,
+]
+
+test('two single actions give at once what they give one after another', async () => {
+  const found: string[] = []
+  for (let seed = FIRST; seed < FIRST + COUNT; seed++) {
+    const next = random(seed * 7919 + 1)
+    const place = Math.floor(next() * 4)
+    const [a, b] = [actIn(place, next), actIn(next() < 0.1 ? Math.floor(next() * 4) : place, next)]
+    if (a.moves.some((ref) => b.moves.includes(ref))) continue
+    // what both do alike is as one of them did it
+    const expected = a.name === b.name ? oneAfterAnother(a) : oneAfterAnother(a, b)
+    if (a.name !== b.name && expected !== oneAfterAnother(b, a)) continue
+    for (const acts of [
+      [a, b],
+      [b, a],
+    ])
+      if ((await atOnce(acts)).some((seen) => seen !== expected))
+        found.push(`${seed}: ${acts.map(({ name }) => name).join(' and ')}`)
+  }
+  expect(found).toEqual([])
+}, 2_000_000)
+
+test.each([
+  ['above another', put('1:40', '1:1', 0)],
+  ['into another frame', put('1:40', '1:6', 0)],
+])('a section that was put %s is there, though a colleague retyped texts above it', async (_, moved) => {
+  const retyped: Act = {
+    name: 'retype',
+    moves: [],
+    run: (engine) => engine.setProps(['1:21', '1:31'], { textData: { characters: 'many words '.repeat(9) } }),
+  }
+  const expected = oneAfterAnother(moved, retyped)
+  for (const acts of [
+    [moved, retyped],
+    [retyped, moved],
+  ])
+    expect(await atOnce(acts)).toEqual([expected, expected])
 })

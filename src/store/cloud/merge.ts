@@ -17,7 +17,6 @@ import {
   nodeFieldName,
   notePlacings,
   OrderedTexts,
-  type Placings,
   type Structure,
   structureTouched,
   type TextPlace,
@@ -38,18 +37,11 @@ import {
 } from '../../shared/schema/index.ts'
 import type { Log } from '../log.ts'
 import type { LateChange } from '../tree-keeper.ts'
-import {
-  type Crossing,
-  crossingKeys,
-  fits,
-  followRoom,
-  type Mine,
-  type RoomTree,
-  roomTreeOf,
-  settleCrossing,
-} from './crossing.ts'
+import { settleCrossing } from './crossing.ts'
+import { type Crossing, crossingKeys } from './in-sight.ts'
+import { fits, followRoom, type RoomTree, roomTreeOf } from './room-tree.ts'
 import { bringBackTaken, mayTakeOut, without } from './taken-out.ts'
-import { isOfTree, placesOf, type Waiting, withoutLetters } from './waiting.ts'
+import { isOfTree, type Mine, placesOf, placingsOf, type Waiting, withoutLetters } from './waiting.ts'
 
 /** While nothing waits, more than these are read anew when they are needed: they are kept with each frame. */
 const MOST_TEXTS = 16
@@ -286,9 +278,9 @@ export class Merge {
     const back = isTaken ? bringBackTaken(await readBoth(), known, own) : null
     const messages = back ? known.map((each) => without(each, keysOf(back))) : known
     const theirs = messages.flatMap((message) => placesOf(message) ?? [])
-    const mine = this.waiting.partsOf(seq).flatMap(({ places }) => places ?? [])
-    const all = mine.reduce(notePlacings, new Map() as Placings)
-    const places = { all, meant: all }
+    const parts = this.waiting.partsOf(seq)
+    const mine = parts.flatMap(({ places }) => places ?? [])
+    const places = placingsOf(parts)
     const mending = meet(mine.some(isOfTree), places, missed.length > 0 ? theirs : null)
       ? this.#settled({
           room: roomTreeOf(

@@ -1,5 +1,6 @@
 import {
   concernsOutline,
+  isLaid,
   isRepeat,
   type MadeLayers,
   madeIn,
@@ -10,12 +11,22 @@ import {
   notePlacings,
   type Placings,
   placingOf,
+  STILL,
   structureTouched,
   type Touched,
   touchedBy,
 } from '../../shared/document/index.ts'
 import { decodeMessage, type ItemChange, type Message, type NodeChange } from '../../shared/schema/index.ts'
 import { nameOf } from '../../shared/text/clip.ts'
+
+/** Where this copy's changes say that nodes lie. */
+export interface Mine {
+  all: Placings
+  /** Without what only follows from others' changes. */
+  own: Placings
+  /** Without what left all layers where they were, either. */
+  meant: Placings
+}
 
 /** As much of a change as one frame takes. */
 export interface Part {
@@ -38,14 +49,16 @@ export interface Part {
 }
 
 /** Where a message says that nodes lie, without anything else in it; null for nothing. */
-export function placesOf({ ackID, nodeChanges = [] }: Message): Message | null {
+export function placesOf({ ackID, nodeChanges = [], itemChanges }: Message): Message | null {
   const changes = nodeChanges.flatMap((change): NodeChange[] => {
     const placing = placingOf(change)
     if (!placing) return []
     const { guid, clearedFields } = change
     return [{ guid, ...placing, ...(clearedFields && { clearedFields }) }]
   })
-  return changes.length > 0 ? { ackID, nodeChanges: changes } : null
+  if (changes.length === 0) return null
+  const laid = itemChanges?.filter(isLaid)
+  return { ackID, nodeChanges: changes, ...(laid?.length && { itemChanges: laid }) }
 }
 
 /** Whether a message says where nodes lie, which component they show, or what instances give it. */
@@ -112,7 +125,7 @@ export class Waiting {
   #changes: Change[] = []
   #touched: Touched | null = null
   #given: Given | null = null
-  #placings: { all: Placings; meant: Placings } | null = null
+  #placings: Mine | null = null
   #parts: Part[] | null = null
   #typed: Message[] | null = null
   #made: MadeLayers | null = null
@@ -245,14 +258,18 @@ export class Waiting {
   }
 
   /** Where they say that nodes lie, and what of that somebody here `meant`: the rest only follows from others' changes. */
-  placings(): { all: Placings; meant: Placings } {
-    this.#placings ??= this.parts().reduce(addPlacings, { all: new Map(), meant: new Map() })
+  placings(): Mine {
+    this.#placings ??= placingsOf(this.parts())
     return this.#placings
   }
 }
 
-function addPlacings(placings: { all: Placings; meant: Placings }, { places }: Part) {
+export const placingsOf = (parts: readonly Part[]): Mine =>
+  parts.reduce(addPlacings, { all: new Map(), own: new Map(), meant: new Map() })
+
+function addPlacings(placings: Mine, { places }: Part) {
   if (places) notePlacings(placings.all, places)
+  if (places && (!places.ackID || places.ackID === STILL)) notePlacings(placings.own, places)
   if (places && !places.ackID) notePlacings(placings.meant, places)
   return placings
 }

@@ -54,7 +54,8 @@ export class Person {
       const missed = this.#journal.filter(({ seq, isOwn }) => seq > this.#seen && !isOwn)
       const seq = this.#add(event.bytes, true)
       if (missed.length === 0) continue
-      for (const { message } of await this.#merge.late(seq, missed, this.#readRoom)) this.#add(message, true)
+      const entries = await this.#merge.late(seq, missed, this.#readRoom, this.heard)
+      for (const { message } of entries) this.#add(message, true)
     }
   }
 
@@ -99,5 +100,17 @@ export class Meeting {
       }
     for (const { table } of people)
       if (diffTables(people[0]!.table, table).nodeChanges!.length > 0) throw new Error('The copies differ')
+  }
+
+  /** Until everybody sees what came of it. */
+  async show() {
+    const { people } = this
+    for (let round = 0; round < 5; round++) {
+      await this.end()
+      for (const person of people) person.show()
+      for (const person of people) await person.save()
+      if (people.every(({ outbox }) => outbox.length === 0)) return
+    }
+    throw new Error('They never come to an end')
   }
 }

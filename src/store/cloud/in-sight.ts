@@ -1,0 +1,299 @@
+// Two sides changed where layers lie, and the room orders one behind the other. What somebody decided has to count, whoever
+// comes last, and what only followed from it on one side follows on the other, too.
+import {
+  fitted,
+  hasMoved,
+  isNear,
+  isRepeat,
+  KEPT,
+  notePlacings,
+  Places,
+  type Placing,
+  type Placings,
+  placeAsSeen,
+  repeatOf,
+  type Structure,
+  sameValue,
+  sourceOf,
+  unfitted,
+} from '../../shared/document/index.ts'
+import { isFlow, isGroup, isMotion } from '../../shared/document/kinds.ts'
+import { moved as movedBy } from '../../shared/geometry/matrix.ts'
+import { isInFlow, type SizingNode } from '../../shared/geometry/sizing.ts'
+import {
+  type GuidText,
+  guidKey,
+  type Matrix,
+  type Message,
+  type NodeChange,
+  parseGuid,
+  type Vector,
+} from '../../shared/schema/index.ts'
+import { fits, isPlaced, movedIn, type RoomTree } from './room-tree.ts'
+import type { Mine } from './waiting.ts'
+
+export interface Crossing {
+  /** Without either side's changes. */
+  room: RoomTree
+  theirs: readonly Message[]
+  /** The last number of theirs in the room. */
+  frame: number
+  /** The room orders these behind the others. */
+  mine: readonly Message[]
+  places: Mine
+}
+
+/**
+ * The layers that one side may have moved while the other put them into another parent, or while only layout gave them
+ * another place there.
+ */
+export function crossingKeys({ all, meant }: Mine, theirs: Placings): GuidText[] {
+  const isMet = (key: GuidText) => {
+    const [mine, other] = [all.get(key), theirs.get(key)]
+    if (!mine || !other) return false
+    // what lay in a group that one side took away may have followed something on the other
+    if (mine.phase || other.phase) return !!(mine.phase === 'REMOVED' ? other : mine).fit
+    const { parentIndex, transform } = meant.get(key) ?? {}
+    const isNewer = (other.transform && !transform) || (other.parentIndex && !parentIndex)
+    const [here, there] = [mine, other].map((each) => !!each.transform || each.isPut !== undefined)
+    if (isNewer || (!!(mine.parentIndex ?? other.parentIndex) && (here || there))) return true
+    if ((mine.parentIndex && other.isSizeLaid) || (other.parentIndex && mine.isSizeLaid)) return true
+    if (mine.size && other.size && !!mine.isSizeLaid !== !!other.isSizeLaid) return true
+    return here && there && (isPlaced(mine) !== isPlaced(other) || !!mine.fit || !!other.fit)
+  }
+  /** Somebody put it into a group that begins elsewhere on the other side. */
+  const isIn = (groups: Placings, { parentIndex }: Placing) =>
+    !!parentIndex && !!groups.get(guidKey(parentIndex.guid))?.fit
+  const found = [...(all.size < theirs.size ? all : theirs).keys()].filter(isMet)
+  for (const [side, other] of [
+    [all, theirs],
+    [theirs, all],
+  ] as const)
+    for (const [key, placing] of side) if (isIn(other, placing)) found.push(key)
+  return found
+}
+
+type ParentIndex = NodeChange['parentIndex']
+
+/** One side's changes to where layers lie. */
+interface Side {
+  placings: Placings
+  /** The same as if no group had begun elsewhere because of them. */
+  unfitted: Placings
+  /** The document as that side has it. */
+  places: Places
+}
+
+const noted = (messages: readonly Message[]): Placings => messages.reduce(notePlacings, new Map() as Placings)
+const keyOf = (parentIndex: ParentIndex): GuidText | undefined => parentIndex && guidKey(parentIndex.guid)
+
+/**
+ * The corrections with places, and the `ackID` that each goes out with: whoever moved a layer last sees it where they left
+ * it. Keyframes go with their layer.
+ */
+export function inSight(
+  found: readonly NodeChange[],
+  tree: Structure,
+  crossing: Crossing,
+): Map<NodeChange, number> {
+  const { room, theirs, frame, mine, places } = crossing
+  const [others, given] = [noted(theirs), noted([{ nodeChanges: [...found] }])]
+  const moved = movedIn(room, theirs, frame)
+  const isNew = !theirs.some(isRepeat)
+  const inside = insideFitted(room, tree, [others, places.all])
+  const keys = new Set([...found.map(({ guid }) => guidKey(guid!)), ...crossingKeys(places, others)])
+  // places in a group count from its corner: where that went, all of them are looked at
+  if ([...keys].some((key) => inside.has(key))) for (const key of inside) keys.add(key)
+  const sideOf = (placings: Placings): Side => {
+    const own = inside.size > 0 ? unfitted(room.places, placings, inside) : placings
+    return { placings, unfitted: own, places: new Places(room.places, own) }
+  }
+  const [there, here] = [sideOf(others), sideOf(places.all)]
+  /** As everybody has it without what follows. */
+  const ordered = new Places(room.places, others, places.all, given)
+  const settled: Placings = new Map(given)
+  const now = new Places(room.places, there.unfitted, here.unfitted, settled)
+  const before = new Places(room.places)
+  const corrections = new Map(found.map((change) => [guidKey(change.guid!), change]))
+  const ackIDs = new Map<GuidText, number>()
+  const correct = (change: NodeChange) => {
+    corrections.set(guidKey(change.guid!), change)
+    notePlacings(given, { nodeChanges: [change] })
+  }
+  const own = movedHere(room, mine, keys)
+  // what lies in a layer counts from its new place
+  const depths = new Map([...keys].map((key) => [key, now.around(key).length]))
+  for (const key of [...keys].sort((a, b) => depths.get(a)! - depths.get(b)!)) {
+    const placing = ordered.at(key)
+    if (!placing || !ordered.has(key)) continue
+    const corrected = corrections.get(key)
+    if (corrected && isMotion(placing.type)) {
+      for (const each of below(tree, key)) correct({ guid: parseGuid(each), phase: 'REMOVED' })
+      continue
+    }
+    const other = others.get(key)
+    const known = room.moves.get(key) ?? 0
+    const source = moved.get(key) ?? known
+    // others may have moved it after what is only kept here
+    const isMine = own.moved.has(key) || (own.kept.has(key) && source <= known)
+    const isTheirs = !isMine && (moved.has(key) || (!before.has(key) && !places.all.has(key)))
+    let { parentIndex } = placing
+    if (!corrected && other?.parentIndex && isNew) {
+      // both moved it: the later one's place counts, and what that is in
+      const isBoth = isMine && moved.has(key)
+      const wanted = isBoth
+        ? here.places.at(key)!.parentIndex
+        : isWanted(key, crossing, others) && other.parentIndex
+      if (wanted && fits(tree, { guid: parseGuid(key), parentIndex: wanted })) parentIndex = wanted
+    }
+    const placed: NodeChange = { guid: parseGuid(key), parentIndex }
+    if (parentIndex !== placing.parentIndex)
+      for (const each of [given, settled]) notePlacings(each, { nodeChanges: [placed] })
+    const mover = isMine ? here : isTheirs ? there : null
+    const place = placeOf(key, parentIndex, now, room, mover, [here, there])
+    if (place) notePlacings(settled, { nodeChanges: [{ ...placed, transform: place }] })
+    const transform = place && fitted(place, key, parentIndex, [others, places.all])
+    const size = sizeOf(key, parentIndex, ordered, room, [here, there])
+    const isSame = !transform || (!!placing.transform && isNear(placing.transform, transform))
+    if (corrected || !isSame || !sameValue(parentIndex, placing.parentIndex)) {
+      // a place says nothing without what it is in
+      correct({ ...placed, ...(transform && { transform }), ...(size && { size }) })
+      ackIDs.set(key, isMine ? KEPT : repeatOf(source))
+    } else if (size) {
+      correct({ guid: placed.guid, size })
+      ackIDs.set(key, repeatOf(frame))
+    }
+  }
+  return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEPT]))
+}
+
+/**
+ * Whether a layer goes where the others put it, though the room orders this copy's changes behind. Another place among the
+ * same layers, or out of what the others took away, says nothing against another parent.
+ */
+function isWanted(key: GuidText, { room, places }: Crossing, others: Placings): boolean {
+  const [own, other, home] = [places.own.get(key), others.get(key)!, keyOf(room.tree.get(key) ?? undefined)]
+  const isReordered = ({ parentIndex, transform }: Placing) => !transform && keyOf(parentIndex) === home
+  if (!own?.parentIndex) return true
+  if (isReordered(other) || (home && others.get(home)?.phase === 'REMOVED')) return false
+  return !places.meant.get(key)?.parentIndex || isReordered(own)
+}
+
+/** Where a layer lies in what is around it `now`. `mover` is the side that moved it last; null where nobody did. */
+function placeOf(
+  key: GuidText,
+  parentIndex: ParentIndex,
+  now: Places,
+  room: RoomTree,
+  mover: Side | null,
+  [here, there]: readonly [Side, Side],
+): Matrix | undefined {
+  const [byMine, byTheirs] = [here, there].map((side) => followed(key, side, room))
+  const isThere =
+    mover === there ||
+    (!mover &&
+      !byMine &&
+      (!!byTheirs || (!here.placings.get(key)?.transform && !!there.placings.get(key)?.transform)))
+  const [first, second] = isThere ? [there, here] : [here, there]
+  // a flow in which it doesn't end says nothing about its place
+  const isSaid = ({ places }: Side) =>
+    !isInRow(places.at(key), places) || keyOf(places.at(key)?.parentIndex) === keyOf(parentIndex)
+  const place = placeAsSeen((isSaid(first) || !isSaid(second) ? first : second).places, now, key)
+  // what it is tied to went elsewhere on the other side
+  const by = mover && (mover === here ? byTheirs : byMine)
+  return place && by ? movedBy(place, by.x, by.y) : place
+}
+
+/** How far a layer followed what it is tied to on a side that didn't move it. */
+function followed(key: GuidText, { placings, unfitted }: Side, room: RoomTree): Vector | null {
+  const own = placings.get(key)
+  const isLaid = own?.transform ? own.isLaid : !own?.isPut && !own?.parentIndex
+  const [before, after] = [room.places, unfitted].map((side) => side.get(key)?.transform)
+  if (!isLaid || !before || !after) return null
+  const by = { x: after.m02 - before.m02, y: after.m12 - before.m12 }
+  return Math.hypot(by.x, by.y) > 0.01 ? by : null
+}
+
+/** The size that somebody gave a layer while only layout gave it another one on the other side; null where it has that. */
+function sizeOf(
+  key: GuidText,
+  parentIndex: ParentIndex,
+  ordered: Places,
+  room: RoomTree,
+  sides: readonly Side[],
+): Vector | null {
+  const [laid, given] = [
+    sides.find(({ placings }) => placings.get(key)?.isSizeLaid),
+    sides.find(({ placings }) => placings.has(key) && !placings.get(key)!.isSizeLaid),
+  ].map((side) => side?.placings.get(key))
+  const before = room.places.get(key)
+  if (!before?.size || !laid || !given) return null
+  const [placing, around] = [ordered.at(key)!, parentIndex && ordered.at(keyOf(parentIndex)!)]
+  const isFree = !isInFlow(placing as SizingNode, around as SizingNode)
+  let { x, y } = given.size ?? before.size
+  if (keyOf(parentIndex) !== keyOf(before.parentIndex)) {
+    // it has the size with which it came there
+    if (!isFree || isGroup(around ?? {}) || keyOf(given.parentIndex) !== keyOf(parentIndex)) return null
+  } else if (!given.size) return null
+  else if (isFree && !isFlow(placing.stackMode) && placing.type !== 'TEXT') {
+    // what is tied to the edges around it grows with them, anything else is worked out anew
+    x += laid.size!.x - before.size.x
+    y += laid.size!.y - before.size.y
+  }
+  const now = placing.size!
+  return Math.hypot(now.x - x, now.y - y) > 0.01 ? { x, y } : null
+}
+
+/** Whether a row, a column or a grid says where a layer lies. */
+const isInRow = (placing: Placing | undefined, places: Places): boolean =>
+  !!placing?.parentIndex &&
+  isInFlow(placing as SizingNode, places.at(keyOf(placing.parentIndex)!) as SizingNode)
+
+/** Groups that begin elsewhere because of one side's changes, and what lies in them. */
+function insideFitted(room: RoomTree, tree: Structure, sides: readonly Placings[]): Set<GuidText> {
+  const groups = new Set<GuidText>()
+  for (const side of sides) for (const [key, { fit }] of side) if (fit && room.tree.has(key)) groups.add(key)
+  const found = new Set(groups)
+  if (groups.size > 0)
+    for (const each of [tree, room.tree])
+      for (const [key, place] of each) if (place && groups.has(guidKey(place.guid))) found.add(key)
+  return found
+}
+
+/**
+ * Which of some layers this copy's changes moved on their page, and didn't only put into something else, and which they
+ * only kept where the room has them from an earlier change of this copy.
+ */
+function movedHere(room: RoomTree, mine: readonly Message[], keys: ReadonlySet<GuidText>) {
+  const [moved, kept] = [new Set<GuidText>(), new Set<GuidText>()]
+  const made: Placings = new Map()
+  const before = new Places(room.places, made)
+  for (const message of mine) {
+    const given = notePlacings(new Map(), message)
+    const after = new Places(room.places, made, given)
+    const placed = [...given].flatMap(([key, placing]) =>
+      isPlaced(placing) && placing.phase !== 'REMOVED' && keys.has(key)
+        ? { key, isNew: !before.has(key), hasMoved: hasMoved(before, after, key) }
+        : [],
+    )
+    notePlacings(made, message)
+    for (const { key, isNew, hasMoved } of placed) {
+      // from here on it is where somebody else put it, where anybody did
+      if (isRepeat(message)) {
+        if (sourceOf(message, 0) > 0) for (const each of [moved, kept]) each.delete(key)
+      } else if (message.ackID === KEPT) kept.add(key)
+      else if (isNew || (!message.ackID && hasMoved)) moved.add(key)
+    }
+  }
+  return { moved, kept }
+}
+
+/** A node and all that lies in it, the innermost first. */
+function below(tree: Structure, top: GuidText): GuidText[] {
+  const found = new Set([top])
+  for (let size = 0; size < found.size; ) {
+    size = found.size
+    for (const [key, place] of tree) if (place && found.has(guidKey(place.guid))) found.add(key)
+  }
+  return [...found].reverse()
+}
