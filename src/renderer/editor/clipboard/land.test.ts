@@ -29,14 +29,22 @@ test('a copy takes the place of a layer in a turned frame, along its sides', asy
     expect(transform![name as 'm00']).toBeCloseTo(value, 3)
 })
 
-test('a picture is as large as the layer whose place it takes', async () => {
-  const ed = await testEditor(documentOf(layer('1:2', '0:1', '!', { size: { x: 50, y: 20 }, ...at(30, 40) })))
+test.each([
+  ['upright', at(30, 40)],
+  ['turned', { transform: moved(rotation(20), 300, 200) }],
+])('a picture is as large as the %s layer whose place it takes', async (_, place) => {
+  const turned = moved(rotation(0.3), 300, 200)
+  const ed = await testEditor(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 200, y: 200 }, transform: turned }),
+      layer('1:2', '1:1', '!', { size: { x: 50, y: 20 }, ...place }),
+    ),
+  )
   const photo = { hash: 'ab'.repeat(20), width: 4000, height: 3000, name: 'Beach' } as ImportedImage
   const message = messageToKiwi(imageRectangles([photo], { x: 0, y: 0 }))
   expect(pasteInto(ed, message, { mode: 'replace', refs: ['1:2'] }, true)).toBe(1)
-  expect(ed.engine.readNode(ed.selection[0]!)).toMatchObject({
-    name: 'Beach',
-    size: { x: 50, y: 20 },
-    ...at(30, 40),
-  })
+  const { name, size, transform } = ed.engine.readNode(ed.selection[0]!)!
+  expect([name, size]).toEqual(['Beach', { x: 50, y: 20 }])
+  for (const [part, value] of Object.entries(place.transform))
+    expect(transform![part as 'm00']).toBeCloseTo(value, 3)
 })

@@ -121,11 +121,18 @@ function turnWithParent(ed: EditorController, ref: string, copies: readonly stri
     ed.engine.setProps([copy], { transform: multiply(shift, pageTransform(ed, copy)) })
 }
 
-/** As large as what they replace, as far as that has an area. */
-function takeRoom(ed: EditorController, ref: string, copies: readonly string[]) {
+/** As large as what they replace, and turned as that; false where it has no area. */
+function takeRoom(ed: EditorController, ref: string, copies: readonly string[]): boolean {
   const { transform, size } = ed.store.readNode(ref) ?? {}
-  const { width, height } = transform && size ? placedBox(transform, size) : { width: 0, height: 0 }
-  if (width > 0 && height > 0) ed.engine.setProps(copies, { size: { x: width, y: height } })
+  if (!transform || !size?.x || !size.y) return false
+  const { x, y, width, height } = placedBox(transform, size)
+  // what it shows is read from left to right, also where the other one was mirrored
+  const isMirrored = transform.m00 * transform.m11 < transform.m01 * transform.m10
+  const room = isMirrored
+    ? { transform: translation(x, y), size: { x: width, y: height } }
+    : { transform, size }
+  ed.engine.setProps(copies, room)
+  return true
 }
 
 /** Every selected layer that isn't locked gives way to a copy at its place and in its order. */
@@ -140,8 +147,7 @@ function replace(
       const box = pageBounds(ed, [ref])
       const copies = box && !ed.store.readNode(ref)?.locked ? landAt(ed, message, ref, box, 'inPlaceOf') : []
       if (copies.length === 0) return []
-      if (isPicture) takeRoom(ed, ref, copies)
-      turnWithParent(ed, ref, copies)
+      if (!isPicture || !takeRoom(ed, ref, copies)) turnWithParent(ed, ref, copies)
       ed.engine.command('DELETE', { refs: [ref] })
       return copies
     }),
