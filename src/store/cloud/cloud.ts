@@ -30,12 +30,7 @@ import { orgsFor } from './orgs.ts'
 import { Renderers } from './renderers.ts'
 import { Seat } from './seat.ts'
 import { takenBy } from './taken.ts'
-import { SharedImages } from './transfers/images.ts'
-import { OwedImages } from './transfers/owed-images.ts'
-import { Thumbnails } from './transfers/thumbnails.ts'
-import { UploadTracker } from './transfers/tracker.ts'
-import { Upkeep } from './transfers/upkeep.ts'
-import { Uploads } from './transfers/uploads.ts'
+import { transfersFor } from './transfers.ts'
 import type { Workplace } from './workplace.ts'
 
 export interface Outside {
@@ -53,6 +48,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
   const tellFile = (d: MultiplayerEvent) => place.serviceEvents.emit({ topic: 'multiplayer', d })
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
+  const content = (fileKey: string) => place.content(fileKey)
 
   /** What another page of the browser did for the file meanwhile is known then. */
   const alone = <T>(fileKey: string, task: () => Promise<T>): Promise<T> =>
@@ -143,85 +139,18 @@ export function cloudFor(place: Workplace, outside: Outside) {
 
   const labels = new FileLabels(personal, links)
 
-  const options = { sleep: outside.client?.sleep }
-  const isForeign = (fileKey: string) => {
-    const file = ws.files.get(fileKey)
-    return file !== undefined && ws.isForeign(file)
-  }
-  const tracker = new UploadTracker(time, isForeign)
-  tracker.on((d) => place.serviceEvents.emit({ topic: 'uploads', d }))
-  // whoever sits here next sees no transfer of the person before either, and waits for none
-  const seat = new Seat(ws, time, () => {
-    tracker.removeOf(isForeign)
-    images.downloads.forget(isForeign)
+  const transfers = transfersFor({
+    place,
+    links,
+    pathOf: (space) => orgs.pathOf(space),
+    fromLibrary: (sha1, fileKey) => libraries.comes(sha1, fileKey),
+    alone,
+    left: (fileKey, uid) => drafts.left(fileKey, uid),
+    time,
+    sleep: outside.client?.sleep,
   })
-
-  const image = async (id: string) => ((await blobs.has([id]))[0] ? blobs.get(id) : null)
-  const content = (fileKey: string) => place.content(fileKey)
-  const upkeep = new Upkeep(links, { content, log, thumbnail: (fileKey) => place.thumbnail(fileKey) })
-  const thumbnails = new Thumbnails(time, (fileKey) => upkeep.sendThumbnail(fileKey))
-  const uploads = new Uploads(
-    links,
-    tracker,
-    {
-      name,
-      content,
-      image,
-      imageSizes: (ids) => images.sizes(ids),
-      log,
-      isBranch: (fileKey) => Boolean(ws.files.get(fileKey)?.branch),
-      async destination(fileKey) {
-        const { folderId: folder, space } = ws.files.get(fileKey) ?? {}
-        if (space) return orgs.pathOf(space)
-        return (folder && ws.folders.get(folder)?.name) || t('Drafts')
-      },
-      landed(fileKey) {
-        void upkeep.sendThumbnail(fileKey)
-        void owed.follow(fileKey)
-        place.services.comments
-          .carryOver(fileKey)
-          .catch((error) => log('warn', "a file's comments didn't follow it: they try again later", error))
-      },
-      left: (fileKey, uid) => drafts.left(fileKey, uid),
-    },
-    options,
-  )
-
-  const images = new SharedImages(
-    links,
-    tracker,
-    {
-      name,
-      shown: (fileKey) => place.imagesOf(fileKey),
-      fromLibrary: (sha1, fileKey) => libraries.comes(sha1, fileKey),
-      has: (ids) => blobs.has(ids),
-      sizes: (ids) => blobs.sizes(ids),
-      put: (bytes) => blobs.put(bytes),
-      time,
-      log,
-    },
-    {
-      ...options,
-      onArrived(sha1) {
-        place.serviceEvents.emit({ topic: 'blobs', d: { arrived: [sha1] } })
-        void owed.arrived(sha1)
-      },
-    },
-  )
-  const owed = new OwedImages(
-    links,
-    tracker,
-    {
-      name,
-      image,
-      shown: async (fileKey) => (await content(fileKey)).images,
-      comes: (id, fileKey) => images.comes(id, fileKey),
-      mend: (key, id) => images.mend(key, id),
-      time,
-      log,
-    },
-    options,
-  )
+  const { tracker, upkeep, thumbnails, uploads, images, owed } = transfers
+  const seat = new Seat(ws, time, () => transfers.forgetForeign())
 
   const calls = new FileCalls(links, time, log)
   const renderers: Renderers = new Renderers(links, {
@@ -409,13 +338,6 @@ export function cloudFor(place: Workplace, outside: Outside) {
   ws.isClosed = (fileKey) => links.isClosed(fileKey)
   ws.isViewOnly = (fileKey) => links.record(fileKey)?.role === 'viewer'
 
-  /** Of files that no page has open. */
-  const finishUploads = async () => {
-    for (const [fileKey, { pendingUpload, owed: images }] of await links.records())
-      if (pendingUpload) await alone(fileKey, () => uploads.finish(fileKey)).catch(() => {})
-      else if (images && !(await sharing?.isTaken(fileKey))) void owed.follow(fileKey)
-  }
-
   const offOrgNews = notifications.onOrg(
     ({ what }) => {
       // a deleted one gives its files back
@@ -488,12 +410,9 @@ export function cloudFor(place: Workplace, outside: Outside) {
         seat.take(links.userId, links.isGuest ? ws.absent : null)
       talk.sessionChanged()
       orgs.sessionChanged()
-      // a browser's page asks for those of its own file
-      if (status.signedIn && !sharing) void images.resume()
-      if (status.signedIn && !sharing) void owed.resume()
+      if (status.signedIn) transfers.resume()
       if (status.signedIn) aiReports?.schedule()
       if (status.signedIn) previews?.sessionChanged()
-      if (status.signedIn && sharing?.followsDrafts) void finishUploads()
       void drafts.sessionChanged()
       return status
     },
@@ -503,11 +422,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       await Promise.all([analytics.close(), aiReports?.close()])
       await orgs.close()
       drafts.close()
-      thumbnails.close()
-      uploads.close()
-      owed.close()
-      images.downloads.close()
-      tracker.close()
+      transfers.close()
       await links.close()
     },
   }

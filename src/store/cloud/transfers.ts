@@ -1,0 +1,139 @@
+import { t } from '../../shared/i18n/index.ts'
+import type { FileSpace } from '../../shared/store/index.ts'
+import type { Time } from './link-host.ts'
+import type { CloudLinks } from './links.ts'
+import type { Sleep } from './retry.ts'
+import { SharedImages } from './transfers/images.ts'
+import { OwedImages } from './transfers/owed-images.ts'
+import { Thumbnails } from './transfers/thumbnails.ts'
+import { UploadTracker } from './transfers/tracker.ts'
+import { Upkeep } from './transfers/upkeep.ts'
+import { Uploads, type UploadsHost } from './transfers/uploads.ts'
+import type { Workplace } from './workplace.ts'
+
+interface Parts extends Pick<UploadsHost, 'left'> {
+  place: Workplace
+  links: CloudLinks
+  /** Where a file lies in an organisation, in words. */
+  pathOf(space: FileSpace): Promise<string>
+  /** Gets an image out of an organisation's library. */
+  fromLibrary(sha1: string, fileKey?: string): Promise<boolean>
+  /** Runs a task on a file while no other page of the browser does. */
+  alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
+  time: Time
+  sleep?: Sleep
+}
+
+/** All that goes to the rooms of shared files, and comes from there, beside people's changes. */
+export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, time, sleep }: Parts) {
+  const { ws, blobs, log, sharing, serviceEvents } = place
+  const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
+  const image = async (id: string) => ((await blobs.has([id]))[0] ? blobs.get(id) : null)
+  const content = (fileKey: string) => place.content(fileKey)
+  const isForeign = (fileKey: string) => {
+    const file = ws.files.get(fileKey)
+    return file !== undefined && ws.isForeign(file)
+  }
+
+  const tracker = new UploadTracker(time, isForeign)
+  tracker.on((d) => serviceEvents.emit({ topic: 'uploads', d }))
+  const upkeep = new Upkeep(links, { content, log, thumbnail: (fileKey) => place.thumbnail(fileKey) })
+  const thumbnails = new Thumbnails(time, (fileKey) => upkeep.sendThumbnail(fileKey))
+  const uploads = new Uploads(
+    links,
+    tracker,
+    {
+      name,
+      content,
+      image,
+      imageSizes: (ids) => images.sizes(ids),
+      log,
+      isBranch: (fileKey) => Boolean(ws.files.get(fileKey)?.branch),
+      async destination(fileKey) {
+        const { folderId: folder, space } = ws.files.get(fileKey) ?? {}
+        if (space) return pathOf(space)
+        return (folder && ws.folders.get(folder)?.name) || t('Drafts')
+      },
+      landed(fileKey) {
+        void upkeep.sendThumbnail(fileKey)
+        void owed.follow(fileKey)
+        place.services.comments
+          .carryOver(fileKey)
+          .catch((error) => log('warn', "a file's comments didn't follow it: they try again later", error))
+      },
+      left,
+    },
+    { sleep },
+  )
+  const images = new SharedImages(
+    links,
+    tracker,
+    {
+      name,
+      shown: (fileKey) => place.imagesOf(fileKey),
+      fromLibrary,
+      has: (ids) => blobs.has(ids),
+      sizes: (ids) => blobs.sizes(ids),
+      put: (bytes) => blobs.put(bytes),
+      time,
+      log,
+    },
+    {
+      sleep,
+      onArrived(sha1) {
+        serviceEvents.emit({ topic: 'blobs', d: { arrived: [sha1] } })
+        void owed.arrived(sha1)
+      },
+    },
+  )
+  const owed = new OwedImages(
+    links,
+    tracker,
+    {
+      name,
+      image,
+      shown: async (fileKey) => (await content(fileKey)).images,
+      comes: (id, fileKey) => images.comes(id, fileKey),
+      mend: (key, id) => images.mend(key, id),
+      time,
+      log,
+    },
+    { sleep },
+  )
+
+  /** Of files that no page has open. */
+  const finishUploads = async () => {
+    for (const [fileKey, { pendingUpload, owed: images }] of await links.records())
+      if (pendingUpload) await alone(fileKey, () => uploads.finish(fileKey)).catch(() => {})
+      else if (images && !(await sharing?.isTaken(fileKey))) void owed.follow(fileKey)
+  }
+
+  return {
+    tracker,
+    upkeep,
+    thumbnails,
+    uploads,
+    images,
+    owed,
+    /** Whoever sits here next sees no transfer of the person before either, and waits for none. */
+    forgetForeign() {
+      tracker.removeOf(isForeign)
+      images.downloads.forget(isForeign)
+    },
+    /** After signing in. A browser's page asks for those of its own file. */
+    resume() {
+      if (!sharing) {
+        void images.resume()
+        void owed.resume()
+      } else if (sharing.followsDrafts) void finishUploads()
+    },
+    /** Nothing new starts. */
+    close() {
+      thumbnails.close()
+      uploads.close()
+      owed.close()
+      images.downloads.close()
+      tracker.close()
+    },
+  }
+}
