@@ -169,6 +169,7 @@ test('fills are selected, copied, pasted onto another layer and deleted by keybo
   await expect.poll(fills).toEqual([1])
 
   // one that is only dragged into another order isn't chosen
+  await editor.click(520, 220)
   await page.getByRole('button', { name: 'Add fill', exact: true }).click()
   await expect.poll(fills).toEqual([2])
   await rows.first().hover()
