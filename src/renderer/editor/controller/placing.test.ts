@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { buildCards, find, run } from '../../../../engine/components/fixture.ts'
 import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
+import { translation } from '../../../shared/geometry/matrix.ts'
 import type { EditorController } from './controller.ts'
 import { frameAt, placeImages, sideBySide, spotInView } from './placing.ts'
 
@@ -36,10 +37,15 @@ it('puts down what comes over an instance in the frame around it, or in its slot
 })
 
 it('puts what nobody pointed a place for into the frame in the middle of the view', () => {
-  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 400 } })))
+  const frame = (id: string, parent: string, side: number, x = 0) =>
+    layer(id, parent, '!', { type: 'FRAME', size: { x: side, y: side }, transform: translation(x, x) })
+  const engine = testEngine(documentOf(frame('1:1', '0:1', 400), frame('1:2', '1:1', 40, 180)))
   const ed = { engine, store: { page: '0:1', readNode: engine.readNode.bind(engine) } } as never
   engine.centerOn(200, 200, 0.5)
   expect(spotInView(ed, { x: 100, y: 40 })).toMatchObject({ into: '1:1', at: { x: 150, y: 180 } })
+  expect(spotInView(ed, { x: 40, y: 20 })).toMatchObject({ into: '1:2' })
+  // a whole row of drawings would be cut off there
+  expect(spotInView(ed, { x: 4000, y: 400 })).toMatchObject({ into: '0:1', from: { x: 0, y: 0 } })
   engine.centerOn(2000, 200, 0.5)
   expect(spotInView(ed, { x: 100, y: 40 })).toMatchObject({ into: '0:1', at: { x: 1950, y: 180 } })
 })

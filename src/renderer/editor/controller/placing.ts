@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { isDesign } from '../../../shared/document/kinds.ts'
-import { contains, translation } from '../../../shared/geometry/matrix.ts'
+import { contains, cut, translation } from '../../../shared/geometry/matrix.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
 import type { ImportedImage } from '../images/import.ts'
 import { hashBytes, progressivePaintFields } from '../images/thumb-hash.ts'
@@ -121,12 +121,20 @@ export function spotAt(ed: EditorController, { x, y }: Point, inside = { x, y })
   return { page, into: frame ?? page, at: toPage(ed, x, y), from }
 }
 
-/** For something of this size in the middle of the view. */
+/** For something of this size in the middle of the view: in the frame there, unless that would cut off most of it. */
 export function spotInView(ed: EditorController, size: Point): Spot {
   const { x, y } = ed.engine.viewCenter()
   const camera = ed.engine.getCamera()
-  const middle = { x: x * camera.zoom + camera.x, y: y * camera.zoom + camera.y }
-  return { ...spotAt(ed, middle), at: { x: x - size.x / 2, y: y - size.y / 2 } }
+  const at = { x: x - size.x / 2, y: y - size.y / 2 }
+  const spot = { ...spotAt(ed, { x: x * camera.zoom + camera.x, y: y * camera.zoom + camera.y }), at }
+  for (const node of upFrom(ed, spot.into)) {
+    const frame = takesLayers(node) && ed.engine.pageBox([node.guid])
+    if (!frame) continue
+    const { width, height } = cut(frame, { ...at, width: size.x, height: size.y })
+    if (Math.max(0, width) * Math.max(0, height) >= (size.x * size.y) / 2)
+      return { ...spot, into: node.guid, from: frame }
+  }
+  return { ...spot, into: spot.page, from: { x: 0, y: 0 } }
 }
 
 /** Layers of these sizes; `row` makes them side by side from a point of the page. */
