@@ -180,7 +180,7 @@ test('a size that is typed while a text is written counts when the canvas beside
   await expect.poll(runs).toEqual([{ styleID: expect.any(Number), fontSize: 20 }])
 })
 
-test('letters go into the text that is written while its colour picker is moved out of the way', async () => {
+test('letters go into the text that is written, whatever was opened or moved beside it', async () => {
   const editor = await openEditor(app, 'Coloured')
   const { page } = editor
   const { keyboard, mouse } = app.window
@@ -196,7 +196,12 @@ test('letters go into the text that is written while its colour picker is moved 
   await mouse.move(x, y + 60, { steps: 4 })
   await mouse.up()
   await keyboard.type(' on')
-  expect((await read(page, text))?.textData?.characters).toBe('Go on')
+  // nor does a menu keep the keyboard
+  await page.getByRole('button', { name: 'Zoom', exact: true }).click()
+  await page.getByRole('menu').waitFor()
+  await keyboard.press('Escape')
+  await keyboard.type('!')
+  expect((await read(page, text))?.textData?.characters).toBe('Go on!')
 })
 
 test('texts of several sizes grow from their own', async () => {

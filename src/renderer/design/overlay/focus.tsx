@@ -45,6 +45,8 @@ export function focusOpener(opener: HTMLElement | null): void {
     opener.focus({ preventScroll: true })
 }
 
+/** A canvas, or the text that is written on one. */
+const CANVAS = 'canvas, [data-canvas-text]'
 /** What holds the keyboard while people work in it. */
 const HELD = '#ds-overlays, [role="dialog"], [data-holds-focus]'
 
@@ -54,13 +56,13 @@ const HELD = '#ds-overlays, [role="dialog"], [data-holds-focus]'
  */
 export function useMenuOpener() {
   const button = useRef<HTMLButtonElement>(null)
-  const canvas = useRef<HTMLCanvasElement | null>(null)
+  const canvas = useRef<HTMLElement | null>(null)
   return {
     button,
     onPointerDown: () => {
-      const { activeElement } = document
-      const isFromCanvas = activeElement instanceof HTMLCanvasElement && !button.current?.closest(HELD)
-      canvas.current = isFromCanvas ? activeElement : null
+      const active = document.activeElement as HTMLElement | null
+      const isFromCanvas = active?.matches(CANVAS) && !button.current?.closest(HELD)
+      canvas.current = isFromCanvas ? active : null
     },
     giveBack: () => {
       focusOpener(canvas.current ?? button.current)

@@ -259,12 +259,21 @@ export class CanvasController {
       event.preventDefault()
   }
 
+  #newField(): CanvasTextField {
+    const field = new CanvasTextField(this.engine, this.options)
+    // a menu gives the keyboard back to the text, which its choice may have ended
+    field.element.addEventListener('focus', () => {
+      if (!this.engine.textEdit) this.canvas.focus({ preventScroll: true })
+    })
+    return field
+  }
+
   #textEdit(event: EngineEvent<'TEXT_EDIT'>) {
     if (!event.active) {
       if (this.#field?.focused) this.canvas.focus({ preventScroll: true })
       return
     }
-    this.#field ??= new CanvasTextField(this.engine, this.options)
+    this.#field ??= this.#newField()
     this.#field.place(event, this.canvas)
   }
 
