@@ -77,3 +77,10 @@ it('closes a popover by a press elsewhere, and by its own button only once', asy
   await button.click()
   expect(await popover.getByRole('textbox').inputValue()).toBe('Card')
 })
+
+it('leaves the keyboard where it was when a toast’s button is pressed', async () => {
+  const gallery = await openControls(web, 'Small pieces')
+  await gallery.getByRole('button', { name: 'Show', exact: true }).click()
+  await gallery.locator('.ds-toast-host').getByRole('button', { name: 'Undo' }).click()
+  expect(await gallery.evaluate(() => document.activeElement?.textContent)).toBe('Show')
+})

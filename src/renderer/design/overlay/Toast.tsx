@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { type MouseEvent, useEffect, useState, useSyncExternalStore } from 'react'
 import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { Button, IconButton } from '../basic/Button.tsx'
@@ -79,6 +79,14 @@ export function Toast({
   )
 }
 
+/**
+ * Whoever presses a toast's button works on where they were: with the keyboard in the toast, the next letters would go
+ * nowhere, also after a dialog that the button opened.
+ */
+function keepKeyboard(event: MouseEvent) {
+  if ((event.target as Element).closest('button')) event.preventDefault()
+}
+
 /** Shows the queued toasts one at a time; one stands at the root of every page. */
 export function ToastHost() {
   const snapshot = useSyncExternalStore(onToasts, toastSnapshot)
@@ -108,6 +116,7 @@ export function ToastHost() {
       <div
         aria-live="polite"
         className="ds-toast-host"
+        onMouseDown={keepKeyboard}
         onPointerEnter={() => setLeftAt(Number.POSITIVE_INFINITY)}
         onPointerLeave={() => setLeftAt(Date.now())}
       >
