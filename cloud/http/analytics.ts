@@ -9,7 +9,7 @@ import { libraryRow } from '../libraries/library.ts'
 import { mayPublish } from '../libraries/publish.ts'
 import { readRules } from '../libraries/settings.ts'
 import { orgOf } from '../orgs/orgs.ts'
-import { teamsWhere } from '../orgs/teams.ts'
+import { sees, teamsWhere } from '../orgs/teams.ts'
 import { notFound } from '../refusal.ts'
 import type { Call, Group } from './serve.ts'
 
@@ -102,7 +102,7 @@ export const registerAnalytics: Group = (serve, service) => {
     const libraries = await readRules(service, org, call, (rules) => rules.list(org.id, asked))
     const teams = (
       await teamsWhere(db, caller.user.id, 't.org_id = $2 AND t.deleted_at IS NULL', [org.id])
-    ).filter((team) => !query.workspace || team.workspace_id === query.workspace)
+    ).filter((team) => sees(team) && (!query.workspace || team.workspace_id === query.workspace))
     const sum = (count: (library: (typeof libraries)[number]) => number) =>
       libraries.reduce((all, library) => all + count(library), 0)
     return {

@@ -95,7 +95,8 @@ export const registerTeams: Group = (serve, service) => {
         'UPDATE teams SET name = $2, description = $3, org_access = $4, visibility = $5 WHERE id = $1',
         [team.id, next.name, next.description, next.org_access, next.visibility],
       )
-      if (next.name !== team.name) await noteTeam(t, call, next, 'team_rename', { from: team.name })
+      if (next.name !== team.name)
+        await noteTeam(t, call, next, 'team_rename', { from: team.name, to: next.name })
       if (next.visibility !== team.visibility || next.org_access !== team.org_access)
         await noteTeam(t, call, next, 'team_sharing_audience_control_change', {
           to: next.visibility,
