@@ -5,6 +5,7 @@ import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { countBlocked } from '../access/networks.ts'
 import { raisePeople, tellRights } from '../access/revs.ts'
 import { countToday } from '../accounts/quotas.ts'
+import { ring } from '../comments/ring.ts'
 import type { Db } from '../engines/db.ts'
 import { partOf } from '../orgs/desk.ts'
 import { domainTaken } from '../orgs/domains.ts'
@@ -115,9 +116,20 @@ export const registerAdministration: Group = (serve, service) => {
     return { people: (await peopleOf(db, org)).filter(({ email }) => changed.includes(email)) }
   })
   serve('POST /orgs/:org/admin/people/remove', async (call) => {
-    await ruled(call, true, ({ admin }) => admin.removePeople(call.params.org, call.body.userIds))
-    tellPeople(service, call.body.userIds, { what: 'orgs' })
-    await tellOrg(service, call.params.org, { what: 'orgs' })
+    const { caller, params, body } = call
+    const { name: text } = await orgOf(db, caller, params.org, 'admin')
+    const members = new Set(
+      (await peopleOf(db, params.org)).flatMap(({ id, pending }) => (pending ? [] : id)),
+    )
+    await ruled(call, true, ({ admin }) => admin.removePeople(params.org, body.userIds))
+    tellPeople(service, body.userIds, { what: 'orgs' })
+    await tellOrg(service, params.org, { what: 'orgs' })
+    const actorId = caller.user.id
+    const removed = body.userIds.filter((id) => members.has(id) && id !== actorId)
+    await ring(
+      service,
+      removed.map((userId) => ({ userId, kind: 'org_removed', actorId, text })),
+    )
     return {}
   })
 

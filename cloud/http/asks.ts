@@ -51,7 +51,13 @@ export async function askForSeat(service: Service, by: By, orgId: string, reques
   for (const { user_id } of older) await tellCounts(service, user_id)
   if (request.state !== 'pending') return
   const threadId = askName(orgId, request.id)
-  await ringAdmins(service, orgId, { kind: 'seat_request', actorId, threadId, role: request.seat })
+  await ringAdmins(service, orgId, {
+    kind: 'seat_request',
+    actorId,
+    threadId,
+    role: request.seat,
+    text: request.note,
+  })
 }
 
 export async function answerSeat(service: Service, by: By, orgId: string, id: string, approve: boolean) {

@@ -139,12 +139,24 @@ it('rings whoever is asked, and whoever asked', async () => {
     cloud.call(null, 'POST /teams/:team/join', { params: { team: team.json.team.id }, headers })
   expect((await join()).json.status).toBe('requested')
   await join()
-  await cloud.call(null, 'POST /orgs/:org/seat-requests', { params, headers, body: { seat: 'full' } })
+  await cloud.call(null, 'POST /orgs/:org/seat-requests', {
+    params,
+    headers,
+    body: { seat: 'full', note: 'For the campaign' },
+  })
   expect(await heard('owner')).toEqual(['seat_request full', 'team_join_request'])
+  const [request] = (await cloud.call('owner', 'GET /notifications')).json.items
+  expect(request).toMatchObject({ text: 'For the campaign' })
   expect(await answer('owner', false)).toBe(200)
   expect(await answer('owner', true)).toBe(200)
   expect(await heard('owner')).toEqual(['seat_request full denied', 'team_join_request approved'])
   expect((await join()).json.status).toBe('joined')
+  const away = await cloud.call(null, 'POST /dev/token', { body: { email: 'leo@studio.test' } })
+  const body = { emails: ['leo@studio.test'], role: 'member' as const }
+  await cloud.call('owner', 'POST /orgs/:org/admin/people', { params, body })
+  const userIds = [away.json.user.id]
+  await cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params, body: { userIds } })
+  expect((await heard({ authorization: `Bearer ${away.json.token}` }))[0]).toBe('org_removed')
   await cloud.call('owner', 'DELETE /orgs/:org', { params, body: { confirmName: 'Studio' } })
   expect(await heard(headers)).toEqual(['org_deleted', 'seat_request_denied full', 'org_domain_captured'])
 })

@@ -56,6 +56,7 @@ const LINES: Record<string, Line> = {
   },
   capacity_warning: () => t('Usage warning'),
   org_deleted: () => t('Deleted the organization'),
+  org_removed: () => t('Removed you from the organization'),
   org_invite: () => t('Invited you to join the organization'),
   team_invite: ({ role }) =>
     role === 'viewer' ? t('Invited you to view a team') : t('Invited you to a team'),

@@ -28,8 +28,10 @@ const ANSWERED_HERE = new Set([
   'team_join_request',
   'seat_request',
 ])
-/** Their text names the place or the person that they are about. */
+/** Their text names the place or the person that they are about, or is what somebody wrote with it. */
 const NAMED = new Set([
+  'seat_request',
+  'org_removed',
   'guest_request',
   'org_invite',
   'org_deleted',

@@ -1,5 +1,6 @@
-import { lazy, Suspense, useEffect, useMemo, useState } from 'react'
+import { lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react'
 import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
+import { t } from '../../../shared/i18n/index.ts'
 import { readGate } from '../../account/read-gate.ts'
 import { useAccount } from '../../account/use-account.ts'
 import {
@@ -12,6 +13,7 @@ import {
   useT,
 } from '../../design/index.ts'
 import { useBrowser, useBrowserState } from '../browser.ts'
+import { tell } from '../messages.ts'
 import type { HomeLocation } from '../places.ts'
 import type { SpaceProps } from '../slots.ts'
 import { TopBar } from '../TopBar.tsx'
@@ -92,20 +94,27 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   // nobody stays in an organisation that isn't theirs any more, or of another account
   const theirs = useOrganizations()
   const isGone = theirs !== undefined && !theirs.some(({ id }) => id === orgId)
+  /** Who saw it as theirs here, and under which name. */
+  const seen = useRef<{ userId: string | null; name: string } | null>(null)
+  if (info && !isGone) seen.current = { userId, name: info.name }
   useEffect(() => {
     if (!isGone) return
     let isWanted = true
     // one that was just created comes into the list a little later
     orgs.list().then(
       (all) => {
-        if (isWanted && !all.some(({ id }) => id === orgId)) void browser.switchSpace('local')
+        if (!isWanted || all.some(({ id }) => id === orgId)) return
+        // whoever leaves it goes by themselves
+        if (seen.current?.userId === userId && browser.state.space === orgId)
+          tell({ message: t('You’re no longer in {name}', { name: seen.current.name }) })
+        void browser.switchSpace('local')
       },
       () => {},
     )
     return () => {
       isWanted = false
     }
-  }, [browser, orgs, orgId, isGone])
+  }, [browser, orgs, orgId, userId, isGone])
 
   // whoever is no admin any more has nothing left to settle
   const isOut = place.kind === 'admin' && info !== undefined && !administers(info)

@@ -90,6 +90,8 @@ function TeamList({ label, teams }: { label: string; teams: readonly OrgTeam[] }
 
 function TeamRow({ team, onOpen }: { team: OrgTeam; onOpen: () => void }) {
   const isMember = team.me !== null && !team.me.requested
+  // guests come in by invitation
+  const mayJoin = useOrg().info?.role !== 'guest'
   const facts = [
     tp(team.memberCount, '1 member', '{n} members'),
     tp(team.projectCount, '1 folder', '{n} folders'),
@@ -108,7 +110,7 @@ function TeamRow({ team, onOpen }: { team: OrgTeam; onOpen: () => void }) {
           <small>{team.description ? `${facts} · ${team.description}` : facts}</small>
         </span>
       </button>
-      {!isMember && <JoinButton team={team} />}
+      {!isMember && mayJoin && <JoinButton team={team} />}
     </div>
   )
 }

@@ -35,6 +35,7 @@ export const notifications: Catalogue = {
   'Declined your request for {plugin}': 'İsteğini reddetti: {plugin}',
   'Usage warning': 'Kullanım uyarısı',
   'Deleted the organization': 'Kuruluşu sildi',
+  'Removed you from the organization': 'Seni kuruluştan çıkardı',
   'Invited you to join the organization': 'Seni kuruluşa davet etti',
   Joined: 'Katıldın',
   'Invited you to view a team': 'Seni bir ekibi görüntülemeye davet etti',

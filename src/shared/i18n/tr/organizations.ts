@@ -235,4 +235,5 @@ export const organizations: Catalogue = {
   'This invitation is for another address, or was taken back.':
     'Bu davet başka bir adres için ya da geri alındı.',
   'You’re no longer in this organization': 'Artık bu kuruluşta değilsin',
+  'You’re no longer in {name}': 'Artık {name} kuruluşunda değilsin',
 }
