@@ -303,7 +303,7 @@ test('pages become layers that stand where the page had its boxes', async () => 
   const looks = new Map<string, string | undefined>()
   const images: string[] = []
   const lines: unknown[] = []
-  let [hebrew, shade, mixed] = [{}, {}, {}]
+  let [hebrew, shade, mixed, steps] = [{}, {}, {}, {}]
   for (const name of Object.keys(PAGE_TITLES)) {
     const before = new Set((await placed()).map(({ guid }) => guid))
     const made = await agent.call('capture_web_design', {
@@ -331,6 +331,7 @@ test('pages become layers that stand where the page had its boxes', async () => 
       if (node.name === 'שלום') hebrew = node
       if (node.name === 'backdrop') shade = node
       if (node.textData?.characters.startsWith('Water that')) mixed = node.textData
+      if (node.textData?.characters.startsWith('First boil')) steps = node
       if (node.textData) looks.set(node.textData.characters, paint?.type)
       else if (paint?.type === 'IMAGE') images.push(node.name)
     }
@@ -344,6 +345,8 @@ test('pages become layers that stand where the page had its boxes', async () => 
     characters: expect.stringMatching(/^Water that is too hot makes green tea bitter, and .* world\.$/),
     styleOverrideTable: [{ fontName: { style: 'Bold' } }, { fontName: { style: 'Italic' } }],
   })
+  // one with an empty line stands at the top of its box, on the side that an old attribute names
+  expect(steps).toMatchObject({ textAlignHorizontal: 'RIGHT', transform: { m12: 12 } })
   expect(shade).toMatchObject({ size: { x: 1440, y: 900 } })
   for (const words of ['Hidden words', 'Closed answer', 'Submenu', 'Closed menu', 'For listeners'])
     expect([...looks.keys()]).not.toContain(words)

@@ -50,10 +50,12 @@ const article = page(
   p { margin-bottom: 16px }
   blockquote { border-left: 4px solid #c22; padding: 8px 16px; margin: 24px 0 }
   .note::before { content: "Note: "; font-weight: 700 }
+  .steps { padding: 12px; background: #eef }
   .far { margin-top: 9000px; height: 40px; background: #eee }`,
   `<article class="article"><h1 class="title">On steeping</h1>
   <p class="mixed">Water that is <strong>too hot</strong> makes green tea <em>bitter</em>, and nobody knows why it is still done in so many kitchens of the world.</p>
   <blockquote class="quote">Wait until it is calm.</blockquote><p class="note">Eighty degrees.</p>
+  <div class="steps" align="right">First <b>boil</b> it.<br><br>Then <i>wait</i>.</div>
   <div class="far">The end</div></article>`,
 )
 const dashboard = page(

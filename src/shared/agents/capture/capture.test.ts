@@ -168,6 +168,12 @@ test('a paragraph is one text, whose parts say what they have for themselves', a
   ])
 })
 
+test('the words of a link stand behind the room that it keeps before them', async () => {
+  const link = box(50, 0, 70, 20, { tag: 'a', d: 'inline', children: [words(56, 0, 64, '/ Boards')] })
+  const { spec } = await made(box(0, 0, 200, 20, { children: [words(0, 0, 50, 'Home'), link] }))
+  expect(spec.children).toMatchObject([{ x: 0 }, { x: 56, characters: '/ Boards' }])
+})
+
 test('letters show their part of a background, and end where the page cuts them', async () => {
   const bgi = 'linear-gradient(90deg, rgb(255, 0, 0), rgb(0, 0, 255))'
   const through = { bgi, x: 0, y: 0, w: 200, h: 20 }

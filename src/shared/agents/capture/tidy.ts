@@ -95,9 +95,10 @@ export function foldText(given: CaptureBox): CaptureBox {
         ? 'right'
         : (box.ts?.align ?? style.align)
   const { fg, as, pos, mar, turn } = box
-  const { x, w } = text.isNarrow ? text : box
-  // a part of a line is as high as its letters, and stands within the line
-  const { y, h } = box.d === 'inline' || box.h < text.h ? text : box
+  // a part of a line is as high as its letters, and stands within the line, behind what keeps room before it
+  const isInline = box.d === 'inline'
+  const { x, w } = text.isNarrow || isInline ? text : box
+  const { y, h } = isInline || box.h < text.h ? text : box
   return {
     ...text,
     x,

@@ -2,7 +2,7 @@ import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
 import { isBehindLetters, isDrawn, look, PICTURES } from './looks.ts'
 import { isHidden, isOff, place, px, rounded } from './measures.ts'
 import { inside } from './reading.ts'
-import { inked, lineBox, textStyle } from './texts.ts'
+import { alignOf, inked, lineBox, textStyle } from './texts.ts'
 
 /** Words of one look. */
 interface Piece {
@@ -123,25 +123,30 @@ interface Line {
   first: number
   /** Its beginning was written, not found by the browser. */
   isOwn: boolean
+  /** How many empty lines stand before it. */
+  after: number
 }
 
 function linesOf(steps: readonly Step[]): Line[] {
   const lines: Line[] = []
   const range = document.createRange()
-  let isOwn = true
+  /** Written ends of lines since the last word. */
+  let ends = 1
   for (const step of steps) {
-    if (step === 'break') isOwn = true
+    if (step === 'break') ends++
     if (!isPiece(step)) continue
     const { data } = step.node
-    const isKept = step.style.whiteSpace.startsWith('pre')
+    const endsIn = (from: number, to?: number) =>
+      step.style.whiteSpace.startsWith('pre') ? data.slice(from, to).split('\n').length - 1 : 0
     let end = 0
     for (const { index, 0: word } of data.matchAll(/\S+/g)) {
-      if (isKept && data.slice(end, index).includes('\n')) isOwn = true
+      ends += endsIn(end, index)
       end = index + word.length
       range.setStart(step.node, index)
       range.setEnd(step.node, end)
       for (const { left, right, top, bottom } of range.getClientRects()) {
         const line = lines.at(-1)
+        const isOwn = ends > 0
         const middle = (top + bottom) / 2
         // small letters stand a little higher or lower in the same line
         const isSame = line && !isOwn && middle > line.top && middle < line.bottom && left > line.left
@@ -149,11 +154,14 @@ function linesOf(steps: readonly Step[]): Line[] {
           line.right = Math.max(line.right, right)
           line.top = Math.min(line.top, top)
           line.bottom = Math.max(line.bottom, bottom)
-        } else lines.push({ left, right, top, bottom, first: right - left, isOwn })
-        isOwn = false
+        } else {
+          const after = line ? Math.max(0, ends - 1) : 0
+          lines.push({ left, right, top, bottom, first: right - left, isOwn, after })
+        }
+        ends = 0
       }
     }
-    if (isKept && data.slice(end).includes('\n')) isOwn = true
+    ends += endsIn(end)
   }
   return lines
 }
@@ -184,7 +192,7 @@ interface Edges {
 function edgesOf(lines: readonly Line[], element: Element, style: CSSStyleDeclaration): Edges | null {
   if (lines.length === 1) return lines[0]!
   const room = roomOf(element)
-  const isFromLeft = /^(?:start|left|justify)$/.test(style.textAlign)
+  const isFromLeft = /^(?:start|left|justify)$/.test(alignOf(style))
   // its own spaces are a part of the text
   const isCode = style.whiteSpace.startsWith('pre')
   let most = Number.POSITIVE_INFINITY
@@ -226,9 +234,11 @@ function runsOf(steps: readonly Step[]): Run[] {
       if (last) last.chars = `${last.chars.replace(/ $/, '')}\n`
     } else if (isPiece(step)) {
       const { node, style, shift } = step
-      const plain = style.whiteSpace.startsWith('pre') ? node.data : node.data.replace(/[ \t\r\n\f]+/g, ' ')
-      const given =
-        /[ \n]/.test(end()) && !style.whiteSpace.startsWith('pre') ? plain.replace(/^ /, '') : plain
+      const isKept = style.whiteSpace.startsWith('pre')
+      const plain = isKept ? node.data : node.data.replace(/[ \t\r\n\f]+/g, ' ')
+      // the text begins where its first words stand
+      const begin = !isKept ? /^ / : runs.length === 0 ? /^\s*\n/ : /$^/
+      const given = isKept || /[ \n]/.test(end()) ? plain.replace(begin, '') : plain
       const small = shift && [...given].map((letter) => SMALL[shift].get(letter))
       const isSmall = small !== '' && small.every((letter) => letter !== undefined)
       if (given) runs.push({ chars: isSmall ? small.join('') : given, piece: step, room: 0, isSmall })
@@ -287,7 +297,8 @@ export function paragraph(
   )
   if (!last || isOff(rect)) return { boxes: [], apart: flow.apart }
   const runs = runsOf(flow.steps)
-  const text = lineBox(runs.map(({ chars }) => chars).join(''), rect, shown.length, style)
+  const count = shown.reduce((sum, { after }) => sum + 1 + after, 0)
+  const text = lineBox(runs.map(({ chars }) => chars).join(''), rect, count, style)
   const wrap = wrapOf(style)
   let from = 0
   const parts = runs.map(({ chars, piece, room, isSmall }) => {
@@ -303,7 +314,7 @@ export function paragraph(
     return part
   })
   const isCut = shown.length < lines.length
-  const ts = { ...text.ts!, ...(wrap && { wrap }), ...(isCut && { most: shown.length }) }
+  const ts = { ...text.ts!, ...(wrap && { wrap }), ...(isCut && { most: count }) }
   return {
     boxes: [...flow.marks, { ...text, ts, parts, multi: lines.length > 1, isNarrow: edges.isNarrow }],
     apart: flow.apart,

@@ -3,6 +3,9 @@ import { brush, hex, seen, shadows } from './colors.ts'
 import { isHidden, isOff, place, px, rounded } from './measures.ts'
 import { inside } from './reading.ts'
 
+/** Old pages say it by an attribute, which browsers tell apart. */
+export const alignOf = ({ textAlign }: CSSStyleDeclaration): string => textAlign.replace('-webkit-', '')
+
 export const textStyle = (style: CSSStyleDeclaration): CaptureBox['ts'] => ({
   size: px(style.fontSize),
   weight: px(style.fontWeight),
@@ -11,7 +14,7 @@ export const textStyle = (style: CSSStyleDeclaration): CaptureBox['ts'] => ({
   ...(style.lineHeight !== 'normal' && { lh: px(style.lineHeight) }),
   ls: px(style.letterSpacing),
   // where a line starts is up to its direction
-  align: style.textAlign.replace(/^(?:start|end)$/, (side) =>
+  align: alignOf(style).replace(/^(?:start|end)$/, (side) =>
     (side === 'end') === (style.direction === 'rtl') ? 'left' : 'right',
   ),
   tt: style.textTransform,
