@@ -446,7 +446,8 @@ export class EngineInstance implements StepsHost {
     if (!hooks.index(doc, until)) return
     this.settle()
     this.scenes?.follow()
-    // what this corrects is painted once, at its end
+    // what this corrects is painted once, at its end, also when the rest is deleted meanwhile
+    this.#correcting = true
     this.scenes?.postponeDamage(true)
     try {
       for (const top of doc.owed) {

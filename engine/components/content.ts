@@ -229,6 +229,7 @@ export class Content implements PropertyOwner {
 
   forget(body: Body) {
     if (this.#spare === body) this.#spare = null
+    if (this.#last === body) this.#last = null
     const { x, y } = body.root.laid.size
     if (this.#bodies.get(`${x} ${y}`) === body) this.#bodies.delete(`${x} ${y}`)
   }

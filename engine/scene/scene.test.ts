@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { DocNode } from '../doc/node.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { sceneOf } from './scenes.ts'
 
@@ -195,4 +196,15 @@ test('what a copy shows outside its component’s box is painted, also where ver
   while (engine.deriveNext(1000));
   expect(engine.it.owesLayout).toBe(false)
   expect(Math.min(...widths())).toBe(200)
+
+  // what one of them leaves behind is painted over, though all that still wait are deleted
+  const { damage } = sceneOf(engine.it, engine.it.page!)
+  widen(copies, 90)
+  widths()
+  damage.take()
+  const [{ laid }, ...others] = [...engine.it.doc.unsure] as [DocNode, ...DocNode[]]
+  engine.it.layOutOwed(0)
+  engine.runCommand('DELETE', { refs: others.map(({ key }) => key) })
+  while (engine.deriveNext(1000));
+  expect(damage.take()).toContainEqual({ x: 0, y: laid.transform.m12, width: 200, height: 40 })
 })
