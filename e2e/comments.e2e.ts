@@ -141,6 +141,13 @@ test('keys pressed in a comment, and in what it opens, never reach what lies beh
   await keys('Escape')
   await thread.waitFor({ state: 'detached' })
 
+  // nor do those that are for the list of threads
+  await ed.page.evaluate(() => window.__quorixEditor!.engine.command('SELECT_ALL'))
+  const drawing = await ed.document()
+  await ed.page.locator('.comments-row').first().focus()
+  await keys('ArrowDown', 'ArrowRight', 'Control+d', '5')
+  expect(await ed.document()).toEqual(drawing)
+
   // beside the canvas they do
   await ed.page.getByRole('button', { name: 'Sort/Filter' }).click()
   await ed.page.getByRole('menuitemradio', { name: 'Sort by unread' }).click()

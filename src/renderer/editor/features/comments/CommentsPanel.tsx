@@ -1,4 +1,4 @@
-import { useCallback, useMemo } from 'react'
+import { type KeyboardEvent, useCallback, useMemo } from 'react'
 import type { CommentThread } from '../../../../shared/comments/records.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { timeAgo } from '../../../../shared/i18n/times.ts'
@@ -14,7 +14,7 @@ import {
   useT,
   VirtualList,
 } from '../../../design/index.ts'
-import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import { COMMAND_BY_ID, commandForKey, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hooks.ts'
 import { RightHeader } from '../header/RightHeader.tsx'
 import { useComments, useCommentsView } from './hooks.ts'
@@ -161,10 +161,25 @@ function Panel() {
           rowHeight={ROW}
           renderRow={row}
           className="comments-list"
+          onKeyDown={keepInList}
         />
       )}
     </div>
   )
+}
+
+/** Arrows go through the threads. What else is for layers isn't meant by whoever is here. */
+function keepInList(event: KeyboardEvent<HTMLElement>) {
+  const { key, target, currentTarget, nativeEvent } = event
+  if (!(target instanceof HTMLElement)) return
+  const isArrow = key.startsWith('Arrow')
+  const isOpacity = /^\d$/.test(key) && !event.ctrlKey && !event.metaKey
+  if (!isArrow && !isOpacity && commandForKey(nativeEvent)?.agents !== 'write') return
+  event.preventDefault()
+  event.stopPropagation()
+  const rows = [...currentTarget.querySelectorAll<HTMLElement>('.comments-row')]
+  const step = key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0
+  if (step) rows[rows.indexOf(target) + step]?.focus()
 }
 
 interface RowProps {
