@@ -1,4 +1,6 @@
 import { TOOLS } from '../../../design/index.ts'
+import { allowedTool } from '../../commands/allowed-tools.ts'
+import { isViewOnly } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
 import { ImagePlacer } from './ImagePlacer.tsx'
 import { attachImageDrop, chooseAndPlaceImages } from './place.ts'
@@ -6,6 +8,13 @@ import { attachImageDrop, chooseAndPlaceImages } from './place.ts'
 /** Pictures and videos on their way into a design: chosen, dropped, put down by hand. */
 export const feature: Feature = {
   places: { 'canvas.image-placer': ImagePlacer },
-  commands: [{ id: 'tool.image', label: TOOLS.image.label, run: (ed) => void chooseAndPlaceImages(ed) }],
+  commands: [
+    {
+      id: 'tool.image',
+      label: TOOLS.image.label,
+      enabled: (ed) => allowedTool('image', ed.ui.get().mode ?? 'design', isViewOnly(ed)),
+      run: (ed) => void chooseAndPlaceImages(ed),
+    },
+  ],
   attach: (ed, { area }) => attachImageDrop(ed, area),
 }
