@@ -140,7 +140,7 @@ export class SharedImages {
 
   /**
    * Whether an image that isn't here can be had, for everybody who waits for one: out of a library, or of a room that a file
-   * still waits for. `owedBy` names a file that has to send it itself. Fails where only the connection is lacking. False:
+   * still waits for. `owedBy` names a file whose room waits for it, too. Fails where only the connection is lacking. False:
    * nobody can give it.
    */
   async comes(sha1: string, owedBy?: string): Promise<boolean> {
@@ -156,8 +156,10 @@ export class SharedImages {
       )
     if (await gets(host.fromLibrary(sha1, owedBy))) return true
     if (await this.downloads.want(sha1)) return true
+    const owing = owedBy === undefined ? undefined : links.record(owedBy)?.key
     // after a start its file isn't queued yet, and in a browser another page may fetch it
-    for (const key of await links.waitingFor(sha1))
+    const rooms = (await links.waitingFor(sha1)).filter((key) => key !== owing)
+    for (const key of rooms)
       if (await gets(imageFrom(links.client, key, sha1).then((bytes) => host.put(bytes)))) return true
     if (lacking) throw lacking
     return false
