@@ -561,6 +561,11 @@ export class CloudLinks {
     this.join(fileKey)
   }
 
+  /** The network is back: no file waits for its next try. */
+  hurry(): void {
+    for (const [fileKey, { connection }] of [...this.#live]) if (connection !== 'live') this.rejoin(fileKey)
+  }
+
   /** What changes of this build are written under, by its name at the service. */
   schema(): Promise<string> {
     return this.#schemas.own()

@@ -42,6 +42,11 @@ export class Inbox {
     this.#connect()
   }
 
+  /** The network is back: the next try needn't wait. */
+  hurry(): void {
+    if (this.#cancelRetry) this.restart()
+  }
+
   stop(): void {
     this.#cancelRetry?.()
     this.#cancelRetry = null

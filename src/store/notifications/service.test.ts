@@ -93,7 +93,7 @@ test('counts are told when they change, news always, and none are left after sig
 })
 
 test('the inbox comes back after a break, ever more patiently', () => {
-  const { sockets, waits, session } = setUp()
+  const { service, sockets, waits, session } = setUp()
   const breakOff = () => {
     sockets.at(-1)!.close(1006)
     const [wait] = waits.splice(0)
@@ -106,6 +106,12 @@ test('the inbox comes back after a break, ever more patiently', () => {
   expect(sockets.at(-1)!.sent).toEqual(['ping'])
   waits.splice(0)
   expect(breakOff()).toBe(2)
+  // a network that comes back is worth a try at once
+  sockets.at(-1)!.close(1006)
+  const tries = sockets.length
+  service.hurry()
+  service.hurry()
+  expect([sockets.length, waits]).toEqual([tries + 1, []])
   session(false)
   sockets.at(-1)!.close(1006)
   expect(waits).toEqual([])

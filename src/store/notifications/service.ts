@@ -85,6 +85,10 @@ export class NotificationsService {
     if (cloud.signedIn) this.#inbox.restart()
   }
 
+  hurry(): void {
+    this.#inbox.hurry()
+  }
+
   close(): void {
     this.#end()
     this.#inbox.stop()

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import type { OrgEvent } from '../../../shared/store/index.ts'
+import { isStoreError, type OrgEvent } from '../../../shared/store/index.ts'
 import type { FilesBackend } from '../../files/backend.ts'
 import { afterBursts } from '../data.ts'
 
@@ -13,6 +13,9 @@ export interface Live<T> {
 
 /** So many answers are shown at once when their place is gone back to, until the next one is there. */
 const REMEMBERED = 30
+
+/** How often the service is asked again while it can't be reached, in ms. */
+const AGAIN_MS = 5000
 
 /** Reads something of the person's organisations, and again whenever the store tells of a change. */
 export function useOrgData<T>(
@@ -86,6 +89,17 @@ export function useOrgData<T>(
       for (const stop of stops) stop()
     }
   }, [org, onReconnect, reload, remembered])
+  // nobody tells a page that shows nothing that the service is back
+  const isOffline = isStoreError(state.error) && state.error.code === 'offline'
+  useEffect(() => {
+    if (!isOffline) return
+    const again = setInterval(load, AGAIN_MS)
+    addEventListener('online', load)
+    return () => {
+      clearInterval(again)
+      removeEventListener('online', load)
+    }
+  }, [isOffline, load])
   const earlier = state.key === key ? undefined : remembered.get(key)
   return { ...(earlier === undefined ? state : { key, data: earlier, error: null }), reload }
 }
