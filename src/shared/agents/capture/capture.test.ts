@@ -225,6 +225,19 @@ test('borders of several colours, dashes and blurs look as in the page', async (
   })
 })
 
+test('the line under an open tab lies over that of the whole row', async () => {
+  const look = { c: { bb: '#2563EB' }, bw: [0, 0, 2, 0] as Sides }
+  const [open, other] = [box(0, 0, 60, 40, look), box(60, 0, 60, 40)]
+  const tabs = { d: 'flex', c: { bb: '#EEEEEE' }, bw: [0, 0, 2, 0] as Sides, children: [open, other] }
+  const { spec } = await made(box(0, 0, 200, 40, tabs))
+  expect(spec).not.toHaveProperty('strokes')
+  expect(spec.children).toMatchObject([
+    { fills: [{ color: '#EEEEEE' }], y: 38, width: 200, height: 2 },
+    { strokes: [{ color: '#2563EB' }] },
+    {},
+  ])
+})
+
 test('a column is as wide as it was, whatever the one thing in it that doesn’t fill it', async () => {
   const column = {
     d: 'flex',

@@ -1,4 +1,4 @@
-import { type CaptureBox, isZero, paints, type Sides } from './box.ts'
+import { type CaptureBox, isPicture, isZero, paints, type Sides } from './box.ts'
 
 /** px by which two boxes may differ and still be the same. */
 const SAME = 0.5
@@ -16,7 +16,16 @@ export const plainName = (text: string): string =>
     .slice(0, MOST_NAME)
     .trim()
 
-/** A layer has one colour for all of its sides: a border of another one becomes a layer of its own. */
+/** Whether something is seen there, such as the line under the tab that is open. */
+const covers = (box: CaptureBox, at: Pick<CaptureBox, 'x' | 'y' | 'w' | 'h'>): boolean =>
+  Math.min(box.x + box.w, at.x + at.w) - Math.max(box.x, at.x) > SAME &&
+  Math.min(box.y + box.h, at.y + at.h) - Math.max(box.y, at.y) > SAME &&
+  (isPicture(box) || paints(box) || (box.children ?? []).some((child) => covers(child, at)))
+
+/**
+ * A layer has one colour for all of its sides, and shows them over what lies in it: a border of another colour, or one
+ * that is covered, becomes a layer of its own.
+ */
 function withEdges(box: CaptureBox): CaptureBox {
   const { x, y, w, h, c = {}, bw, pad = [0, 0, 0, 0], radius = [0, 0, 0, 0], children = [] } = box
   if (!bw || box.kind !== 'box') return box
@@ -32,17 +41,15 @@ function withEdges(box: CaptureBox): CaptureBox {
     { color: c.bl, ...down(x, left, topLeft, bottomLeft) },
   ]
   const first = sides.find(({ color }, side) => color && bw[side])?.color
-  const isOther = sides.map(({ color, w, h }) => color !== undefined && color !== first && w > 0 && h > 0)
+  const isCovered = sides.map((side) => side.color !== undefined && children.some((one) => covers(one, side)))
+  const isOther = sides.map(
+    ({ color, w, h }, side) => color !== undefined && (color !== first || isCovered[side]!) && w > 0 && h > 0,
+  )
   if (!isOther.includes(true)) return box
-  const edges = sides.filter((_, side) => isOther[side])
-  return {
-    ...box,
-    bw: bw.map((width, side) => (isOther[side] ? 0 : width)) as Sides,
-    // what lies in the box stays where it is
-    pad: pad.map((room, side) => room + (isOther[side] ? bw[side]! : 0)) as Sides,
-    children: [
-      ...children,
-      ...edges.map(
+  const edges = (covered: boolean) =>
+    sides
+      .filter((_, side) => isOther[side] && isCovered[side] === covered)
+      .map(
         ({ color, ...at }): CaptureBox => ({
           kind: 'box',
           tag: 'border',
@@ -50,8 +57,13 @@ function withEdges(box: CaptureBox): CaptureBox {
           ...at,
           c: { bg: color },
         }),
-      ),
-    ],
+      )
+  return {
+    ...box,
+    bw: bw.map((width, side) => (isOther[side] ? 0 : width)) as Sides,
+    // what lies in the box stays where it is
+    pad: pad.map((room, side) => room + (isOther[side] ? bw[side]! : 0)) as Sides,
+    children: [...edges(true), ...children, ...edges(false)],
   }
 }
 
