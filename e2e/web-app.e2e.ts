@@ -6,7 +6,7 @@ import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { PATIENCE_MS } from './application.ts'
-import { CloudProcess } from './people.ts'
+import { CloudProcess, callsOf } from './people.ts'
 
 // Mirelo in plain browsers, as the service serves it. Each test begins where the one before ended.
 
@@ -160,6 +160,28 @@ test('the browser’s tab has the file’s name, also one that a colleague gives
   await expect.poll(() => ben.title()).toBe('Summer')
   expect(await ben.getByText('Summer', { exact: true }).count()).toBe(1)
   await ada.evaluate(() => window.__quorixEditor!.source.rename!('Untitled'))
+})
+
+test('a tab shows Dev Mode again when it comes back, with what its person may do by now', async () => {
+  const key = new URL(link).pathname.split('/').at(-1)
+  const call = callsOf(cloud.origin, 'ada@example.com')
+  const give = (linkAccess: string) => call('PATCH', `/files/${key}/link`, { linkAccess })
+  const marks = button(ben, 'Mark as ready for dev')
+  const inspects = () => ben.getByRole('region', { name: 'Inspect panel' }).waitFor()
+  await ben.keyboard.press('Shift+D')
+  await marks.waitFor()
+  await give('viewer')
+  await marks.waitFor({ state: 'detached' })
+  await ben.reload()
+  await inspects()
+  await marks.waitFor({ state: 'detached' })
+  await ben.goto(cloud.origin)
+  await button(ben, 'New design file').first().waitFor()
+  await ben.goBack()
+  await inspects()
+  await give('editor')
+  await marks.waitFor()
+  await ben.keyboard.press('Shift+D')
 })
 
 test('a name that is still being typed counts when the tab closes', async () => {

@@ -26,10 +26,10 @@ function followSeat({ ui }: EditorController, fileKey: string): () => void {
 /** The file that this browser tab shows in Dev Mode. */
 const SHOWN_KEY = 'dev-mode-file'
 
-/** A browser's tab that is loaded again shows its file as it did; one that opens it anew begins with the design. */
+/** A browser's tab that is loaded again, or goes back to its file, shows it as it did; else it begins with the design. */
 function keepOverReload(ed: EditorController, fileKey: string): () => void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
-  if (entry?.type === 'reload' && sessionStorage.getItem(SHOWN_KEY) === fileKey) setMode(ed, 'dev')
+  if (entry && entry.type !== 'navigate' && sessionStorage.getItem(SHOWN_KEY) === fileKey) setMode(ed, 'dev')
   const keep = () => {
     if (modeOf(ed) === 'dev') sessionStorage.setItem(SHOWN_KEY, fileKey)
     else sessionStorage.removeItem(SHOWN_KEY)

@@ -156,6 +156,7 @@ function ReviewBar({ design, onDone }: { design: string; onDone: () => void }) {
   const ed = useEditor()
   const [reason, setReason] = useState('')
   const [{ workflow, status }] = useState(() => designStatus(ed, design))
+  const marks = useUi(() => mayMark(ed))
   const hint = changedHint(workflow, t)
   if (!hint || status !== 'CHANGED') return null
   const done = () => {
@@ -172,7 +173,7 @@ function ReviewBar({ design, onDone }: { design: string; onDone: () => void }) {
     <div className="dev-review">
       <Badge tone="warning">{t('Changed')}</Badge>
       <p>{hint}</p>
-      {mayMark(ed) && (
+      {marks && (
         <>
           <TextInput
             label={t('Reason')}

@@ -5,7 +5,7 @@ import { Button, copyText, IconButton, PanelSection, Tabs, useT } from '../../..
 import { keep, kept } from '../../../../kept.ts'
 import { templates } from '../../../../machine/templates/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { useEditor } from '../../../controller/hooks.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { type CodeConnectSnippet, codeConnectSnippets, targetOf } from '../../../inspect/connect.ts'
 import { followLink } from '../../../links/follow.ts'
 import { useDocument } from '../document.ts'
@@ -64,6 +64,7 @@ export function ConnectSection({ id, info }: { id: string; info: ComponentInfo |
   const isMapped = !!info && MAPPED.has(info.kind)
   const { snippets, failed, again } = useSnippets(ed, id, isMapped)
   const [label, setLabel] = useState(() => kept(LABEL_KEY))
+  const mayKeep = useUi(() => mayHandOff(ed))
   if (!ed.source.devMode) return null
   const { isPreview = false } = ed.ui.get()
   if (isPreview && (!isMapped || !snippets?.length)) return null
@@ -75,7 +76,7 @@ export function ConnectSection({ id, info }: { id: string; info: ComponentInfo |
   const explore = !isPreview && info.kind !== 'COMPONENT_SET' && (
     <Button onClick={() => ed.ui.set({ playground: id })}>{t('Explore component behavior')}</Button>
   )
-  const connect = mayHandOff(ed) && target?.fileKey === fileKey && (
+  const connect = mayKeep && target?.fileKey === fileKey && (
     <Button onClick={() => ed.ui.set({ codeConnect: { focus: target!.nodeIds.slice(-1) } })}>
       {snippets.length ? t('Edit connections') : t('Connect components')}
     </Button>

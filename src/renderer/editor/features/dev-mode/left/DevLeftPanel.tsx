@@ -96,6 +96,7 @@ function Statuses() {
   const page = useCurrentPage(ed.store)
   const { refs } = useEngineSelection(ed.store)
   const [open, setOpen] = useState(true)
+  const marks = useUi(() => mayMark(ed))
   const total = useMemo(
     () => ed.engine.pages().reduce((sum, { guid }) => sum + doc.statuses(guid).length, 0),
     [ed, doc],
@@ -104,13 +105,13 @@ function Statuses() {
     marked: doc.statuses(page),
     total,
     selected: refs.length === 1 ? refs.map((id) => ({ id, markable: isMarkable(ed, id) })) : [],
-    marks: mayMark(ed),
+    marks,
   })
   if (!section) return null
   const { markable, rows } = section
   return (
     <PanelSection title={t('Ready for development')} collapsible open={open} onOpenChange={setOpen}>
-      {mayMark(ed) && (
+      {marks && (
         <Button
           fullWidth
           icon="24.dev-brackets"

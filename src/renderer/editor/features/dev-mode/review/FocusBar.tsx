@@ -19,7 +19,8 @@ function Bar({ design }: { design: string }) {
   const ed = useEditor()
   const [node] = useNodes([design])
   const { workflow, status } = designStatus(ed, design)
-  const { tag, completes } = focusBar({ workflow, status }, mayMark(ed))
+  const marks = useUi(() => mayMark(ed))
+  const { tag, completes } = focusBar({ workflow, status }, marks)
   return (
     <div className="dev-focus" role="toolbar" aria-label={t('Focus view')}>
       <Button

@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react'
 import { statusShown } from '../../../../../shared/dev/statuses.ts'
 import { Icon, MenuButton, tooltipProps, useT } from '../../../../design/index.ts'
 import { statusTargets } from '../../../commands/status-targets.ts'
-import { BUT_PLACES, useDocumentVersion, useEditor } from '../../../controller/hooks.ts'
+import { BUT_PLACES, useDocumentVersion, useEditor, useUi } from '../../../controller/hooks.ts'
 import '../dev-mode.css'
 import { mayMark } from '../state.ts'
 import { chooseStatus, designStatus, statusEntries } from './StatusMenu.tsx'
@@ -15,6 +15,7 @@ export function StatusButton() {
   const t = useT()
   const ed = useEditor()
   useDocumentVersion(BUT_PLACES)
+  const marks = useUi(() => mayMark(ed))
   const designs = statusTargets(ed)
   if (designs.length === 0) return null
   const [first, ...others] = new Set(designs.map((id) => designStatus(ed, id).workflow))
@@ -25,7 +26,7 @@ export function StatusButton() {
     'data-set': status ? '' : undefined,
     style: status ? ({ '--status': status.color } as CSSProperties) : undefined,
   }
-  if (!mayMark(ed))
+  if (!marks)
     return (
       (status || others.length > 0) && (
         <span {...face} {...tooltipProps(text)} data-still="" role="img" aria-label={text}>
