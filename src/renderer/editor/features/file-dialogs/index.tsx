@@ -29,7 +29,8 @@ export const feature: Feature = {
     {
       id: 'file.move',
       label: 'Move to folder…',
-      enabled: (ed) => ed.source.fileOps !== undefined,
+      // everybody sees an organisation's files in the same place
+      enabled: (ed) => ed.source.fileOps !== undefined && !(ed.source.fileSpace?.() && isViewOnly(ed)),
       run: (ed) => ed.ui.set({ moveFileDialog: true }),
     },
     {
