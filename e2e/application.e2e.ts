@@ -442,6 +442,7 @@ test('keys: the menu takes its own, text fields theirs, and the browser none', a
   await page!.evaluate(() => {
     const field = document.createElement('input')
     field.id = 'typed'
+    field.spellcheck = false
     // as every text field does, so that shortcuts of the page stay quiet
     field.addEventListener('keydown', (event) => event.stopPropagation())
     document.body.replaceChildren(field)
@@ -449,6 +450,14 @@ test('keys: the menu takes its own, text fields theirs, and the browser none', a
   })
   const { keyboard } = app.window
   await page!.locator('#typed').click()
+  await keyboard.type('Twice')
+  await page!.locator('#typed').click({ button: 'right' })
+  await app.window.getByText('Select all').click()
+  // the menu has the keys until its end is known
+  await until('the emptied field', async () => {
+    await keyboard.press('Delete')
+    return (await page!.locator('#typed').inputValue()) === ''
+  })
   await keyboard.type('Rr')
   await keyboard.press('Control+T')
   await until('a new tab', async () => (await tabsOf()).length === 2)

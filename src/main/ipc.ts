@@ -87,12 +87,21 @@ export function registerIpc(needs: PageNeeds) {
       Math.round(from + (Number.isFinite(value) ? (value as number) : 0) * look.zoom)
     return platform.menus.popup(ctl.win, menuItems(template), at(x, origin.x), at(y, origin.y))
   })
-  notice('page:selectionMenu', ALL, async ({ view, ctl }, { x, y }) => {
+  notice('page:selectionMenu', ALL, async ({ view, ctl }, { x, y, hasWords = true, isField = false }) => {
     const origin = originOf(ctl, view)
     const at = (value: unknown, from: number) => Math.round(from + (Number(value) || 0) * look.zoom)
-    const items = [{ id: 'copy', label: t('Copy'), accelerator: 'CmdOrCtrl+C' }]
+    const enabled = hasWords === true
+    const copy = { id: 'copy', label: t('Copy'), accelerator: 'CmdOrCtrl+C', enabled }
+    const ofField: MenuItem[] = [
+      { id: 'cut', label: t('Cut'), accelerator: 'CmdOrCtrl+X', enabled },
+      copy,
+      { id: 'paste', label: t('Paste'), accelerator: 'CmdOrCtrl+V' },
+      { type: 'separator' },
+      { id: 'selectAll', label: t('Select all'), accelerator: 'CmdOrCtrl+A' },
+    ]
+    const items = isField === true ? ofField : [copy]
     const pick = await platform.menus.popup(ctl.win, items, at(x, origin.x), at(y, origin.y))
-    if (pick === 'copy') view.edit('copy')
+    if (pick === 'cut' || pick === 'copy' || pick === 'paste' || pick === 'selectAll') view.edit(pick)
   })
 
   notice('page:typing', CONTENT, ({ ctl }) => {

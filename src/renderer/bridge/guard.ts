@@ -26,11 +26,13 @@ export function guardPage(start: BridgeStart, line: Line, previews: Previews | n
     })
   }
   afterPage('contextmenu', (event) => {
-    if (event.defaultPrevented || isEditable(event.target)) return
+    const { target, clientX: x, clientY: y } = event
+    const isField = isEditable(target)
+    // where spelling is checked the browser's menu has what was meant
+    if (event.defaultPrevented || (isField && (target as HTMLElement).spellcheck)) return
     event.preventDefault()
-    if (String(getSelection()) !== '') {
-      line.notify('page:selectionMenu', { x: event.clientX, y: event.clientY })
-    }
+    const hasWords = String(getSelection()) !== ''
+    if (hasWords || isField) line.notify('page:selectionMenu', { x, y, hasWords, isField })
   })
 }
 
