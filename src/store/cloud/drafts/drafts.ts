@@ -330,7 +330,7 @@ export class PersonalDrafts {
   }
 
   async #registerAlone(fileKey: string): Promise<boolean> {
-    const { host, links, uploads } = this.parts
+    const { host, links, uploads, sharing } = this.parts
     const meta = host.getMeta(fileKey)
     const place = meta && placeOf(meta)
     const { uid } = place ?? {}
@@ -343,7 +343,8 @@ export class PersonalDrafts {
       links.join(fileKey)
       return true
     }
-    const spare = (await this.#twins.isSpare(fileKey, place)) ? place.key : null
+    // in a browser another page may have it open just now
+    const spare = !sharing && (await this.#twins.isSpare(fileKey, place)) ? place.key : null
     const twin = spare && (await this.#twins.find(spare))
     if (twin) return this.#twins.takeOver(fileKey, place, twin)
     const key = place.key ?? links.newRoomKey(fileKey)
