@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { moved, rotation } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY, moved, rotation } from '../../src/shared/geometry/matrix.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import type { PointerInput } from '../kernel.ts'
 import { type Handle, selectionBox } from './box.ts'
@@ -19,17 +19,21 @@ const layers = {
   ],
   // the second one lies in a group of its own
   nested: [{}, turned],
+  // in a group that lies on its side itself
+  onSide: [{}, turned, { ...turned, transform: aslant(210, 20) }],
 } satisfies Record<string, Parameters<typeof layer>[3][]>
 
 /** The bounds of a group before and after a drag of one of its sides. */
 function pull(handle: Handle, by: number, inside: keyof typeof layers = 'mixed') {
   const group = { type: 'FRAME', resizeToFit: true }
-  const home = (i: number) => (i && inside === 'nested' ? '1:9' : '1:1')
+  const isNested = inside === 'nested' || inside === 'onSide'
+  const home = (i: number) => (i && isNested ? '1:9' : '1:1')
+  const transform = inside === 'onSide' ? { m00: 0, m01: 1, m02: 200, m10: -1, m11: 0, m12: 300 } : IDENTITY
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', group),
-      ...(inside === 'nested' ? [layer('1:9', '1:1', '#', group)] : []),
-      ...layers[inside].map((fields, i) => layer(`1:${i + 2}`, home(i), '!"'[i]!, fields)),
+      ...(isNested ? [layer('1:9', '1:1', '#', { ...group, transform })] : []),
+      ...layers[inside].map((fields, i) => layer(`1:${i + 2}`, home(i), '!"#'[i]!, fields)),
     ),
   )
   engine.setSelection(['1:1'])
@@ -51,6 +55,8 @@ test.each([
   ['top', 'lines', { x: 0, y: -1 }, 20, { y: -20 }],
   ['right', 'nested', { x: 1, y: 0 }, 60, { x: 60 }],
   ['top', 'nested', { x: 0, y: -1 }, -60, { y: 60 }],
+  ['right', 'onSide', { x: 1, y: 0 }, 60, { x: 60 }],
+  ['left', 'onSide', { x: -1, y: 0 }, -60, { x: 60 }],
 ] as const)('the %s side of a group is pulled alone (%s)', (_, inside, handle, by, grown) => {
   const { before, after } = pull(handle, by, inside)
   const [x, y] = ['x' in grown ? grown.x : 0, 'y' in grown ? grown.y : 0]

@@ -90,9 +90,16 @@ function boxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vecto
     const { size, transform: m } = start.get(node) ?? node.rec
     if (!size || !m) return []
     const isAslant = !isLine(size) && Math.min(Math.hypot(m.m00, m.m11), Math.hypot(m.m01, m.m10)) > 1e-6
-    return [{ node, size, m, turned: isAslant || isStiff(node, start, pulled), box: placedBox(m, size) }]
+    const isStill = isAslant || isStiff(node, start, pulledIn(m, pulled))
+    return [{ node, size, m, turned: isStill, box: placedBox(m, size) }]
   })
 }
+
+/** The same side as a layer sees it that is mirrored or lies on its side. */
+const pulledIn = ({ m00, m01, m10, m11 }: Matrix, { x, y }: Vector): Vector => ({
+  x: Math.round(m00 * x + m10 * y),
+  y: Math.round(m01 * x + m11 * y),
+})
 
 function isStiff(node: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): boolean {
   if (!isSizedByContent(node) || !node.nodes.length) return false
@@ -133,7 +140,7 @@ export function stretchAlong(
   for (const { node, size, m, turned } of layers) {
     const next = stretched(size, m, stretch, turned)
     write.setRecord(node, next)
-    if (isSizedByContent(node)) stretchAlong(write, node, start, next.size, pulled)
+    if (isSizedByContent(node)) stretchAlong(write, node, start, next.size, pulledIn(m, pulled))
   }
 }
 
