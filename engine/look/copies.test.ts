@@ -22,20 +22,20 @@ beforeAll(async () => {
   )
 }, 60_000)
 
-const photo = (): Picture => ({
-  width: SIDE,
-  height: SIDE,
-  held: SIDE,
+const photo = (side = SIDE): Picture => ({
+  width: side,
+  height: side,
+  held: side,
   source: {} as ImageBitmap,
   image: null,
   flags: 0,
 })
 
-test('of many large photos that are drawn together none becomes a thumbnail, and they come to rest', () => {
-  const photos = Array.from({ length: 20 }, photo)
-  const sides = () => photos.map((each) => imageFor(each, true, SIDE, false)!.width())
+test('of many large photos that are drawn together, icons among them, none becomes a thumbnail, and they come to rest', () => {
+  const all = Array.from({ length: 220 }, (_, i) => photo(i < 200 ? 64 : SIDE))
+  const sides = () => all.map((each) => imageFor(each, true, each.held, false)!.width() / each.width)
   sides()
-  expect(Math.min(...sides())).toBe(SIDE / 2)
+  expect(Math.min(...sides())).toBe(0.5)
   const before = copyShortages()
   expect(sides()).toEqual(sides())
   expect(copyShortages()).toBe(before)

@@ -83,8 +83,10 @@ function makeRoom(needed: number, keep: Picture, exact: boolean): boolean {
   }
   const together = roomFor(MOST_AT_ONCE)
   if (!exact && bytes + needed > together) {
-    // each has the same share: the ones that were drawn first leave more than crumbs to the last
-    const share = together / [...copies.values()].filter(({ used }) => used > since).length
+    // the ones that were drawn first leave more than crumbs to the last
+    const drawn = [...copies].filter(([, { used }]) => used > since)
+    const taken = drawn.map(([picture, { rasters }]) => (picture === keep ? needed : bytesOf(rasters)))
+    const share = fairShare(taken, together)
     if (needed <= share)
       for (const [picture, { rasters }] of copies) {
         if (bytes + needed <= together) break
@@ -93,6 +95,17 @@ function makeRoom(needed: number, keep: Picture, exact: boolean): boolean {
   }
   if (bytes < before) shortages++
   return exact || bytes + needed <= together
+}
+
+/** What each may take of some room: the same, after those that need less. */
+function fairShare(all: readonly number[], room: number): number {
+  let [left, count] = [room, all.length]
+  for (const needed of all.toSorted((a, b) => a - b)) {
+    if (needed > left / count) break
+    left -= needed
+    count--
+  }
+  return left / Math.max(1, count)
 }
 
 const bytesOf = (rasters: Copies['rasters']): number =>
