@@ -88,20 +88,17 @@ export const LOOKS_ON = {
   develops: false,
 } as const
 
-export function within(access: Access, { role, seat, settings }: Bounds): Access {
+/** What somebody's seat leaves of their rights. */
+export function seated(access: Access, { role, seat }: Pick<Bounds, 'role' | 'seat'>): Access {
   const { rights, file } = access
-  const isLow = seat !== null && !canWorkOn(file.editor_type, seat)
-  const lowered =
-    isLow && rights.canEdit
-      ? {
-          ...rights,
-          role: 'viewer' as const,
-          canEdit: false,
-          canShare: false,
-          canManage: role === 'admin',
-          capped: 'seat' as const,
-        }
-      : rights
+  if (seat === null || canWorkOn(file.editor_type, seat) || !rights.canEdit) return access
+  const lowered = { ...LOOKS_ON, canManage: role === 'admin', capped: 'seat' as const }
+  return { ...access, rights: { ...rights, ...lowered } }
+}
+
+export function within(access: Access, bounds: Bounds): Access {
+  const { role, seat, settings } = bounds
+  const { rights: lowered } = seated(access, bounds)
   const develops = lowered.canDevMode && (seat === 'dev' || seat === 'full')
   const { fileExporting } = settings
   const keeps =

@@ -1,9 +1,18 @@
-import type { Seat } from '../../src/shared/cloud/orgs/records.ts'
+import type { OrgRole, Seat } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
 
 /** Which seats change which files. */
 export const canWorkOn = (type: 'design' | 'buzz', seat: Seat): boolean =>
   seat === 'full' || (type === 'buzz' && seat === 'collab')
+
+/** Somebody's place in each of their organisations. */
+export async function seatsOf(db: Db, userId: string): Promise<Map<string, { role: OrgRole; seat: Seat }>> {
+  const rows = await db.all<{ id: string; role: OrgRole; seat: Seat }>(
+    'SELECT org_id AS id, role, seat FROM org_people WHERE user_id = $1',
+    [userId],
+  )
+  return new Map(rows.map(({ id, ...place }) => [id, place]))
+}
 
 /**
  * Organisations that keep somebody's work with themselves: what lies elsewhere, its people only look at. Settings hold

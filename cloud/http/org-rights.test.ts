@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { memberRoutes } from '../../src/shared/cloud/admin-routes.ts'
 import { newRoomKey } from '../../src/shared/cloud/keys.ts'
 import type { orgRoutes } from '../../src/shared/cloud/org-routes.ts'
+import type { Seat } from '../../src/shared/cloud/orgs/records.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { organisation, type Place } from '../testing/organisation.ts'
 import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -211,6 +212,23 @@ it('gives no folder to seats that may only look, nor the designs in one to a sea
   expect([moved.json.code, (await inTrash()).json.code]).toEqual(['seat_required', 'seat_required'])
   await cloud.service.db.all("UPDATE files SET editor_type = 'buzz' WHERE key = $1", [design])
   expect((await inTrash()).status).toBe(200)
+})
+
+it('lists files with what somebody’s seat lets them do', async () => {
+  const { org, project } = await organisation(cloud)
+  for (const editor_type of ['design', 'buzz'])
+    await cloud.addFile({ org_id: org, folder_id: project, editor_type, name: editor_type })
+  const edited = async (seat: Seat) => {
+    const body = { userIds: [cloud.people.editor.id], seat }
+    await cloud.call('owner', 'PATCH /orgs/:org/admin/people', { params: { org }, body })
+    const { json } = await cloud.call('editor', 'GET /projects/:project/files', { params: { project } })
+    return json.files.flatMap(({ name, access }) => (access.canEdit ? [name] : [])).sort()
+  }
+  expect([await edited('dev'), await edited('collab'), await edited('full')]).toEqual([
+    [],
+    ['buzz'],
+    ['buzz', 'design'],
+  ])
 })
 
 it('lists somebody’s own file wherever a colleague put it, until it lies in the trash', async () => {

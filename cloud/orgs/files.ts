@@ -1,10 +1,10 @@
 import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
-import { boundsOf, outside } from '../access/bounds.ts'
+import { boundsOf, outside, seated } from '../access/bounds.ts'
 import { closeForbidden } from '../access/forbidden.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
-import { keepersOf } from '../access/seats.ts'
+import { keepersOf, seatsOf } from '../access/seats.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db, Value } from '../engines/db.ts'
 import { dropPreviews } from '../files/previews.ts'
@@ -130,18 +130,15 @@ export async function filesWhere(
     [user.id, ...args],
   )
   const shown = rows.filter(shows)
-  const keepers = await keepersOf(service.db, user.id)
+  const [keepers, seats] = await Promise.all([keepersOf(service.db, user.id), seatsOf(service.db, user.id)])
+  const accessTo = (row: JudgedRow) => {
+    const access = judge(service, { id: user.id, guest: false }, row)
+    return outside(seated(access, seats.get(row.org_id ?? '') ?? { role: null, seat: null }), keepers)
+  }
   return shown.map(({ owner_name, team_id, pictured_at, branch_count, ...row }) => ({
     // the owner of a suspended account keeps nobody from the list
     ...cloudFile(
-      outside(
-        judge(
-          service,
-          { id: user.id, guest: false },
-          { ...row, place: placeIn(row.folder_id ?? ''), owner_suspended_at: null },
-        ),
-        keepers,
-      ),
+      accessTo({ ...row, place: placeIn(row.folder_id ?? ''), owner_suspended_at: null }),
       owner_name,
     ),
     orgId: row.org_id ?? '',
