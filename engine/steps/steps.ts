@@ -484,7 +484,7 @@ export class Steps {
     if (!whole) storeLayout(doc, trace)
     trimTrace(trace)
     if (!trace.size) return null
-    shiftBack(doc, made, trace)
+    noteLaidBack(doc, made, trace)
     restampEdited(doc, trace)
     const edits = KeptEdits.of(trace)
     return { edits, ...messageOf(doc, trace, edits) }
@@ -532,15 +532,20 @@ export class Steps {
   }
 }
 
-/** What fitting had added to the places of groups goes with a step, so it comes again with that. */
-function shiftBack(doc: Doc, made: Edits, undone: Trace) {
-  for (const [key, { shift }] of made) {
-    const group = shift && doc.node(key)
-    const notes = group && undone.get(group)
+/**
+ * What only layout did in a step is nobody's doing when that is undone, either. What fitting had added to the places of
+ * groups goes with the step, so it comes again with that.
+ */
+function noteLaidBack(doc: Doc, made: Edits, undone: Trace) {
+  for (const [key, { shift, laid }] of made) {
+    const node = (shift || laid) && doc.node(key)
+    const notes = node && undone.get(node)
     if (!notes) continue
+    notes.laid ??= laid
+    if (!shift) continue
     const { x, y } = notes.shift ?? { x: 0, y: 0 }
     notes.shift = { x: x - shift.x, y: y - shift.y }
-    notes.put = group.nodes.flatMap((child) => (undone.has(child) ? [] : child.key))
+    notes.put = node.nodes.flatMap((child) => (undone.has(child) ? [] : child.key))
   }
 }
 

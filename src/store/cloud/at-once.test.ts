@@ -253,3 +253,26 @@ test.each([
   ])
     expect(await atOnce(acts)).toEqual([expected, expected])
 })
+
+test.each([
+  [set('1:41', { fontSize: 30 }), set('1:1', { size: { x: 350, y: 310 } })],
+  [set('1:6', { size: { x: 340, y: 340 } }), drag(7, 6, '1:60')],
+  [drag(-30, 10, '1:50'), drag(-8, 15, '1:51')],
+])('what somebody does stays while a colleague undoes something beside it', async (undone, done) => {
+  for (const isFirst of [true, false]) {
+    const [ada, ben] = [new Person(50, start), new Person(51, start)]
+    const meeting = new Meeting(isFirst ? [ada, ben] : [ben, ada])
+    undone.run(ada.engine)
+    await ada.save()
+    await meeting.end()
+    for (const person of meeting.people) person.show()
+    ada.engine.undo()
+    done.run(ben.engine)
+    for (const person of meeting.people) await person.save()
+    await meeting.end()
+    for (const person of meeting.people) {
+      person.show()
+      expect(seenBy(person.engine).join('\n')).toBe(oneAfterAnother(done))
+    }
+  }
+})
