@@ -120,7 +120,8 @@ export class Account {
       ? { ...this.#accounts.state, server: this.#server, google: this.#google }
       : { ...NOBODY, lastServer: this.#needs.settings.read().lastServer }
     const state = this.#wentIdle && !own.user ? { ...own, wentIdle: true } : own
-    return this.#joining?.state.signingIn ? { ...state, signingIn: true } : state
+    const joining = this.#joining?.state
+    return joining?.signingIn ? { ...state, signingIn: true, logInAddress: joining.logInAddress } : state
   }
 
   get session(): AccountSession | null {

@@ -51,6 +51,7 @@ export class Accounts {
   #loading: Promise<void> | null = null
   #isLoaded = false
   #signIn: AbortController | null = null
+  #logInAddress: string | null = null
   #line: Promise<unknown> = Promise.resolve()
   #token: string | null = null
   readonly #pictures: Pictures
@@ -67,6 +68,7 @@ export class Accounts {
       user: current && view(current),
       accounts: this.#list.all().map(view),
       signingIn: this.#signIn !== null,
+      ...(this.#signIn && this.#logInAddress && { logInAddress: this.#logInAddress }),
       server: this.parts.server,
       ...(this.parts.file.notKept && { notKept: true }),
     }
@@ -134,6 +136,7 @@ export class Accounts {
     this.#signIn?.abort()
     const own = new AbortController()
     this.#signIn = own
+    this.#logInAddress = null
     this.#tell()
     const end = () => {
       if (this.#signIn === own) this.#signIn = null
@@ -143,7 +146,11 @@ export class Accounts {
       const session = await signInWithBrowser({
         ...options,
         server,
-        openBrowser,
+        openBrowser: (address) => {
+          this.#logInAddress = address
+          this.#tell()
+          openBrowser(address)
+        },
         signal: own.signal,
         fetch: (address, request) => this.#send(address, request),
       })

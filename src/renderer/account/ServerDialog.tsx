@@ -2,6 +2,8 @@ import { useState } from 'react'
 import { Banner, Button, Dialog, TextInput, useT } from '../design/index.ts'
 import { accountBridge, isDesktopAccount } from './api.ts'
 import './account.css'
+import { LogInElsewhere } from './LogInElsewhere.tsx'
+import { useAccount } from './use-account.ts'
 
 /** Where `npm run cloud` puts a service on this computer. */
 const OWN_SERVER = 'http://127.0.0.1:8790'
@@ -18,6 +20,7 @@ export function ServerDialog({ server, onClose }: ServerDialogProps) {
   const [isWaiting, setWaiting] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
+  const { state } = useAccount()
   const account = accountBridge()
   const close = () => {
     if (isWaiting) void account?.cancelSignIn()
@@ -65,7 +68,12 @@ export function ServerDialog({ server, onClose }: ServerDialogProps) {
             autoFocus
           />
         </label>
-        {isWaiting && <p className="account-quiet">{t('Finish logging in in the window that opened.')}</p>}
+        {isWaiting && (
+          <>
+            <p className="account-quiet">{t('Finish logging in in the window that opened.')}</p>
+            <LogInElsewhere address={state?.logInAddress} />
+          </>
+        )}
         {error !== null && <Banner tone="danger">{error}</Banner>}
       </div>
     </Dialog>

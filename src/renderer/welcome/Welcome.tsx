@@ -1,4 +1,5 @@
 import type { AccountState } from '../../shared/account/state.ts'
+import { LogInElsewhere } from '../account/LogInElsewhere.tsx'
 import { welcomeScreen } from '../boot/account.ts'
 import { Banner, Button, Icon, Spinner, useT } from '../design/index.ts'
 import './welcome.css'
@@ -79,6 +80,7 @@ export function Welcome({ state, method, error, version, onSignIn, onCancel, ...
             <Spinner size={24} />
             <p>{t(method === 'sso' ? WELCOME_TEXT.waitingSso : waiting)}</p>
             <p className="welcome-quiet">{t(WELCOME_TEXT.waitingNote)}</p>
+            <LogInElsewhere address={state?.logInAddress} />
             <Button size="large" data-welcome-cancel="" onClick={onCancel}>
               {t(WELCOME_TEXT.cancel)}
             </Button>

@@ -8,6 +8,8 @@ export interface AccountState {
   user: AccountUser | null
   accounts: AccountUser[]
   signingIn: boolean
+  /** The page to log in on that the browser was to open, for whoever sees none. */
+  logInAddress?: string
   /** The server that people sign in to; null while this installation has none. */
   server: string | null
   /** The one that they last left. */

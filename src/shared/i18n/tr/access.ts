@@ -56,6 +56,9 @@ export const access: Catalogue = {
   'Waiting for Google…': 'Google bekleniyor…',
   'Waiting for single sign-on…': 'Tek oturum açma bekleniyor…',
   'Finish logging in in the window that opened.': 'Açılan pencerede girişi tamamla.',
+  'Copy address': 'Adresi kopyala',
+  'No window? Open this address in a browser on this computer:':
+    'Pencere açılmadı mı? Bu adresi bu bilgisayardaki bir tarayıcıda aç:',
   'Are you still there?': 'Hâlâ orada mısın?',
   'For your security, you’ll be logged out in {n} seconds because you’ve been inactive.':
     'Etkin olmadığın için güvenliğin adına {n} saniye içinde oturumun kapatılacak.',
