@@ -1,17 +1,15 @@
 /** The file browser's keys, and the guards they share with the application's menu bar. */
 import { latinKey } from '../../shared/shortcuts/latin-key.ts'
+import { BESIDE_FILES, TYPED_IN } from '../design/overlay/keyboard.ts'
 import type { Browser } from './browser.ts'
 import { itemsMenu, run, runMenuCommand, trashSelected } from './commands.ts'
 import { clickSelect, focusStart, isMoveKey, moveFocus } from './selection.ts'
-
-const TEXT = 'input, textarea, [contenteditable="true"]'
-const ELSEWHERE = `${TEXT}, [role="dialog"], [role="menu"], #ds-overlays, [data-holds-focus]`
 
 /** Somebody types, or answers a question: items must not feel it. */
 export const isElsewhere = (browser: Browser, target: EventTarget | null): boolean => {
   const { dialog, menu } = browser.state
   if (dialog || menu) return true
-  return target instanceof Element && target.closest(ELSEWHERE) !== null
+  return target instanceof Element && target.closest(BESIDE_FILES) !== null
 }
 
 const FOR_ITEMS = ['Backspace', 'Delete', 'F2', 'ContextMenu', 'F10']
@@ -77,7 +75,7 @@ const onButton = (target: EventTarget | null) =>
 export function onMenuCommand(browser: Browser, id: string): void {
   const focused = document.activeElement
   const edits = id === 'edit.select-all' || id === 'edit.delete'
-  if (edits && focused?.matches(TEXT)) {
+  if (edits && focused?.matches(TYPED_IN)) {
     document.execCommand(id === 'edit.delete' ? 'delete' : 'selectAll')
   } else if (!isElsewhere(browser, focused)) void runMenuCommand(browser, id)
 }

@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, type RefObject, useContext, useEffect, useRef, useState } from 'react'
+import { AROUND_OPENERS, CANVAS_TEXT } from './keyboard.ts'
 
 const FOCUSABLE =
   'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable="true"], [contenteditable=""]'
@@ -46,9 +47,7 @@ export function focusOpener(opener: HTMLElement | null): void {
 }
 
 /** A canvas, or the text that is written on one. */
-const CANVAS = 'canvas, [data-canvas-text]'
-/** What holds the keyboard while people work in it. */
-const HELD = '#ds-overlays, [role="dialog"], [data-holds-focus]'
+const CANVAS = `canvas, ${CANVAS_TEXT}`
 
 /**
  * A menu's button, which has the keyboard again when the menu closes. Whoever came from a canvas by mouse goes on there:
@@ -61,7 +60,7 @@ export function useMenuOpener() {
     button,
     onPointerDown: () => {
       const active = document.activeElement as HTMLElement | null
-      const isFromCanvas = active?.matches(CANVAS) && !button.current?.closest(HELD)
+      const isFromCanvas = active?.matches(CANVAS) && !button.current?.closest(AROUND_OPENERS)
       canvas.current = isFromCanvas ? active : null
     },
     giveBack: () => {

@@ -1,12 +1,4 @@
-/**
- * Whatever people work in for a while. A chat isn't a window, and holds the keyboard like one; beside a window that
- * leaves it, people go on working behind.
- */
-const HOLDERS = '[role="dialog"]:not([data-leaves-focus]), [data-holds-focus]'
-/** What floats over a window belongs to whoever opened it. */
-const FLOATS = '#ds-overlays, [role="menu"]'
-
-const WORKED_IN = `${HOLDERS}, ${FLOATS}, input, textarea, [contenteditable="true"]`
+import { FLOATS, HOLDERS, WORKED_IN } from './keyboard.ts'
 
 /** Whether it can't have the keyboard any more: it was taken away, switched off or hidden. */
 const isGone = (element: HTMLElement): boolean =>

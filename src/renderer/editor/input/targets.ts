@@ -1,3 +1,4 @@
+import { CANVAS_TEXT, OVER_CANVAS } from '../../design/overlay/keyboard.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isCanvasCovered } from '../places.ts'
 
@@ -12,10 +13,9 @@ export function isEditable(target: EventTarget | null): boolean {
   return at !== null && ((at as HTMLElement).isContentEditable || at.matches(`${TEXT_INPUTS}, textarea`))
 }
 
-const OVERLAYS = '#ds-overlays, [role=dialog]:not([data-leaves-focus]), [role=menu], .transfers'
-
 /** Dialogs, popovers and menus. Windows that leave the keyboard to the canvas stand beside it, as panels do. */
-export const inOverlay = (target: EventTarget | null): boolean => element(target)?.closest(OVERLAYS) != null
+export const inOverlay = (target: EventTarget | null): boolean =>
+  element(target)?.closest(OVER_CANVAS) != null
 
 /** Popovers leave the editor beside them in use; dialogs and menus don't. */
 export const inPopover = (target: EventTarget | null): boolean =>
@@ -46,4 +46,4 @@ export const isControl = (target: EventTarget | null): boolean =>
 
 /** Whether the text that has the keyboard is a text layer on the canvas. */
 export const isCanvasText = (target: EventTarget | null): boolean =>
-  element(target)?.closest('[data-canvas-text]') != null
+  element(target)?.closest(CANVAS_TEXT) != null

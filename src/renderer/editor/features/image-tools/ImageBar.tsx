@@ -12,6 +12,7 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
+import { OVER_TOOLS } from '../../../design/overlay/keyboard.ts'
 import { timeLeftText } from '../../../transfers/texts.ts'
 import {
   useEditor,
@@ -195,8 +196,6 @@ export function CloseButton({ tools, children }: { tools: ImageTools; children?:
     </>
   )
 }
-
-const OVER_TOOLS = '[role="dialog"]:not([data-leaves-focus]), [role="menu"], [role="listbox"]'
 
 /** Enter does what the open tool is for, Escape leaves it, wherever the keyboard is; fields keep their own Enter. */
 export function useToolKeys(tools: ImageTools, apply: () => void, cancel = () => tools.close()) {
