@@ -204,6 +204,24 @@ test('letters go into the text that is written, whatever was opened or moved bes
   expect((await read(page, text))?.textData?.characters).toBe('Go on!')
 })
 
+test('a text goes on with what is typed after a press on the panel beside it', async () => {
+  const editor = await openEditor(app, 'Beside')
+  const { page } = editor
+  const { keyboard } = app.window
+  await keyboard.press('t')
+  await editor.click(400, 300)
+  await keyboard.type('Tea')
+  const text = await page.evaluate(() => window.__quorixEditor!.engine.textEdit!.ref)
+  const written = async () => (await read(page, text))?.textData?.characters
+  await page.getByText('Typography', { exact: true }).click()
+  await keyboard.type(' v2')
+  await expect.poll(written).toBe('Tea v2')
+  await page.getByRole('radio', { name: 'Align center' }).click()
+  for (const key of ['Backspace', 'r', 'Enter', 'Space', 'p']) await keyboard.press(key)
+  await expect.poll(written).toBe('Tea vr\n p')
+  expect(await read(page, text)).toMatchObject({ textAlignHorizontal: 'CENTER' })
+})
+
 test('texts of several sizes grow from their own', async () => {
   const editor = await openEditor(app, 'Sizes')
   const { page } = editor

@@ -223,12 +223,25 @@ export function attachKeyboard(ed: EditorController): () => void {
     event.stopImmediatePropagation()
   }
 
+  /** While a text is written, a press on a panel's words or buttons is no farewell: the next letters go on with it. */
+  const goesOnWriting = (event: KeyboardEvent): boolean => {
+    const { target, code, ctrlKey, metaKey } = event
+    if (!ed.engine.textEdit || code === 'Tab' || isOffCanvas(ed, target) || isEditable(target)) return false
+    // words that are marked in a chat can be copied
+    if ((ctrlKey || metaKey) && inChat(placeOf(event))) return false
+    return target === document.body || (target !== ed.canvas && pressed.includes(target!))
+  }
+
   const down = (event: KeyboardEvent) => {
     if (event.code === 'Tab') pressed = []
     if (ed.engine.destroyed || inPrototype(ed, event.target)) return
     if (event.isComposing || event.defaultPrevented) return
     const { target } = event
-    if (isEditable(target) ? isResting(target) : inPopover(target)) {
+    if (goesOnWriting(event)) {
+      // in time for the letter of this very press
+      ed.focusCanvas()
+      if (ed.engineKey('down', event, modifiersOf(event)) || runFromText(ed, event)) event.preventDefault()
+    } else if (isEditable(target) ? isResting(target) : inPopover(target)) {
       if (travel(event)) event.preventDefault()
     } else if (!isEditable(target) && !inOverlay(target) && take(event)) event.preventDefault()
   }
