@@ -270,7 +270,8 @@ test('a refused upload is tried again when its file is next opened, and not befo
 })
 
 test('a page of a browser says what another one heard of a file, and leaves its link to that', async () => {
-  const there = start({ links: { plan: RECORD } }, SERVICE, () => false)
+  let isMine = false
+  const there = start({ links: { plan: RECORD } }, SERVICE, () => isMine)
   await there.links.setSession(SESSION)
   there.links.hearElsewhere('plan', { ...RECORD, since: 9, locked: true })
   expect([there.links.state('plan').locked, there.links.isClosed('plan')]).toEqual([true, true])
@@ -280,6 +281,12 @@ test('a page of a browser says what another one heard of a file, and leaves its 
   expect(there.links.state('plan').locked).toBe(false)
   there.links.hearElsewhere('plan', null)
   expect(there.links.state('plan').shared).toBe(false)
+  // what it hears itself afterwards is newer
+  isMine = true
+  there.links.join('plan')
+  there.links.part('plan')
+  isMine = false
+  expect(there.links.state('plan').shared).toBe(true)
   await there.links.close()
   expect([there.rooms.length, there.states.at(-1)!.links.plan!.since]).toEqual([0, 3])
 })

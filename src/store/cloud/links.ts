@@ -526,6 +526,8 @@ export class CloudLinks {
     if (!record || !this.signedIn || this.#live.has(fileKey) || this.#closed.has(fileKey)) return
     // work of one account must not reach the room as another's
     if (!this.isOwn(record) || !this.mayChange(fileKey)) return
+    // from here on this page hears it itself
+    this.#elsewhere.delete(fileKey)
     const { host } = this
     const link: RoomLink = new RoomLink({
       ...host.file(fileKey),
