@@ -223,12 +223,17 @@ export function attachKeyboard(ed: EditorController): () => void {
     event.stopImmediatePropagation()
   }
 
-  /** While a text is written, a press on a panel's words or buttons is no farewell: the next letters go on with it. */
+  /**
+   * While a text is written, a press on a panel's words or buttons is no farewell: the next keys go on with it. A popover
+   * that was opened meanwhile has the keyboard, but no use for letters.
+   */
   const goesOnWriting = (event: KeyboardEvent): boolean => {
-    const { target, code, ctrlKey, metaKey } = event
-    if (!ed.engine.textEdit || code === 'Tab' || isOffCanvas(ed, target) || isEditable(target)) return false
+    const { target, code, key, ctrlKey, metaKey } = event
+    if (!ed.engine.textEdit || isEditable(target) || code === 'Tab') return false
+    const isHeld = ctrlKey || metaKey
+    if (inPopover(target)) return key.length === 1 && code !== 'Space' && !isHeld
     // words that are marked in a chat can be copied
-    if ((ctrlKey || metaKey) && inChat(placeOf(event))) return false
+    if (isOffCanvas(ed, target) || (isHeld && inChat(placeOf(event)))) return false
     return target === document.body || (target !== ed.canvas && pressed.includes(target!))
   }
 
