@@ -235,6 +235,8 @@ test('an update changes the designs with a status that look different after it, 
     b.applyChanges({ type: 'NODE_CHANGES', sessionID: 5, nodeChanges } as never, by)
   }
   mark(now + 100, 'user')
+  // a mode that no design was in before
+  run(a.engine, 'ADD_VARIABLE_MODE', { collection: a.engine.variableCollections()[0]!.id, name: 'Square' })
   b.updateAssets(a.publish(), { libraryKey: 'A' })
   expect(changed()).toEqual([])
   a.change(32)

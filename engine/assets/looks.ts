@@ -1,20 +1,37 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
+import { readCollection, readValues } from '../../src/shared/variables/records.ts'
 import { mainAround, variantsIn } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { contentText } from './content.ts'
 
-/** What decides how an asset shows: its content, and first values that its set has for it. */
-const lookOf = (asset: DocNode) => [
-  contentText(asset),
-  isComponentSet(asset.parent) ? asset.parent!.rec.componentPropDefs : undefined,
-]
+type Look = ReadonlyMap<string, unknown>
+
+/**
+ * What decides how an asset shows, in parts: its content, and first values that its set has for it. Of variables and
+ * collections each mode is one: no design is in a new mode yet.
+ */
+function lookOf(asset: DocNode): Look {
+  const { rec, parent } = asset
+  if (rec.type === 'VARIABLE') return readValues(rec.variableDataValues)
+  if (rec.type === 'VARIABLE_SET') {
+    const { modes, defaultMode } = readCollection(rec)
+    return new Map([['', defaultMode], ...modes.map(({ id, parentMode = '' }) => [id, parentMode] as const)])
+  }
+  return new Map<string, unknown>([
+    ['content', contentText(asset)],
+    ['properties', isComponentSet(parent) ? parent!.rec.componentPropDefs : undefined],
+  ])
+}
+
+const isOther = (before: Look, now: Look) =>
+  [...before].some(([part, value]) => !sameValue(value, now.get(part)))
 
 /** Tells which layers look different after assets were changed, wherever those lie. */
 export class Looks {
-  readonly #before = new Map<DocNode, ReturnType<typeof lookOf>>()
+  readonly #before = new Map<DocNode, Look>()
 
   constructor(private readonly doc: Doc) {}
 
@@ -32,7 +49,7 @@ export class Looks {
     const found = new Set<DocNode>()
     const assets = new Set<DocNode>()
     for (const [asset, before] of this.#before)
-      if (asset.page && !sameValue(before, lookOf(asset))) assets.add(asset)
+      if (asset.page && isOther(before, lookOf(asset))) assets.add(asset)
     for (const asset of assets)
       for (const user of shelf.users(asset.key)) {
         found.add(user)
