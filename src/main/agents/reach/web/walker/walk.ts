@@ -1,4 +1,4 @@
-import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
+import { type CaptureBox, paints } from '../../../../../shared/agents/capture/box.ts'
 import { fieldTexts } from './fields.ts'
 import { BARE, isBehindLetters, isDrawn, isPainted, linesOfCell, look, PICTURES } from './looks.ts'
 import { isHidden, isOff, place, px } from './measures.ts'
@@ -136,7 +136,10 @@ function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
   if (style.display === 'inline' && parts.length > 1)
     // one that goes on in the next line is a box in each, and what it holds lies above them
     return [
-      ...parts.map((part) => ({ kind, tag, ...place(part), ...look(style, part), children: [] })),
+      ...parts
+        .filter(({ width }) => width >= 1)
+        .map((part): CaptureBox => ({ kind, tag, ...place(part), ...look(style, part), children: [] }))
+        .filter(paints),
       ...children,
     ]
   return [
