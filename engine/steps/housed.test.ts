@@ -209,3 +209,41 @@ test('undo leaves no empty group behind', () => {
   engine.undo()
   expect(groups()).toEqual(regrouped)
 })
+
+const card = { size: { x: 100, y: 40 } }
+const list = { type: 'FRAME', stackMode: 'VERTICAL', stackCounterSizing: 'FIXED', size: { x: 300, y: 40 } }
+const takenOut = (engine: TestEngine) => engine.moveNodes(['1:4'], '0:1', 5)
+const resized = (engine: TestEngine) =>
+  engine.setProps(['1:4'], { size: { x: 222, y: 77 }, stackChildAlignSelf: 'AUTO' })
+
+test.each([
+  ['GROUP', 'taken out', takenOut, [300, 40]],
+  ['GROUP', 'resized', resized, [222, 77]],
+  ['FRAME_SELECTION', 'taken out', takenOut, [300, 40]],
+  ['DETACH_INSTANCE', 'taken out', takenOut, [300, 40]],
+  ['DETACH_INSTANCE', 'resized', resized, [222, 77]],
+] as const)(
+  'a card that fills its list, after %s, and %s by a colleague, keeps its size when that is undone',
+  (name, _, act, size) => {
+    const engine = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { type: 'SYMBOL', ...card }),
+        layer('1:3', '0:1', '"', list),
+        layer('1:4', '1:3', '!', {
+          type: 'INSTANCE',
+          symbolData: { symbolID: '1:1' },
+          stackChildAlignSelf: 'STRETCH',
+          ...card,
+        }),
+      ),
+    )
+    engine.setSelection(['1:4'])
+    engine.runCommand(name)
+    colleague(engine, act)
+    engine.undo()
+    expect(engine.readNode('1:4')!.type).toBe('INSTANCE')
+    expect(box(engine, '1:4').slice(2)).toEqual(size)
+    engine.redo()
+    expect(box(engine, '1:4').slice(2)).toEqual(size)
+  },
+)

@@ -15,7 +15,16 @@ import { nestsDeeper } from './nesting.ts'
 import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
 import { leavesStill } from './still.ts'
-import { changesNothing, dropEmptied, editedSince, overwritten, revert, standsWhole } from './undo.ts'
+import {
+  changesNothing,
+  dropEmptied,
+  editedSince,
+  keepSizesOfOthers,
+  overwritten,
+  revert,
+  sizesOfOthers,
+  standsWhole,
+} from './undo.ts'
 import { Write } from './write.ts'
 
 /** One entry of a history. */
@@ -476,10 +485,12 @@ export class Steps {
     const { doc } = this.host
     const made = kept.unpack()
     const whole = standsWhole(doc, made)
+    const sizes = sizesOfOthers(doc, made)
     revert(doc, made, editedSince(doc, made, theirs))
     // others may have grouped what goes, or what was to come back into its group
     if (!whole) dropEmptied(doc, trace)
     this.host.settle()
+    if (keepSizesOfOthers(doc, sizes)) this.host.settle()
     // then the records are as they were: a size that followed from a variable or a component wasn't in them
     if (!whole) storeLayout(doc, trace)
     trimTrace(trace)

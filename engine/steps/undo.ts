@@ -2,8 +2,14 @@ import { STANDING_FIELDS } from '../../src/shared/components/overrides.ts'
 import { changedItems, sameValue, textsBefore, valueIn, withItems } from '../../src/shared/document/index.ts'
 import { isMain } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
-import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
-import { guidKey, type Matrix, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
+import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
+import {
+  guidKey,
+  type Matrix,
+  type NodeChange,
+  type TextData,
+  type Vector,
+} from '../../src/shared/schema/index.ts'
 import { nameOf } from '../../src/shared/text/clip.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain, endEmptied } from '../doc/layers.ts'
@@ -150,6 +156,41 @@ export function dropEmptied(doc: Doc, undone: Trace) {
     for (const each of tree) tree.push(...each.nodes, ...each.motion)
     for (const each of tree.reverse()) doc.drop(each)
   })
+}
+
+/**
+ * The sizes in which others see layers of a step that they have put elsewhere since, or resized. An instance's record may
+ * say less: it is as large as its component where nothing else sizes it.
+ */
+export function sizesOfOthers(doc: Doc, edits: Edits): Map<DocNode, Vector> {
+  const sizes = new Map<DocNode, Vector>()
+  for (const [key, edit] of edits) {
+    const { before, after } = edit
+    const node = before && doc.node(key)
+    if (!node || (before.type ?? node.type) !== 'INSTANCE') continue
+    const isOurs = !after?.size || !differs(node, after, 'size')
+    const isResized = !isOurs && !followsLayout(node.rec, node.parent?.rec, after, 'size')
+    // what was detached was as large before: where it filled its list, nothing says so any more
+    const isDetached = isOurs && !!after?.size && before.type === 'INSTANCE'
+    if (isResized || isDetached || isHoused(node, edit)) sizes.set(node, node.size)
+  }
+  return sizes
+}
+
+/** Gives instances these sizes where nothing around them says another. True when that changes one. */
+export function keepSizesOfOthers(doc: Doc, sizes: ReadonlyMap<DocNode, Vector>): boolean {
+  let isChanged = false
+  for (const [node, { x, y }] of sizes) {
+    if (doc.node(node.key) !== node || node.type !== 'INSTANCE') continue
+    const now = node.size
+    const isFixed = (axis: 'x' | 'y') =>
+      sizingOf(node.rec as SizingNode, node.parent?.rec as SizingNode, axis) !== 'FILL'
+    const size = { x: isFixed('x') ? x : now.x, y: isFixed('y') ? y : now.y }
+    if (Math.abs(size.x - now.x) < 0.001 && Math.abs(size.y - now.y) < 0.001) continue
+    doc.assign(node, hooks.ownFields(node.rec, { size }))
+    isChanged = true
+  }
+  return isChanged
 }
 
 /** What makes a layer a component or a set. */
