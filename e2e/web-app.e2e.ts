@@ -184,6 +184,24 @@ test('a tab shows Dev Mode again when it comes back, with what its person may do
   await ben.keyboard.press('Shift+D')
 })
 
+test('an answer in the thread that somebody looks at is read', async () => {
+  const pin = (page: Page) => page.locator('.comment-pin')
+  await ada.keyboard.press('c')
+  await ada.mouse.click(560, 480)
+  await ada.keyboard.type('Blue or green?')
+  await ada.keyboard.press('Enter')
+  await pin(ben).click()
+  await ben.getByText('Blue or green?').last().waitFor()
+  await expect.poll(() => pin(ben).getAttribute('class')).not.toContain('is-unread')
+  await pin(ada).click()
+  await ada.keyboard.type('Green')
+  await ada.keyboard.press('Enter')
+  await ben.getByText('Green', { exact: true }).last().waitFor()
+  await expect.poll(() => pin(ben).getAttribute('class')).not.toContain('is-unread')
+  for (const page of [ada, ben]) await page.keyboard.press('Escape')
+  await ada.keyboard.press('v')
+})
+
 test('a name that is still being typed counts when the tab closes', async () => {
   await ada.getByText('Frame 1').first().dblclick()
   await ada.keyboard.type('Poster')

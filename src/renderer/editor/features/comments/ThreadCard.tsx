@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import {
   type Comment,
   type CommentsState,
@@ -141,6 +141,16 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   useLayoutEffect(() => {
     if (list.current) list.current.scrollTop = list.current.scrollHeight
   }, [count])
+  // what was there is read as the card opens; what arrives later, when somebody sees it
+  const wasRead = useRef(false)
+  useEffect(() => {
+    if (!thread.unread) wasRead.current = true
+    if (!thread.unread || !wasRead.current) return
+    const see = () => document.hasFocus() && void comments.markRead([thread.id], true)
+    see()
+    window.addEventListener('focus', see)
+    return () => window.removeEventListener('focus', see)
+  }, [thread.unread, thread.id, comments])
   const close = () => {
     comments.openThread(null)
     // also when it was opened from the panel: the next key is the canvas's, such as one that takes another tool
