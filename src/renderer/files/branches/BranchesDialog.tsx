@@ -54,15 +54,21 @@ export function BranchesDialog(props: BranchesDialogProps) {
   const t = useT()
   const [tab, setTab] = useState<BranchTab>('active')
   const [list, setList] = useState<readonly BranchRecord[] | null>(null)
+  const [failure, setFailure] = useState<string | null>(null)
   const [renaming, setRenaming] = useState<string | null>(null)
   useEffect(() => {
     let open = true
     const read = () =>
       branches.list(mainFileKey, tab).then(
-        (found) => open && setList(found),
-        () => open && setList([]),
+        (found) => {
+          if (!open) return
+          setList(found)
+          setFailure(null)
+        },
+        (error) => open && setFailure(failureText(error) ?? ''),
       )
     setList(null)
+    setFailure(null)
     void read()
     const stop = branches.watch((event) => event.type !== 'branch.main-changed' && void read())
     return () => {
@@ -117,7 +123,9 @@ export function BranchesDialog(props: BranchesDialogProps) {
         options={TABS.map(({ value, label }) => ({ value, label: t(label) }))}
         onChange={setTab}
       />
-      {!list ? (
+      {failure !== null ? (
+        <EmptyState icon="24.branch" title={failure} />
+      ) : !list ? (
         <div className="branch-wait">
           <Spinner />
         </div>

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { AccountGate } from '../../../account/AccountGate.tsx'
+import { isWebApp } from '../../../boot/web.ts'
 import { Button, Dialog, useT } from '../../../design/index.ts'
 import { PeopleView } from '../../../sharing/PeopleView.tsx'
 import { SharedPeople } from '../../../sharing/people.ts'
@@ -66,10 +67,12 @@ function OpenDialog() {
       onClose={close}
       footer={
         <>
-          {/* one HTML file needs no account */}
-          <Button variant="ghost" icon="24.play" onClick={() => setView('preview')}>
-            {t('Preview')}
-          </Button>
+          {/* one HTML file needs no account; a browser can't make it */}
+          {!isWebApp() && (
+            <Button variant="ghost" icon="24.play" onClick={() => setView('preview')}>
+              {t('Preview')}
+            </Button>
+          )}
           <AccountGate>
             <Button variant="ghost" icon="24.code" onClick={() => setView('embed')}>
               {t('Get embed code')}
