@@ -46,8 +46,11 @@ export function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] 
   if (!chars.trim() || inside.shut || isHidden(style)) return []
   const range = document.createRange()
   range.selectNodeContents(node)
-  // the space after what stands before the words is no part of them
-  if (!isKept) range.setStart(node, node.data.search(/\S/))
+  // the spaces between them and what stands beside them are no part of the words
+  if (!isKept) {
+    range.setStart(node, node.data.search(/\S/))
+    range.setEnd(node, node.data.trimEnd().length)
+  }
   const rect = range.getBoundingClientRect()
   if (rect.width < 1 || rect.height < 1 || isOff(rect)) return []
   const all = [...new Set([...range.getClientRects()].map(({ top }) => Math.round(top)))]
