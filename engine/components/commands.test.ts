@@ -896,3 +896,25 @@ test('instances that are detached at once lay out their list once, and show what
     ),
   ).toEqual(kinds)
 })
+
+test('an instance that edges have sized keeps that size when the group around it is turned', () => {
+  const turned = (by: number) => ({ transform: moved(rotation((by * Math.PI) / 180), 200, 100) })
+  const size = { x: 100, y: 40 }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', size, ...turned(0) }),
+      layer('1:2', '0:1', '"', { type: 'FRAME', size: { x: 400, y: 400 } }),
+      layer('1:3', '1:2', '!', { type: 'FRAME', resizeToFit: true, size, ...turned(0) }),
+      layer('1:4', '1:3', '!', {
+        type: 'INSTANCE',
+        symbolData: { symbolID: '1:1' },
+        horizontalConstraint: 'STRETCH',
+        size,
+      }),
+    ),
+  )
+  engine.setProps(['1:2'], { size: { x: 500, y: 400 } })
+  for (const angle of [45, 90]) engine.setProps(['1:3'], turned(angle))
+  engine.setProps(['1:4'], { name: 'Another name' })
+  expect(engine.readNode('1:4')!.size).toEqual({ x: 200, y: 40 })
+})

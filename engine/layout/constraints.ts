@@ -6,14 +6,17 @@ import { kindOf } from './cell.ts'
 /** Turned by a quarter, or by three of them. */
 export const isQuarterTurned = ({ m00, m11 }: Matrix): boolean => Math.abs(m00) < 1e-9 && Math.abs(m11) < 1e-9
 
-/** Whether a layer lies on its side between the edges that it follows, so that its height goes across. */
-export function isOnSide(transform: Matrix | undefined, parent: Layer | null): boolean {
+/** How a layer lies in the container whose edges it follows: what lies in a group follows those around that. */
+export function lieIn(transform: Matrix, parent: Layer | null): Matrix {
   let full = transform
-  // what lies in a group follows the container around that
-  for (let up = parent; full && up && kindOf(up) === 'GROUP'; up = up.parent)
+  for (let up = parent; up && kindOf(up) === 'GROUP'; up = up.parent)
     full = multiply(up.get('transform'), full)
-  return !!full && isQuarterTurned(full)
+  return full
 }
+
+/** Whether a layer lies on its side between the edges that it follows, so that its height goes across. */
+export const isOnSide = (transform: Matrix | undefined, parent: Layer | null): boolean =>
+  !!transform && isQuarterTurned(lieIn(transform, parent))
 
 /** One side of a child after its container went from `was` to `is`. */
 export function constrain(

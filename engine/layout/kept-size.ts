@@ -1,5 +1,6 @@
 import { overrideAt } from '../../src/shared/components/overrides.ts'
 import { holdsDesigns } from '../../src/shared/document/kinds.ts'
+import { type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type Axis, isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -7,7 +8,8 @@ import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { isOnSide } from './constraints.ts'
+import { kindOf } from './cell.ts'
+import { isOnSide, isQuarterTurned, lieIn } from './constraints.ts'
 import { sizingNode } from './slots.ts'
 
 /**
@@ -94,7 +96,25 @@ export function noteSizes(doc: Doc, node: DocNode, fields: Partial<NodeChange>) 
   if (node.type === 'INSTANCE') {
     if ('size' in fields) forgetSize(doc, node)
     else if (saysSize(fields) || isTurnedOver(node, fields)) noteSize(doc, node)
-  } else if (saysSizeInside(fields)) for (const child of node.nodes) noteSize(doc, child)
+    return
+  }
+  if (saysSizeInside(fields)) for (const child of node.nodes) noteSize(doc, child)
+  if (fields.transform && !isSameTurn(node.transform, fields.transform) && kindOf(node) === 'GROUP') {
+    const [was, is] = [node.transform, fields.transform].map((each) => lieIn(each, node.parent))
+    noteTurned(doc, node, was!, is!)
+  }
+}
+
+const isSameTurn = (a: Matrix, b: Matrix) =>
+  a.m00 === b.m00 && a.m01 === b.m01 && a.m10 === b.m10 && a.m11 === b.m11
+
+/** The same for all that is turned with a group. */
+function noteTurned(doc: Doc, group: DocNode, was: Matrix, is: Matrix) {
+  for (const child of group.nodes) {
+    const [before, after] = [multiply(was, child.transform), multiply(is, child.transform)]
+    if (kindOf(child) === 'GROUP') noteTurned(doc, child, before, after)
+    else if (isQuarterTurned(before) !== isQuarterTurned(after)) noteSize(doc, child)
+  }
 }
 
 /** Whether a layer's other side follows the edges around it from now on. */
