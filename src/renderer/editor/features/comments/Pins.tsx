@@ -148,7 +148,10 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
     pressed.current = null
     if (!moved) return comments.openThread(isOpen ? null : thread.id)
     const { camera } = ed.store
-    void comments.move(thread.id, cluster.x + by.x + camera.x, cluster.y + by.y + camera.y)
+    void comments
+      .move(thread.id, cluster.x + by.x + camera.x, cluster.y + by.y + camera.y)
+      // back where it was, if it may not stay
+      .then(() => setMoved(null))
   }
   const pin = (
     <button
