@@ -17,6 +17,11 @@ type Args = Record<string, unknown>
 /** A call that is older waited for the page. */
 const LATE_MS = 50
 
+/** Whoever was silent for longer may be another by now, or has lost what was read. */
+const FORGOTTEN_MS = 3600_000
+/** The texts of one caller that are remembered. */
+const MOST_TEXTS = 200
+
 /** What the service around the calls knows of them, and hears. */
 export interface CallsHost {
   /** Who calls, as people see it. */
@@ -41,7 +46,7 @@ export class ToolCalls {
   readonly #starts = new Map<string, TurnStart>()
   readonly #outsidePages = new Map<string, string>()
   /** The long texts that an answer, or somebody's own agent, read to their end. */
-  readonly #knownTexts = new Map<string, Set<string>>()
+  readonly #knownTexts = new Map<string, { texts: Set<string>; at: number }>()
   readonly #touched = new Map<string, Set<string>>()
   /** Kept: an import that was made before still looks for all its files again, which takes longer than most tools. */
   #tools: typeof import('./run-tool.ts') | null = null
@@ -82,6 +87,16 @@ export class ToolCalls {
     return touched
   }
 
+  #textsOf(caller: string): Set<string> {
+    const at = Date.now()
+    for (const [name, known] of this.#knownTexts)
+      if (at - known.at > FORGOTTEN_MS) this.#knownTexts.delete(name)
+    const texts = this.#knownTexts.get(caller)?.texts ?? new Set()
+    this.#knownTexts.set(caller, { texts, at })
+    for (const text of texts) if (texts.size > MOST_TEXTS) texts.delete(text)
+    return texts
+  }
+
   /** What the tools of a call work with. */
   env({ turnId, client }: Pick<PageToolCall, 'turnId' | 'client'>, signal?: AbortSignal): ToolEnv {
     const { ed, turns } = this
@@ -92,12 +107,9 @@ export class ToolCalls {
       // it may have been deleted since
       return own && ed.store.pages.some(({ guid }) => guid === own) ? own : null
     }
-    const caller = turnId ?? client
-    const knownTexts = this.#knownTexts.get(caller) ?? new Set()
-    this.#knownTexts.set(caller, knownTexts)
     return {
       ed,
-      knownTexts,
+      knownTexts: this.#textsOf(turnId ?? client),
       write: (_label, fn, refs) => turns.write(turnId, client, fn, { refs, page: page(), signal }),
       page,
       setPage: (chosen) => {

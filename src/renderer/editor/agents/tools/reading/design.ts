@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { describeNode } from '../../../../../shared/agents/schema/index.ts'
-import { LONGEST_ALONE } from '../../../../../shared/agents/schema/limits.ts'
+import { LONGEST_ALONE, LONGEST_TOLD } from '../../../../../shared/agents/schema/limits.ts'
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
 import { isComponent, isComponentSet, isInstance, isText } from '../../../../../shared/document/kinds.ts'
 import { cssOf } from '../../../../../shared/look/css.ts'
@@ -51,7 +51,7 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
     const described = describeNode(node, parent)
     const text = node.textData?.characters ?? ''
     if (!isAlone || text.length > LONGEST_ALONE) return withoutLongText(described)
-    env.knownTexts?.add(text)
+    if (text.length > LONGEST_TOLD) env.knownTexts?.add(text)
     return described
   }
   const describe = ({ node, children }: LayerTree, parent: NodeRecord | null): Described => {

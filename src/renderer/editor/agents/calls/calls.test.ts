@@ -1,0 +1,23 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { agent } from '../tools/fixture.ts'
+import { ToolCalls } from './calls.ts'
+
+afterEach(() => void vi.useRealTimers())
+
+test('an agent of one’s own knows what it read until it was silent for long, a chat’s until its answer ends', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { ed, turns } = await agent()
+  const calls = new ToolCalls(ed, turns, {} as never)
+  const known = (turnId: string | null) => calls.env({ turnId, client: 'Agent' }).knownTexts!
+  for (let i = 0; i < 300; i++) known(null).add(`story ${i}`)
+  known('t1').add('story')
+  expect([known(null).has('story 299'), known(null).has('story 0'), known('t1').size]).toEqual([
+    true,
+    false,
+    1,
+  ])
+  calls.forget('t1')
+  expect(known('t1').size).toBe(0)
+  vi.setSystemTime(Date.now() + 2 * 3600_000)
+  expect(known(null).size).toBe(0)
+})
