@@ -1,4 +1,4 @@
-import { laidBy } from '../../src/shared/document/index.ts'
+import { allLaidBy, laidBy } from '../../src/shared/document/index.ts'
 import { exactMatrix, exactSize, sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import type { ItemChange } from '../../src/shared/schema/index.ts'
@@ -73,17 +73,25 @@ const putIn = (group: DocNode, trace: Trace): string[] =>
 /** Tells which of a step's fields only layout wrote. The places in a flow follow from the order there: they are most. */
 export function laidIn(trace: Trace): ItemChange[] {
   const told: ItemChange[] = []
+  const alike = new Map<string[], string[]>()
   trace.forEach(({ created, removed, before, laid, shift, put }, node) => {
     if (!(laid || shift) || created || removed) return
     const sized = !!laid?.includes('size') && 'size' in before
     const placed = !!laid?.includes('transform') && 'transform' in before && !isInRow(node)
     if (!(sized || placed || shift)) return
     const fields = sized ? (placed ? BOX : SIZE) : placed ? PLACE : []
-    const along =
-      shift &&
-      node.nodes.flatMap((child) => (isSaid(child, trace) || put?.includes(child.key) ? [] : child.key))
+    if (!shift) {
+      const layers = alike.get(fields)
+      if (layers) layers.push(node.key)
+      else alike.set(fields, [node.key])
+      return
+    }
+    const along = node.nodes.flatMap((child) =>
+      isSaid(child, trace) || put?.includes(child.key) ? [] : child.key,
+    )
     told.push(laidBy(node.guid, { fields, fit: shift, put, along }))
   })
+  for (const [fields, layers] of alike) told.push(allLaidBy(fields, layers))
   return told
 }
 

@@ -32,6 +32,20 @@ export function laidBy(guid: GUID, { fields, fit, put = [], along = [] }: Laid):
   return { guid, field: LAID, keys }
 }
 
+/** The same for many layers at once: a step may have thousands. */
+export const allLaidBy = (fields: readonly string[], layers: readonly GuidText[]): ItemChange => ({
+  field: LAID,
+  keys: [...fields, ...layers],
+})
+
+const isField = (key: string) => !key.includes(':')
+
+/** As much of what is said so as concerns some layers. */
+export const laidAmong = (laid: ItemChange, layers: ReadonlySet<GuidText | undefined>): ItemChange => ({
+  ...laid,
+  keys: laid.keys?.filter((key) => isField(key) || layers.has(key)),
+})
+
 export const isLaid = ({ field }: ItemChange): boolean => field === LAID
 
 const NOTHING: ReadonlyMap<GuidText, Laid> = new Map()
@@ -42,7 +56,12 @@ export function laidIn({ itemChanges }: Message): ReadonlyMap<GuidText, Laid> {
   const found = new Map<GuidText, Laid>()
   for (const each of itemChanges) {
     const { guid, keys = [] } = each
-    if (!guid || !isLaid(each)) continue
+    if (!isLaid(each)) continue
+    if (!guid) {
+      const all: Laid = { fields: keys.filter(isField) }
+      for (const key of keys) if (!isField(key)) found.set(key, all)
+      continue
+    }
     const said = (what: string) => keys.flatMap((key) => (key.startsWith(what) ? key.slice(what.length) : []))
     const [x = 0, y = 0] = (said(FROM)[0]?.split(',') ?? []).map(Number)
     const fit = x || y ? { x, y } : undefined

@@ -77,8 +77,9 @@ export function notePlacings(into: Placings, message: Message): Placings {
   }
   for (const [key, { fit, put = [], along = [] }] of laid) {
     const group = into.get(key)
-    // what a side made begins where it says
-    if (!fit || group?.phase) continue
+    // what a side made begins where it says, and of a step that came in parts one has the group
+    if (!fit || group?.phase || !message.nodeChanges?.some(({ guid }) => guid && guidKey(guid) === key))
+      continue
     const { x, y } = group?.fit ?? { x: 0, y: 0 }
     into.set(key, { ...group, fit: { x: x + fit.x, y: y + fit.y } })
     for (const child of along) into.set(child, { isPut: false, ...into.get(child) })

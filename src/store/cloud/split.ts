@@ -1,4 +1,4 @@
-import { rebaseBlobIndices } from '../../shared/document/index.ts'
+import { isLaid, laidAmong, rebaseBlobIndices } from '../../shared/document/index.ts'
 import {
   type Blob,
   decodeMessage,
@@ -49,7 +49,11 @@ function partOf(message: Message, changes: NodeChange[]): Uint8Array {
   const { blobs, itemChanges } = message
   const own = new Set(changes.map(({ guid }) => guid && guidKey(guid)))
   const part: Message = { ...message, nodeChanges: changes }
-  if (itemChanges) part.itemChanges = itemChanges.filter(({ guid }) => guid && own.has(guidKey(guid)))
+  if (itemChanges)
+    part.itemChanges = itemChanges.flatMap((each) => {
+      if (each.guid) return own.has(guidKey(each.guid)) ? each : []
+      return isLaid(each) ? laidAmong(each, own) : []
+    })
   if (blobs) {
     const used = new Map<number, number>()
     const kept: Blob[] = []
