@@ -184,7 +184,7 @@ test('a tab shows Dev Mode again when it comes back, with what its person may do
   await ben.keyboard.press('Shift+D')
 })
 
-test('an answer in the thread that somebody looks at is read', async () => {
+test('an answer in the thread that somebody looks at is read, and a link leads to it', async () => {
   const pin = (page: Page) => page.locator('.comment-pin')
   await ada.keyboard.press('c')
   await ada.mouse.click(560, 480)
@@ -198,8 +198,19 @@ test('an answer in the thread that somebody looks at is read', async () => {
   await ada.keyboard.press('Enter')
   await ben.getByText('Green', { exact: true }).last().waitFor()
   await expect.poll(() => pin(ben).getAttribute('class')).not.toContain('is-unread')
-  for (const page of [ada, ben]) await page.keyboard.press('Escape')
+  await button(ada, 'More options').click()
+  await ada.getByRole('menuitem', { name: 'Copy link' }).click()
+  await ada.getByText('Copied link to clipboard').waitFor()
+  await ada.keyboard.press('Escape')
   await ada.keyboard.press('v')
+
+  // its link leads there once: a page that is loaded again stays where it was
+  await ben.goto(await ada.evaluate(() => navigator.clipboard.readText()))
+  await ben.getByText('Green', { exact: true }).last().waitFor()
+  await ben.keyboard.press('Escape')
+  await ben.reload()
+  await pin(ben).waitFor()
+  expect(await ben.evaluate(() => window.__quorixEditor!.store.tool)).toBe('MOVE')
 })
 
 test('a name that is still being typed counts when the tab closes', async () => {

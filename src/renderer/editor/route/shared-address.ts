@@ -7,11 +7,20 @@ import { isWebApp } from '../../boot/web.ts'
 interface Entry {
   /** The key that the file has in this browser. */
   fileKey?: string
+  /** The layer or comment that its address names was shown. */
+  followed?: true
 }
 const entry = (): Entry => history.state ?? {}
 
 /** The file that this entry of the tab's history showed before its address said the shared key. */
 export const shownBefore = (): string | null => entry().fileKey ?? null
+
+/** Whether this entry leads to what its address names: once, since a tab that is loaded again stays where it was. */
+export function followsAddress(): boolean {
+  if (entry().followed) return false
+  history.replaceState({ ...entry(), followed: true }, '')
+  return true
+}
 
 /** An address with the key of another file, and otherwise letter for letter the same. */
 const withFile = (search: string, fileKey: string): string =>

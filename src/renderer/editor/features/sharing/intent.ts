@@ -5,6 +5,7 @@ import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { land } from '../../links/follow.ts'
 import { editorBridge } from '../../route/adoption.ts'
+import { followsAddress } from '../../route/shared-address.ts'
 import { branchingOf } from '../branching/state.ts'
 import { showThread } from '../comments/service.ts'
 
@@ -13,7 +14,7 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   const { multiplayer } = getStoreClient()
   const taken = await multiplayer.takeOpenIntent(fileKey).catch(() => null)
   // a browser's page has its link in its address, and no window that leads to the layer
-  const own = editorBridge() ? null : intentFromLink(location.href)
+  const own = editorBridge() || !followsAddress() ? null : intentFromLink(location.href)
   const intent = taken ?? own
   if (!intent || ed.engine.destroyed) return
   if (own?.nodeId) land(ed, own.nodeId)
