@@ -12,6 +12,7 @@ import type { DevResourceRecord } from '../../../../../shared/dev/resource.ts'
 import { failureText } from '../../../../../shared/store/index.ts'
 import {
   Button,
+  type ExitReason,
   Icon,
   IconButton,
   MenuButton,
@@ -110,21 +111,26 @@ function Section({ id, info, adding, onAdding, access }: LinksProps & { access: 
   if (empty && !edits && !failed) return null
 
   const add = async (url: string) => {
-    onAdding(false)
-    await access
-      .addLink(id, { name: await titleOf(url), url })
-      .then((added) => setOwn([...own.filter((each) => each.id !== added.id), added]))
-      .catch(tell)
+    try {
+      const added = await access.addLink(id, { name: await titleOf(url), url })
+      setOwn([...own.filter((each) => each.id !== added.id), added])
+      onAdding(false)
+      return true
+    } catch (error) {
+      tell(error)
+      return false
+    }
   }
   const remove = (link: DevResourceRecord) =>
     access.removeLink(link.id).then(() => setOwn(own.filter((each) => each !== link)), tell)
   const change = async (link: DevResourceRecord, patch: { name?: string; url?: string } | null) => {
-    setEditing(null)
-    if (!patch) return
-    await access
-      .editLink(link.id, patch)
-      .then((edited) => setOwn(own.map((each) => (each === link ? edited : each))))
-      .catch(tell)
+    try {
+      const edited = patch && (await access.editLink(link.id, patch))
+      if (edited) setOwn(own.map((each) => (each === link ? edited : each)))
+      setEditing(null)
+    } catch (error) {
+      tell(error)
+    }
   }
   const open = ({ url }: DevResourceRecord) => {
     // others stored it: it is checked again before it's opened
@@ -177,7 +183,7 @@ function Section({ id, info, adding, onAdding, access }: LinksProps & { access: 
           <small>{t('Main component')}</small>
         </Row>
       ))}
-      {adding && <NewLink own={own} onAdd={(url) => void add(url)} onClose={() => onAdding(false)} />}
+      {adding && <NewLink own={own} onAdd={add} onClose={() => onAdding(false)} />}
     </PanelSection>
   )
 }
@@ -204,32 +210,39 @@ function Row({ link: { name, url }, onOpen, children }: RowProps) {
 
 interface NewLinkProps {
   own: readonly DevResourceRecord[]
-  onAdd: (url: string) => void
+  /** False when it couldn't be kept. */
+  onAdd: (url: string) => Promise<boolean>
   onClose: () => void
 }
 
-/** What is no link stays in the field, with the reason. */
+/** What is no link, or couldn't be kept, stays in the field. */
 function NewLink({ own, onAdd, onClose }: NewLinkProps) {
   const t = useT()
-  const [refused, setRefused] = useState<{ text: string; reason: string; times: number } | null>(null)
+  const [text, setText] = useState('')
+  const [refused, setRefused] = useState('')
+  const [tried, setTried] = useState({ text: '', times: 0 })
+  const leave = async (how: ExitReason) => {
+    if (how === 'escape') return onClose()
+    // whoever goes elsewhere isn't held back by what they know
+    if (how !== 'enter' && text === tried.text) return
+    if (!text.trim()) return onClose()
+    const found = newLink(text, own)
+    setRefused('url' in found ? '' : found.refused)
+    if (!('url' in found) || !(await onAdd(found.url))) setTried(({ times }) => ({ text, times: times + 1 }))
+  }
   return (
     <div className="dev-new-link">
       <TextInput
-        key={refused?.times}
+        key={tried.times}
         autoFocus
         label={t('Dev resource link')}
         placeholder={t('Paste a link')}
-        value={refused?.text ?? ''}
-        invalid={refused !== null}
-        onCommit={(text) => {
-          if (!text.trim()) return onClose()
-          const found = newLink(text, own)
-          if ('url' in found) onAdd(found.url)
-          else setRefused((now) => ({ text, reason: found.refused, times: (now?.times ?? 0) + 1 }))
-        }}
-        onExit={(reason) => reason === 'escape' && onClose()}
+        value={text}
+        invalid={refused !== ''}
+        onChange={setText}
+        onExit={(how) => void leave(how)}
       />
-      {refused && <p role="alert">{t(refused.reason)}</p>}
+      {refused && <p role="alert">{t(refused)}</p>}
     </div>
   )
 }
