@@ -21,7 +21,8 @@ export function ViewerBanner() {
   const isGuest = useIsGuest()
   const [isClosed, setClosed] = useState(false)
   const [isAsked, setAsked] = useState(false)
-  const [info, setInfo] = useState<FileInfo | null>(null)
+  // undefined until it is known; null when it can't be asked for
+  const [info, setInfo] = useState<FileInfo | null>()
   const [isUpgrading, setUpgrading] = useState(false)
   const isOver = useIsOver(fileKey)
   useEffect(() => {
@@ -36,6 +37,7 @@ export function ViewerBanner() {
         .then(setInfo, () => {
           // without it nobody learns that their seat is the reason
           if (isAway) return
+          setInfo((known) => known ?? null)
           retry = setTimeout(read, wait)
           wait = Math.min(2 * wait, RETRY_MOST_MS)
         })
@@ -57,7 +59,7 @@ export function ViewerBanner() {
   }, [fileKey])
   const isOutside = info?.access.capped === 'external'
   const seatOf = info?.access.capped === 'seat' ? info.org : undefined
-  if (isClosed) return null
+  if (isClosed || info === undefined) return null
   const ask = async () => {
     if (!fileKey) return
     setAsked(true)
