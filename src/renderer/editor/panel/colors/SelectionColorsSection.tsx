@@ -193,7 +193,11 @@ function ColorRow({ color: entry, onPick }: { color: SelectionColor; onPick: (an
   return (
     <div className="panel-item" data-color={kind ?? hex} data-uses={uses.length}>
       {style ? (
-        <StylePill style={style} onOpen={(pill) => onPick(pill.getBoundingClientRect())} />
+        <StylePill
+          style={style}
+          shown={gradient ?? { type: 'SOLID', color, opacity }}
+          onOpen={(pill) => onPick(pill.getBoundingClientRect())}
+        />
       ) : variable ? (
         <ColorVariablePill
           id={variable}

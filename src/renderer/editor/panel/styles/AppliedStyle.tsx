@@ -32,6 +32,7 @@ export function AppliedStyle({ nodes, slot }: AppliedStyleProps) {
   if (!id || isMixed(id)) return null
   const style = assets.style(id)
   const kind = STYLE_SLOT[slot].kind
+  const paints = nodes[0]?.[slot === 'stroke' ? 'strokePaints' : 'fillPaints']
   const name = style ? splitName(style.name).leaf : t('Missing style')
   return (
     <div className="applied-style" data-applied-style={style?.name ?? ''}>
@@ -42,7 +43,7 @@ export function AppliedStyle({ nodes, slot }: AppliedStyleProps) {
         onClick={(event) => style && setAnchor(anchor ? null : event.currentTarget)}
         {...tooltipProps(style?.name ?? name)}
       >
-        {style && <StyleGlyph style={style} />}
+        {style && <StyleGlyph style={style} shown={paints?.[0]} />}
         <span>{name}</span>
         {style?.kind === 'TEXT' && <small>{textStyleSummary(style.node as never)}</small>}
       </button>

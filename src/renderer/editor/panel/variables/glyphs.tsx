@@ -36,11 +36,12 @@ export interface StyleLook {
   node: { fillPaints?: readonly unknown[] }
 }
 
-export function StyleGlyph({ style }: { style: StyleLook }) {
+/** `shown`: a color style's paint as it looks somewhere, which may be in another mode. */
+export function StyleGlyph({ style, shown }: { style: StyleLook; shown?: Paint }) {
   if (style.kind === 'TEXT') return <span className="style-glyph-text">Ag</span>
   if (style.kind === 'EFFECT') return <Icon name="16.design" />
   if (style.kind === 'GRID') return <Icon name="16.frame" />
-  return <PaintGlyph paint={(style.node.fillPaints?.[0] as Paint | undefined) ?? WHITE} />
+  return <PaintGlyph paint={shown ?? (style.node.fillPaints?.[0] as Paint | undefined) ?? WHITE} />
 }
 
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 } }

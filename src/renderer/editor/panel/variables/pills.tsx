@@ -5,6 +5,7 @@ import { STYLE_KIND_SINGULAR } from '../../../../shared/styles/styles.ts'
 import { splitName } from '../../../../shared/variables/names.ts'
 import { cx, FieldPrefix, IconButton, Swatch, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import type { Paint } from '../../images/paints.ts'
 import {
   type EditorVariable,
   type LocalAssets,
@@ -128,8 +129,14 @@ export function ColorVariablePill(props: ColorVariablePillProps) {
   )
 }
 
+interface StylePillProps {
+  style: StyleRecord
+  shown: Paint
+  onOpen: (anchor: Element) => void
+}
+
 /** A colour that a style gives, among others. */
-export function StylePill({ style, onOpen }: { style: StyleRecord; onOpen: (anchor: Element) => void }) {
+export function StylePill({ style, shown, onOpen }: StylePillProps) {
   const t = useT()
   return (
     <span className="bound-pill" data-style-pill={style.name}>
@@ -140,7 +147,7 @@ export function StylePill({ style, onOpen }: { style: StyleRecord; onOpen: (anch
         onClick={(event) => onOpen(event.currentTarget)}
         {...tooltipProps(style.name)}
       >
-        <StyleGlyph style={style} />
+        <StyleGlyph style={style} shown={shown} />
         <span>{splitName(style.name).leaf}</span>
       </button>
     </span>
