@@ -1,5 +1,4 @@
 import { effective } from '../../src/shared/document/index.ts'
-import { degreesOf, type Matrix } from '../../src/shared/geometry/matrix.ts'
 import type { Effect, LayoutGrid, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
@@ -124,7 +123,7 @@ function part(bound: string, value: unknown): unknown {
     case 'Y_POSITION':
       return record?.m12
     case 'ROTATION':
-      return record && (degreesOf(value as Matrix) * Math.PI) / 180
+      return record && Math.atan2(-record.m10, record.m00)
     case 'ARC_DATA_STARTING_ANGLE':
       return record?.startingAngle
     case 'ARC_DATA_ENDING_ANGLE':

@@ -1,4 +1,4 @@
-import { apply, degreesOf, multiply, rotation } from '../../src/shared/geometry/matrix.ts'
+import { apply, multiply, rotation } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 
 type Fields = Partial<NodeChange>
@@ -18,7 +18,9 @@ export function placedFields(field: string, value: unknown, rec: Readonly<NodeCh
       // about the middle; what else the matrix does stays
       const { x, y } = rec.size ?? { x: 0, y: 0 }
       const middle = apply(matrix, x / 2, y / 2)
-      const turn = rotation(((degreesOf(matrix) - value) * Math.PI) / 180, middle.x, middle.y)
+      // by its upper edge, also where it is mirrored: designs are stored with values that count so
+      const now = Math.atan2(-matrix.m10, matrix.m00)
+      const turn = rotation(now - (value * Math.PI) / 180, middle.x, middle.y)
       return { transform: multiply(turn, matrix) }
     }
     case 'POLYGON_COUNT':

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { VARIABLES_DOCUMENT } from '../../src/renderer/editor/samples/variables.ts'
-import { degreesOf } from '../../src/shared/geometry/matrix.ts'
 import { guidKey, type Message } from '../../src/shared/schema/index.ts'
 import { OK } from '../engine.ts'
 import { layer, testEngine } from '../fixture.ts'
@@ -245,19 +244,18 @@ test('a shape on its own stands where its variable says after opening too', () =
   expect([engine, reopened].map((each) => each.pageBox(['9:1'])!.x)).toEqual([70, 70])
 })
 
-test('a shape that is mirrored sideways is turned as far as its variable says, and mirroring keeps that', () => {
+test('a stored shape that is upside down lies as it did where a variable says that it isn’t turned', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
-  const turned = { collection: THEME, type: 'FLOAT', value: 0 }
-  const [variable] = engine.runCommand('CREATE_VARIABLE', turned).created
-  const shape = layer('9:1', '0:1', '~', { size: { x: 40, y: 20 } })
+  const [variable] = engine.runCommand('CREATE_VARIABLE', {
+    collection: THEME,
+    type: 'FLOAT',
+    value: 0,
+  }).created
+  const transform = { m00: 1, m01: 0, m02: 5, m10: 0, m11: -1, m12: 30 }
+  const shape = layer('9:1', '0:1', '~', { size: { x: 40, y: 20 }, transform })
   engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 9, nodeChanges: [shape] }, 'load')
   engine.command('BIND_VARIABLE', { refs: ['9:1'], target: 'ROTATION', variable })
-  engine.command('FLIP_HORIZONTAL', { refs: ['9:1'] })
-  const shown = () => engine.readNode('9:1')!.transform!
-  expect(shown()).toMatchObject({ m00: -1, m01: 0, m10: 0, m11: 1 })
-  engine.command('SET_VARIABLE_VALUE', { variable, mode: LIGHT, value: 30 })
-  expect(shown().m00).toBeLessThan(0)
-  expect(degreesOf(shown())).toBeCloseTo(30, 4)
+  expect(engine.readNode('9:1')!.transform).toMatchObject(transform)
 })
 
 test('a number larger than records can hold keeps nobody from adding modes', () => {

@@ -1,6 +1,6 @@
 import { isFlow, isText } from '../document/kinds.ts'
 import { huggingTracks } from '../geometry/grid-tracks.ts'
-import { degreesOf, IDENTITY, type Matrix, rotation, settleTurn } from '../geometry/matrix.ts'
+import { IDENTITY, type Matrix, rotation, settleTurn } from '../geometry/matrix.ts'
 import { hugs, type Sizing, sizingChanges, sizingOf, withLimit } from '../geometry/sizing.ts'
 import { type Layer, needEnum, needNum, type Property, reject } from './property.ts'
 
@@ -16,13 +16,16 @@ const place = (part: 'm02' | 'm12'): Property => ({
 /** In degrees against the clock, about the top left corner: x and y stay. */
 const turn: Property = {
   fields: ['transform'],
-  read: (node) => degreesOf(transformOf(node)),
+  read: (node) => {
+    const { m00, m10 } = transformOf(node)
+    return (Math.atan2(-m10, m00) * 180) / Math.PI + 0
+  },
   write(value, { node }) {
     const { m00, m01, m02, m10, m11, m12 } = transformOf(node)
     // a mirrored layer stays one
     const side = m00 * m11 - m01 * m10 < 0 ? -1 : 1
     const to = rotation((-needNum(value) * Math.PI) / 180)
-    return { transform: settleTurn({ ...to, m00: to.m00 * side, m10: to.m10 * side, m02, m12 }) }
+    return { transform: settleTurn({ ...to, m01: to.m01 * side, m11: to.m11 * side, m02, m12 }) }
   },
 }
 

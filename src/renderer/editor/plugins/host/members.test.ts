@@ -57,8 +57,6 @@ test('properties that depend on the parent or on other properties read back too'
       topLeftRadius: 1, topRightRadius: 2, bottomLeftRadius: 3, bottomRightRadius: 4,
       relativeTransform: [[0, -1, 30], [1, 0, 40]] })
     same('rotation', box.rotation, -90)
-    keeps(box, { relativeTransform: [[-1, 0, 30], [0, 1, 40]], rotation: 0 })
-    same('still mirrored', box.relativeTransform, [[-1, 0, 30], [0, 1, 40]])
     row.appendChild(box)
     box.layoutPositioning = 'ABSOLUTE'
     box.relativeTransform = [[1, 0, 5], [0, 1, 6]]
