@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { Block } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
-import { EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
+import { isWebApp } from '../boot/web.ts'
+import { Button, EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
 import { askNewPassword } from '../files/new-password.ts'
 import { SettingsHost } from '../settings/SettingsHost.tsx'
 import { openSettings } from '../settings/state.ts'
@@ -60,7 +61,11 @@ function Reason({ fileKey, code, gate: given }: Props) {
     return <NetworkRestricted onLogOut={() => void accountBridge()?.signOut()} />
   const lock = (title: string, body?: string, action?: { label: string; onClick: () => void }) => (
     <div className="gate">
-      <EmptyState size="page" icon="24.lock.small" title={title} body={body} action={action} />
+      <EmptyState size="page" icon="24.lock.small" title={title} body={body} action={action}>
+        {isWebApp() && !isWebVisitor() && (
+          <Button onClick={() => location.assign(location.pathname)}>{t('Back to files')}</Button>
+        )}
+      </EmptyState>
     </div>
   )
   if (isLocked)
