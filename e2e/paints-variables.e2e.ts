@@ -198,14 +198,17 @@ test('a colour style goes by a variable, which its editor shows, changes and det
   const disc = page.locator('[data-applied-style="Water"] .ds-swatch > span')
   const color = () => disc.evaluate((element) => getComputedStyle(element).backgroundColor)
   expect(await color()).toBe('rgb(0, 0, 255)')
-  await page.evaluate((refs) => {
-    const { engine } = window.__quorixEditor!
-    const collection = engine.variableCollections()[0]!.id
-    const [mode] = engine.runCommand('ADD_VARIABLE_MODE', { collection, name: 'Night' }).created
-    const sea = engine.variables().find(({ name }) => name === 'sea')!.id
-    engine.runCommand('SET_VARIABLE_VALUE', { variable: sea, mode, value: { r: 1, g: 0, b: 0, a: 1 } })
-    engine.runCommand('SET_VARIABLE_MODE', { refs, collection, mode })
-  }, [box!])
+  await page.evaluate(
+    (refs) => {
+      const { engine } = window.__quorixEditor!
+      const collection = engine.variableCollections()[0]!.id
+      const [mode] = engine.runCommand('ADD_VARIABLE_MODE', { collection, name: 'Night' }).created
+      const sea = engine.variables().find(({ name }) => name === 'sea')!.id
+      engine.runCommand('SET_VARIABLE_VALUE', { variable: sea, mode, value: { r: 1, g: 0, b: 0, a: 1 } })
+      engine.runCommand('SET_VARIABLE_MODE', { refs, collection, mode })
+    },
+    [box!],
+  )
   await expect.poll(color).toBe('rgb(255, 0, 0)')
   await undo(page)
   await page.click('[data-applied-style="Water"] button')
