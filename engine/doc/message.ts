@@ -1,6 +1,7 @@
 import {
   DenseBlobs,
   itemMerger,
+  laidIn,
   rebaseBlobIndices,
   withOldGeometry,
   withOwnRecord,
@@ -12,6 +13,7 @@ import {
   isLayer,
   isListed,
 } from '../../src/shared/document/kinds.ts'
+import { moved } from '../../src/shared/geometry/matrix.ts'
 import {
   ByteBuffer,
   compareGuids,
@@ -22,6 +24,7 @@ import {
   encodeMessage,
   type GUID,
   guidKey,
+  type Matrix,
   type Message,
   MODEL,
   type NodeChange,
@@ -105,6 +108,12 @@ export function applyMessage(doc: Doc, message: Message, { whole = false, remove
   }
   const removed: DocNode[] = []
   const merged = itemMerger(message)
+  let laid: ReturnType<typeof laidIn> | undefined
+  /** The place that a layer in a group comes back to counts from where that began, whatever moved its corner since. */
+  const fromOldCorner = ({ parentIndex }: NodeChange, transform: Matrix) => {
+    const { fit } = (parentIndex && (laid ??= laidIn(message)).get(guidKey(parentIndex.guid))) ?? {}
+    return fit ? moved(transform, fit.x, fit.y) : transform
+  }
   doc.batch(() => {
     for (const change of message.nodeChanges ?? []) {
       if (!change.guid) continue
@@ -137,8 +146,12 @@ export function applyMessage(doc: Doc, message: Message, { whole = false, remove
         const field = fieldById.get(id)
         if (field && !UNCLEARABLE.has(field.name)) rec[field.name] = undefined
       }
-      if (node) doc.assign(node, rec as Partial<NodeChange>)
-      else past!.write(change.guid, rec as Partial<NodeChange>)
+      if (node) {
+        doc.assign(node, rec as Partial<NodeChange>)
+        continue
+      }
+      if (rec.transform) rec.transform = fromOldCorner(held!, rec.transform as Matrix)
+      past!.write(change.guid, rec as Partial<NodeChange>)
     }
   })
   if (!whole) return

@@ -25,7 +25,7 @@ import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
-import { isElsewhere } from './others.ts'
+import { isElsewhere, withoutShift } from './others.ts'
 
 /** What a write did to one node, kept for undo. An undefined value stands for an absent field. */
 export interface NodeEdit {
@@ -119,11 +119,13 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
 
 /** Where a group begins on its page; nothing for what doesn't go by the layers in it. */
 export const cornerOf = (parent: DocNode | null): Corner | undefined =>
-  parent && isGroup(parent.rec) ? { ...parent.doc.pageMatrix(parent), of: parent.key } : undefined
+  parent && isGroup(parent.rec) ? spaceOf(parent) : undefined
 
-/** What the places of a parent's children count from. */
+/** What the places in the records of a parent's children count from: not where a group begins until that is stored. */
 export const spaceOf = (parent: DocNode): Corner => ({
-  ...(parent.type === 'CANVAS' ? IDENTITY : parent.doc.pageMatrix(parent)),
+  ...(parent.type === 'CANVAS'
+    ? IDENTITY
+    : withoutShift(parent.doc.pageMatrix(parent), parent.doc.fits.get(parent))),
   of: parent.key,
 })
 
@@ -144,7 +146,7 @@ export function leftGroup(group: DocNode, step: object): LeftGroup {
   if (!left) {
     const beside = isGroup(group.rec) ? group.nodes.slice(0, BESIDE) : []
     left = {
-      corner: group.doc.pageMatrix(group),
+      corner: spaceOf(group),
       beside: beside.map(({ key, rec }) => [key, rec.transform ?? IDENTITY]),
     }
     known.set(group, left)

@@ -10,7 +10,7 @@ import {
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { chain, clipsChildren, pageOf, placeUnder } from '../doc/layers.ts'
+import { chain, clipsChildren, pageOf } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { depthOf, type Edits, type NodeEdit, spaceOf } from './change.ts'
 import { isElsewhere, withoutShift } from './others.ts'
@@ -92,7 +92,7 @@ export function putBack(doc: Doc, places: ReadonlyMap<DocNode, Place>) {
   for (const node of [...places.keys()].sort((a, b) => depthOf(a) - depthOf(b))) {
     const place = places.get(node)!()
     if (!isNear(place, doc.pageMatrix(node)) && isSeenAt(node, place))
-      doc.assign(node, { transform: storedMatrix(placeUnder(node.parent!, place)) })
+      doc.assign(node, { transform: storedMatrix(multiply(invert(spaceOf(node.parent!)), place)) })
   }
 }
 

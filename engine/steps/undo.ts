@@ -16,7 +16,7 @@ import { chain, endEmptied } from '../doc/layers.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
-import { cornerOf, depthOf, type Edits, hasKeys, type NodeEdit, originalOf } from './change.ts'
+import { cornerOf, depthOf, type Edits, hasKeys, type NodeEdit, originalOf, spaceOf } from './change.ts'
 import { isHoused, placeBefore, placesBefore, putBack } from './housed.ts'
 import {
   followsLayout,
@@ -107,9 +107,7 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
     for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
   })
   for (const [node, place] of kept) {
-    const { parent } = node
-    const around = !parent || parent.type === 'CANVAS' ? IDENTITY : doc.pageMatrix(parent)
-    doc.assign(node, { transform: storedMatrix(multiply(invert(around), place)) })
+    doc.assign(node, { transform: storedMatrix(multiply(invert(spaceOf(node.parent!)), place)) })
   }
   putBack(doc, places)
   // only now does nothing show them any more but what others did
@@ -263,8 +261,7 @@ function withParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange {
     // its place counts from where the one that is gone began before the step
     const corner = withoutShift(edit.left.corner, edits.get(guidKey(parent.guid))?.shift)
     const place = multiply(corner, rec.transform ?? IDENTITY)
-    const around = up.type === 'CANVAS' ? IDENTITY : doc.pageMatrix(up)
-    return { ...found, transform: storedMatrix(multiply(invert(around), place)) }
+    return { ...found, transform: storedMatrix(multiply(invert(spaceOf(up)), place)) }
   }
   return rec
 }

@@ -276,3 +276,23 @@ test.each([
     }
   }
 })
+
+// the corner of a group is where nobody's record has it until somebody writes there
+test.each([
+  [drag(-3, 17, '1:51'), drag(-24, -26, '1:50')],
+  [drag(10, 1, '1:8'), command('GROUP', '1:8', '1:9')],
+  [command('DELETE', '1:54'), put('1:7', '1:53', 0)],
+])('what two people did at once in a group can be undone by itself', async (undone, stays) => {
+  const [ada, ben] = [new Person(50, start), new Person(51, start)]
+  const meeting = new Meeting([ada, ben])
+  const meet = async () => {
+    for (const person of meeting.people) await person.save()
+    await meeting.show()
+  }
+  undone.run(ada.engine)
+  stays.run(ben.engine)
+  await meet()
+  ada.engine.undo()
+  await meet()
+  for (const { engine } of meeting.people) expect(seenBy(engine).join('\n')).toBe(oneAfterAnother(stays))
+})
