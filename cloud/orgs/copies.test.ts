@@ -11,7 +11,8 @@ beforeAll(async () => {
   cloud = await startTestCloud()
 })
 afterAll(async () => {
-  for (const end of ends) await end()
+  // a folder is free for the next start before it goes
+  for (const end of ends.reverse()) await end()
   await cloud.stop()
 })
 
@@ -79,6 +80,76 @@ it('shows others a file of this computer that was moved into an organisation, al
 
   there.net.isDown = true
   expect(await there.api.teams.page(team.id)).toMatchObject({ team: { name: 'Brand' } })
+})
+
+it('makes a file in a folder without a connection, shows it to its person alone, and brings it there afterwards', async () => {
+  const { here, there, ada, bob, org, team, folder } = await studio()
+  const inFolder = (at: typeof here) => at.api.projects.files(folder.id)
+  await there.api.projects.page(folder.id)
+  there.net.isDown = true
+  const { fileKey } = await there.api.projects.createFile(folder.id, { name: 'Poster' })
+  await there.draw(fileKey, 'Card')
+  expect(await inFolder(there)).toMatchObject([{ name: 'Poster', fileKey }])
+
+  const again = await computer(await there.quit())
+  again.net.isDown = true
+  const listed = () => again.api.workspace.listFiles({ in: 'drafts' })
+  await again.signIn(await ada.login())
+  expect(await listed()).toEqual([])
+  again.net.isDown = false
+  await again.signIn(await ada.login())
+  expect(await listed()).toEqual([])
+  expect(await inFolder(here)).toEqual([])
+  await again.signIn(await bob.login())
+  await vi.waitFor(async () => expect(await inFolder(here)).toMatchObject([{ name: 'Poster' }]), 10_000)
+  const [{ key }] = await inFolder(here)
+  expect(again.file('Poster')).toMatchObject({
+    cloud: null,
+    space: { orgId: org.id, key, teamId: team.id, projectId: folder.id },
+  })
+  expect(await inFolder(again)).toMatchObject([{ key, fileKey }])
+  const copy = await here.api.multiplayer.openShared(key)
+  await vi.waitFor(async () => expect(await here.layers(copy.fileKey)).toEqual(['Card']), 10_000)
+})
+
+it.each([
+  ['its folder is gone', 'folder'],
+  ['its person left the team', 'person'],
+] as const)(
+  'leaves a file that was made without a connection in the drafts when %s, and says so',
+  async (_, what) => {
+    const { here, there, bob, team, folder } = await studio()
+    await there.api.projects.page(folder.id)
+    there.net.isDown = true
+    const { fileKey } = await there.api.projects.createFile(folder.id, { name: 'Poster' })
+    await there.draw(fileKey, 'Card')
+    if (what === 'folder') await here.api.projects.trash(folder.id)
+    else {
+      await here.api.teams.update(team.id, { orgAccess: 'none' })
+      await here.api.teams.removeMember(team.id, `u:${bob.id}`)
+    }
+    there.net.isDown = false
+    await there.drafts.sync()
+    expect(there.file('Poster')?.cloud).toEqual({ uid: bob.id, key: there.links.record(fileKey)!.key })
+    expect(await there.api.workspace.listFiles({ in: 'drafts' })).toMatchObject([{ fileKey }])
+    expect(await there.layers(fileKey)).toEqual(['Card'])
+    expect(await there.api.multiplayer.uploads()).toMatchObject([
+      {
+        fileKey,
+        state: 'done',
+        destination: 'Drafts',
+        error: expect.stringContaining('kept in your drafts'),
+      },
+    ])
+  },
+)
+
+it('makes no file where the service refuses it at once', async () => {
+  const { here, there, folder } = await studio()
+  await there.api.projects.page(folder.id)
+  await here.api.projects.trash(folder.id)
+  await expect(there.api.projects.createFile(folder.id, { name: 'Poster' })).rejects.toThrow()
+  expect(there.file('Poster')).toBeUndefined()
 })
 
 it('deletes nothing for good that a colleague took out of the trash, whatever the list here says', async () => {

@@ -47,7 +47,8 @@ export function Transfers({ source, placement = 'home' }: TransfersProps) {
   const { uploads, forget } = useTransfers(source)
   const [isCollapsed, setCollapsed] = useState(false)
   useEffect(() => {
-    const isToRead = ({ state, missingImages }: UploadRecord) => state !== 'done' || missingImages
+    const isToRead = ({ state, missingImages, error }: UploadRecord) =>
+      state !== 'done' || missingImages || error
     if (uploads.length === 0 || uploads.some(isToRead)) return
     const timer = setTimeout(() => forget(uploads.map(({ id }) => id)), HIDE_AFTER)
     return () => clearTimeout(timer)
@@ -146,6 +147,11 @@ function TransferRow({ entry, onRetry, onCancel }: RowProps) {
             {missingImages && (
               <span role="alert" className="transfers-error">
                 {missingText(missingImages)}
+              </span>
+            )}
+            {error && (
+              <span role="alert" className="transfers-error">
+                {error}
               </span>
             )}
           </>

@@ -20,6 +20,7 @@ export interface UploadRecord {
   direction?: 'download'
   /** The number of the next try. */
   attempt?: number
+  /** Why it failed, or what to know of one that is done. */
   error?: string
   /** The file arrived without so many images, which nobody can give. */
   missingImages?: number

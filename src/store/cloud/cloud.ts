@@ -230,6 +230,9 @@ export function cloudFor(place: Workplace, outside: Outside) {
     content,
     alone,
     sharing,
+    noteUpload: (fileKey, text) => tracker.remark(fileKey, text),
+    placed: (fileKey) =>
+      void orgs.placed(fileKey).catch((error) => log('warn', `${fileKey} is in no list yet`, error)),
     time,
     tell: (d) => place.serviceEvents.emit({ topic: 'cloud', d }),
   })
@@ -278,7 +281,15 @@ export function cloudFor(place: Workplace, outside: Outside) {
     const fileKey = item?.fileKey ? links.copyOf(item.fileKey) : null
     if (fileKey) links.retryClosed((each) => each === fileKey)
   })
-  const orgs = orgsFor({ place, links, labels, uploads, notifications, time })
+  const orgs = orgsFor({
+    place,
+    links,
+    labels,
+    uploads,
+    notifications,
+    createdInto: (fileKey) => drafts.createdInto(fileKey),
+    time,
+  })
   const libraries = librariesFor({
     place,
     links,
@@ -346,7 +357,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
       // moved to where they are let in, what somebody looks at opens again
       else if (what === 'files') links.retryClosed((fileKey) => personal.isOpen(fileKey))
     },
-    () => access.checkSoon(),
+    () => {
+      access.checkSoon()
+      drafts.reached()
+    },
   )
 
   return {

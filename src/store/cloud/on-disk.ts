@@ -101,7 +101,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       ),
     create: (file) => hosts.createSharedFile(file),
     fill: (fileKey, snapshot, message) => hosts.fillCloudFile(fileKey, snapshot, message),
-    createOrgFile: (input) => hosts.createOrgFile(input),
+    createDraft: (input) => hosts.createDraft(input),
     importFig: (bytes, name, space) => operations.importFigBytes(bytes, name, null, space),
     records(name) {
       const path = join(dirs.root, `${name}.json`)

@@ -10,10 +10,11 @@ import type {
 } from '../../shared/store/index.ts'
 import type { NotificationsService } from '../notifications/service.ts'
 import { adminRepository } from '../orgs/admin.ts'
+import { filesChanged } from '../orgs/files-changed.ts'
 import { gateEvents, type Refusal } from '../orgs/gates.ts'
 import { governanceRepository, identityRepository } from '../orgs/governance.ts'
 import type { OrgCloud, OrgHost } from '../orgs/host.ts'
-import { cleanOrgPlace, importIntoOrg } from '../orgs/new-files.ts'
+import { cleanOrgPlace, importIntoOrg, madeHere } from '../orgs/new-files.ts'
 import { orgsRepository } from '../orgs/orgs.ts'
 import { projectsRepository } from '../orgs/projects.ts'
 import { OrgService } from '../orgs/service.ts'
@@ -21,6 +22,7 @@ import { teamsRepository } from '../orgs/teams.ts'
 import { orgPluginsRepository } from '../plugins/calls.ts'
 import { OrgPlugins } from '../plugins/organisation.ts'
 import { twoFactorRepository } from './calls/two-factor.ts'
+import { type OrgDestination, placeOf } from './drafts/place.ts'
 import type { FileLabels } from './labels.ts'
 import type { Time } from './link-host.ts'
 import type { CloudLinks } from './links.ts'
@@ -33,11 +35,12 @@ interface OrgParts {
   labels: FileLabels
   uploads: Uploads
   notifications: NotificationsService
+  createdInto(fileKey: string): Promise<void>
   time: Time
 }
 
 /** The organisations of whoever is signed in. */
-export function orgsFor({ place, links, labels, uploads, notifications, time }: OrgParts) {
+export function orgsFor({ place, links, labels, uploads, notifications, createdInto, time }: OrgParts) {
   const { ws, personal, log } = place
 
   const cloud: OrgCloud = {
@@ -57,6 +60,7 @@ export function orgsFor({ place, links, labels, uploads, notifications, time }: 
       return links.record(fileKey)?.key ?? null
     },
     newRoomKey: (base) => links.newRoomKey(base),
+    createdInto: (fileKey) => createdInto(fileKey),
     async share(fileKey, key, register, given) {
       const sent = async () =>
         given
@@ -75,7 +79,17 @@ export function orgsFor({ place, links, labels, uploads, notifications, time }: 
     log,
     getMeta: (fileKey) => ws.files.get(fileKey) ?? null,
     setFileSpace: async (fileKey, space) => void (await ws.queue.run(() => ws.setFileSpace(fileKey, space))),
-    createOrgFile: (input) => place.createOrgFile(input),
+    createOrgFile: ({ into, ...file }) =>
+      place.createDraft({
+        ...file,
+        cloud: { uid: cloud.userId, key: links.newRoomKey('file'), pendingCreate: true, into },
+      }),
+    waitingFor: ({ orgId, projectId }) =>
+      [...ws.files.values()].filter((meta) => {
+        const { uid, into } = placeOf(meta) ?? {}
+        const isMeant = into?.orgId === orgId && into.projectId === projectId
+        return isMeant && uid === cloud.userId && !ws.isHidden(meta)
+      }),
     async deleteUntouched(fileKey) {
       if (personal.isOpen(fileKey) || (await personal.headSeq(fileKey)) > 0)
         await ws.queue.run(() => ws.setFileSpace(fileKey, null))
@@ -162,8 +176,13 @@ export function orgsFor({ place, links, labels, uploads, notifications, time }: 
     ...repositories,
     plugins: orgPluginsRepository(plugins),
     sessionChanged: () => service.sessionChanged(),
+    /** A file that was made here lies in its place by now. */
+    async placed(fileKey: string): Promise<void> {
+      const meta = ws.files.get(fileKey)
+      if (meta?.space) await filesChanged(service, [], { added: madeHere(meta, meta.space, cloud.userId) })
+    },
     /** A place in the words in which people see it; what can't be read is left out. */
-    async pathOf({ orgId, teamId, projectId }: FileSpace): Promise<string> {
+    async pathOf({ orgId, teamId, projectId }: OrgDestination): Promise<string> {
       const nameOf = (read: Promise<unknown>) =>
         read.then(
           (found) => (found as { name?: string } | null)?.name,

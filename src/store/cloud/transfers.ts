@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
-import type { FileSpace } from '../../shared/store/index.ts'
+import { type OrgDestination, placeOf } from './drafts/place.ts'
 import type { Time } from './link-host.ts'
 import type { CloudLinks } from './links.ts'
 import type { Sleep } from './retry.ts'
@@ -15,7 +15,7 @@ interface Parts extends Pick<UploadsHost, 'left'> {
   place: Workplace
   links: CloudLinks
   /** Where a file lies in an organisation, in words. */
-  pathOf(space: FileSpace): Promise<string>
+  pathOf(place: OrgDestination): Promise<string>
   /** Gets an image out of an organisation's library. */
   fromLibrary(sha1: string, fileKey?: string): Promise<boolean>
   /** Runs a task on a file while no other page of the browser does. */
@@ -50,8 +50,9 @@ export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, t
       log,
       isBranch: (fileKey) => Boolean(ws.files.get(fileKey)?.branch),
       async destination(fileKey) {
-        const { folderId: folder, space } = ws.files.get(fileKey) ?? {}
-        if (space) return pathOf(space)
+        const { folderId: folder, space, cloud } = ws.files.get(fileKey) ?? {}
+        const place = space ?? placeOf({ cloud })?.into
+        if (place) return pathOf(place)
         return (folder && ws.folders.get(folder)?.name) || t('Drafts')
       },
       landed(fileKey) {

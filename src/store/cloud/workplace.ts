@@ -91,7 +91,8 @@ export interface Workplace {
   thumbnail(fileKey: string): Promise<Uint8Array | null>
   create(file: Received): Promise<FileMeta>
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
-  createOrgFile(input: { name?: string; space: FileSpace; editorType?: EditorType }): Promise<FileMeta>
+  /** A new file that the cloud hears of by itself: `cloud` says whose it is, and where it goes. */
+  createDraft(input: { name: string; editorType?: EditorType; cloud: FileMeta['cloud'] }): Promise<FileMeta>
   importFig(bytes: Uint8Array, name: string, space: FileSpace): Promise<FileMeta>
   /** A service's own small record. */
   records(name: 'analytics' | 'library-usage'): KeptRecord

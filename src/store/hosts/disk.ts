@@ -1,13 +1,7 @@
 import { join } from 'node:path'
 import { newDocumentMessage } from '../../shared/document/index.ts'
 import type { Message } from '../../shared/schema/index.ts'
-import {
-  type EditorType,
-  type FileChange,
-  type FileMeta,
-  type FileSpace,
-  isStoreError,
-} from '../../shared/store/index.ts'
+import { type EditorType, type FileChange, type FileMeta, isStoreError } from '../../shared/store/index.ts'
 import type { LocalBlobs } from '../blobs.ts'
 import type { Clock } from '../clock.ts'
 import { highestCounter } from '../counters.ts'
@@ -37,7 +31,7 @@ interface HostParts {
   timers: Timers
 }
 
-type Standing = Pick<FileMeta, 'space' | 'invitedTo' | 'branch'>
+type Standing = Pick<FileMeta, 'space' | 'invitedTo' | 'branch' | 'cloud'>
 
 /** Images may be on their way into another file when a document leaves. */
 const SWEEP_AFTER_DROP_MS = 60_000
@@ -115,10 +109,10 @@ export class ServiceHosts {
     extras.forgetSize(fileKey)
   }
 
-  async createOrgFile(input: {
-    name?: string
-    space: FileSpace
+  async createDraft(input: {
+    name: string
     editorType?: EditorType
+    cloud: FileMeta['cloud']
   }): Promise<FileMeta> {
     const fileKey = newFileKey()
     await this.parts.documents.files.create(fileKey, newDocumentMessage({ thumbnail: true }))
@@ -145,13 +139,21 @@ export class ServiceHosts {
 
   #add(
     fileKey: string,
-    { name, editorType, space, invitedTo, branch }: { name?: string; editorType?: EditorType } & Standing,
+    {
+      name,
+      editorType,
+      space,
+      invitedTo,
+      branch,
+      cloud,
+    }: { name?: string; editorType?: EditorType } & Standing,
   ): Promise<FileMeta> {
     const { ws, clock } = this.parts
     const meta = newMeta(fileKey, name?.trim() || 'Untitled', null, clock.now(), cleanEditorType(editorType))
     if (space) meta.space = space
     if (invitedTo) meta.invitedTo = invitedTo
     if (branch) meta.branch = branch
+    if (cloud) meta.cloud = cloud
     return ws.queue.run(() => ws.addFile(meta))
   }
 

@@ -1,6 +1,7 @@
 import type { OrgFile } from '../../shared/cloud/orgs/records.ts'
-import type { FileMeta, FileSpace } from '../../shared/store/index.ts'
+import type { EditorType, FileMeta, FileSpace } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
+import type { OrgDestination } from '../cloud/drafts/place.ts'
 import type { Log } from '../log.ts'
 import type { OrgCache } from './cache.ts'
 
@@ -17,6 +18,8 @@ export interface OrgCloud {
   /** The key in the cloud of a file of this computer, once nothing brings it there any more; null if it isn't shared. */
   settledRoomKey(fileKey: string): Promise<string | null>
   newRoomKey(base: string): string
+  /** Brings a file that `createOrgFile` made to its place. Throws what the service says; out of reach, it goes on by itself. */
+  createdInto(fileKey: string): Promise<void>
   /** Registers a file of this computer by what `register` tells the service, and sends its content. */
   share<T>(
     fileKey: string,
@@ -37,7 +40,10 @@ export interface OrgHost {
   log: Log
   getMeta(fileKey: string): FileMeta | null
   setFileSpace(fileKey: string, space: FileSpace): Promise<void>
-  createOrgFile(input: { name?: string; space: FileSpace; editorType?: 'buzz' }): Promise<FileMeta>
+  /** A draft of whoever is signed in, until it is in its place. */
+  createOrgFile(input: { name: string; into: OrgDestination; editorType?: EditorType }): Promise<FileMeta>
+  /** Those of whoever is signed in that no list of the service has yet. */
+  waitingFor(place: Pick<FileSpace, 'orgId' | 'projectId'>): FileMeta[]
   /** Deletes a file of this computer, unless somebody opened or changed it. */
   deleteUntouched(fileKey: string): Promise<void>
 }

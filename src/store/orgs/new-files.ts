@@ -9,8 +9,10 @@ import {
   type OrgPlace,
   StoreError,
 } from '../../shared/store/index.ts'
+import { type OrgDestination, placeOf } from '../cloud/drafts/place.ts'
+import { refusalCode } from '../cloud/refusals.ts'
 import { invalid, newFileName } from '../workspace/rules.ts'
-import type { OrgService } from './service.ts'
+import { type OrgService, patience } from './service.ts'
 
 /** Its registration counts, and its content follows when it is next opened. */
 export const isPendingUpload = (error: unknown): boolean =>
@@ -55,26 +57,84 @@ async function bring<T>(
   }
 }
 
-/** A new file in an organisation, with its copy on this computer. */
+/** What is known here of a file that its person made, as lists have it. */
+export const madeHere = (
+  { fileKey, name, editorType, createdAt, updatedAt }: FileMeta,
+  space: FileSpace,
+  uid: string | null,
+): OrgFile => ({
+  ...space,
+  fileKey,
+  name,
+  editorType,
+  createdAt,
+  updatedAt,
+  ownerId: uid ?? '',
+  ownerName: null,
+  trashedAt: null,
+  thumbnailUrl: null,
+  access: {
+    role: 'owner',
+    canEdit: true,
+    canComment: true,
+    canExport: true,
+    canDevMode: true,
+    canShare: true,
+    canManage: true,
+    capped: null,
+    prototypeOnly: false,
+    via: [],
+  },
+})
+
+/**
+ * A new file in an organisation. Nobody waits for the network: while the service can't be reached it is a draft of its person
+ * that goes there by itself. What is refused at once leaves nothing behind.
+ */
 export async function createOrgFile(
   service: OrgService,
   { name, editorType }: NewOrgFile,
-  place: Omit<FileSpace, 'key'>,
-  register: (file: { key: string; name: string; editorType?: 'design' | 'buzz' }) => Promise<{
-    file: OrgFile
-  }>,
+  into: OrgDestination,
 ): Promise<MadeOrgFile> {
-  service.requireSession()
-  const key = service.cloud.newRoomKey('file')
-  const { fileKey } = await service.host.createOrgFile({
+  const { cloud, host } = service
+  const { uid } = service.requireSession().account
+  const meta = await host.createOrgFile({
     name: newFileName(name),
-    space: { ...place, key },
+    into,
     ...(editorType === 'buzz' && { editorType }),
   })
-  const { file } = await bring(service, fileKey, key, (key, name) =>
-    register({ key, name, ...(editorType && { editorType }) }),
-  )
-  return { fileKey, file: { ...file, fileKey } }
+  const { fileKey } = meta
+  try {
+    await Promise.race([cloud.createdInto(fileKey), patience()])
+  } catch (error) {
+    const goesOn =
+      isStoreError(error) &&
+      (error.code === 'offline' ||
+        (error.code === 'unavailable' && refusalCode(error) !== 'capacity_reached'))
+    if (!goesOn) {
+      await host.deleteUntouched(fileKey)
+      throw error
+    }
+  }
+  const now = host.getMeta(fileKey) ?? meta
+  const key = String(now.space?.key ?? now.cloud?.key)
+  if (!now.space) service.emit({ type: 'files.changed', orgId: into.orgId, projectId: into.projectId })
+  return { fileKey, file: madeHere(now, { ...into, key }, uid) }
+}
+
+/** A list of the service's, with what still waits to get there. */
+export function withWaiting(
+  service: OrgService,
+  place: Pick<FileSpace, 'orgId' | 'projectId'>,
+  files: OrgFile[],
+): OrgFile[] {
+  const { cloud, host } = service
+  const listed = new Set(files.map(({ key }) => key))
+  const waiting = host.waitingFor(place).flatMap((meta) => {
+    const { key, into } = placeOf(meta)!
+    return key && !listed.has(key) ? madeHere(meta, { ...into!, key }, cloud.userId) : []
+  })
+  return [...waiting, ...files]
 }
 
 /** Imports a file straight into an organisation. `importLocal` makes its copy on this computer. */

@@ -4,9 +4,8 @@ import type { FilesPart, OrgPeople, OrgSearch, OrgsRepository } from '../../shar
 import { invalid } from '../workspace/rules.ts'
 import type { AccountOrgs } from './account.ts'
 import { isText, orgName, texts } from './arguments.ts'
-import { DRAFTS } from './cache.ts'
 import { iconBytes, iconData } from './icons.ts'
-import { createOrgFile } from './new-files.ts'
+import { createOrgFile, withWaiting } from './new-files.ts'
 import { given, type Read, summaryOf } from './reads.ts'
 import { type OrgService, patience } from './service.ts'
 
@@ -138,7 +137,8 @@ export function orgsRepository(service: OrgService): OrgsRepository {
     },
 
     async drafts(org) {
-      return service.withCopies(await service.read((reads) => reads.drafts(String(org))))
+      const files = await service.withCopies(await service.read((reads) => reads.drafts(String(org))))
+      return withWaiting(service, { orgId: String(org), projectId: null }, files)
     },
     async trashedDrafts(org) {
       service.requireSession()
@@ -154,17 +154,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       return { projects: given(trash.projects), files: await service.withCopies(given(trash.files)) }
     },
     async createDraft(given, input) {
-      const orgId = String(given)
-      const made = await createOrgFile(
-        service,
-        input ?? {},
-        { orgId, teamId: null, projectId: null },
-        (body) => client.call('POST /orgs/:org/drafts', { params: { org: orgId }, body }),
-      )
-      const { account } = await service.session()
-      service.drop(account, orgId, ({ files }) => delete files[DRAFTS])
-      service.emit({ type: 'files.changed', orgId, projectId: null })
-      return made
+      return createOrgFile(service, input ?? {}, { orgId: String(given), teamId: null, projectId: null })
     },
     async files(given, part) {
       const org = String(given)

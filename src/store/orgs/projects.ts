@@ -11,7 +11,7 @@ import { invalid } from '../workspace/rules.ts'
 import { invited, isText, memberRole, notFound, oneOf, orgName, texts } from './arguments.ts'
 import { folderListKey } from './cache.ts'
 import { cameBack, eachFile, filesChanged } from './files-changed.ts'
-import { createOrgFile, isPendingUpload } from './new-files.ts'
+import { createOrgFile, isPendingUpload, withWaiting } from './new-files.ts'
 import { given } from './reads.ts'
 import type { OrgService } from './service.ts'
 
@@ -48,6 +48,11 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
     await foldersChanged(project.teamId, project.parentId, project.id, project)
     return project
   }
+  async function withWaitingIn(projectId: string, files: readonly OrgFile[]): Promise<OrgFile[]> {
+    const orgId = (await service.session()).account.orgOfProject(projectId)
+    const listed = await service.withCopies(files)
+    return orgId ? withWaiting(service, { orgId, projectId }, listed) : listed
+  }
   const teamBefore = (id: string) => service.teamOfProject(id).catch(() => null)
 
   async function membersChanged(id: string, answer: { members: OrgMember[] }): Promise<OrgMember[]> {
@@ -67,7 +72,7 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
     get: (id) => service.read((reads) => reads.folder(String(id))),
     async page(id) {
       const page = await service.read((reads) => reads.folderPage(String(id)))
-      return { ...page, files: await service.withCopies(page.files) }
+      return { ...page, files: await withWaitingIn(String(id), page.files) }
     },
     members: (id) => service.read((reads) => reads.folderMembers(String(id))),
 
@@ -138,17 +143,13 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
       const files = await service.read((reads, account) =>
         reads.files(account.orgOfProject(String(id)), String(id)),
       )
-      return service.withCopies(files)
+      return withWaitingIn(String(id), files)
     },
     async createFile(given, input) {
       const projectId = String(given)
       const teamId = await service.teamOfProject(projectId)
       const orgId = await service.orgOfTeam(teamId)
-      const made = await createOrgFile(service, input ?? {}, { orgId, teamId, projectId }, (body) =>
-        client.call('POST /projects/:project/files', { ...at(projectId), body }),
-      )
-      await filesChanged(service, [], { added: { ...made.file, orgId, teamId, projectId } })
-      return made
+      return createOrgFile(service, input ?? {}, { orgId, teamId, projectId })
     },
 
     async moveFiles(keys, to) {

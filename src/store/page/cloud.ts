@@ -1,7 +1,6 @@
 import { deflateSync, inflateSync } from 'fflate'
 import { figContainer } from '../../shared/container/index.ts'
 import { messageImageHashes, newDocumentMessage } from '../../shared/document/index.ts'
-import { t } from '../../shared/i18n/index.ts'
 import {
   DOCUMENT_FORMAT_VERSION,
   decodeMessage,
@@ -138,11 +137,9 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
       return picture?.mime === 'image/png' ? picture.bytes : null
     },
     create: ({ message: _, ...file }) => store.addFile({ ...file, folderId: null, isReceived: true }),
-    createOrgFile: ({ name = t('Untitled'), space, editorType }) =>
+    createDraft: (file) =>
       store.addFile({
-        name,
-        space,
-        editorType,
+        ...file,
         folderId: null,
         snapshot: encodeMessage(newDocumentMessage({ thumbnail: true })),
       }),

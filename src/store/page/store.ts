@@ -79,6 +79,8 @@ export interface NewPageFile {
   space?: FileMeta['space']
   invitedTo?: FileMeta['invitedTo']
   branch?: FileMeta['branch']
+  /** Whose draft it is, where that is known. */
+  cloud?: FileMeta['cloud']
   enabledLibraries?: string[]
   /** The file that it is a copy of. */
   source?: string
@@ -236,10 +238,17 @@ export class MemoryStore implements ServedStore {
     if (input.thumbnail) {
       meta.thumbnail = { version: 1, width: 0, height: 0, ...input.thumbSize }
     }
-    for (const field of ['importedFrom', 'space', 'invitedTo', 'branch', 'enabledLibraries'] as const) {
+    for (const field of [
+      'importedFrom',
+      'space',
+      'invitedTo',
+      'branch',
+      'cloud',
+      'enabledLibraries',
+    ] as const) {
       if (input[field]) Object.assign(meta, { [field]: input[field] })
     }
-    const isNew = !input.isReceived && !input.space && !input.branch
+    const isNew = !input.isReceived && !input.space && !input.branch && !input.cloud
     if (isNew) Object.assign(meta, this.newFiles?.asDraft(fileKey, input.source))
     const added = await this.keep(() => this.ws.addFile(meta))
     if (isNew)

@@ -79,4 +79,6 @@ export const cloud: Catalogue = {
   '{n} images couldn’t download.': '{n} görsel indirilemedi.',
   '{n} image couldn’t download. Check your connection.': '{n} görsel indirilemedi. Bağlantını denetle.',
   '{n} images couldn’t download. Check your connection.': '{n} görsel indirilemedi. Bağlantını denetle.',
+  'It can’t go where you made it any more. It’s kept in your drafts.':
+    'Oluşturduğun yere artık eklenemiyor. Taslaklarında duruyor.',
 }

@@ -21,7 +21,7 @@ import { refusalCode } from '../refusals.ts'
 import type { Content, Uploads } from '../transfers/uploads.ts'
 import type { Workplace } from '../workplace.ts'
 import { DraftCache } from './cache.ts'
-import { type DraftPlace, isLeftBehind, isRegistered, placeOf } from './place.ts'
+import { type DraftPlace, isLeftBehind, isRegistered, type OrgDestination, placeOf } from './place.ts'
 import { DraftRefresh, registeredAnew } from './refresh.ts'
 import { Twins } from './twins.ts'
 
@@ -51,6 +51,10 @@ export interface DraftsParts {
   /** Runs a task on a file while no other page of the browser does. */
   alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
   sharing?: Workplace['sharing']
+  /** A file that was made for an organisation has arrived there: lists show it. */
+  placed(fileKey: string): void
+  /** Something to be read beside a file's upload. */
+  noteUpload(fileKey: string, text: string): void
   time: Time
   tell(event: DraftsEvent): void
 }
@@ -215,6 +219,18 @@ export class PersonalDrafts {
     this.#retryPending()
   }
 
+  /**
+   * The same for a place in an organisation. A failure is thrown; unless the file is gone then, it is tried again until the
+   * file lies there or has to stay a draft.
+   */
+  async createdInto(fileKey: string): Promise<void> {
+    try {
+      await this.#register(fileKey, true)
+    } finally {
+      this.#retryPending()
+    }
+  }
+
   /** Whose work begins here now: a lost session makes nobody's of it. */
   get #author(): string | null {
     return this.#status.uid ?? this.parts.host.absent()
@@ -319,17 +335,26 @@ export class PersonalDrafts {
     this.#retryPending()
   }
 
-  #retryPending(): void {
-    if (this.#drafts(({ pendingCreate }) => pendingCreate === true).length > 0) this.#retryLater()
+  get #hasPending(): boolean {
+    return this.#drafts(({ pendingCreate }) => pendingCreate === true).length > 0
   }
 
-  async #register(fileKey: string): Promise<boolean> {
+  #retryPending(): void {
+    if (this.#hasPending) this.#retryLater()
+  }
+
+  /** The service is there again: what was made meanwhile needn't wait for the next round. */
+  reached(): void {
+    if (this.#hasPending) void this.sync(true)
+  }
+
+  async #register(fileKey: string, throws = false): Promise<boolean> {
     // only the computer that registers a file may fill it: the service has to know which one asks
     await this.parts.links.introduced
-    return this.parts.alone(fileKey, () => this.#registerAlone(fileKey))
+    return this.parts.alone(fileKey, () => this.#registerAlone(fileKey, throws))
   }
 
-  async #registerAlone(fileKey: string): Promise<boolean> {
+  async #registerAlone(fileKey: string, throws = false): Promise<boolean> {
     const { host, links, uploads, sharing } = this.parts
     const meta = host.getMeta(fileKey)
     const place = meta && placeOf(meta)
@@ -338,8 +363,11 @@ export class PersonalDrafts {
     const isTheirs = () => uid === this.#status.uid && uid === links.userId && links.signedIn
     if (!place?.pendingCreate || !isTheirs() || this.#leaving.has(fileKey)) return false
     const link = links.record(fileKey)
+    // what was thrown away before it got there stays in its person's own trash
+    const into = host.trashedAt(meta!) === null ? place.into : undefined
     if (link) {
-      await host.patchMeta(fileKey, { cloud: { uid, key: link.key } })
+      if (into) await this.#arrived(fileKey, link.key, into)
+      else await host.patchMeta(fileKey, { cloud: { uid, key: link.key } })
       links.join(fileKey)
       return true
     }
@@ -358,6 +386,14 @@ export class PersonalDrafts {
         () => this.parts.content(fileKey),
         async (key, name) => {
           const register = async () => {
+            if (into) {
+              const { orgId, projectId } = into
+              await links.client.call('POST /files', {
+                body: { key, name, ...(editorType && { editorType }), orgId, projectId },
+              })
+              isRegistered = true
+              return
+            }
             await links.client.call('POST /me/drafts', {
               body: { key, name, ...(editorType && { editorType }) },
             })
@@ -374,6 +410,7 @@ export class PersonalDrafts {
           await registering
         },
         key,
+        into && (() => this.#arrived(fileKey, key, into, meta!.name)),
       )
       this.#status.online = true
     } catch (error) {
@@ -381,15 +418,38 @@ export class PersonalDrafts {
         if (isStoreError(error) && error.code === 'offline') this.#status.online = false
         // another file has the key: the next try makes a new one
         if (refusalCode(error) === 'taken')
-          await host.patchMeta(fileKey, { cloud: { uid, key: null, pendingCreate: true } })
+          await host.patchMeta(fileKey, {
+            cloud: { uid, key: null, pendingCreate: true, ...(into && { into }) },
+          })
         host.log('warn', `cloud: ${fileKey} wasn't registered`, error)
         this.#set({})
-        return false
+        if (throws) throw error
+        return into && isRefusedPlace(error) ? this.#staysDraft(fileKey, place.uid) : false
       }
       if (isCanceled(error)) return true
     }
     this.#set({})
     return true
+  }
+
+  /** The room has its link by now, which says whose the copy is. */
+  async #arrived(fileKey: string, key: string, into: OrgDestination, named?: string): Promise<void> {
+    const { host, labels, placed } = this.parts
+    const space = { ...into, key }
+    await host.patchMeta(fileKey, { cloud: null, folderId: null, trashedAt: null, space })
+    placed(fileKey)
+    // it may have got another name while the service heard of it
+    if (host.getMeta(fileKey)?.name !== named) void labels.send(fileKey)
+  }
+
+  /** Its place is gone, or no longer its person's to fill. */
+  async #staysDraft(fileKey: string, uid: string): Promise<boolean> {
+    const { host, noteUpload } = this.parts
+    // the service may know the old key there, when only its answer was lost
+    await host.patchMeta(fileKey, { cloud: { uid, key: null, pendingCreate: true } })
+    const isDone = await this.#registerAlone(fileKey)
+    noteUpload(fileKey, t('It can’t go where you made it any more. It’s kept in your drafts.'))
+    return isDone
   }
 
   /** Reads which drafts the account has. */
@@ -635,6 +695,11 @@ export class PersonalDrafts {
     this.#cancelEvict?.()
   }
 }
+
+/** Whether the service refuses a place for good. Rules of an organisation, limits and sessions may be met later. */
+const isRefusedPlace = (error: unknown): boolean =>
+  isStoreError(error) &&
+  (refusalCode(error) === 'not_found' || (error.code === 'forbidden' && refusalCode(error) === undefined))
 
 /** Passes over one refusal: what was asked for had happened already. */
 const unless = (code: string) => (error: unknown) => {

@@ -1,4 +1,8 @@
-import type { FileMeta } from '../../../shared/store/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import type { FileMeta, FileSpace } from '../../../shared/store/index.ts'
+
+/** A place in an organisation: without a folder, its person's drafts there. */
+export type OrgDestination = Omit<FileSpace, 'key'>
 
 /** Where a draft lives in the cloud, as the file's record keeps it. */
 export interface DraftPlace {
@@ -8,6 +12,8 @@ export interface DraftPlace {
   key: string | null
   /** The service doesn't know of it yet. */
   pendingCreate?: true
+  /** It was made for that place, and goes there as soon as the service knows of it. */
+  into?: OrgDestination
   /** Its document isn't on this computer. */
   remote?: true
   /**
@@ -22,12 +28,13 @@ export interface DraftPlace {
 }
 
 export function placeOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftPlace | null {
-  const { uid, key, pendingCreate, remote, spare, renamed, onlyHere } = cloud ?? {}
+  const { uid, key, pendingCreate, into, remote, spare, renamed, onlyHere } = cloud ?? {}
   if (typeof uid !== 'string') return null
   return {
     uid,
     key: typeof key === 'string' ? key : null,
     ...(pendingCreate === true && { pendingCreate }),
+    ...(isObject(into) && typeof into.orgId === 'string' && { into: into as unknown as OrgDestination }),
     ...(remote === true && { remote }),
     ...(typeof spare === 'number' && { spare }),
     ...(renamed === true && { renamed }),

@@ -55,7 +55,8 @@ export class UploadTracker {
 
   list(): UploadRecord[] {
     for (const [id, { record, doneAt }] of this.#entries)
-      if (record.state === 'done' && this.time.now() - doneAt > DONE_KEPT) this.#entries.delete(id)
+      if (record.state === 'done' && !record.error && this.time.now() - doneAt > DONE_KEPT)
+        this.#entries.delete(id)
     return [...this.#entries.values()].flatMap((entry) => (this.#isShown(entry) ? { ...entry.record } : []))
   }
 
@@ -173,6 +174,13 @@ export class UploadTracker {
     })
   }
 
+  /** What somebody has to read of an upload though it went well. */
+  remark(fileKey: string, text: string): void {
+    const id = this.#find(fileKey, undefined, () => true)
+    const entry = id && this.#entries.get(id)
+    if (entry) this.#change(entry, { error: text })
+  }
+
   failed(id: string, error: string): void {
     const entry = this.#entries.get(id)
     if (!entry) return
@@ -207,8 +215,8 @@ export class UploadTracker {
 
   #change(entry: Entry, change: Partial<UploadRecord>): void {
     set(entry.record, change)
-    const { state, missingImages } = entry.record
-    if (state === 'retrying' || state === 'failed' || missingImages) entry.isShown = true
+    const { state, missingImages, error } = entry.record
+    if (state === 'retrying' || state === 'failed' || missingImages || error) entry.isShown = true
     this.#tellOf(entry)
   }
 

@@ -87,15 +87,16 @@ export class Uploads {
 
   /**
    * Makes a file of this computer the copy of a new one in the cloud. `register` tells the service of it; answers what
-   * that answered. Only then is the content read.
+   * that answered. Only then is the content read. `linked` runs before that is sent, which may take long.
    */
   share<T>(
     fileKey: string,
     content: () => Promise<Content>,
     register: (key: string, name: string) => Promise<T>,
     key = this.links.newRoomKey(fileKey),
+    linked?: () => Promise<void>,
   ): Promise<T> {
-    const sharing = this.#share(fileKey, content, register, key)
+    const sharing = this.#share(fileKey, content, register, key, linked)
     if (!this.#sharing.has(fileKey)) {
       this.#sharing.set(fileKey, sharing)
       void sharing.catch(() => {}).finally(() => this.#sharing.delete(fileKey))
@@ -113,6 +114,7 @@ export class Uploads {
     read: () => Promise<Content>,
     register: (key: string, name: string) => Promise<T>,
     key: string,
+    linked?: () => Promise<void>,
   ): Promise<T> {
     const { links, tracker, host } = this
     const name = host.name(fileKey)
@@ -143,6 +145,7 @@ export class Uploads {
     }
     const record = links.record(fileKey)!
     try {
+      await linked?.()
       await this.#fill(run, record, content)
     } catch (error) {
       this.#running.delete(fileKey)
