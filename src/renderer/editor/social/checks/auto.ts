@@ -13,6 +13,10 @@ const IDLE_MS = 300
 /** Layers lie deeper only in files that nobody drew. */
 const DEEPEST = 64
 
+/** Photos that haven't come after so many looks are missing. */
+const MOST_LOOKS = 20
+const TINY = { imageType: 'PNG', constraint: { type: 'CONTENT_WIDTH', value: 8 } } as const
+
 const PLACE = ['transform', 'editInfo']
 
 /** Checks posts a moment after somebody changed them, one at a time. */
@@ -22,6 +26,8 @@ export function attachAutoCheck(ed: EditorController): () => void {
   let due: string[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
   let cancelIdle = () => {}
+  /** Posts whose photos are still read, with the looks taken: words would be judged on white paper. */
+  const unread = new Map<string, number>()
 
   const schedule = () => {
     clearTimeout(timer)
@@ -33,10 +39,11 @@ export function attachAutoCheck(ed: EditorController): () => void {
     if (ed.handsBusy) return schedule()
     if (!canWritePosts(ed)) {
       touched.clear()
+      unread.clear()
       due = []
       return
     }
-    const hit = new Set([...due, ...(postsOf(ed, touched) ?? allPosts(ed))])
+    const hit = new Set([...due, ...unread.keys(), ...(postsOf(ed, touched) ?? allPosts(ed))])
     touched.clear()
     const shown = inViewFirst(
       ed,
@@ -49,14 +56,17 @@ export function attachAutoCheck(ed: EditorController): () => void {
     next()
   }
   const next = () => {
-    if (!due.length) return
+    if (!due.length) return unread.size ? schedule() : undefined
     cancelIdle = whenIdle(() => {
       if (engine.destroyed) return
       // what comes meanwhile is checked together with what is left
       if (ed.handsBusy || timer) return timer ? undefined : schedule()
       const [id] = due
       if (!id) return
-      if (!writeFindings(ed, id, checkPost(ed, id))) return schedule()
+      const looks = unread.get(id) ?? 0
+      if (looks < MOST_LOOKS && engine.exportNodes([id], TINY).status === 'busy') unread.set(id, looks + 1)
+      else if (writeFindings(ed, id, checkPost(ed, id))) unread.delete(id)
+      else return schedule()
       due.shift()
       next()
     }, IDLE_MS)

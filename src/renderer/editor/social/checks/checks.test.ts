@@ -3,6 +3,7 @@ import { GREY, solid, WHITE } from '../../../../shared/look/new-layers.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
 import { leaveProblems, newPost, resizePost, setPost } from '../posts.ts'
 import { editorWriter, readPost, type Writer } from '../records.ts'
+import { attachAutoCheck } from './auto.ts'
 import { applyChecks, checkPost, writeFindings } from './check.ts'
 import { backdropOf, contrastFix } from './contrast.ts'
 import { fixProblem, planFix } from './fix.ts'
@@ -43,6 +44,20 @@ test('what platforms cover and what can’t be read is found, and each mended by
   expect(fillPaints?.[0]?.color).toMatchObject({ r: 0, g: 0, b: 0 })
   expect(readPost(ed, story)?.problems).toEqual([])
   expect(planFix(ed, story, found[0]!.id)).toBeNull()
+})
+
+test('words on a photo are judged once that is there, or is known to be missing', async () => {
+  const stop = attachAutoCheck(ed)
+  const post = newPost(ed, write, { formatId: 'x.post' })
+  const image = { hash: Array<number>(20).fill(7), name: 'night' }
+  put(ed, post, [0, 0, 1600, 900], { type: 'ROUNDED_RECTANGLE', fillPaints: [{ type: 'IMAGE', image }] })
+  put(ed, post, [300, 300, 600, 90], { ...text('Grey'), fillPaints: [solid(0.8)] })
+  const found = () => readPost(ed, post)?.problems.map(({ kind }) => kind)
+  await new Promise((done) => setTimeout(done, 2000))
+  expect(found()).toEqual([])
+  ed.engine.imageFailed('07'.repeat(20))
+  await expect.poll(found, { timeout: 5000 }).toEqual(['contrast'])
+  stop()
 })
 
 test('what somebody leaves as it is stays so until the post takes another format', () => {
