@@ -170,6 +170,20 @@ it('keeps what somebody draws in the copy that another computer made, though the
   await live(two, copies[1])
 })
 
+it('leaves a copy the name that somebody gave it before the one of another computer came', async () => {
+  const { here, own, bob, one, two, copies } = await onTwoComputers()
+  two.net.refuse = /me\/drafts/
+  await here.api.multiplayer.removeMember(own, bob.email)
+  await soon(() => expect(one.links.record(copies[0])?.role).toBe('owner'))
+  await soon(() => expect(two.file('Plan (your copy)')?.cloud).toBeTruthy())
+  await two.api.workspace.renameFile(copies[1], 'Mine')
+  two.net.refuse = /^$/
+  await two.drafts.sync()
+  await live(two, copies[1])
+  await two.drafts.refresh()
+  expect(await found(two)).toEqual(['Mine', 'Plan (your copy)'])
+})
+
 it('makes a copy its person’s own when the link that they had it by expires, and what they drew in a branch of it', async () => {
   const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
   const [here, there] = [await at(ada), await at(bob)]

@@ -372,7 +372,7 @@ export class PersonalDrafts {
       return true
     }
     // in a browser another page may have it open just now
-    const spare = !sharing && (await this.#twins.isSpare(fileKey, place)) ? place.key : null
+    const spare = !sharing && (await this.#twins.isSpare(fileKey)) ? place.key : null
     const twin = spare && (await this.#twins.find(spare))
     if (twin) return this.#twins.takeOver(fileKey, place, twin)
     const key = place.key ?? links.newRoomKey(fileKey)

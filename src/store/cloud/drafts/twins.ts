@@ -1,12 +1,13 @@
 import type { Draft } from '../../../shared/cloud/records.ts'
 import { StoreError } from '../../../shared/store/index.ts'
+import { parseHlc } from '../../clock.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
 import type { SerialQueue } from '../../queue.ts'
 import type { Copies } from '../copies/copies.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { sha1Of } from '../schemas.ts'
-import type { DraftPlace } from './place.ts'
+import { type DraftPlace, placeOf } from './place.ts'
 
 /** Digits that name whose copy of which file it was. */
 const NAME_LENGTH = 20
@@ -59,9 +60,14 @@ export class Twins {
     return { key: links.newRoomKey(await twinBase(uid, record)), spare }
   }
 
-  /** Whether nobody drew in such a copy since it was left behind. */
-  async isSpare(fileKey: string, { spare }: DraftPlace): Promise<boolean> {
-    return spare !== undefined && (await this.host.headSeq(fileKey)) === spare
+  /** Whether nobody drew in such a copy since it was left behind, named it or threw it away. */
+  async isSpare(fileKey: string): Promise<boolean> {
+    const { host } = this
+    const meta = host.getMeta(fileKey)
+    const spare = meta && placeOf(meta)?.spare
+    if (!meta || spare == null || host.trashedAt(meta) !== null) return false
+    const changedAt = (field: 'name' | 'cloud') => parseHlc(meta._clk[field] ?? '')?.ms ?? 0
+    return changedAt('name') <= changedAt('cloud') && (await host.headSeq(fileKey)) === spare
   }
 
   /** The key of the draft that another computer made already. One that somebody works in here stays beside the copy. */
@@ -91,7 +97,7 @@ export class Twins {
     // it opens while the draft comes, and stays then
     const inPlace = (fill: () => Promise<void>) =>
       this.lineOf(fileKey).run(async () => {
-        const isFree = !host.isOpen(fileKey) && (await this.isSpare(fileKey, place))
+        const isFree = !host.isOpen(fileKey) && (await this.isSpare(fileKey))
         if (!isFree || links.copyOf(key) !== null) throw new StoreError('conflict', 'somebody works in it')
         await fill()
         await host.patchMeta(fileKey, { cloud: { uid: place.uid, key } })
