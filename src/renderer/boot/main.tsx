@@ -8,6 +8,7 @@ import { DevTools } from './DevTools.tsx'
 import { initLocale } from './locale.ts'
 import { pageFor } from './pages.ts'
 import { installTextFieldKeys } from './text-field-keys.ts'
+import { tellOfLostParts } from './updates.ts'
 import { isWebApp } from './web.ts'
 
 declare global {
@@ -21,7 +22,10 @@ const isUsable = !isWebApp() || isSecureContext
 
 // loaded before the first render: React shows what it had to wait for only a third of a second later
 const loadPage = isUsable ? pageFor(location.search) : () => import('./NeedsHttps.tsx')
-if (isWebApp()) document.querySelector('link[rel=icon]')!.setAttribute('href', ICON)
+if (isWebApp()) {
+  document.querySelector('link[rel=icon]')!.setAttribute('href', ICON)
+  tellOfLostParts()
+}
 const page =
   isWebApp() && isUsable
     ? import('../account/web-people.ts').then(({ keepFilesOfPeople }) => {

@@ -53,6 +53,8 @@ export const editor: Catalogue = {
   'Exit recovery mode': 'Kurtarma modundan çık',
   'Reload the file': 'Dosyayı yeniden yükle',
   Reload: 'Yeniden yükle',
+  'Mirelo was updated. Reload this page to go on.':
+    'Mirelo güncellendi. Devam etmek için bu sayfayı yeniden yükle.',
   'This file ran out of memory. Reload it to keep working; changes not saved yet may be lost.':
     'Bu dosyanın belleği doldu. Çalışmayı sürdürmek için yeniden yükle; henüz kaydedilmemiş değişiklikler yitebilir.',
   'Out of memory': 'Bellek doldu',
