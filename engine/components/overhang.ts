@@ -3,6 +3,7 @@ import { boundsOf, contains } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'
+import { scopeAt } from '../variables/scope.ts'
 import type { Content } from './content.ts'
 import { bodyOfInstance, expansionOf } from './instances.ts'
 
@@ -84,9 +85,24 @@ class Overhangs {
 }
 
 /** Whether an instance shows more than its component, or less room for it: what lies in that says nothing about this one. */
-function differs({ size }: DocNode, { assigned, levels, main }: Content): boolean {
+function differs({ size }: DocNode, content: Content): boolean {
+  const { assigned, levels, main } = content
   const { x, y } = main.node.size
-  return levels.length > 0 || assigned.size > 0 || size.x !== x || size.y !== y
+  return levels.length > 0 || assigned.size > 0 || size.x !== x || size.y !== y || isInOtherMode(content)
+}
+
+const inOtherModes = new WeakMap<Content, boolean>()
+
+/** Words and sizes may be others there, as in another language. */
+function isInOtherMode(content: Content): boolean {
+  let answer = inOtherModes.get(content)
+  if (answer === undefined) {
+    const { main, place } = content
+    const own = scopeAt(main.node, main.node.doc)
+    answer = main.collections.some((id) => !sameValue(place.scope.choice(id)?.mode, own.choice(id)?.mode))
+    inOtherModes.set(content, answer)
+  }
+  return answer
 }
 
 const isStill = ({ content, size }: Answer, instance: DocNode, now: Content) =>

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { run } from '../components/fixture.ts'
 import type { DocNode } from '../doc/node.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { sceneOf } from './scenes.ts'
@@ -207,4 +208,28 @@ test('what a copy shows outside its component’s box is painted, also where ver
   engine.runCommand('DELETE', { refs: others.map(({ key }) => key) })
   while (engine.deriveNext(1000));
   expect(damage.take()).toContainEqual({ x: 0, y: laid.transform.m12, width: 200, height: 40 })
+})
+
+test('what is longer in a copy’s own mode is painted whole', () => {
+  const flow = { stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
+  const size = { x: 100, y: 40 }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', size, ...flow, frameMaskDisabled: true, ...at(0, -500) }),
+      layer('1:2', '1:1', '!', { fillPaints, size: { x: 80, y: 20 } }),
+      layer('1:3', '0:1', '"', { type: 'INSTANCE', size, symbolData: { symbolID: '1:1' } }),
+    ),
+  )
+  const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Language' })
+  const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'length', value: 80 })
+  const [mode] = run(engine, 'ADD_VARIABLE_MODE', { collection, name: 'German' })
+  run(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 300 })
+  run(engine, 'BIND_VARIABLE', { refs: ['1:2'], target: 'WIDTH', variable })
+  const width = () => {
+    const scene = sceneOf(engine.it, engine.it.page!)
+    return scene.boxOf(scene.indexOf(engine.it.doc.node('1:3')!))!.width
+  }
+  expect(width()).toBe(100)
+  run(engine, 'SET_VARIABLE_MODE', { refs: ['1:3'], collection, mode })
+  expect(width()).toBe(300)
 })
