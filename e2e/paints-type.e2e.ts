@@ -190,7 +190,7 @@ test('letters go into the text that is written, whatever was opened or moved bes
   const text = await page.evaluate(() => window.__quorixEditor!.engine.textEdit!.ref)
   await page.getByRole('button', { name: /^Solid color hex/ }).click()
   await page.locator('.ds-square').waitFor()
-  await keyboard.type('es')
+  await keyboard.type(' it')
   await page.locator('.ds-square').click({ position: { x: 50, y: 50 } })
   const { x, y, width } = (await page.locator('.ds-popover-header').boundingBox())!
   await mouse.move(x + width * 0.65, y + 8)
@@ -203,7 +203,7 @@ test('letters go into the text that is written, whatever was opened or moved bes
   await page.getByRole('menu').waitFor()
   await keyboard.press('Escape')
   await keyboard.type('!')
-  expect((await read(page, text))?.textData?.characters).toBe('Goes on!')
+  expect((await read(page, text))?.textData?.characters).toBe('Go it on!')
 })
 
 test('a text goes on with what is typed after a press on the panel beside it', async () => {

@@ -231,10 +231,15 @@ export function attachKeyboard(ed: EditorController): () => void {
     const { target, code, key, ctrlKey, metaKey } = event
     if (!ed.engine.textEdit || isEditable(target) || code === 'Tab') return false
     const isHeld = ctrlKey || metaKey
-    if (inPopover(target)) return key.length === 1 && code !== 'Space' && !isHeld
+    const isPressed = pressed.includes(target!)
+    if (inPopover(target)) {
+      const isButton = isControl(target) && !(target as Element).matches('[role=slider]')
+      const presses = code === 'Space' && isButton && !isPressed
+      return key.length === 1 && !isHeld && !presses
+    }
     // words that are marked in a chat can be copied
     if (isOffCanvas(ed, target) || (isHeld && inChat(placeOf(event)))) return false
-    return target === document.body || (target !== ed.canvas && pressed.includes(target!))
+    return target === document.body || (target !== ed.canvas && isPressed)
   }
 
   const down = (event: KeyboardEvent) => {
