@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { newDesignFile } from './open.ts'
+import { newDesignFile, openFile } from './open.ts'
 
 vi.stubGlobal('window', globalThis)
 
@@ -11,4 +11,15 @@ test('a double click makes one file, and another wish right after it one of its 
     newDesignFile(folder, workspace, { navigate: () => {} }, type)
   const keys = await Promise.all([make('a'), make('a'), make('b'), make('b', 'buzz')])
   expect(keys).toEqual(['file1', 'file1', 'file2', 'file3'])
+})
+
+test('a browser stays on its page while the next one can’t come', async () => {
+  const assign = vi.fn()
+  vi.stubGlobal('location', { pathname: '/', assign })
+  vi.stubGlobal('fetch', async () => Promise.reject(new TypeError('Failed to fetch')))
+  await expect(openFile('file1')).rejects.toMatchObject({ code: 'offline' })
+  expect(assign).not.toHaveBeenCalled()
+  vi.stubGlobal('fetch', async () => new Response(null, { status: 404 }))
+  await openFile('file1')
+  expect(assign).toHaveBeenCalledWith('?editor&file=file1')
 })

@@ -1,5 +1,6 @@
+import { t } from '../../shared/i18n/index.ts'
 import { intentQuery, type OpenIntent } from '../../shared/shared-link.ts'
-import type { StoreClient } from '../../shared/store/index.ts'
+import { type StoreClient, StoreError } from '../../shared/store/index.ts'
 import { flushWebStore, storeMode } from '../../store/page/index.ts'
 import { bridge } from './desktop.ts'
 
@@ -23,6 +24,17 @@ export function browserNavigate(address: string, newTab: boolean) {
   else location.assign(address)
 }
 
+/** ms that somebody waits to hear whether the next page can come. What takes longer is the browser's to wait for. */
+const PATIENCE = 500
+
+/** Without the service the browser would leave a page that works for one that says so. */
+async function requireReachable(): Promise<void> {
+  const asked = fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).catch(() => {
+    throw new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
+  })
+  await Promise.race([asked, new Promise((late) => setTimeout(late, PATIENCE))])
+}
+
 /** Opens a file in a tab of the window, or takes a plain browser's page to the editor. */
 export async function openFileTab(
   fileKey: string,
@@ -43,6 +55,7 @@ export async function openFileTab(
     })
     return { existing: existing === true }
   }
+  if (!deps.navigate && !newTab) await requireReachable()
   await deps.workspace?.recordViewed(fileKey).catch(() => {})
   if (!deps.navigate && storeMode() === 'dev') await flushWebStore().catch(() => {})
   const navigate = deps.navigate ?? browserNavigate

@@ -179,8 +179,7 @@ async function makeFile(view: OrgView, projectId: string | null, editorType: 'de
     projectId === null ? orgs.createDraft(view.orgId, input) : projects.createFile(projectId, input),
   )
   if (!made) return
-  const { fileKey, file } = made.value
-  await openFile(fileKey, { title: file.name }, { workspace: view.browser.workspace })
+  await openOrgFile(view, made.value.file)
 }
 
 export const importInto = (view: OrgView, files: readonly File[], projectId: string | null) =>
