@@ -104,8 +104,9 @@ test('keys pressed in a comment, and in what it opens, never reach what lies beh
   expect(await tool()).toBe('COMMENT')
   await ed.page.getByRole('textbox', { name: 'Add a comment' }).click()
   await app.window.keyboard.type('As ')
-  // put elsewhere, it is written on there
+  // put elsewhere, it is written on there, also after a click too many
   await ed.click(560, 460)
+  await ed.click(562, 458)
   await app.window.keyboard.type('here')
   expect(await ed.page.getByRole('textbox', { name: 'Add a comment' }).innerText()).toBe('As here')
   const picture = { name: 'here.png', mimeType: 'image/png', buffer: await app.window.screenshot() }
