@@ -248,6 +248,9 @@ test('a guest who logs in to send a comment finds their words, and isn’t asked
   const field = guest.getByRole('textbox', { name: 'Add a comment' })
   await field.pressSequentially('A little larger?')
   await field.press('Enter')
+  // nor does a reload take them
+  await guest.reload()
+  await field.filter({ hasText: 'A little larger?' }).waitFor()
   await shot(guest, 'comment-guest')
   const card = guest.getByRole('dialog', { name: 'New comment' })
   await card.getByRole('button', { name: 'Log in' }).click()

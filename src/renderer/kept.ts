@@ -3,19 +3,22 @@
  * kept then, and what was chosen holds for the page.
  */
 
-export function kept(key: string): string | null {
+/** With `inTab` only this tab has it, until it is closed. */
+const storage = (inTab: boolean) => (inTab ? sessionStorage : localStorage)
+
+export function kept(key: string, inTab = false): string | null {
   try {
-    return localStorage.getItem(key)
+    return storage(inTab).getItem(key)
   } catch {
     return null
   }
 }
 
 /** Null drops it. False when it couldn't be written. */
-export function keep(key: string, value: string | null): boolean {
+export function keep(key: string, value: string | null, inTab = false): boolean {
   try {
-    if (value === null) localStorage.removeItem(key)
-    else localStorage.setItem(key, value)
+    if (value === null) storage(inTab).removeItem(key)
+    else storage(inTab).setItem(key, value)
     return true
   } catch {
     return false
@@ -23,9 +26,9 @@ export function keep(key: string, value: string | null): boolean {
 }
 
 /** A record's fields, of any kind; none when nothing readable is kept. */
-export function keptRecord(key: string): Record<string, unknown> {
+export function keptRecord(key: string, inTab = false): Record<string, unknown> {
   try {
-    const value: unknown = JSON.parse(kept(key) ?? '{}')
+    const value: unknown = JSON.parse(kept(key, inTab) ?? '{}')
     return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
   } catch {
     return {}

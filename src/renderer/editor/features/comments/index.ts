@@ -1,8 +1,6 @@
-import { keepOverLogIn, takeAfterLogIn } from '../../../account/over-log-in.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
 import { CommentsPanel } from './CommentsPanel.tsx'
-import type { Unsent } from './controller.ts'
 import { CommentPins } from './Pins.tsx'
 import { commentsOf, keptUnsent } from './service.ts'
 
@@ -22,11 +20,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
   const comments = commentsOf(ed)
   if (!comments) return
   void comments.start()
-  // whoever logs in to send what they wrote finds it again
-  const shown = () => new URLSearchParams(location.search).get('file')
-  const endKeeping = keepOverLogIn('comments', () => ({ file: shown(), unsent: comments.unsent() }))
-  const kept = takeAfterLogIn<{ file: string | null; unsent: Unsent | null }>('comments')
-  const unsent = (kept?.file === shown() && kept.unsent) || keptUnsent(ed)
+  const unsent = keptUnsent(ed)
   const end = new AbortController()
   const { signal } = end
   if (unsent) {
@@ -76,7 +70,6 @@ function attachComments(ed: EditorController): (() => void) | undefined {
   )
   return () => {
     off()
-    endKeeping()
     end.abort()
   }
 }

@@ -1,4 +1,5 @@
 import { getStoreClient } from '../../../../store/page/index.ts'
+import { isWebVisitor } from '../../../account/web-session.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
 import { keep, keptRecord } from '../../../kept.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -41,10 +42,16 @@ export const layersOf = (ed: EditorController): Layers => ({
 })
 
 const unsentKey = (fileKey: string) => `quorix.comments.unsent.${fileKey}`
+/** Without an account a file has another key at each load: what is written stays in the tab, by the page's address. */
+const visitorsKey = () => unsentKey(new URLSearchParams(location.search).get('file') ?? '')
 
 /** What was written when the file was last left, or its page crashed. */
 export function keptUnsent({ source: { fileKey } }: EditorController): Unsent | null {
-  const { drafts, answers, open } = keptRecord(unsentKey(fileKey ?? '')) as Partial<Unsent>
+  // whoever logs in to send what they wrote finds it again
+  const visitors = keptRecord(visitorsKey(), true)
+  if (!isWebVisitor()) keep(visitorsKey(), null, true)
+  const found = visitors.drafts ? visitors : keptRecord(unsentKey(fileKey ?? ''))
+  const { drafts, answers, open } = found as Partial<Unsent>
   return drafts && answers ? { drafts, answers, open: open ?? null } : null
 }
 
@@ -52,6 +59,8 @@ function hostOf(ed: EditorController, fileKey: string): CommentsHost {
   const { engine } = ed
   const layers = layersOf(ed)
   let failed: ReturnType<typeof showToast> | null = null
+  const isVisitor = isWebVisitor()
+  const keptBy = isVisitor ? visitorsKey() : unsentKey(fileKey)
   return {
     anchorAt(x, y) {
       const time = modeOf(ed) === 'motion' ? (ed.ui.get().motion?.timeUs ?? 0) / 1000 : undefined
@@ -82,7 +91,7 @@ function hostOf(ed: EditorController, fileKey: string): CommentsHost {
     },
     linkTo: (commentId) => linkInto(fileKey, { commentId }),
     copy: (text) => navigator.clipboard.writeText(text),
-    keep: (unsent) => void keep(unsentKey(fileKey), unsent && JSON.stringify(unsent)),
+    keep: (unsent) => void keep(keptBy, unsent && JSON.stringify(unsent), isVisitor),
   }
 }
 
