@@ -80,7 +80,6 @@ export const FieldGroup = {
 export const DETAIL_GROUPS = FieldGroup.DETAILS
 export const LAYOUT_GROUP = FieldGroup.LAYOUT
 export const COLOR_GROUPS = FieldGroup.COLORS
-export const COMPONENT_GROUP = FieldGroup.COMPONENT
 
 export const IMAGE_STRAIGHT = 1
 export const IMAGE_DISPLAY_P3 = 2

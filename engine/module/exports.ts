@@ -81,7 +81,6 @@ export class EngineExports {
 const padded = (length: number) => (length + 7) & ~7
 
 let loading: Promise<EngineExports> | null = null
-let live: EngineExports | null = null
 export let lastAbort: { what: string; memoryBytes: number } | null = null
 const abortListeners = new Set<(what: string, memoryBytes: number) => void>()
 
@@ -105,15 +104,10 @@ async function start(assets: () => Promise<ModuleAssets>): Promise<EngineExports
   module.onAbort = (what, memoryBytes) => {
     lastAbort = { what, memoryBytes }
     loading = null
-    live = null
     for (const listener of [...abortListeners]) listener(what, memoryBytes)
   }
   const exports = new EngineExports(module)
   const version = exports.fn('abi_version')()
   if (version !== ABI_VERSION) throw new Error(`engine: ABI ${version}, expected ${ABI_VERSION}: ${HINT}`)
-  live = exports
   return exports
 }
-
-/** Size of the module's memory, 0 before it is there. */
-export const engineMemory = (): number => live?.module.HEAPU8.length ?? 0

@@ -27,7 +27,6 @@ interface Exports {
   hb_face_destroy(face: number): void
   hb_face_get_upem(face: number): number
   hb_font_create(face: number): number
-  hb_font_destroy(font: number): void
   hb_font_set_scale(font: number, x: number, y: number): void
   hb_font_set_variations(font: number, at: number, count: number): void
   hb_font_get_nominal_glyph(font: number, codePoint: number, out: number): number
@@ -144,10 +143,6 @@ export class HarfBuzz {
     return new HarfBuzz(lib)
   }
 
-  get heapBytes() {
-    return this.lib.memory.buffer.byteLength
-  }
-
   /** Memory moves when it grows, so every use of the views asks for them anew. */
   private views() {
     // a view of memory that has moved is empty
@@ -195,10 +190,6 @@ export class HarfBuzz {
       this.lib.hb_font_set_variations(font, at, axes.length)
     }
     return font
-  }
-
-  destroyFont(font: number) {
-    this.lib.hb_font_destroy(font)
   }
 
   /** 0 when the face has no glyph for the character. */

@@ -30,13 +30,3 @@ export function elementRanks(count: number, order: TextElementDelayOrder = 'LEFT
   const least = ranks.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY)
   return ranks.map((rank) => rank - least)
 }
-
-/**
- * When each element plays within a clip, as shares of the clip's length: a series with `overlap` percent between
- * neighbours fills the clip exactly.
- */
-export function elementSpans(ranks: readonly number[], overlap: number): { start: number; length: number }[] {
-  const delay = 1 - Math.min(100, Math.max(0, overlap)) / 100
-  const length = 1 / (1 + delay * ranks.reduce((a, b) => Math.max(a, b), 0))
-  return ranks.map((rank) => ({ start: rank * delay * length, length }))
-}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { apply } from '../geometry/matrix.ts'
-import { elementRanks, elementSpans, shuffledPlaces } from './stagger.ts'
+import { elementRanks, shuffledPlaces } from './stagger.ts'
 import { type Key, pathPoint, trackValue } from './tracks.ts'
 import { decompose, movesMatrix, UNMOVED } from './transform.ts'
 
@@ -56,6 +56,4 @@ test('the orders in which elements begin', () => {
   expect(elementRanks(5, 'EDGES_IN')).toEqual([0, 1, 2, 1, 0])
   expect(elementRanks(3, 'RIGHT_LEFT')).toEqual([2, 1, 0])
   expect(elementRanks(0, 'CENTER_OUT')).toEqual([])
-  const spans = elementSpans([0, 1, 2], 50)
-  expect(spans).toEqual([0, 0.25, 0.5].map((start) => ({ start, length: 0.5 })))
 })

@@ -514,10 +514,6 @@ export class FileStore {
     this.#background.add(tracked)
   }
 
-  async backgroundDone(): Promise<void> {
-    while (this.#background.size > 0) await Promise.all(this.#background)
-  }
-
   /** Resolves when no file has anything left to do. */
   async idle(): Promise<void> {
     for (let round = 0; round < MOST_IDLE_ROUNDS; round++) {

@@ -191,8 +191,6 @@ export function placesOf({ samples, shape }: SceneLayer): Placed[] {
   })
 }
 
-export const isSlanted = (places: readonly Placed[]): boolean => places.some(({ slant }) => slant !== 0)
-
 /** A path's colour at a time. */
 export function colorAt(path: ScenePath, sample: MotionSample): Rgba {
   const found = path.source && sample[path.source][path.index]
