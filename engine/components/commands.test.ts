@@ -875,27 +875,31 @@ test.each([0, 90, 180, 270])(
   },
 )
 
-test('instances that are detached at once lay out their list once, and show what became of one another', () => {
-  const engine = scene()
-  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  run(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
-  const [inner] = run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20' })
-  const [card] = run(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 0 })
-  engine.setProps(['1:10'], { stackMode: 'VERTICAL' })
-  const list = Array.from(
-    { length: 60 },
-    () => run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:10' })[0]!,
-  )
-  const before = counts.laidLayers
-  run(engine, 'DETACH_INSTANCE', { refs: [inner, card, ...list] })
-  expect(counts.laidLayers - before).toBeLessThan(list.length * 20)
-  const kinds = ['FRAME', 'FRAME', 'ROUNDED_RECTANGLE']
-  expect(
-    [card!, find(engine, card!, 'Button').guid, find(engine, card!, 'Back').guid].map(
-      (ref) => engine.readNode(ref)!.type,
-    ),
-  ).toEqual(kinds)
-})
+test.each(['frame', 'component'])(
+  'instances detached at once in a %s lay out their list once, and show what became of one another',
+  (kind) => {
+    const engine = scene()
+    run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+    run(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
+    const [inner] = run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20' })
+    const [card] = run(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 0 })
+    engine.setProps(['1:10'], { stackMode: 'VERTICAL' })
+    if (kind === 'component') run(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
+    const list = Array.from(
+      { length: 60 },
+      () => run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:10' })[0]!,
+    )
+    const before = counts.laidLayers
+    run(engine, 'DETACH_INSTANCE', { refs: [inner, card, ...list] })
+    expect(counts.laidLayers - before).toBeLessThan(list.length * 20)
+    const kinds = ['FRAME', 'FRAME', 'ROUNDED_RECTANGLE']
+    expect(
+      [card!, find(engine, card!, 'Button').guid, find(engine, card!, 'Back').guid].map(
+        (ref) => engine.readNode(ref)!.type,
+      ),
+    ).toEqual(kinds)
+  },
+)
 
 test('an instance that edges have sized keeps that size when the group around it is turned', () => {
   const turned = (by: number) => ({ transform: moved(rotation((by * Math.PI) / 180), 200, 100) })

@@ -79,6 +79,12 @@ type Way = readonly DocNode[]
 const wayTo = (layer: Layer): Way =>
   layer instanceof InnerLayer ? [...wayTo(layer.holder), layer.node] : [layer as DocNode]
 
+/** Whether an instance shows some of these components, itself or deeper in it. */
+function showsOneOf(instance: DocNode, mains: ReadonlySet<DocNode>): boolean {
+  const main = mains.size ? expansionOf(instance).content?.main : null
+  return !!main && [...mains].some((each) => each === main.node || main.holds.has(each))
+}
+
 function detachAll(it: EngineInstance, refs: readonly string[]): string[] {
   const ways = it.layers(refs).filter(isInstance).map(wayTo)
   if (!ways.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
@@ -87,15 +93,20 @@ function detachAll(it: EngineInstance, refs: readonly string[]): string[] {
   // Those around others come first, all of a depth together: thousands may lie in one list, which is laid out once.
   for (let depth = 0; ways.some((way) => way.length > depth); depth++) {
     let isOld = true
+    const changed = new Set<DocNode>()
     for (const [i, way] of ways.entries()) {
       if (way.length <= depth) continue
       const node = depth ? found[i] && done.get(found[i])!.get(way[depth]!) : found[i]
       found[i] = node
       if (!node || done.has(node)) continue
-      if (isOld) it.settle()
+      if (isOld || showsOneOf(node, changed)) {
+        it.settle()
+        changed.clear()
+      }
+      isOld = false
       done.set(node, detach(it, node))
-      // the next ones may show what became of it
-      isOld = mainAround(node) !== null
+      const around = mainAround(node)
+      if (around) changed.add(around)
     }
   }
   const frames = found.flatMap((node) => node?.key ?? [])

@@ -88,11 +88,14 @@ interface Change {
  */
 export function handOver(it: EngineInstance, nested: DocNode): (made: Map<DocNode, DocNode>) => void {
   const around = mainAround(nested.parent)
-  if (!around) return () => {}
+  const shelf = shelfOf(it.doc)
+  const key = keyRef(effectiveKey(nested.rec))
+  // thousands of others may just have been detached beside it, which needn't be laid out for this
+  if (!around || !shelf.users(key).length) return () => {}
   it.settle()
   const main = contentOf(nested)?.main
   const changes: Change[] = []
-  for (const top of shelfOf(it.doc).users(keyRef(effectiveKey(nested.rec))))
+  for (const top of shelf.users(key))
     for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
       const way = wayInto(layerAt(top, entry.guidPath?.guids))
       const at = way.findIndex(({ node }) => node === nested)
