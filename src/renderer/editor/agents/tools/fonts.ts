@@ -6,26 +6,25 @@ import { normId, type ToolEnv } from '../calls/env.ts'
 /** ms that a text waits for its font: it measures otherwise without it, and jumps later. */
 const PATIENCE = 5000
 
-function* texts(specs: unknown, depth = 0): Generator<Record<string, unknown>> {
-  if (!Array.isArray(specs) || depth > 24) return
-  for (const spec of specs) {
-    if (!isObject(spec)) continue
-    if (spec.type === 'TEXT' || 'fontFamily' in spec || 'fontStyle' in spec) yield spec
-    yield* rangesOf(spec)
-    yield* texts(spec.children, depth + 1)
-  }
-}
+type Spec = Record<string, unknown>
+type FontOf = (spec: Spec) => FontName
 
 const NEW_TEXT: FontName = { family: BUNDLED_FAMILY, style: 'Regular' }
 
-/** Words with a font style of their own, in the family of their text unless they say another. */
-function* rangesOf({ type, fontFamily, styledRanges }: Record<string, unknown>) {
-  const around = fontFamily ?? (type === 'TEXT' ? NEW_TEXT.family : undefined)
-  for (const range of Array.isArray(styledRanges) ? styledRanges : [])
-    if (isObject(range) && typeof range.fontStyle === 'string' && (range.fontFamily ?? around)) {
-      range.fontFamily ??= around
-      yield range
+/** Specs that say a font, or will have one, each with what it is without that. */
+function* texts(specs: unknown, fontOf: FontOf, depth = 0): Generator<[spec: Spec, now: FontName]> {
+  if (!Array.isArray(specs) || depth > 24) return
+  for (const spec of specs) {
+    if (!isObject(spec)) continue
+    const { type, fontFamily, styledRanges, children } = spec
+    if (type === 'TEXT' || 'fontFamily' in spec || 'fontStyle' in spec) yield [spec, fontOf(spec)]
+    for (const range of Array.isArray(styledRanges) ? styledRanges : []) {
+      if (!isObject(range) || typeof range.fontStyle !== 'string') continue
+      const now = fontOf(spec)
+      yield [range, typeof fontFamily === 'string' ? { ...now, family: fontFamily.trim() } : now]
     }
+    yield* texts(children, fontOf, depth + 1)
+  }
 }
 
 /** What a text is set in, so that a new style of the same family can be asked for. */
@@ -48,18 +47,14 @@ function ownStyle(styles: readonly string[], wanted: string): string | null {
  * Asks for the fonts of layers that are about to be written, and writes their styles into the specs as the families
  * call them. Answers the fonts that nobody has. `fontOf`: what a layer has without being asked to.
  */
-export async function fontsReady(
-  specs: unknown,
-  fontOf: (spec: Record<string, unknown>) => FontName = () => NEW_TEXT,
-): Promise<string[]> {
+export async function fontsReady(specs: unknown, fontOf: FontOf = () => NEW_TEXT): Promise<string[]> {
   const wanted = new Map<string, FontName>()
   const unknown = new Set<string>()
-  const all = [...texts(specs)]
+  const all = [...texts(specs, fontOf)]
   const families = new Map(
     all.length > 0 ? (await fonts.families()).map((each) => [each.family.toLowerCase(), each.styles]) : [],
   )
-  for (const spec of all) {
-    const now = fontOf(spec)
+  for (const [spec, now] of all) {
     const family = typeof spec.fontFamily === 'string' ? spec.fontFamily.trim() : now.family
     const asked = typeof spec.fontStyle === 'string' ? spec.fontStyle.trim() : null
     const styles = families.get(family.toLowerCase())

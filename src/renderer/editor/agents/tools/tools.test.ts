@@ -119,6 +119,10 @@ test('a font’s style is taken in any spelling, and one that nobody has is name
   const updates = [{ nodeId: nodes[0].nodeId, fontStyle: '500 italic' }]
   const changed = await json('update_nodes', { updates })
   expect(changed.nodes[0].values).toEqual({ fontStyle: 'Medium Italic' })
+  // of single words, too
+  const styledRanges = [{ start: 0, end: 1, fontStyle: 'ExtraBold' }]
+  const words = await json('update_nodes', { updates: [{ nodeId: nodes[0].nodeId, styledRanges }] })
+  expect(words.nodes[0].values.styledRanges).toMatchObject([{ fontFamily: 'Inter', fontStyle: 'Extra Bold' }])
 })
 
 test('layers are made anew from what was read of them', async () => {
