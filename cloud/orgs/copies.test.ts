@@ -152,6 +152,17 @@ it('makes no file where the service refuses it at once', async () => {
   expect(there.file('Poster')).toBeUndefined()
 })
 
+it('lists a file by the name that it got without a connection', async () => {
+  const { here, there, folder } = await studio()
+  const { fileKey } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
+  const names = async (at: typeof here) => (await at.api.projects.files(folder.id)).map(({ name }) => name)
+  await vi.waitFor(async () => expect(await names(here)).toEqual(['Poster']))
+  here.net.isDown = true
+  await here.api.workspace.renameFile(fileKey, 'Flyer')
+  expect(await names(here)).toEqual(['Flyer'])
+  expect(await names(there)).toEqual(['Poster'])
+})
+
 it('deletes nothing for good that a colleague took out of the trash, whatever the list here says', async () => {
   const { here, there, org, folder } = await studio()
   const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })

@@ -60,6 +60,12 @@ export class FileLabels {
     }
   }
 
+  /** The name that a shared file's copy got here, while the service doesn't have it. */
+  unsentName(fileKey: string): string | null {
+    const isUnsent = this.#sending.has(fileKey) || this.links.record(fileKey)?.renamed
+    return isUnsent ? (this.host.getMeta(fileKey)?.name ?? null) : null
+  }
+
   /** Sends the name that a file got here. Where the service can't be reached, it goes there before its own comes back. */
   send(fileKey: string): Promise<void> {
     const sending = this.#send(fileKey).finally(() => {

@@ -54,6 +54,7 @@ export function orgsFor({ place, links, labels, uploads, notifications, createdI
       return new Map(own.map(([fileKey, { key }]) => [key, fileKey]))
     },
     copyOf: (key) => links.copyOf(key),
+    unsentName: (fileKey) => labels.unsentName(fileKey),
     listed: (files) => labels.listed(files),
     async settledRoomKey(fileKey) {
       await uploads.settled(fileKey)
@@ -176,6 +177,9 @@ export function orgsFor({ place, links, labels, uploads, notifications, createdI
     ...repositories,
     plugins: orgPluginsRepository(plugins),
     sessionChanged: () => service.sessionChanged(),
+    renamed({ space }: FileMeta): void {
+      if (space) service.emit({ type: 'files.changed', orgId: space.orgId, projectId: space.projectId })
+    },
     /** A file that was made here lies in its place by now. */
     async placed(fileKey: string): Promise<void> {
       const meta = ws.files.get(fileKey)

@@ -172,6 +172,7 @@ export function servedWithCloud(
         const file = await workspace.renameFile(fileKey, name)
         // nobody waits for the network: the name is sent until it arrives
         void (file.cloud ? drafts.renamed(fileKey) : labels.send(fileKey))
+        orgs.renamed(file)
         return file
       },
       async trash(items) {

@@ -13,6 +13,8 @@ export interface OrgCloud {
   /** The signed-in person's copies on this computer, by the files' keys in the cloud. */
   copies(): Promise<Map<string, string>>
   copyOf(key: string): string | null
+  /** The name that a copy got here, while the service doesn't have it. */
+  unsentName(fileKey: string): string | null
   /** A list says what files are called by now. */
   listed(files: readonly OrgFile[]): Promise<void>
   /** The key in the cloud of a file of this computer, once nothing brings it there any more; null if it isn't shared. */

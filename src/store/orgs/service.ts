@@ -347,12 +347,16 @@ export class OrgService {
     return account.teamOfProject(projectId) ?? (await this.read((reads) => reads.folder(projectId))).teamId
   }
 
-  /** With the keys of their copies on this computer. */
+  /** With the keys of their copies on this computer, and the names that those got meanwhile. */
   async withCopies<F extends { key: string }>(
     files: readonly F[],
   ): Promise<(F & { fileKey: string | null })[]> {
     const copies = await this.cloud.copies()
-    return files.map((file) => ({ ...file, fileKey: copies.get(file.key) ?? null }))
+    return files.map((file) => {
+      const fileKey = copies.get(file.key) ?? null
+      const name = fileKey && this.cloud.unsentName(fileKey)
+      return { ...file, fileKey, ...(name && { name }) }
+    })
   }
 
   /** Copies on this computer follow files that somebody moved or renamed. Only the service's own word counts, nothing kept. */
