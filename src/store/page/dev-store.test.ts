@@ -14,7 +14,8 @@ import {
 } from '../../shared/schema/index.ts'
 import type { FileChange, OpenedFile } from '../../shared/store/index.ts'
 import { createDevStore, type DevStore } from './dev-store.ts'
-import { memoryStorage } from './storage.ts'
+import { KEYS } from './records.ts'
+import { type KeyValueStorage, memoryStorage } from './storage.ts'
 
 const open: DevStore[] = []
 const start = (options: Parameters<typeof createDevStore>[0] = {}) => {
@@ -75,6 +76,39 @@ test('edits are there after the page loads again, and their session numbers are 
   expect(again.headSeq).toBe(2)
   expect(document(again).get('0:1')?.name).toBe('Two')
   expect(again.sessionID).toBe(sessionID + 1)
+})
+
+test('two pages that change a file’s record at the same moment keep what each of them changed', async () => {
+  const page = () => {
+    const storage = memoryStorage()
+    const listeners: ((key: string, value: string | null) => void)[] = []
+    const hear = (from: KeyValueStorage, key: string) => {
+      const value = from.get(key)
+      if (value === storage.get(key) || value === null) return
+      storage.set(key, value)
+      for (const listener of listeners) listener(key, value)
+    }
+    const watch: KeyValueStorage['watch'] = (listener) => {
+      listeners.push(listener)
+      return () => {}
+    }
+    return { storage: { ...storage, watch }, hear }
+  }
+  const [home, editor] = [page(), page()]
+  const first = start({ storage: home.storage, seed: false })
+  const { fileKey } = await first.client.workspace.createFile({ name: 'Poster' })
+  for (const key of home.storage.keys('')) editor.storage.set(key, home.storage.get(key)!)
+  const second = start({ storage: editor.storage, seed: false })
+  const record = ({ client }: DevStore) => client.workspace.getFile(fileKey)
+  await record(second)
+
+  await first.client.workspace.trash({ files: [fileKey] })
+  await second.client.workspace.renameFile(fileKey, 'Flyer')
+  // the storage has what was written last
+  home.hear(editor.storage, KEYS.meta(fileKey))
+  await expect.poll(() => record(first)).toMatchObject({ name: 'Flyer', trashedAt: expect.any(Number) })
+  editor.hear(home.storage, KEYS.meta(fileKey))
+  await expect.poll(() => record(second)).toEqual(await record(first))
 })
 
 test('documents of an earlier build are read by the schema that it left', async () => {

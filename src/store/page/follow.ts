@@ -47,6 +47,16 @@ function followMeta(store: MemoryStore, fileKey: string, meta: FileMeta | null) 
     if (files.delete(fileKey)) events.emit({ type: 'file.deleted', fileKey })
     return
   }
-  void store.ws.adoptMeta(meta, { persist: false })
-  if (meta.thumbnail?.version !== before?.thumbnail?.version) store.thumbnails.emit(fileKey)
+  const merged = before ? withLater(before, meta) : meta
+  void store.ws.adoptMeta(merged, { persist: merged !== meta })
+  if (merged.thumbnail?.version !== before?.thumbnail?.version) store.thumbnails.emit(fileKey)
+}
+
+/** Pages write whole records, also before they hear of each other: of each field the last change counts. */
+function withLater(ours: FileMeta, theirs: FileMeta): FileMeta {
+  const later = Object.keys(ours._clk).filter((field) => ours._clk[field]! > (theirs._clk[field] ?? ''))
+  if (later.length === 0) return theirs
+  const own = <T extends object>(record: T) =>
+    Object.fromEntries(later.map((field) => [field, record[field as keyof T]]))
+  return { ...theirs, ...own(ours), _clk: { ...theirs._clk, ...own(ours._clk) } }
 }
