@@ -119,7 +119,9 @@ function noteTurned(doc: Doc, group: DocNode, was: Matrix, is: Matrix) {
 
 /** Whether a layer's other side follows the edges around it from now on. */
 const isTurnedOver = ({ parent, transform }: DocNode, fields: Partial<NodeChange>) =>
-  !!fields.transform && isOnSide(transform, parent) !== isOnSide(fields.transform, parent)
+  !!fields.transform &&
+  !isSameTurn(transform, fields.transform) &&
+  isOnSide(transform, parent) !== isOnSide(fields.transform, parent)
 
 function noteSize(doc: Doc, node: DocNode) {
   if (node.type !== 'INSTANCE' || !doc.trace || !node.page) return
