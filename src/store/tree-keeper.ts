@@ -1,6 +1,17 @@
-import { concernsOutline, Outline, pastOf } from '../shared/document/index.ts'
-import { decodeMessage, encodeMessage, type Message } from '../shared/schema/index.ts'
+import {
+  applyStructure,
+  type Broken,
+  concernsOutline,
+  cycleFrom,
+  keepMains,
+  Outline,
+  type Structure,
+} from '../shared/document/index.ts'
+import { decodeMessage, encodeMessage, type GuidText, guidKey, type Message } from '../shared/schema/index.ts'
 import type { BatchKind } from '../shared/store/index.ts'
+import { settleCrossing } from './cloud/crossing.ts'
+import { roomTreeOf } from './cloud/room-tree.ts'
+import { placesOf, placingsOf } from './cloud/waiting.ts'
 
 /** A document as it once was, and every change since, as they are stored. */
 export interface Kept {
@@ -78,14 +89,22 @@ export class TreeKeeper {
       const { start, changes } = await read()
       this.#outline = new Outline([start, ...changes])
     }
-    const mending = await this.#outline.follow(message, async () => {
-      const { start, changes } = await read()
-      return pastOf(start, [...changes, message])
-    })
-    if (!mending) return [entry]
+    const broken = this.#outline.follow(message)
+    if (!broken) return [entry]
+    const { start, changes } = await read()
+    const mending = mendingOf([start, ...changes], message, broken)
+    this.#outline.mended(broken, mending)
     return [
       entry,
-      { ...BY_STORE, kind: 'merge', wallClock, message: encodeMessage(mending), decoded: mending },
+      ...mending.map(
+        (decoded): Entry => ({
+          ...BY_STORE,
+          kind: 'merge',
+          wallClock,
+          message: encodeMessage(decoded),
+          decoded,
+        }),
+      ),
     ]
   }
 
@@ -94,3 +113,36 @@ export class TreeKeeper {
     this.#outline = null
   }
 }
+
+/** What has to follow a change that meets others' in a document: the same as in a shared file. */
+function mendingOf(before: readonly Message[], message: Message, { isOfTree, mains }: Broken): Message[] {
+  const places = placesOf(message)
+  const mending: Message[] = []
+  if (isOfTree && places) {
+    const met = metBy(before, places)
+    const { messages, reasserts } = settleCrossing({
+      room: roomTreeOf(before.slice(0, met)),
+      theirs: before.slice(met),
+      frame: 1,
+      mine: [places],
+      places: placingsOf([{ places }]),
+    })
+    const nodeChanges = [...messages.flatMap((each) => each.nodeChanges), ...reasserts]
+    if (nodeChanges.length > 0) mending.push({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
+  }
+  const kept = mains.size > 0 ? keepMains([...before, message, ...mending], mains) : null
+  return kept ? [...mending, kept] : mending
+}
+
+/** Where the changes begin that whoever moved layers into each other can't have known of. */
+function metBy(before: readonly Message[], places: Message): number {
+  const tree = [...before, places].reduce(applyStructure, new Map() as Structure)
+  const own = new Set(keysOf(places))
+  const circle = new Set([...own].flatMap((key) => cycleFrom(tree, key) ?? []))
+  const isOther = (key: GuidText) => circle.has(key) && !own.has(key)
+  const met = circle.size > 0 ? before.findLastIndex((each) => keysOf(each).some(isOther)) : -1
+  return met > 0 ? met : before.length
+}
+
+const keysOf = ({ nodeChanges = [] }: Message): GuidText[] =>
+  nodeChanges.flatMap(({ guid, parentIndex }) => (guid && parentIndex ? guidKey(guid) : []))

@@ -42,7 +42,7 @@ export function newDocumentMessage(options: NewDocumentOptions = {}): Message {
 }
 
 export function newDocumentNodes(options: NewDocumentOptions = {}): NodeChange[] {
-  const { pageName = 'Page 1', libraries = [], thumbnail = false } = options
+  const { pageName, libraries = [], thumbnail = false } = options
   const document: NodeChange = {
     guid: DOCUMENT_GUID,
     phase: 'CREATED',
@@ -56,7 +56,7 @@ export function newDocumentNodes(options: NewDocumentOptions = {}): NodeChange[]
   if (thumbnail !== false) document.thumbnailInfo = { nodeID: THUMBNAIL_FRAME_GUID, thumbnailVersion: '' }
   return [
     document,
-    { guid: FIRST_PAGE_GUID, phase: 'CREATED', type: 'CANVAS', name: pageName, ...page('!') },
+    firstPage(pageName),
     {
       guid: INTERNAL_CANVAS_GUID,
       phase: 'CREATED',
@@ -69,6 +69,14 @@ export function newDocumentNodes(options: NewDocumentOptions = {}): NodeChange[]
     ...(thumbnail === false ? [] : thumbnailNodes(THUMBNAIL_BACKGROUNDS[backgroundIndex(thumbnail)])),
   ]
 }
+
+export const firstPage = (name = 'Page 1'): NodeChange => ({
+  guid: FIRST_PAGE_GUID,
+  phase: 'CREATED',
+  type: 'CANVAS',
+  name,
+  ...page('!'),
+})
 
 const DOCUMENT = guidKey(DOCUMENT_GUID)
 const isOwnRecord = ({ guid, type }: NodeChange) =>

@@ -1,9 +1,8 @@
 // People who change one document at the same moment can each do something sound and break its tree together: A goes
 // into B while B goes into A, a frame is deleted while somebody draws in it, a component while somebody places it.
-// The store puts all changes in one order. It keeps an outline of the document meanwhile, and lets a change that breaks
-// it be followed by one that mends it: so everybody comes to the same tree, and nothing hangs in the air.
+// An outline notices that without the whole document. What has to follow for components stands here, too; for where layers
+// lie `structure.ts` says it.
 import {
-  compareKeys,
   DOCUMENT_GUID,
   type GuidText,
   guidKey,
@@ -11,17 +10,14 @@ import {
   type Message,
   MODEL,
   type NodeChange,
-  type ParentIndex,
   parseGuid,
 } from '../schema/index.ts'
 import { isMain } from './kinds.ts'
-import { pageForLost } from './structure.ts'
 import { asCreated, NodeTable, withoutDerived } from './table.ts'
 import { rebaseBlobIndices } from './values.ts'
 
 interface Place {
   parent: GuidText | null
-  position: string
   /** The component that an instance shows. */
   main: GuidText | null
   /** Whether instances can show it: a component or a set of them. */
@@ -67,7 +63,7 @@ export function keepMains(messages: readonly Message[], mains: ReadonlySet<GuidT
   const [start, ...changes] = messages
   if (instances.length === 0 || !start) return null
   const suspects = new Set(instances.map(([key]) => key))
-  const mending = new Mending(outline, new Map(), pastOf(start, changes)).mend(suspects)
+  const mending = new Mending(outline, pastOf(start, changes)).mend(suspects)
   return mending.nodeChanges!.length > 0 ? mending : null
 }
 
@@ -85,6 +81,14 @@ export function pastOf(start: Message, changes: readonly Message[]): Past {
   return { before, removed }
 }
 
+/** What a change leaves broken. */
+export interface Broken {
+  /** Whether layers lie in each other, or in what is gone. */
+  isOfTree: boolean
+  /** What instances show though it is gone, or no component any more. */
+  mains: ReadonlySet<GuidText>
+}
+
 /** Where everything lies in a document, and where removed nodes lay. */
 export class Outline {
   readonly places = new Map<GuidText, Place>()
@@ -99,8 +103,8 @@ export class Outline {
     this.#apply(message)
   }
 
-  /** Takes the next change and answers what has to follow it; null while the tree is whole. */
-  async follow(message: Message, readPast: () => Promise<Past>): Promise<Message | null> {
+  /** Takes the next change and answers what has to be mended behind it; null while all is whole. */
+  follow(message: Message): Broken | null {
     const { moved, lost, placed } = this.#apply(message)
     const suspects = new Set(placed)
     if (lost.size > 0) {
@@ -114,19 +118,25 @@ export class Outline {
       if (!isKnown && parseGuid(parent).sessionID !== message.sessionID)
         this.gone.set(parent, { ...placeOf({}), parent: DOCUMENT })
     }
-    const isBroken = (key: GuidText) => {
+    let isOfTree = false
+    const mains = new Set<GuidText>()
+    for (const key of suspects) {
       const { parent, main } = this.places.get(key)!
-      if (this.gone.has(parent!) || this.gone.has(main!) || this.places.get(main!)?.isMain === false)
-        return true
-      return moved.has(key) && this.circleOf(key) !== null
+      isOfTree ||= this.gone.has(parent!) || (moved.has(key) && this.#isInItself(key))
+      if (this.gone.has(main!) || this.places.get(main!)?.isMain === false) mains.add(main!)
     }
-    if (![...suspects].some(isBroken)) return null
-    return new Mending(this, moved, await readPast()).mend(suspects)
+    return isOfTree || mains.size > 0 ? { isOfTree, mains } : null
   }
 
-  /** Answers what it placed, what it took from others, and where nodes lay that were there before. */
+  /** Takes what mended that. Nobody can bring back a component that was deleted long ago: it isn't asked for again. */
+  mended({ mains }: Broken, messages: readonly Message[]): void {
+    for (const message of messages) this.note(message)
+    for (const main of mains) this.gone.delete(main)
+  }
+
+  /** Answers what it moved, what it took from others, and what it placed. */
   #apply({ nodeChanges = [] }: Message) {
-    const moved = new Map<GuidText, Place>()
+    const moved = new Set<GuidText>()
     const lost = new Set<GuidText>()
     const placed = new Set<GuidText>()
     for (const change of nodeChanges) {
@@ -135,7 +145,7 @@ export class Outline {
       const old = this.places.get(key)
       const { phase, parentIndex } = change
       const main = mainOf(change)
-      if (old && (phase || parentIndex) && !moved.has(key)) moved.set(key, old)
+      if (old && (phase || parentIndex)) moved.add(key)
       if (phase === 'REMOVED') {
         placed.delete(key)
         if (!old) continue
@@ -148,7 +158,7 @@ export class Outline {
       } else if (old && isPlacing(change)) {
         this.put(key, {
           ...old,
-          ...(parentIndex && placeAt(parentIndex)),
+          ...(parentIndex && { parent: guidKey(parentIndex.guid) }),
           ...(main && { main }),
           isMain: isMain(change) || (old.isMain && !change.type),
         })
@@ -164,102 +174,47 @@ export class Outline {
     this.gone.delete(key)
   }
 
-  /** The circle of parents that a node lies on. */
-  circleOf(start: GuidText): GuidText[] | null {
-    const path = new Set<GuidText>()
-    for (let at: GuidText | null = start; at !== null; at = this.places.get(at)?.parent ?? null) {
-      if (path.has(at)) return at === start ? [...path] : null
-      path.add(at)
+  #isInItself(key: GuidText): boolean {
+    const way = new Set<GuidText>()
+    for (let at = this.places.get(key)?.parent; at && !way.has(at); at = this.places.get(at)?.parent) {
+      if (at === key) return true
+      way.add(at)
     }
-    return null
+    return false
   }
 }
 
-const placeAt = (parentIndex: ParentIndex | undefined) => ({
-  parent: parentIndex ? guidKey(parentIndex.guid) : null,
-  position: parentIndex?.position ?? '',
-})
-
 const placeOf = (record: NodeChange): Place => ({
-  ...placeAt(record.parentIndex),
+  parent: record.parentIndex ? guidKey(record.parentIndex.guid) : null,
   main: mainOf(record),
   isMain: isMain(record),
 })
 
-/** A move writes these too: they say where a layer is in its parent. */
-const boxOf = ({ transform, size }: NodeChange): NodeChange => ({
-  ...(transform && { transform }),
-  ...(size && { size }),
-})
-
-const MOST_STEPS = 10_000
 const DOCUMENT = guidKey(DOCUMENT_GUID)
 const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
 
-/** Makes an outline whole again, and notes what everybody has to be told. */
+/** Lets instances go on showing their components, and notes what everybody has to be told for that. */
 class Mending {
   readonly #back = new Map<GuidText, NodeChange>()
-  readonly #told = new Set<GuidText>()
-  /** Those of them that are where they were before the change. */
-  readonly #returned = new Set<GuidText>()
   readonly #mains = new Set<GuidText>()
 
   constructor(
     readonly outline: Outline,
-    readonly moved: ReadonlyMap<GuidText, Place>,
     readonly past: Past,
   ) {}
 
   mend(suspects: Set<GuidText>): Message {
     const { places, gone } = this.outline
-    for (let before = -1; before !== this.#count; ) {
-      before = this.#count
-      // what comes back is looked at too
-      for (const key of suspects) {
-        const { parent, main } = places.get(key)!
-        if (gone.has(parent!)) this.#bringParent(key, parent!, suspects)
-        if (gone.has(main!)) this.#bringMain(main!, suspects)
-        else if (places.get(main!)?.isMain === false) this.#makeMain(main!)
-        this.#openCircle(key)
-      }
+    // what comes back is looked at too
+    for (const key of suspects) {
+      const { parent, main } = places.get(key)!
+      // a component that can't be hidden away needs what it lay in
+      const around = this.#back.has(key) && gone.has(parent!) && this.past.removed.get(parent!)
+      if (around) this.#bring(parent!, around.record, suspects)
+      if (gone.has(main!)) this.#bringMain(main!, suspects)
+      if (places.get(main!)?.isMain === false) this.#makeMain(main!)
     }
     return this.#message()
-  }
-
-  get #count(): number {
-    return this.#back.size + this.#told.size + this.#mains.size
-  }
-
-  /** A deleted layer into which somebody else put something comes back, with only that in it. */
-  #bringParent(key: GuidText, parent: GuidText, suspects: Set<GuidText>) {
-    const record = this.past.removed.get(parent)?.record
-    if (record) return this.#bring(parent, record, suspects)
-    // nobody can bring back what was deleted long ago
-    this.#place(key, this.#refuge(key, parent))
-  }
-
-  #bring(key: GuidText, record: NodeChange, suspects: Set<GuidText>) {
-    this.#back.set(key, record)
-    this.outline.put(key, placeOf(record))
-    suspects.add(key)
-  }
-
-  /** Where a layer was before, or the nearest place that is left. */
-  #refuge(key: GuidText, parent: GuidText): Pick<Place, 'parent' | 'position'> {
-    const old = this.moved.get(key)
-    return old && this.outline.places.has(old.parent!) ? old : this.#above(key, parent)
-  }
-
-  #above(key: GuidText, parent: GuidText | null): Pick<Place, 'parent' | 'position'> {
-    const { places, gone } = this.outline
-    let up = parent
-    for (let steps = 0; gone.has(up!) && steps < MOST_STEPS; steps++) up = gone.get(up!)!.parent
-    if (up === null || up === DOCUMENT || gone.has(up)) {
-      const pages = [...places].filter(([id, { parent }]) => parent === DOCUMENT && id !== INTERNAL)
-      pages.sort(([, a], [, b]) => compareKeys(a.position, b.position))
-      up = pageForLost(pages.map(([id]) => id)) ?? DOCUMENT
-    }
-    return { parent: up, position: places.get(key)!.position }
   }
 
   /** A deleted component that somebody placed goes on being shown, hidden away as any that is deleted in use. */
@@ -286,50 +241,23 @@ class Mending {
     }
   }
 
+  #bring(key: GuidText, record: NodeChange, suspects: Set<GuidText>) {
+    this.#back.set(key, record)
+    this.outline.put(key, placeOf(record))
+    suspects.add(key)
+  }
+
   /** So does one that became a frame again. */
   #makeMain(main: GuidText) {
     this.outline.places.get(main)!.isMain = true
     this.#mains.add(main)
   }
 
-  /** Of moves that close a circle the later ones are taken back. */
-  #openCircle(key: GuidText) {
-    const circle = this.outline.circleOf(key)
-    if (!circle) return
-    const back = circle.filter((each) => this.moved.has(each) && !this.#told.has(each))
-    // told whole, for an editor may have held some of it back
-    for (const each of circle) this.#told.add(each)
-    for (const each of back) {
-      this.#place(each, this.moved.get(each)!)
-      this.#returned.add(each)
-    }
-    if (back.length === 0) this.#place(key, this.#above(key, null))
-  }
-
-  #place(key: GuidText, { parent, position }: Pick<Place, 'parent' | 'position'>) {
-    this.outline.put(key, { ...this.outline.places.get(key)!, parent, position })
-    this.#told.add(key)
-  }
-
   #message(): Message {
-    const { before } = this.past
-    const dense = before.denseBlobs()
-    const parentIndexOf = (key: GuidText): ParentIndex | undefined => {
-      const { parent, position } = this.outline.places.get(key)!
-      return parent === null ? undefined : { guid: parseGuid(parent), position }
-    }
-    const nodeChanges: NodeChange[] = []
-    for (const [key, record] of this.#back) {
-      const placed = { ...record, parentIndex: parentIndexOf(key) }
-      nodeChanges.push(asCreated(rebaseBlobIndices(MODEL, placed, dense.index)))
-    }
-    for (const key of this.#told)
-      if (!this.#back.has(key))
-        nodeChanges.push({
-          guid: parseGuid(key),
-          parentIndex: parentIndexOf(key),
-          ...(this.#returned.has(key) && boxOf(before.get(key) ?? {})),
-        })
+    const dense = this.past.before.denseBlobs()
+    const nodeChanges = [...this.#back.values()].map((record) =>
+      asCreated(rebaseBlobIndices(MODEL, record, dense.index)),
+    )
     for (const key of this.#mains) nodeChanges.push({ guid: parseGuid(key), type: 'SYMBOL' })
     return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: dense.blobs }
   }

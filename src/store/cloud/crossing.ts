@@ -2,6 +2,8 @@
 // puts into another frame. The room orders one side behind the other: that side's copy works out here what has to follow.
 import {
   applyStructure,
+  firstPage,
+  KEPT,
   pageForLost,
   repairStructure,
   type Structure,
@@ -10,9 +12,11 @@ import {
 import {
   compareKeys,
   DOCUMENT_GUID,
+  type GuidText,
   guidKey,
   INTERNAL_CANVAS_GUID,
   type NodeChange,
+  type ParentIndex,
   parseGuid,
 } from '../../shared/schema/index.ts'
 import { type Crossing, inSight } from './in-sight.ts'
@@ -30,12 +34,17 @@ export function settleCrossing(crossing: Crossing) {
   // nobody sees what lies beside the pages
   const found = repair.corrections.filter(({ parentIndex }) => !isDocument(parentIndex))
   applyStructure(tree, { nodeChanges: found })
-  for (const each of ontoPage(tree, touched)) found.push(each)
+  const loose = looseIn(tree, touched)
+  // two people may have deleted the last two pages
+  const made = loose.length > 0 && pagesIn(tree).length === 0 ? [firstPage()] : []
+  applyStructure(tree, { nodeChanges: made })
+  for (const each of ontoPage(tree, loose)) found.push(each)
   const corrections = inSight(found, tree, crossing)
   const messages = [...new Set(corrections.values())].map((ackID) => ({
     ackID,
     nodeChanges: [...corrections.keys()].filter((change) => corrections.get(change) === ackID),
   }))
+  if (made.length > 0) messages.unshift({ ackID: KEPT, nodeChanges: made })
   for (const each of messages) applyStructure(tree, each)
   return { messages, reasserts: repair.reasserts, tree }
 }
@@ -44,20 +53,28 @@ const DOCUMENT = guidKey(DOCUMENT_GUID)
 const isDocument = (place: NodeChange['parentIndex'] | null) => !!place && guidKey(place.guid) === DOCUMENT
 const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
 
-/** Where nobody knows any more what a lost parent lay in, the first page takes what this copy's changes leave loose. */
-function ontoPage(tree: Structure, mine: ReturnType<typeof structureTouched>): NodeChange[] {
-  const loose = [...tree].filter(([key, place]) => {
+type Loose = [GuidText, ParentIndex]
+
+/** What this copy's changes leave in something that is gone. */
+const looseIn = (tree: Structure, { placed, removed }: ReturnType<typeof structureTouched>): Loose[] =>
+  [...tree].filter((each): each is Loose => {
+    const [key, place] = each
     const parent = place && guidKey(place.guid)
-    return parent !== null && !tree.has(parent) && (mine.placed.has(key) || mine.removed.has(parent))
+    return parent !== null && !tree.has(parent) && (placed.has(key) || removed.has(parent))
   })
-  if (loose.length === 0) return []
-  const pages = [...tree]
+
+const pagesIn = (tree: Structure): GuidText[] =>
+  [...tree]
     .filter(([key, place]) => isDocument(place) && key !== INTERNAL)
     .sort(([, a], [, b]) => compareKeys(a!.position ?? '', b!.position ?? ''))
-  const page = pageForLost(pages.map(([key]) => key))
+    .map(([key]) => key)
+
+/** Where nobody knows any more what a lost parent lay in, the first page takes what is loose. */
+function ontoPage(tree: Structure, loose: readonly Loose[]): NodeChange[] {
+  const page = loose.length > 0 && pageForLost(pagesIn(tree))
   if (!page) return []
-  return loose.map(([key, place]) => ({
+  return loose.map(([key, { position }]) => ({
     guid: parseGuid(key),
-    parentIndex: { guid: parseGuid(page), position: place!.position },
+    parentIndex: { guid: parseGuid(page), position },
   }))
 }

@@ -196,8 +196,11 @@ function placeOf(
       (!!byTheirs || (!here.placings.get(key)?.transform && !!there.placings.get(key)?.transform)))
   const [first, second] = isThere ? [there, here] : [here, there]
   // a flow in which it doesn't end says nothing about its place
-  const isSaid = ({ places }: Side) =>
-    !isInRow(places.at(key), places) || keyOf(places.at(key)?.parentIndex) === keyOf(parentIndex)
+  const isSaid = ({ places }: Side) => {
+    const placing = places.at(key)
+    const isFree = !isInRow(placing, places) || keyOf(placing?.parentIndex) === keyOf(parentIndex)
+    return !!placing?.transform && isFree
+  }
   const place = placeAsSeen((isSaid(first) || !isSaid(second) ? first : second).places, now, key)
   // what it is tied to went elsewhere on the other side
   const by = mover && (mover === here ? byTheirs : byMine)

@@ -264,10 +264,10 @@ export class Waiting {
   }
 }
 
-export const placingsOf = (parts: readonly Part[]): Mine =>
+export const placingsOf = (parts: readonly Pick<Part, 'places'>[]): Mine =>
   parts.reduce(addPlacings, { all: new Map(), own: new Map(), meant: new Map() })
 
-function addPlacings(placings: Mine, { places }: Part) {
+function addPlacings(placings: Mine, { places }: Pick<Part, 'places'>) {
   if (places) notePlacings(placings.all, places)
   if (places && (!places.ackID || places.ackID === STILL)) notePlacings(placings.own, places)
   if (places && !places.ackID) notePlacings(placings.meant, places)

@@ -49,36 +49,76 @@ test('two people who put two frames into each other end with one in the other, w
   for (const engine of await settled()) expect(names(engine, '0:1')).toEqual(['1:1', '1:2', '1:3'])
 })
 
-test.each(['the deletion', 'the drawing'])(
-  'who draws in what another deletes keeps it, %s first',
-  async (first) => {
-    const { sessions, settled } = await room(
-      2,
-      frame('1:1', '0:5', { fillPaints: [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }] }),
-      frame('1:2', '1:1'),
-      frame('1:3', '1:1'),
-    )
-    const [ada, ben] = sessions as [Session, Session]
-    ada.does((engine) => engine.setCurrentPage('0:5'))
-    ada.does(draw('1:2', { name: 'Mine' }))
-    // the whole page, with both frames
-    ben.does((engine) => engine.setCurrentPage('0:5') || engine.runCommand('DELETE_PAGE'))
-    await (first === 'the drawing' ? ada : ben).send()
-    for (let i = 0; i < 3; i++) ada.receive()
-    expect(ada.engine.getSelection().pageId).toBe('0:5')
+test.each([
+  ['a frame', 'the deletion'],
+  ['a frame', 'the drawing'],
+  ['a row', 'the deletion'],
+  ['a row', 'the drawing'],
+  ['a page', 'the deletion'],
+  ['a page', 'the drawing'],
+])('what somebody draws in %s that another deletes stays where it is, %s first', async (what, first) => {
+  const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+  const { sessions, settled } = await room(
+    2,
+    frame('1:1', '0:5', at(100, 40)),
+    frame('1:2', '1:1', { ...at(10, 10), ...(what === 'a row' && { stackMode: 'HORIZONTAL' }) }),
+    frame('1:3', '1:1'),
+  )
+  const [ada, ben] = sessions as [Session, Session]
+  ada.does((engine) => engine.setCurrentPage('0:5'))
+  ada.does(draw('1:2', { name: 'Mine', ...at(1, 2) }))
+  const { x, y } = ada.engine.pageBox([ada.engine.readNode('1:2', { childIds: true })!.childIds![0]!])!
+  ben.does(
+    what === 'a page'
+      ? (engine) => engine.setCurrentPage('0:5') || engine.runCommand('DELETE_PAGE')
+      : remove('1:1'),
+  )
+  await (first === 'the drawing' ? ada : ben).send()
+  // nothing leaves the screen while the store hasn't decided
+  for (let i = 0; i < 3; i++) ada.receive()
+  expect(ada.engine.getSelection().pageId).toBe('0:5')
+  const home = what === 'a page' ? '0:1' : '0:5'
+  const isWhole = async (...layers: string[]) => {
     for (const engine of await settled()) {
-      expect([names(engine, '0:5'), names(engine, '1:1'), names(engine, '1:2')]).toEqual([
-        ['1:1'],
-        ['1:2'],
-        ['Mine'],
-      ])
-      expect(engine.readNode('1:1')!.fillPaints).toHaveLength(1)
+      const found = engine.readNodes(engine.readNode(home, { childIds: true })!.childIds!)
+      expect(found.map(({ name }) => name).sort()).toEqual(layers)
+      const mine = found.find(({ name }) => name === 'Mine')
+      if (mine) expect(engine.pageBox([mine.guid])).toMatchObject({ x, y })
     }
-    // taken back, the deletion brings the rest
-    ben.does((engine) => engine.undo())
-    for (const engine of await settled()) expect(names(engine, '1:1')).toEqual(['1:2', '1:3'])
-  },
-)
+  }
+  await isWhole('Mine')
+  const around = what === 'a page' ? [] : ['1:1']
+  ben.does((engine) => engine.undo())
+  await isWhole(...around, 'Mine')
+  for (const engine of await settled()) expect(names(engine, '1:1')).toEqual(['1:2', '1:3'])
+  ben.does((engine) => engine.redo())
+  await isWhole('Mine')
+  ada.does((engine) => engine.undo())
+  await isWhole()
+  ada.does((engine) => engine.redo())
+  await isWhole('Mine')
+})
+
+test('what somebody draws has a page, though two others delete the last two', async () => {
+  const { sessions, settled } = await room(3)
+  const [ada, ben, cleo] = sessions as [Session, Session, Session]
+  const removePage = (page: GuidText) => (engine: TestEngine) =>
+    engine.setCurrentPage(page) || engine.runCommand('DELETE_PAGE')
+  ben.does(removePage('0:3'))
+  await settled()
+  ada.does(draw('0:1', { name: 'Mine' }))
+  ben.does(removePage('0:1'))
+  cleo.does(removePage('0:5'))
+  for (const engine of await settled()) {
+    const [page] = engine.pages()
+    expect(names(engine, page!.guid)).toEqual(['Mine'])
+  }
+  cleo.does((engine) => engine.undo())
+  for (const engine of await settled()) {
+    expect(engine.pages()).toHaveLength(2)
+    expect(names(engine, '0:1')).toEqual(['Mine'])
+  }
+})
 
 test.each(['deletes', 'takes back'])(
   'an instance goes on showing a component that another %s',

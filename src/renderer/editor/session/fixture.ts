@@ -6,6 +6,7 @@ import {
   encodeMessage,
   type GuidText,
   guidKey,
+  IDENTITY,
   type Message,
   messageToKiwi,
   type NodeChange,
@@ -130,6 +131,7 @@ export const draw =
       write.create(engine.it.doc.node(parent)!, {
         type: 'ELLIPSE',
         name: 'New',
+        transform: IDENTITY,
         size: { x: 10, y: 10 },
         ...fields,
       }),
