@@ -375,6 +375,9 @@ test('a right click on a marked word selects it, and what is chosen takes its pl
   expect([clicked(5), edit(engine).selected]).toEqual([{ misspelled: 'teh' }, 'teh'])
   engine.textInput('the')
   expect([text(engine), edit(engine).marks]).toEqual(['The the fox', []])
+  // beside the text it is for something else, which the next letters mustn't miss
+  expect(edit(engine).menu({ page: { x: 1e6, y: 1e6 } } as PointerInput)).toBeNull()
+  expect(engine.it.mode).toBeNull()
 })
 
 test('the place of the caret is told again when the view moves', () => {

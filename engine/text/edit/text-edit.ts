@@ -439,7 +439,12 @@ export class TextEdit implements InputMode {
   /** Selects a misspelt word, so that what was meant can take its place. */
   menu(event: PointerInput) {
     const at = apply(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
-    if (this.composing || !this.covers(at)) return null
+    if (!this.covers(at)) {
+      // what the menu is for is selected now, and the next letters aren't for this text
+      this.it.setMode(null)
+      return null
+    }
+    if (this.composing) return null
     const { index } = caretAt(this.layout, this.text, at.x, at.y)
     const mark = this.marks.find(([from, to]) => from <= index && index <= to)
     if (!mark) return null
