@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import { PATIENCE_MS } from './application.ts'
-import { CloudProcess, callsOf } from './people.ts'
+import { CloudProcess, callsOf, joinOrganizations } from './people.ts'
 
 // What stops people in an organisation, in plain browsers: each page leads on. Each test begins where the one before
 // ended. Ada calls the service, Ben has never heard of Mirelo.
@@ -136,6 +136,20 @@ test('a team’s file opens from Home in a browser that never had it', async () 
   await ben.getByRole('option', { name: 'Spring' }).waitFor()
   await ben.goForward()
   await ben.getByRole('option', { name: 'Spring' }).waitFor({ state: 'detached' })
+  // an organisation that isn't theirs any more is no step of it
+  const { org: other } = await ada('POST', '/orgs', { name: 'Harbour' })
+  const members = `/orgs/${other.id}/admin/people`
+  await ada('POST', members, { emails: ['ben@example.com'], role: 'member', seat: 'full' })
+  await joinOrganizations(cloud.origin, 'ben@example.com')
+  await ben.locator('.home-space').click()
+  await ben.getByRole('menuitemradio', { name: 'Harbour' }).click()
+  await ben.getByText('No files yet').waitFor()
+  const { people } = await ada('GET', `/orgs/${other.id}/people`)
+  const { id } = people.find(({ email }: { email: string }) => email === 'ben@example.com')
+  await ada('POST', `${members}/remove`, { userIds: [id] })
+  await ben.getByText('No files in drafts').waitFor()
+  await ben.goBack()
+  await ben.getByRole('option', { name: 'Untitled' }).waitFor()
   await ben.context().close()
   ben = first
 })

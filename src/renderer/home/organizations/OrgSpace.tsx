@@ -107,7 +107,9 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
         // whoever leaves it goes by themselves
         if (seen.current?.userId === userId && browser.state.space === orgId)
           tell({ message: t('You’re no longer in {name}', { name: seen.current.name }) })
-        void browser.switchSpace('local')
+        // in place of this one: the tab's Back would only lead here again
+        browser.enterSpace('local', { kind: 'drafts' })
+        void browser.keepSpace()
       },
       () => {},
     )
@@ -119,8 +121,8 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   // whoever is no admin any more has nothing left to settle
   const isOut = place.kind === 'admin' && info !== undefined && !administers(info)
   useEffect(() => {
-    if (isOut) browser.go({ kind: 'all-projects' })
-  }, [isOut, browser])
+    if (isOut) browser.enterSpace(orgId)
+  }, [isOut, browser, orgId])
 
   const now = useNow()
   // an end comes by itself: nobody tells of it
