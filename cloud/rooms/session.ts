@@ -16,18 +16,30 @@ const FLOW = {
   signal: { most: COUNTS.signalsPerSecond, time: SECOND },
 }
 
-/** What people hear who may only play the file's prototype: whatever isn't named here is kept from them. */
-const FOR_PLAYERS: ReadonlySet<FromRoom['t']> = new Set([
-  'welcome',
-  'schema',
-  'ready',
-  'image',
-  'label',
+/** What people hear who may only play the file's prototype: nothing of who else is there, or of what they do. */
+const FOR_PLAYERS: Readonly<Record<FromRoom['t'], boolean>> = {
+  welcome: true,
+  schema: true,
+  ready: true,
+  image: true,
+  label: true,
   // to one person, by name
-  'notice',
-  'mp-signal',
-  'error',
-])
+  notice: true,
+  'mp-signal': true,
+  error: true,
+  policy: false,
+  cursor: false,
+  'peer-joined': false,
+  'peer-left': false,
+  presence: false,
+  signal: false,
+  requests: false,
+  review: false,
+  comments: false,
+  'dev-resources': false,
+  'code-connect': false,
+  'rest-job': false,
+}
 
 /** One socket in a room, from its hello on. */
 export class Session {
@@ -85,7 +97,7 @@ export class Session {
   }
 
   mayHear({ t }: FromRoom): boolean {
-    return !this.judged.prototypeOnly || FOR_PLAYERS.has(t)
+    return !this.judged.prototypeOnly || FOR_PLAYERS[t]
   }
 
   /** A buffer holds a text that many get. */

@@ -56,21 +56,30 @@ function pointFrom(value: unknown): Point | null {
   return isNumber(x) && isNumber(y) ? { x, y } : null
 }
 
+function viewFrom(value: unknown): ViewPoint | null {
+  const middle = pointFrom(value)
+  const { zoom } = fieldsOf(value)
+  return middle && isNumber(zoom) && zoom > 0 ? { ...middle, zoom } : null
+}
+
+/** How each field is read of what another computer sent; undefined for what says nothing. */
+const READ: { [Name in keyof PresenceData]-?: (value: unknown) => PresenceData[Name] | undefined } = {
+  cursor: pointFrom,
+  page: (value) => (typeof value === 'string' ? value : undefined),
+  selection: (value) =>
+    Array.isArray(value) ? value.slice(0, SELECTION_MAX).filter((ref) => typeof ref === 'string') : [],
+  view: viewFrom,
+  spotlight: (value) => (value === true ? value : undefined),
+  observing: (value) => (isNumber(value) ? value : undefined),
+  chat: (value) => (typeof value === 'string' ? cleanChat(value) : undefined),
+  audio: (value) =>
+    typeof value === 'object' && value !== null ? { muted: fieldsOf(value).muted === true } : undefined,
+}
+
 /** What came from another computer, as far as it can be shown. Null without a page. */
 export function readPresence(value: unknown): PresenceData | null {
-  const { cursor, page, selection, view, spotlight, observing, chat, audio } = fieldsOf(value)
-  if (typeof page !== 'string') return null
-  const middle = pointFrom(view)
-  const { zoom } = fieldsOf(view)
-  const refs = Array.isArray(selection) ? selection.slice(0, SELECTION_MAX) : []
-  return {
-    cursor: pointFrom(cursor),
-    page,
-    selection: refs.filter((ref) => typeof ref === 'string'),
-    view: middle && isNumber(zoom) && zoom > 0 ? { ...middle, zoom } : null,
-    ...(spotlight === true && { spotlight }),
-    ...(isNumber(observing) && { observing }),
-    ...(typeof chat === 'string' && { chat: cleanChat(chat) }),
-    ...(typeof audio === 'object' && audio !== null && { audio: { muted: fieldsOf(audio).muted === true } }),
-  }
+  const sent = fieldsOf(value)
+  const read = Object.entries(READ).map(([name, read]) => [name, read(sent[name])] as const)
+  const presence = Object.fromEntries(read.filter(([, field]) => field !== undefined))
+  return 'page' in presence ? (presence as unknown as PresenceData) : null
 }
