@@ -296,3 +296,18 @@ test.each([
   await meet()
   for (const { engine } of meeting.people) expect(seenBy(engine).join('\n')).toBe(oneAfterAnother(stays))
 })
+
+test('the last of several widths counts, though a colleague changed how high a column is', async () => {
+  const sized: Act = {
+    name: 'resize twice',
+    moves: [],
+    run: (engine) => [349, 320].map((x) => engine.setProps(['1:1'], { size: { x, y: 300 } })),
+  }
+  const taller = set('1:41', { fontSize: 24 })
+  const expected = oneAfterAnother(sized, taller)
+  for (const acts of [
+    [sized, taller],
+    [taller, sized],
+  ])
+    expect(await atOnce(acts)).toEqual([expected, expected])
+})

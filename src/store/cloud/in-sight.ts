@@ -47,9 +47,10 @@ export interface Crossing {
  * The layers that one side may have moved while the other put them into another parent, or while only layout gave them
  * another place there.
  */
-export function crossingKeys({ all, meant }: Mine, theirs: Placings): GuidText[] {
+export function crossingKeys(places: Mine, theirs: Placings): GuidText[] {
+  const { all, meant } = places
   const isMet = (key: GuidText) => {
-    const [mine, other] = [all.get(key), theirs.get(key)]
+    const [mine, other] = [sizedHere(key, places), theirs.get(key)]
     if (!mine || !other) return false
     // what lay in a group that one side took away may have followed something on the other
     if (mine.phase || other.phase) return !!(mine.phase === 'REMOVED' ? other : mine).fit
@@ -74,6 +75,14 @@ export function crossingKeys({ all, meant }: Mine, theirs: Placings): GuidText[]
 }
 
 type ParentIndex = NodeChange['parentIndex']
+
+/** What this copy says of a layer. A size that it only told again counts for nothing: the others may have decided anew. */
+function sizedHere(key: GuidText, { all, own }: Mine, before?: Placing): Placing | undefined {
+  const placing = all.get(key)
+  if (!placing?.size) return placing
+  const { size = before?.size ?? placing.size, isSizeLaid = true } = own.get(key) ?? {}
+  return { ...placing, size, isSizeLaid }
+}
 
 /** One side's changes to where layers lie. */
 interface Side {
@@ -153,7 +162,8 @@ export function inSight(
     const place = placeOf(key, parentIndex, now, room, mover, [here, there])
     if (place) notePlacings(settled, { nodeChanges: [{ ...placed, transform: place }] })
     const transform = place && fitted(place, key, parentIndex, [others, places.all])
-    const size = sizeOf(key, parentIndex, ordered, room, [here, there])
+    const sides = [sizedHere(key, places, room.places.get(key)), others.get(key)]
+    const size = sizeOf(key, parentIndex, ordered, room, sides)
     const isSame = !transform || (!!placing.transform && isNear(placing.transform, transform))
     if (corrected || !isSame || !sameValue(parentIndex, placing.parentIndex)) {
       // a place says nothing without what it is in
@@ -223,12 +233,10 @@ function sizeOf(
   parentIndex: ParentIndex,
   ordered: Places,
   room: RoomTree,
-  sides: readonly Side[],
+  sides: readonly (Placing | undefined)[],
 ): Vector | null {
-  const [laid, given] = [
-    sides.find(({ placings }) => placings.get(key)?.isSizeLaid),
-    sides.find(({ placings }) => placings.has(key) && !placings.get(key)!.isSizeLaid),
-  ].map((side) => side?.placings.get(key))
+  const laid = sides.find((side) => side?.isSizeLaid)
+  const given = sides.find((side) => side && !side.isSizeLaid)
   const before = room.places.get(key)
   if (!before?.size || !laid || !given) return null
   const [placing, around] = [ordered.at(key)!, parentIndex && ordered.at(keyOf(parentIndex)!)]
