@@ -28,7 +28,7 @@ export function browserNavigate(address: string, newTab: boolean) {
 const PATIENCE = 500
 
 /** Without the service the browser would leave a page that works for one that says so. */
-async function requireReachable(): Promise<void> {
+export async function requireReachable(): Promise<void> {
   const asked = fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).catch(() => {
     throw new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
   })

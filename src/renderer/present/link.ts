@@ -2,6 +2,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { linkWith } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { showToast } from '../design/index.ts'
+import { requireReachable } from '../files/open.ts'
 import { messageOf } from '../reads.ts'
 
 /** The link by which others play a file's prototype, from one of its screens on. */
@@ -46,6 +47,7 @@ export async function openBeside(findAddress: () => Promise<string>): Promise<vo
   if (!opened) throw new Error(t('The browser let no window open.'))
   try {
     const address = await findAddress()
+    await requireReachable()
     if (opened.closed) return
     opened.opener = null
     opened.location.href = address

@@ -7,6 +7,7 @@ import { useClosed } from '../../account/use-closed.ts'
 import { isWebVisitor } from '../../account/web-session.ts'
 import { isWebApp } from '../../boot/web.ts'
 import { showToast, useT } from '../../design/index.ts'
+import { requireReachable } from '../../files/open.ts'
 import { localKey } from '../../present/local-key.ts'
 import { messageOf } from '../../reads.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -112,7 +113,12 @@ const markFirstFrame = () => mark('firstFrame')
 /** A browser's page goes itself. What can't be saved lets it ask first. */
 async function backToFiles(): Promise<void> {
   await window.__quorixEditor?.flush().catch(() => {})
-  location.assign(location.pathname)
+  try {
+    await requireReachable()
+    location.assign(location.pathname)
+  } catch (error) {
+    showToast({ kind: 'error', message: messageOf(error) })
+  }
 }
 
 /** The file that an address led to before opens as it did then, also where the service can't be asked for it. */

@@ -1,0 +1,15 @@
+import { expect, test, vi } from 'vitest'
+import { openBeside } from './link.ts'
+
+test('no empty page stays beside this one when what it should show can’t come', async () => {
+  const opened = { close: vi.fn(), closed: false, opener: {}, location: { href: '' } }
+  vi.stubGlobal('window', { open: () => opened })
+  vi.stubGlobal('location', { pathname: '/' })
+  vi.stubGlobal('fetch', async () => Promise.reject(new TypeError('Failed to fetch')))
+  await expect(openBeside(async () => '/?present')).rejects.toMatchObject({ code: 'offline' })
+  expect(opened).toMatchObject({ location: { href: '' } })
+  expect(opened.close).toHaveBeenCalled()
+  vi.stubGlobal('fetch', async () => new Response())
+  await openBeside(async () => '/?present')
+  expect(opened).toMatchObject({ opener: null, location: { href: '/?present' } })
+})
