@@ -1,9 +1,23 @@
 import type { OrgRole, Seat } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
+import type { FileRow } from './access.ts'
 
 /** Which seats change which files. */
 export const canWorkOn = (type: 'design' | 'buzz', seat: Seat): boolean =>
   seat === 'full' || (type === 'buzz' && seat === 'collab')
+
+/** Says whether somebody's seat lets them change a file of their organisation. */
+export async function seatsFor(
+  db: Db,
+  { org_id: orgId, editor_type: type }: Pick<FileRow, 'org_id' | 'editor_type'>,
+): Promise<(userId: string) => boolean> {
+  const people = await db.all<{ id: string; seat: Seat }>(
+    'SELECT user_id AS id, seat FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
+    [orgId],
+  )
+  const lookers = new Set(people.flatMap(({ id, seat }) => (canWorkOn(type, seat) ? [] : [id])))
+  return (userId) => !lookers.has(userId)
+}
 
 /** Somebody's place in each of their organisations. */
 export async function seatsOf(db: Db, userId: string): Promise<Map<string, { role: OrgRole; seat: Seat }>> {

@@ -231,6 +231,20 @@ it('lists files with what somebody’s seat lets them do', async () => {
   ])
 })
 
+it('asks those alone to let somebody edit whose own seat does', async () => {
+  const { org } = await organisation(cloud)
+  const key = await cloud.addFile({ org_id: org })
+  const body = { userIds: [cloud.people.editor.id], seat: 'dev' as const }
+  await cloud.call('owner', 'PATCH /orgs/:org/admin/people', { params: { org }, body })
+  expect((await cloud.call('viewer', 'POST /files/:key/requests', { params: { key } })).status).toBe(200)
+  const isAsked = async (who: Person) => {
+    const { json } = await cloud.call(who, 'GET /notifications', { query: { filter: 'requests' } })
+    const items = json.items as { kind: string; fileKey?: string }[]
+    return items.some(({ kind, fileKey }) => kind === 'edit-request' && fileKey === key)
+  }
+  expect([await isAsked('owner'), await isAsked('editor')]).toEqual([true, false])
+})
+
 it('lists somebody’s own file wherever a colleague put it, until it lies in the trash', async () => {
   const { org, project } = await organisation(cloud)
   const key = newKey()

@@ -3,6 +3,7 @@ import { type Access, type FileRow, requireInvited } from '../access/access.ts'
 import { membersOf, requestsOf, setMember } from '../access/members.ts'
 import { tellAnswered, tellRoom } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
+import { seatsFor } from '../access/seats.ts'
 import { asSeenBy, colleaguesIn, everybodyIn, teamPeople } from '../access/team-people.ts'
 import { countToday, requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
@@ -160,10 +161,14 @@ export const registerPeople: Group = (serve, service) => {
     if (added.length > 0) {
       tellRoom(service, key, 'editors', { kind: 'access-request', name: caller.user.name })
       const editors = (await everybodyIn(db, access.file)).filter(({ role }) => role !== 'viewer')
+      // whose seat only looks on can't answer
+      const mayEdit = await seatsFor(db, access.file)
       await ring(
         service,
         editors.flatMap(({ userId }) =>
-          userId ? [{ userId, kind: 'edit-request', actorId: caller.user.id, fileKey: key }] : [],
+          userId && mayEdit(userId)
+            ? [{ userId, kind: 'edit-request', actorId: caller.user.id, fileKey: key }]
+            : [],
         ),
       )
     }
