@@ -128,8 +128,12 @@ it.each([
       await here.api.teams.update(team.id, { orgAccess: 'none' })
       await here.api.teams.removeMember(team.id, `u:${bob.id}`)
     }
+    there.events.length = 0
     there.net.isDown = false
     await there.drafts.sync()
+    expect(there.events).toContainEqual(
+      expect.objectContaining({ type: 'files.changed', projectId: folder.id }),
+    )
     expect(there.file('Poster')?.cloud).toEqual({ uid: bob.id, key: there.links.record(fileKey)!.key })
     expect(await there.api.workspace.listFiles({ in: 'drafts' })).toMatchObject([{ fileKey }])
     expect(await there.layers(fileKey)).toEqual(['Card'])

@@ -231,8 +231,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
     alone,
     sharing,
     noteUpload: (fileKey, text) => tracker.remark(fileKey, text),
-    placed: (fileKey) =>
-      void orgs.placed(fileKey).catch((error) => log('warn', `${fileKey} is in no list yet`, error)),
+    placed: (fileKey, into) =>
+      void orgs.placed(fileKey, into).catch((error) => log('warn', `${fileKey} is in no list yet`, error)),
     time,
     tell: (d) => place.serviceEvents.emit({ topic: 'cloud', d }),
   })

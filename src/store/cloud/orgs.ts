@@ -180,10 +180,11 @@ export function orgsFor({ place, links, labels, uploads, notifications, createdI
     renamed({ space }: FileMeta): void {
       if (space) service.emit({ type: 'files.changed', orgId: space.orgId, projectId: space.projectId })
     },
-    /** A file that was made here lies in its place by now. */
-    async placed(fileKey: string): Promise<void> {
+    /** A file that was made here for that place lies there by now, or never will. */
+    async placed(fileKey: string, { orgId, projectId }: OrgDestination): Promise<void> {
       const meta = ws.files.get(fileKey)
       if (meta?.space) await filesChanged(service, [], { added: madeHere(meta, meta.space, cloud.userId) })
+      else service.emit({ type: 'files.changed', orgId, projectId })
     },
     /** A place in the words in which people see it; what can't be read is left out. */
     async pathOf({ orgId, teamId, projectId }: OrgDestination): Promise<string> {

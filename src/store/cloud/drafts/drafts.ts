@@ -51,8 +51,8 @@ export interface DraftsParts {
   /** Runs a task on a file while no other page of the browser does. */
   alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
   sharing?: Workplace['sharing']
-  /** A file that was made for an organisation has arrived there: lists show it. */
-  placed(fileKey: string): void
+  /** A file that was made for that place has arrived there, or stays a draft: lists follow. */
+  placed(fileKey: string, into: OrgDestination): void
   /** Something to be read beside a file's upload. */
   noteUpload(fileKey: string, text: string): void
   time: Time
@@ -424,7 +424,7 @@ export class PersonalDrafts {
         host.log('warn', `cloud: ${fileKey} wasn't registered`, error)
         this.#set({})
         if (throws) throw error
-        return into && isRefusedPlace(error) ? this.#staysDraft(fileKey, place.uid) : false
+        return into && isRefusedPlace(error) ? this.#staysDraft(fileKey, place.uid, into) : false
       }
       if (isCanceled(error)) return true
     }
@@ -437,16 +437,17 @@ export class PersonalDrafts {
     const { host, labels, placed } = this.parts
     const space = { ...into, key }
     await host.patchMeta(fileKey, { cloud: null, folderId: null, trashedAt: null, space })
-    placed(fileKey)
+    placed(fileKey, into)
     // it may have got another name while the service heard of it
     if (host.getMeta(fileKey)?.name !== named) void labels.send(fileKey)
   }
 
   /** Its place is gone, or no longer its person's to fill. */
-  async #staysDraft(fileKey: string, uid: string): Promise<boolean> {
-    const { host, noteUpload } = this.parts
+  async #staysDraft(fileKey: string, uid: string, into: OrgDestination): Promise<boolean> {
+    const { host, noteUpload, placed } = this.parts
     // the service may know the old key there, when only its answer was lost
     await host.patchMeta(fileKey, { cloud: { uid, key: null, pendingCreate: true } })
+    placed(fileKey, into)
     const isDone = await this.#registerAlone(fileKey)
     noteUpload(fileKey, t('It can’t go where you made it any more. It’s kept in your drafts.'))
     return isDone
