@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
-import { failureText } from '../../shared/store/index.ts'
+import { failureText, isStoreError } from '../../shared/store/index.ts'
 import { currentToast, dismissToast, showToast, type ToastOptions, updateToast } from '../design/index.ts'
 import { attempt } from '../reads.ts'
 
@@ -7,6 +7,8 @@ import { attempt } from '../reads.ts'
 const ONE_ACTION_MS = 700
 /** Long enough to read a failure. */
 const READ_MS = 4000
+/** For somebody who looks elsewhere meanwhile. */
+const LONG_MS = 10_000
 let toldAt = 0
 
 /** Shows what came of an action. It takes the place of what an earlier action said, and waits for its own. */
@@ -26,9 +28,16 @@ export function errorText(error: unknown): string {
   return failureText(error) ?? t('Your files aren’t answering right now.')
 }
 
-export const showError = (error: unknown): void => {
-  tell({ kind: 'error', message: typeof error === 'string' ? error : errorText(error) })
-}
+/** Tells a failure in these words. A missing connection may soon be there again, and nobody need close that it wasn't. */
+export const tellFailure = (error: unknown, message: string): void =>
+  tell({
+    kind: 'error',
+    message,
+    ...(isStoreError(error) && error.code === 'offline' && { duration: LONG_MS }),
+  })
+
+export const showError = (error: unknown): void =>
+  tellFailure(error, typeof error === 'string' ? error : errorText(error))
 
 /** Runs a step that the store may refuse; a refusal is told and gives undefined. */
 export const guarded = async <T>(step: () => Promise<T>): Promise<T | undefined> =>

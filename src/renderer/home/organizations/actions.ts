@@ -8,7 +8,7 @@ import { isStoreError, type OrgProject } from '../../../shared/store/index.ts'
 import { openFile } from '../../files/open.ts'
 import { keyForTab } from '../../files/shared.ts'
 import { importFiles } from '../imports.ts'
-import { tell } from '../messages.ts'
+import { tell, tellFailure } from '../messages.ts'
 import { slots } from '../slots.ts'
 import { canDesign } from './access.ts'
 import { type OrgView, showOrgError, write } from './context.ts'
@@ -29,8 +29,7 @@ export async function openOrgFile(view: OrgView, file: OrgFile, newTab = false):
     const fileKey = file.fileKey ?? (await keyForTab(file.key))
     await openFile(fileKey, { title: file.name, newTab }, { workspace: view.browser.workspace })
   } catch (error) {
-    const message = t('Couldn’t open “{name}”: {error}', { name: file.name, error: orgErrorText(error) })
-    tell({ kind: 'error', message })
+    tellFailure(error, t('Couldn’t open “{name}”: {error}', { name: file.name, error: orgErrorText(error) }))
   }
 }
 

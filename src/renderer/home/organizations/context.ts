@@ -3,7 +3,7 @@ import type { OrgFile, OrgInfo, OrgTeam } from '../../../shared/cloud/orgs/recor
 import type { OrgMember, OrgProject, WorkspacePrefs } from '../../../shared/store/index.ts'
 import type { ToastOptions } from '../../design/index.ts'
 import type { Browser } from '../browser.ts'
-import { tell } from '../messages.ts'
+import { tell, tellFailure } from '../messages.ts'
 import { orgErrorText } from './errors.ts'
 import type { DestinationRow, DestinationSection } from './pages.ts'
 
@@ -60,7 +60,7 @@ export function useOrg(): OrgView {
   return view
 }
 
-export const showOrgError = (error: unknown): void => tell({ kind: 'error', message: orgErrorText(error) })
+export const showOrgError = (error: unknown): void => tellFailure(error, orgErrorText(error))
 
 /** Changes something and says so; null when it failed, which the person has read by then. */
 export async function write<T>(
