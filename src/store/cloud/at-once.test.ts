@@ -297,17 +297,19 @@ test.each([
   for (const { engine } of meeting.people) expect(seenBy(engine).join('\n')).toBe(oneAfterAnother(stays))
 })
 
-test('the last of several widths counts, though a colleague changed how high a column is', async () => {
-  const sized: Act = {
-    name: 'resize twice',
-    moves: [],
-    run: (engine) => [349, 320].map((x) => engine.setProps(['1:1'], { size: { x, y: 300 } })),
-  }
-  const taller = set('1:41', { fontSize: 24 })
-  const expected = oneAfterAnother(sized, taller)
-  for (const acts of [
-    [sized, taller],
-    [taller, sized],
-  ])
-    expect(await atOnce(acts)).toEqual([expected, expected])
-})
+test.each([set('1:41', { fontSize: 24 }), command('FRAME_SELECTION', '1:20', '1:30')])(
+  'the last of several widths of a column counts beside what a colleague did in it',
+  async (inside) => {
+    const sized: Act = {
+      name: 'resize twice',
+      moves: [],
+      run: (engine) => [349, 320].map((x) => engine.setProps(['1:1'], { size: { x, y: 300 } })),
+    }
+    const expected = oneAfterAnother(sized, inside)
+    for (const acts of [
+      [sized, inside],
+      [inside, sized],
+    ])
+      expect(await atOnce(acts)).toEqual([expected, expected])
+  },
+)

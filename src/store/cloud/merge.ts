@@ -9,6 +9,7 @@ import {
   isRepeat,
   type KeptTexts,
   keepMains,
+  laidIn,
   type MadeLayers,
   madeIn,
   mainsIn,
@@ -235,12 +236,14 @@ export class Merge {
     if (!changed?.some((change) => isRepeating || isBack(keyOf(change)))) return undefined
     const { removed } = this.waiting.treeTouched()
     const { own, again } = this.waiting.given()
+    const laid = laidIn(theirs)
     const changes = changed.flatMap((change) => {
       const key = keyOf(change)
       if (removed.has(key)) return []
       const met = isBack(key) ? change : only(change, again.get(key))
       const { parentIndex, transform, ...rest } = met
-      // where the others lie was seen to
+      // where the others lie was seen to, and what only layout gave them says nothing against what was told again
+      if (!isBack(key) && laid.get(key)?.fields.includes('size')) delete rest.size
       if (!isBack(key)) return fieldsOfChange(rest).length > 0 ? [rest] : []
       const isMoved = !own.get(key)?.has('parentIndex')
       if (parentIndex && !(isMoved && tree && fits(tree, met)))
