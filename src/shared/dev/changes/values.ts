@@ -1,4 +1,3 @@
-import { degreesOf, type Matrix } from '../../geometry/matrix.ts'
 import { isObject } from '../../json.ts'
 import type { EnginePaint } from '../../schema/index.ts'
 import { num, percent } from '../numbers.ts'
@@ -17,9 +16,8 @@ const words = (name: unknown) => (typeof name === 'string' ? name.toLowerCase().
 /** Those of whole records; what isn't of the expected form is written as it is stored. */
 const RECORDS: Readonly<Record<string, (value: Values) => string>> = {
   size: ({ x, y }) => `${num(numberOf(x))} × ${num(numberOf(y))}`,
-  transform(matrix) {
-    const { m02, m12 } = matrix
-    const angle = Math.round(degreesOf(matrix as unknown as Matrix)) || 0
+  transform({ m00, m02, m10, m12 }) {
+    const angle = Math.round((Math.atan2(-numberOf(m10), numberOf(m00)) * 180) / Math.PI) || 0
     return `X ${num(numberOf(m02))}, Y ${num(numberOf(m12))}${angle ? `, ${angle}°` : ''}`
   },
   textData: ({ characters }) => JSON.stringify(characters ?? ''),
