@@ -10,7 +10,7 @@ import type { Browser } from './browser.ts'
 import { doImport } from './imports.ts'
 import { fileItemId, folderItemId, type HomeItem, type HomeTargets, selectedTargets } from './items.ts'
 import { blankMenu, itemMenu } from './menus.ts'
-import { guarded, showError, tell } from './messages.ts'
+import { guarded, showError, tell, tellWhile } from './messages.ts'
 import { type ActionContext, moveTo, moveToTrash } from './moves.ts'
 import type { HomeLocation } from './places.ts'
 import { contextSelect } from './selection.ts'
@@ -84,7 +84,8 @@ async function duplicate(browser: Browser, files: readonly string[]): Promise<vo
     if (!(await mayExport(browser, files))) throw new Error(EXPORT_RESTRICTED_TEXT)
     const copies: (FileMeta & Aged)[] = []
     for (const fileKey of files) {
-      const copy = await workspace.duplicateFile(fileKey)
+      // it may wait for what others did last
+      const copy = await tellWhile(t('Duplicating…'), workspace.duplicateFile(fileKey))
       // nobody has opened it yet, but whoever asks for it in Recents looks for it there
       if (shown.location.kind === 'recents') await workspace.recordViewed(copy.fileKey)
       copies.push(copy)

@@ -23,6 +23,13 @@ export function tell(options: ToastOptions): void {
   showToast(options)
 }
 
+/** Says that something is still being done, once it takes longer than people wait without a sign, in ms. */
+const SILENT_MS = 500
+export async function tellWhile<T>(message: string, task: Promise<T>): Promise<T> {
+  const toast = showToast({ message, spinner: true, delay: SILENT_MS, duration: 0 })
+  return task.finally(() => dismissToast(toast))
+}
+
 /** What the user reads of a failure. */
 export function errorText(error: unknown): string {
   return failureText(error) ?? t('Your files aren’t answering right now.')

@@ -8,7 +8,7 @@ import { isStoreError, type OrgProject } from '../../../shared/store/index.ts'
 import { openFile } from '../../files/open.ts'
 import { keyForTab } from '../../files/shared.ts'
 import { importFiles } from '../imports.ts'
-import { tell, tellFailure } from '../messages.ts'
+import { tell, tellFailure, tellWhile } from '../messages.ts'
 import { slots } from '../slots.ts'
 import { canDesign } from './access.ts'
 import { type OrgView, showOrgError, write } from './context.ts'
@@ -141,7 +141,8 @@ export function askWhereToMove(view: OrgView, item: OrgItem): void {
 export async function duplicateFile(view: OrgView, file: OrgFile): Promise<void> {
   const { workspace, org } = view.browser.backend
   try {
-    const copy = await workspace.duplicateFile(await copyOf(view, file))
+    const source = await copyOf(view, file)
+    const copy = await tellWhile(t('Duplicating…'), workspace.duplicateFile(source))
     const { fileKey } = copy
     if (!file.projectId) return tell({ message: agedText([copy]) || t('Duplicated to Drafts') })
     try {

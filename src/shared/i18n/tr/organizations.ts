@@ -78,6 +78,7 @@ export const organizations: Catalogue = {
   'File restored': 'Dosya geri yüklendi',
   'Folder restored': 'Klasör geri yüklendi',
   'File duplicated': 'Dosya çoğaltıldı',
+  'Duplicating…': 'Çoğaltılıyor…',
   'Duplicated to Drafts: {error}': 'Taslaklara çoğaltıldı: {error}',
   'Rename file': 'Dosyayı yeniden adlandır',
   'Rename folder': 'Klasörü yeniden adlandır',
