@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { NodeTable } from '../../shared/document/index.ts'
+import { laidBy, NodeTable } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message, type NodeChange } from '../../shared/schema/index.ts'
 import { splitChange } from './split.ts'
 
@@ -48,6 +48,16 @@ test('each part brings the blobs of its own layers', () => {
   const parts = splitChange(encodeMessage(message), 700)!.map((part) => decodeMessage(part))
   expect(parts.map(({ blobs }) => blobs?.map(({ bytes }) => bytes?.[0]))).toEqual([[3], [1]])
   expect(parts[1]!.nodeChanges![0]!.vectorData!.vectorNetworkBlob).toBe(0)
+})
+
+test('a group with very many layers that were moved with its corner goes out', () => {
+  const put = Array.from({ length: 100 }, (_, i) => `1:${i}` as const)
+  const transform = { m00: 1, m01: 0, m02: 5, m10: 0, m11: 1, m12: 5 }
+  const nodeChanges = [{ guid: id(1), transform, size: { x: 10, y: 10 } }]
+  const itemChanges = [laidBy(id(1), { fields: ['transform', 'size'], fit: { x: 5, y: 5 }, put })]
+  const parts = splitChange(encodeMessage({ nodeChanges, itemChanges }), 1000)!
+  const fields = parts.flatMap((part) => decodeMessage(part).nodeChanges!)
+  expect(Object.assign({}, ...fields)).toEqual(nodeChanges[0])
 })
 
 test('a value larger than a frame can not be split', () => {

@@ -25,7 +25,12 @@ function fill(message: Message, changes: NodeChange[], most: number, out: Uint8A
   const part = partOf(message, changes)
   if (part.length <= most) return out.push(part) > 0
   const pieces = changes.length > 1 ? changes : piecesOf(changes[0]!)
-  if (pieces.length < 2) return false
+  if (pieces.length < 2) {
+    // what is said of layout only helps others to merge: of a group with very many layers that alone may be too large
+    const itemChanges = message.itemChanges?.filter((each) => !isLaid(each))
+    if (itemChanges?.length === message.itemChanges?.length) return false
+    return fill({ ...message, itemChanges }, changes, most, out)
+  }
   const middle = Math.ceil(pieces.length / 2)
   return fill(message, pieces.slice(0, middle), most, out) && fill(message, pieces.slice(middle), most, out)
 }
