@@ -101,7 +101,7 @@ function reader(definition: SchemaDefinition, context: Context): string {
   const last = Math.max(0, ...definition.fields.map((f) => f.value))
   const hasRetired = fields.length < definition.fields.length
   if (hasRetired && definition.fields.length !== last)
-    throw new Error(`${name}: retired ids must fill every gap`)
+    throw new Error(`${name}: numbers leave no gap: a new field has the next one, retired ones included`)
   const rest = hasRetired
     ? `if (id > ${last}) invalidMessage(b, '${name}')\n        b.readByte() // retired`
     : `invalidMessage(b, '${name}')`

@@ -103,7 +103,7 @@ describe('codec', () => {
     )
     expect(() => codec.encodeNodeChange({ type: 4 as never })).toThrow('Invalid value 4 for enum "NodeType"')
     for (const [id, record] of [
-      [1000, 'NodeChange'],
+      [1 + Math.max(...MODEL.def('NodeChange').byId.keys()), 'NodeChange'],
       [70_000, 'NodeChange'],
     ] as const) {
       const caught = catchError(() => codec.decodeNodeChange(bytes((b) => b.writeUint(id))))

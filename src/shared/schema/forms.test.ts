@@ -121,7 +121,7 @@ describe('schema model', () => {
       ])
     }
     const { fields, byId, byName } = MODEL.def('NodeChange')
-    expect(fields).toHaveLength(260)
+    expect(fields.map(({ value }) => value)).not.toContain(17)
     expect(byId.get(17)).toMatchObject({ deprecated: true })
     expect(byName.has(byId.get(17)!.name)).toBe(false)
     expect(() => MODEL.def('Nothing')).toThrow('schema has no definition Nothing')
