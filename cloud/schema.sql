@@ -1,7 +1,8 @@
 -- Every table of the service. SQLite and PostgreSQL both take this text, so: BIGINT for all whole numbers
 -- (times in ms since 1970, 0 and 1 for no and yes), TEXT (JSON where a comment says so), BYTEA.
 -- Databases made earlier get what is new from engines/steps.mjs: each change here needs a step there.
--- No foreign keys: deleting is a job that can stop and go on. Statements end with ";" at a line's end.
+-- No foreign keys: deleting is a job that can stop and go on. What belongs to a file goes in jobs/sweep.ts, what
+-- belongs to a person in accounts/deletion.ts. Statements end with ";" at a line's end.
 
 -- People -------------------------------------------------------------------------------------------------------
 
@@ -277,6 +278,7 @@ CREATE INDEX branch_bases_object ON branch_bases (object);
 
 -- Bytes --------------------------------------------------------------------------------------------------------
 
+-- Each table whose column "object" points here stands in UNPOINTED of jobs/sweep.ts, or its bytes are cleared away.
 CREATE TABLE objects (
   id TEXT PRIMARY KEY,
   sha256 TEXT NOT NULL,

@@ -22,7 +22,7 @@ export interface ExportingEngine {
     settings: Record<string, unknown>,
     options?: { allowPending?: boolean },
   ):
-    | { status: 'ok'; format: string; pixels: Pixels; lacking?: Lacking }
+    | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: Pixels; lacking?: Lacking }
     | { status: 'ok'; format: string; bytes: Uint8Array; lacking?: Lacking }
     | { status: 'busy' }
     | { status: 'error'; code: number; message: string }

@@ -20,7 +20,7 @@ interface Still {
   own: Partial<ExportSettings>
 }
 
-/** Whoever adds a still format says all of it here; `makeFile` in the engine makes its files. */
+/** Whoever adds a still format says all of it here; `makeFile` in the engine draws it, `pipeline.ts` encodes pixels. */
 export const STILLS: Readonly<Record<StillFormat, Still>> = {
   PNG: {
     extension: '.png',
