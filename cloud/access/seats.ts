@@ -1,6 +1,5 @@
 import type { OrgRole, Seat } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
-import type { FileRow } from './access.ts'
 
 /** Which seats change which files. */
 export const canWorkOn = (type: 'design' | 'buzz', seat: Seat): boolean =>
@@ -9,7 +8,7 @@ export const canWorkOn = (type: 'design' | 'buzz', seat: Seat): boolean =>
 /** Says whether somebody's seat lets them change a file of their organisation. */
 export async function seatsFor(
   db: Db,
-  { org_id: orgId, editor_type: type }: Pick<FileRow, 'org_id' | 'editor_type'>,
+  { org_id: orgId, editor_type: type }: { org_id: string | null; editor_type: 'design' | 'buzz' },
 ): Promise<(userId: string) => boolean> {
   const people = await db.all<{ id: string; seat: Seat }>(
     'SELECT user_id AS id, seat FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
