@@ -86,8 +86,9 @@ export function laidIn(trace: Trace): ItemChange[] {
       else alike.set(fields, [node.key])
       return
     }
+    const known = new Set(put)
     const along = node.nodes.flatMap((child) =>
-      isSaid(child, trace) || put?.includes(child.key) ? [] : child.key,
+      isSaid(child, trace) || known.has(child.key) ? [] : child.key,
     )
     told.push(laidBy(node.guid, { fields, fit: shift, put, along }))
   })
