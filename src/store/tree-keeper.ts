@@ -11,6 +11,7 @@ import { decodeMessage, encodeMessage, type GuidText, guidKey, type Message } fr
 import type { BatchKind } from '../shared/store/index.ts'
 import { settleCrossing } from './cloud/crossing.ts'
 import { roomTreeOf } from './cloud/room-tree.ts'
+import { bringBackTaken } from './cloud/taken-out.ts'
 import { placesOf, placingsOf } from './cloud/waiting.ts'
 
 /** A document as it once was, and every change since, as they are stored. */
@@ -56,15 +57,19 @@ export class TreeKeeper {
     this.#alone = sessionID
   }
 
-  /** A change, and behind it what mends the tree where it breaks it: they go into the journal together. */
+  /**
+   * A change, and behind it what mends the tree where it breaks it: they go into the journal together. Its page hadn't seen
+   * the last `unseen` entries before it.
+   */
   async mended(
     entry: Entry,
     message: Message,
     readKept: () => Promise<Kept>,
     whenFailed: (error: unknown) => void,
+    unseen = 0,
   ): Promise<Entry[]> {
     try {
-      return await this.#mended(entry, message, readKept)
+      return await this.#mended(entry, message, readKept, unseen)
     } catch (error) {
       // a change that can't be checked is still somebody's work
       this.forget()
@@ -73,7 +78,12 @@ export class TreeKeeper {
     }
   }
 
-  async #mended(entry: Entry, message: Message, readKept: () => Promise<Kept>): Promise<Entry[]> {
+  async #mended(
+    entry: Entry,
+    message: Message,
+    readKept: () => Promise<Kept>,
+    unseen: number,
+  ): Promise<Entry[]> {
     const { sessionID, wallClock } = entry
     if (!concernsOutline(message)) return [entry]
     if (sessionID && sessionID === this.#alone) {
@@ -89,11 +99,19 @@ export class TreeKeeper {
       const { start, changes } = await read()
       this.#outline = new Outline([start, ...changes])
     }
+    const isTaken = this.#outline.mayTakeOut(message, unseen > 0)
     const broken = this.#outline.follow(message)
-    if (!broken) return [entry]
+    if (!broken && !isTaken) return [entry]
     const { start, changes } = await read()
-    const mending = mendingOf([start, ...changes], message, broken)
-    this.#outline.mended(broken, mending)
+    const past = [start, ...changes]
+    const mending = broken ? mendingOf(past, message, broken) : []
+    if (broken) this.#outline.mended(broken, mending)
+    const back = isTaken ? takenOut(start, changes, message, unseen) : null
+    // an instance that comes back may lack its component
+    const lacking = back && this.#outline.follow(back)
+    const more = lacking ? mendingOf([...past, message, ...mending], back, lacking) : []
+    if (lacking) this.#outline.mended(lacking, more)
+    if (back) mending.push(back, ...more)
     return [
       entry,
       ...mending.map(
@@ -132,6 +150,24 @@ function mendingOf(before: readonly Message[], message: Message, { isOfTree, mai
   }
   const kept = mains.size > 0 ? keepMains([...before, message, ...mending], mains) : null
   return kept ? [...mending, kept] : mending
+}
+
+/** What brings back layers that one side took out of what the other deletes. */
+function takenOut(start: Message, changes: readonly Message[], message: Message, unseen: number) {
+  const moved = new Set(keysOf(message))
+  const deletion = changes.findLastIndex(({ nodeChanges = [] }) =>
+    nodeChanges.some(({ guid, phase }) => phase === 'REMOVED' && guid && moved.has(guidKey(guid))),
+  )
+  // whoever moves a layer doesn't know that it is gone
+  const first = Math.min(changes.length - unseen, deletion < 0 ? changes.length : deletion)
+  const isOwn = ({ sessionID }: Message) => !!sessionID && sessionID === message.sessionID
+  const missed = changes.slice(Math.max(0, first))
+  const known = [...changes.slice(0, Math.max(0, first)), ...missed.filter(isOwn)]
+  return bringBackTaken(
+    [start, ...known],
+    missed.filter((each) => !isOwn(each)),
+    [message],
+  )
 }
 
 /** Where the changes begin that whoever moved layers into each other can't have known of. */

@@ -103,6 +103,29 @@ export class Outline {
     this.#apply(message)
   }
 
+  /**
+   * Whether the next change may move a layer that others deleted with what it lay in, or delete one so that others took out
+   * of that: then its author hadn't seen it all.
+   */
+  mayTakeOut({ nodeChanges = [] }: Message, isLate: boolean): boolean {
+    const removed = new Set<GuidText>()
+    for (const { guid, phase, parentIndex } of nodeChanges) {
+      if (!guid) continue
+      if (phase === 'REMOVED') removed.add(guidKey(guid))
+      else if (
+        !phase &&
+        parentIndex &&
+        this.gone.has(guidKey(guid)) &&
+        !this.gone.has(guidKey(parentIndex.guid))
+      )
+        return true
+    }
+    if (!isLate || removed.size < 2) return false
+    // what goes with one thing lies in it
+    const tops = [...removed].filter((key) => !removed.has(this.places.get(key)?.parent ?? ''))
+    return tops.length > 1
+  }
+
   /** Takes the next change and answers what has to be mended behind it; null while all is whole. */
   follow(message: Message): Broken | null {
     const { moved, lost, placed } = this.#apply(message)

@@ -127,6 +127,7 @@ export class Appender {
       message,
       () => this.store.kept(actor, head),
       (error) => this.store.parts.log('error', `${actor.key}: the tree couldn't be checked`, error),
+      head.lastSeq - (seen ?? head.lastSeq),
     )
     for (const { message, decoded } of entries.slice(1))
       for (const id of readChange(message, [], decoded).refs) refs.add(id)

@@ -437,6 +437,7 @@ export class PageFiles {
         changes: data.frames.map(({ message }) => message),
       }),
       (error) => this.parts.log('error', `${file.key}: the tree couldn't be checked`, error),
+      headOf(data) - (seen ?? headOf(data)),
     )
     try {
       const ack = this.#write(file, data, entry, change.refs)
