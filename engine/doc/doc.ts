@@ -68,6 +68,8 @@ export class Doc {
   held: ReadonlySet<Layer> | null = null
   /** How far groups begin from where their records say, until a write stores it: there their first layer lies now. */
   readonly fits = new Map<DocNode, Vector>()
+  /** By group, how far it began from where it did each time that a colleague moved what lies at its edge. */
+  readonly othersFits = new Map<string, Vector[]>()
   /** Top layers of large pages in which all boxes are still those of the records. */
   readonly owed = new Set<DocNode>()
   /** Instances that may show more outside their boxes than anybody knows yet. */

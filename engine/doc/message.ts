@@ -111,7 +111,9 @@ export function applyMessage(doc: Doc, message: Message, { whole = false, remove
   let laid: ReturnType<typeof laidIn> | undefined
   /** The place that a layer in a group comes back to counts from where that began, whatever moved its corner since. */
   const fromOldCorner = ({ parentIndex }: NodeChange, transform: Matrix) => {
-    const { fit } = (parentIndex && (laid ??= laidIn(message)).get(guidKey(parentIndex.guid))) ?? {}
+    // a group that is gone, too, comes back to its new corner
+    if (!parentIndex || !doc.node(parentIndex.guid)) return transform
+    const { fit } = (laid ??= laidIn(message)).get(guidKey(parentIndex.guid)) ?? {}
     return fit ? moved(transform, fit.x, fit.y) : transform
   }
   doc.batch(() => {

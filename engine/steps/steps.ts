@@ -1,4 +1,4 @@
-import { handedOn, STILL, sameValue } from '../../src/shared/document/index.ts'
+import { handedOn, laidIn as laidOf, STILL, sameValue } from '../../src/shared/document/index.ts'
 import { holdsDesigns, takesStatus } from '../../src/shared/document/kinds.ts'
 import { guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -519,6 +519,9 @@ export class Steps {
       const key = change.guid && isWork(change) && guidKey(change.guid)
       if (key && !others.has(key)) this.theirs.add(key)
     }
+    const { othersFits } = this.host.doc
+    for (const [key, { fit }] of laidOf(message))
+      if (fit) othersFits.set(key, [...(othersFits.get(key) ?? []).slice(-MOST_FITS), fit])
   }
 
   forget() {
@@ -542,6 +545,9 @@ export class Steps {
     this.host.historyChanged()
   }
 }
+
+/** So many of a group's last moves by colleagues are looked through when somebody takes back their own. */
+const MOST_FITS = 50
 
 /**
  * What only layout did in a step is nobody's doing when that is undone, either. What fitting had added to the places of

@@ -1,5 +1,12 @@
 import { STANDING_FIELDS } from '../../src/shared/components/overrides.ts'
-import { changedItems, sameValue, textsBefore, valueIn, withItems } from '../../src/shared/document/index.ts'
+import {
+  changedItems,
+  isNear,
+  sameValue,
+  textsBefore,
+  valueIn,
+  withItems,
+} from '../../src/shared/document/index.ts'
 import { isMain } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
@@ -304,6 +311,10 @@ function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<str
       if (by && !isElsewhere({ ...rec, ...edit.before }, rec))
         fields.transform = moved(edit.before!.transform ?? IDENTITY, -by.x, -by.y)
       else if (by || isPushed(rec, around, edit.after!.transform)) fields.transform = before.transform
+      else {
+        const fit = fitByOthers(node, edit)
+        if (fit) fields.transform = multiply(edit.before!.transform ?? IDENTITY, fit)
+      }
     } else if (field === 'size') {
       const size = !isStretched(node, edits) && withoutFill(rec, around, edit.after!.size, edit.before!.size)
       if (size) fields.size = size
@@ -317,6 +328,18 @@ function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<str
     fields.name = nameOf(text?.characters ?? '') || rec.name
   }
   return fields
+}
+
+/** How far a group begins from where a step put it, when that is only since others moved what lies at its edge. */
+function fitByOthers({ doc, key, rec }: DocNode, { after, shift }: NodeEdit): Matrix | null {
+  const left = after?.transform
+  if (!left || !rec.transform || shift) return null
+  let fit = IDENTITY
+  for (const { x, y } of doc.othersFits.get(key)?.toReversed() ?? []) {
+    fit = moved(fit, x, y)
+    if (isNear(multiply(left, fit), rec.transform)) return fit
+  }
+  return null
 }
 
 /** How far the corner of a layer's group has moved since, when that alone gave it another place. */

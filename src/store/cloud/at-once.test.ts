@@ -282,6 +282,8 @@ test.each([
   [drag(-3, 17, '1:51'), drag(-24, -26, '1:50')],
   [drag(10, 1, '1:8'), command('GROUP', '1:8', '1:9')],
   [command('DELETE', '1:54'), put('1:7', '1:53', 0)],
+  [command('DELETE', '1:53'), drag(-25, -27, '1:55')],
+  [drag(-29, -20, '1:5'), drag(2, 12, '1:50', '1:52')],
 ])('what two people did at once in a group can be undone by itself', async (undone, stays) => {
   const [ada, ben] = [new Person(50, start), new Person(51, start)]
   const meeting = new Meeting([ada, ben])
