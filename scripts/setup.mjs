@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url'
 export const root = fileURLToPath(new URL('..', import.meta.url))
 
 /** Ends the program with a sentence for the person who typed the command. */
-export function fail(sentence) {
+function fail(sentence) {
   console.error(sentence)
   process.exit(1)
 }

@@ -24,7 +24,7 @@ const OWN_MARKS = ['publishedVersion', 'version', 'libraryMoveInfo', 'editInfo',
  * An asset as a message: its root first, then its layers, with their ids in this file, then what those are painted with.
  * What it refers to elsewhere comes as a stub that says which asset is meant.
  */
-export function payloadOf(root: DocNode): Message {
+function payloadOf(root: DocNode): Message {
   const own = layersOf(root)
   const sources = paintSources(root.doc, own)
   const layers = [...own, ...sources.flatMap(layersOf)]

@@ -301,7 +301,7 @@ export const readCalls = {
 } satisfies Calls
 
 /** Reads answer laid-out values, on pages nobody has shown yet too. */
-export function ready(it: EngineInstance, ref: string): Layer | null {
+function ready(it: EngineInstance, ref: string): Layer | null {
   const layer = it.doc.layer(ref)
   if (!layer) return null
   it.layOutAround(layer)

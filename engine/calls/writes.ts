@@ -272,7 +272,7 @@ export function loadPageOf(it: EngineInstance, other: EngineInstance, page: stri
   return OK
 }
 
-export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status {
+function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status {
   if (kind === 'load') {
     if (it.steps.open) return E_BUSY
     applyMessage(it.doc, message)

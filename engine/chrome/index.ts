@@ -233,7 +233,7 @@ function drawDistances(pen: CanvasPen) {
   }
 }
 
-export function drawGap(pen: CanvasPen, x1: number, y1: number, x2: number, y2: number) {
+function drawGap(pen: CanvasPen, x1: number, y1: number, x2: number, y2: number) {
   const length = Math.hypot(x2 - x1, y2 - y1)
   if (length < 0.01) return
   const a = pen.instance.toScreen(x1, y1)

@@ -92,13 +92,13 @@ export function wrapInFrame(
 
 /** A frame laid round layers: it cuts nothing off, as their lines and shadows reach beyond their boxes. */
 export const FRAME_ROUND: Partial<NodeChange> = { type: 'FRAME', frameMaskDisabled: true }
-export const GROUP_FIELDS: Partial<NodeChange> = { ...FRAME_ROUND, resizeToFit: true }
+const GROUP_FIELDS: Partial<NodeChange> = { ...FRAME_ROUND, resizeToFit: true }
 
 /** Instances would lose their layers with a component, and their properties with its set. */
 const canUnwrap = (node: DocNode) => !isInstance(node) && !isMain(node)
 
 /** Puts a container's children in its place and removes it. */
-export function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
+function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
   const write = it.steps.write!
   const parent = container.parent!
   const children = [...container.nodes]

@@ -23,7 +23,7 @@ import { InnerLayer } from './inner.ts'
 import { definerOf, familyOf, mainAround, variantsIn } from './mains.ts'
 
 /** What a layer has to do with components; null for a missing one. */
-export function componentInfo(layer: Layer): ComponentInfo {
+function componentInfo(layer: Layer): ComponentInfo {
   if (layer instanceof InnerLayer) {
     const around = { source: layer.node.key, holder: layer.holder.id }
     const content = contentOf(layer)

@@ -134,7 +134,7 @@ function noteRead({ id, top: { doc, key } }: InnerLayer) {
 /** The layers inside an instance that somebody read. */
 export const readInside = ({ doc, key }: DocNode): Iterable<string> => readIn.get(doc)?.of.get(key) ?? []
 
-export const bodyIn = (holder: DocNode | InnerLayer): Body | null =>
+const bodyIn = (holder: DocNode | InnerLayer): Body | null =>
   holder instanceof InnerLayer ? holder.sub.inner : bodyOfInstance(holder)
 
 export function findSub(body: Body, key: string): Sub | undefined {

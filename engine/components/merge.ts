@@ -94,7 +94,7 @@ export function layOver(merged: Merged, entry: Rec): Merged {
 }
 
 /** The outer instance's values win, property by property. */
-export function mergeAssignments(
+function mergeAssignments(
   inner: readonly ComponentPropAssignment[] | undefined,
   outer: readonly ComponentPropAssignment[],
 ): ComponentPropAssignment[] {

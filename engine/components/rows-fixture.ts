@@ -17,9 +17,7 @@ export const ROWS = {
   box: (n: number) => `40:${10_000 + n}`,
 }
 
-export const colored = (r: number, more = {}) => [
-  { type: 'SOLID', color: { r, g: 0.4, b: 0.8, a: 1 }, ...more },
-]
+const colored = (r: number, more = {}) => [{ type: 'SOLID', color: { r, g: 0.4, b: 0.8, a: 1 }, ...more }]
 
 const boxAt = (x: number, y: number, width: number, height: number) => ({
   size: { x: width, y: height },

@@ -135,7 +135,7 @@ export function healVertex(net: VectorNetwork, vertex: number): VectorNetwork | 
 }
 
 /** One curve for several that follow one another, with their outer directions. */
-export function curveAlong(curves: readonly Curve[]): Curve {
+function curveAlong(curves: readonly Curve[]): Curve {
   const points: Point[] = [[curves[0].x0, curves[0].y0]]
   for (const c of curves) for (let i = 1; i <= 12; i++) points.push(curveAt(c, i / 12))
   const last = curves[curves.length - 1]

@@ -40,7 +40,7 @@ export function nativeLine(kit: CanvasKit, path: PathData): Path {
   return nativePath(kit, moved ? { ...path, points: moved } : path)
 }
 
-export function pathOf(kit: CanvasKit, native: Path): PathData {
+function pathOf(kit: CanvasKit, native: Path): PathData {
   const cmds = native.toCmds()
   const pen = new Pen()
   let x = 0

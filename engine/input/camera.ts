@@ -3,8 +3,8 @@ import type { EngineInstance } from '../instance.ts'
 import type { CameraMove } from '../kernel.ts'
 import type { Box, Vector } from '../layer.ts'
 
-export const LEAST_ZOOM = 0.02
-export const MOST_ZOOM = 256
+const LEAST_ZOOM = 0.02
+const MOST_ZOOM = 256
 /** So many units of a pinch double or halve the zoom. */
 const PINCH_RATE = Math.LN2 / 50
 const MOST_STEP = 40
@@ -18,7 +18,7 @@ export function clampZoom(zoom: number): number {
 }
 
 /** Zooms and keeps the page point under a canvas point where it is. */
-export function zoomAbout(it: EngineInstance, x: number, y: number, to: number) {
+function zoomAbout(it: EngineInstance, x: number, y: number, to: number) {
   const zoom = clampZoom(to)
   const page = it.toPage(x, y)
   it.setCamera({ x: x - page.x * zoom, y: y - page.y * zoom, zoom })

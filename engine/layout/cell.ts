@@ -199,7 +199,7 @@ export class Cell {
 const flows = ({ inputs }: Cell) => inputs.visible !== false && inputs.stackPositioning !== 'ABSOLUTE'
 
 /** How far a layer's visible stroke reaches over its edges, or into its box. */
-export function strokeSides(layer: Layer, part: 'INSIDE' | 'OUTSIDE'): Sides {
+function strokeSides(layer: Layer, part: 'INSIDE' | 'OUTSIDE'): Sides {
   if (!layer.get('strokePaints').some((paint) => paint.visible !== false)) return NO_SIDES
   const align = layer.get('strokeAlign')
   const share = align === 'CENTER' ? 0.5 : align === part ? 1 : 0

@@ -41,7 +41,7 @@ const selections = new WeakMap<
 const left = new WeakMap<EngineInstance, TrackSelection>()
 
 /** The chosen tracks of the selected grid, also when they are gone; null once something else is selected. */
-export function selectedTracks(it: EngineInstance): TrackSelection | null {
+function selectedTracks(it: EngineInstance): TrackSelection | null {
   const chosen = selections.get(it)
   const frame = chosen && it.doc.node(chosen.frame)
   if (frame && it.selection.length === 1 && it.selection[0] === chosen.frame) {

@@ -81,7 +81,7 @@ function inGap(layer: Layer, x: number, y: number): boolean {
 }
 
 /** Whether a path runs within a distance of a point. */
-export function nearPath(path: PathData, x: number, y: number, distance: number): boolean {
+function nearPath(path: PathData, x: number, y: number, distance: number): boolean {
   const most = distance * distance
   for (const contour of contoursOf(path)) {
     for (const c of contour.curves) {

@@ -8,7 +8,7 @@ let picture: Image | null = null
  * Random pixels from a fixed rule, made once. Noise reckoned in a shader would differ from one graphics card
  * to the next.
  */
-export function noiseImage(): Image {
+function noiseImage(): Image {
   if (picture) return picture
   const module = kit()
   const pixels = new Uint8Array(SIDE * SIDE * 4)

@@ -51,7 +51,7 @@ export function paintShadows(canvas: Canvas, layer: Layer, look: Look): void {
   }
 }
 
-export const rectOf = (b: Box): number[] => [b.x, b.y, b.x + b.width, b.y + b.height]
+const rectOf = (b: Box): number[] => [b.x, b.y, b.x + b.width, b.y + b.height]
 
 const HAIRLINE = 0.75
 const NOTHING: readonly Paint[] = []

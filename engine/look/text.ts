@@ -269,7 +269,7 @@ function bentPath(path: PathData, bent: NonNullable<TextLayout['bent']>): PathDa
   return pen.path()
 }
 
-export function addRun(pen: Pen, run: GlyphRun): void {
+function addRun(pen: Pen, run: GlyphRun): void {
   for (let i = 0; i < run.ids.length; i++) {
     const glyph = glyphOutline(run.instance, run.ids[i])
     if (glyph.verbs.length === 0) continue

@@ -60,7 +60,7 @@ function settleKeys(write: Write, written: Notes) {
         write.remove(other)
 }
 
-export const poseOf = (it: EngineInstance): Pose => {
+const poseOf = (it: EngineInstance): Pose => {
   it.doc.pose ??= new Pose(it)
   return it.doc.pose as Pose
 }

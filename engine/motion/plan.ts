@@ -54,7 +54,7 @@ function easingOf(node: DocNode, variable: string | undefined) {
 }
 
 /** An animation of a layer, with the times and the easing that variables give it now. */
-export function clipFrom(node: DocNode, record: DocNode): AnimationClip {
+function clipFrom(node: DocNode, record: DocNode): AnimationClip {
   const clip = clipOf(record.rec, node.rec.styleIdsForAnimation)
   const { variables } = clip
   if (!variables) return clip

@@ -34,7 +34,7 @@ export function exportBox(layers: Target['layers'], absolute: boolean): Box | nu
     : null
 }
 
-export function scaleOf(settings: Partial<ExportSettings>, box: Box): number {
+function scaleOf(settings: Partial<ExportSettings>, box: Box): number {
   const { type = 'CONTENT_SCALE', value = 1 } = settings.constraint ?? {}
   const scale =
     type === 'CONTENT_WIDTH' ? value / box.width : type === 'CONTENT_HEIGHT' ? value / box.height : value

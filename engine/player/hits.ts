@@ -32,11 +32,11 @@ export const hasTrigger = (layer: Layer, types: ReadonlySet<InteractionType>): b
 }
 
 /** Where a point of the canvas lies in a design, which may be scrolled. */
-export function pointIn({ x, y, scale, outer }: Shown, at: Vector): Vector {
+function pointIn({ x, y, scale, outer }: Shown, at: Vector): Vector {
   return { x: (at.x - x) / scale + outer.x, y: (at.y - y) / scale + outer.y }
 }
 
-export function isInView({ x, y, scale, view }: Shown, at: Vector): boolean {
+function isInView({ x, y, scale, view }: Shown, at: Vector): boolean {
   const [left, top] = [(at.x - x) / scale, (at.y - y) / scale]
   return left >= 0 && top >= 0 && left < view.x && top < view.y
 }

@@ -11,7 +11,7 @@ const CLEAR: Color = { r: 0, g: 0, b: 0, a: 0 }
 export const between = (from: number, to: number, at: number) => from + (to - from) * at
 const within = (at: number) => Math.min(1, Math.max(0, at))
 
-export const betweenPoints = (from: Vector, to: Vector, at: number): Vector => ({
+const betweenPoints = (from: Vector, to: Vector, at: number): Vector => ({
   x: between(from.x, to.x, at),
   y: between(from.y, to.y, at),
 })

@@ -420,7 +420,7 @@ function wayOut(
 }
 
 /** In whole device pixels. */
-export function pixelBox({ x, y, width, height }: Box, ratio: number): Box {
+function pixelBox({ x, y, width, height }: Box, ratio: number): Box {
   const [left, top] = [Math.round(x * ratio), Math.round(y * ratio)]
   return {
     x: left,

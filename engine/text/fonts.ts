@@ -323,7 +323,7 @@ export function pairKey(family: string, style: string): string {
 }
 
 /** Characters that draw nothing and so need no glyph: controls, joiners, selectors, separators. */
-export function isIgnorable(codePoint: number): boolean {
+function isIgnorable(codePoint: number): boolean {
   return (
     codePoint < 32 ||
     (codePoint >= 0x7f && codePoint <= 0x9f) ||

@@ -104,7 +104,7 @@ interface Cut {
 /** Another face stands in for the one a style names. */
 export const SUBSTITUTED = 1
 /** Some letters come from other faces, or from none: the next font that arrives may change them. */
-export const PATCHED = 2
+const PATCHED = 2
 /** Some letters come from no face. */
 export const LACKING = 4
 

@@ -14,7 +14,7 @@ export interface TextPath {
   backward: boolean
 }
 
-export function textPathOf(layer: Layer): TextPath | null {
+function textPathOf(layer: Layer): TextPath | null {
   const contour = contoursOf(hooks.outline(layer)).find((each) => each.curves.length > 0)
   if (!contour) return null
   const measure = ruler(contour)
@@ -25,7 +25,7 @@ export function textPathOf(layer: Layer): TextPath | null {
 }
 
 /** Where the point of a path lies that a length along it names; null past its ends. */
-export function placeOnPath({ ruler: measure, start, backward }: TextPath, along: number) {
+function placeOnPath({ ruler: measure, start, backward }: TextPath, along: number) {
   const { length, contour } = measure
   let at = backward ? start - along : start + along
   if (contour.closed) at = ((at % length) + length) % length

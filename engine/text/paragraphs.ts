@@ -188,7 +188,7 @@ function countClusters(clusters: Uint32Array): number {
 }
 
 /** Width of one list level, in font sizes. */
-export const LIST_INDENT = 1.5
+const LIST_INDENT = 1.5
 
 const BULLETS = ['•', '◦', '▪']
 

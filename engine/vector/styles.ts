@@ -13,7 +13,7 @@ import type { Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 
 /** A network as it is stored, in its own box. */
-export function storedNetwork(layer: Layer): VectorNetwork | null {
+function storedNetwork(layer: Layer): VectorNetwork | null {
   const index = layer.get('vectorData')?.vectorNetworkBlob
   const bytes = index === undefined ? null : layer.node.doc.blob(index)
   return bytes && decodeNetwork(bytes)

@@ -27,7 +27,7 @@ export async function layersPanel(): Promise<Map<string, Cost[]>> {
   }
 }
 
-export async function workOnLayers({ app, editor, step }: Bench) {
+async function workOnLayers({ app, editor, step }: Bench) {
   const { page } = editor
   const { mouse, keyboard } = app.window
   await page.evaluate(() => {

@@ -61,7 +61,7 @@ export class Writer {
 }
 
 /** What is missing, doubled or out of order in the file, of everything that was acknowledged for it. */
-export async function findLost(
+async function findLost(
   client: StoreClient,
   fileKey: string,
   acknowledged: readonly Acknowledged[],

@@ -137,7 +137,7 @@ export class GovernanceReports {
 
 let installed: GovernanceReports | null = null
 
-export function setGovernanceReports(reports: GovernanceReports | null): void {
+function setGovernanceReports(reports: GovernanceReports | null): void {
   installed = reports
 }
 
@@ -147,7 +147,7 @@ export const reportMcpCall = (fileKey: string | null, tool: string): void => ins
 export const reportAiPrompt = (fileKey: string | null, text: string, feature: string): void =>
   installed?.aiPrompt(fileKey, text, feature)
 
-export async function drainGovernanceReports(): Promise<void> {
+async function drainGovernanceReports(): Promise<void> {
   await installed?.drain()
 }
 

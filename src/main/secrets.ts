@@ -15,7 +15,7 @@ const CLEAR = 'raw:'
 const SLOW_MS = 5000
 
 /** The system may keep the call waiting while it asks the user, in a window that is easily overlooked. */
-export async function patiently<Value>(
+async function patiently<Value>(
   what: string,
   work: () => Promise<Value>,
   { warn = console.warn, slowMs = SLOW_MS }: Omit<SealOptions, 'keys'> = {},

@@ -167,11 +167,7 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
 }
 
 /** A variant's values by name, in its name and its specs alike. */
-export function setVariantValues(
-  it: EngineInstance,
-  variant: DocNode,
-  values: Readonly<Record<string, string>>,
-) {
+function setVariantValues(it: EngineInstance, variant: DocNode, values: Readonly<Record<string, string>>) {
   const pairs = parseVariantName(variant.rec.name ?? '') ?? []
   for (const [property, value] of Object.entries(values)) {
     const pair = pairs.find(([each]) => each === property)

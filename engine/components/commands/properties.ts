@@ -63,10 +63,10 @@ const DETAILS = {
   slotPropConfig: optional(anything()),
 }
 
-export const rootsOf = (definer: DocNode) => (isComponentSet(definer) ? variantsIn(definer) : [definer])
+const rootsOf = (definer: DocNode) => (isComponentSet(definer) ? variantsIn(definer) : [definer])
 
 /** The definition a caller names by id, name or "Name#id". */
-export function findDef(definer: DocNode, prop: string): ComponentPropDef | undefined {
+function findDef(definer: DocNode, prop: string): ComponentPropDef | undefined {
   const id = prop.slice(prop.lastIndexOf('#') + 1)
   const defs = definer.rec.componentPropDefs ?? []
   return defs.find((def) => textOf(def.id) === id) ?? defs.find((def) => def.name === prop)

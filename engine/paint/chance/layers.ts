@@ -113,7 +113,7 @@ export function effect(d: Dice): Fields {
   }
 }
 
-export function stroke(d: Dice, refs: readonly string[]): Fields {
+function stroke(d: Dice, refs: readonly string[]): Fields {
   return {
     strokePaints: d.is(0.85) ? [paint(d, refs)] : [],
     strokeWeight: d.of([1, 2, 5, 16]),

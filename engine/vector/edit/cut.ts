@@ -15,7 +15,7 @@ import { SLACK } from './moves.ts'
 import { pickAt } from './pick.ts'
 
 /** Gives each path that meets at a vertex an end of its own there. */
-export function openVertex(source: VectorNetwork, vertex: number): VectorNetwork {
+function openVertex(source: VectorNetwork, vertex: number): VectorNetwork {
   const net = copyNetwork(source)
   const [, ...others] = meetings(net)[vertex]
   for (const i of others) {
@@ -155,7 +155,7 @@ export class Erasing implements Drag {
   }
 }
 
-export function erased(source: VectorNetwork, p: Vector, r: number): VectorNetwork {
+function erased(source: VectorNetwork, p: Vector, r: number): VectorNetwork {
   const net = copyNetwork(source)
   const gone = new Set<number>()
   const count = net.segments.length

@@ -22,7 +22,7 @@ export function gradientHandles(transform: Matrix | undefined, w: number, h: num
 }
 
 /** The transform whose handles lie there. */
-export function gradientTransform([a, b, side]: Handles, w: number, h: number): Matrix {
+function gradientTransform([a, b, side]: Handles, w: number, h: number): Matrix {
   const middle = { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }
   const down = { x: (side.x - middle.x) * 2, y: (side.y - middle.y) * 2 }
   const toLayer: Matrix = {
@@ -42,7 +42,7 @@ const middleOf = ([a, b]: Handles): Vector => ({ x: (a.x + b.x) / 2, y: (a.y + b
  * Moves one handle; the width turns and grows with the line, and is itself only pulled across it. A `round` gradient has
  * its centre for a first handle: it takes the others along, and the end sets the radius around it.
  */
-export function movedHandles(handles: Handles, index: number, to: Vector, round = false): Handles {
+function movedHandles(handles: Handles, index: number, to: Vector, round = false): Handles {
   if (round && index === 0) {
     const { x, y } = middleOf(handles)
     return handles.map((p) => ({ x: p.x + to.x - x, y: p.y + to.y - y })) as Handles

@@ -265,7 +265,7 @@ export class Bending implements Drag {
 }
 
 /** A corner gets handles a third of its sides long; a smooth point loses them. */
-export function toggleCorner(path: EditedPath, vertex: number): void {
+function toggleCorner(path: EditedPath, vertex: number): void {
   const { net } = path
   const ends = net.segments.flatMap((s, segment) => [
     ...(s.a === vertex ? [{ segment, atEnd: false, other: net.vertices[s.b] }] : []),

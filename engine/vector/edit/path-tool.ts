@@ -28,7 +28,7 @@ type Join = 'MITER' | 'ROUND'
  * Fewer curves within (longer side) × 10^(−threshold − 2) of the old ones; corners over 30° stay. −2 leaves the
  * corners alone, 3 keeps everything.
  */
-export function simplifiedPath(path: PathData, side: number, threshold: number): PathData {
+function simplifiedPath(path: PathData, side: number, threshold: number): PathData {
   if (threshold >= 3) return path
   const error = side * 10 ** (-threshold - 2)
   const contours = contoursOf(path).map((contour) => {
@@ -62,7 +62,7 @@ export function simplifiedPath(path: PathData, side: number, threshold: number):
 }
 
 /** The area grown or shrunk by a distance; an open path gives its band. */
-export function offsetPath(path: PathData, distance: number, join: Join): PathData {
+function offsetPath(path: PathData, distance: number, join: Join): PathData {
   if (Math.abs(distance) < 1e-3) return path
   const closed = contoursOf(path).every((c) => c.closed)
   const band = lineArea(kit(), path, { width: Math.abs(distance) * 2, join, cap: 'ROUND' }, 10)
@@ -172,7 +172,7 @@ const LABELS = { SIMPLIFY: 'Simplify', OFFSET: 'Offset' } as const
 const UNCHANGED: Values = { threshold: 0, offset: 0, join: 'MITER' }
 
 /** Simplify and offset with a live preview: one open step until it is applied or taken back. */
-export class PathTool implements InputMode {
+class PathTool implements InputMode {
   readonly busy = true
   private step: OpenStep | null
   private values = UNCHANGED

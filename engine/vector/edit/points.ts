@@ -136,7 +136,7 @@ const commands: Hooks['commands'] = {
 }
 
 /** Two ends meet: nearly at one place they become one point, else a straight line joins them. */
-export function joinedEnds(source: VectorNetwork, a: number, b: number): VectorNetwork {
+function joinedEnds(source: VectorNetwork, a: number, b: number): VectorNetwork {
   const [p, q] = [source.vertices[a], source.vertices[b]]
   if (Math.hypot(p.x - q.x, p.y - q.y) < 1) return withLoops(mergeVertices(source, a, b))
   const segments = [...source.segments, { a, b, ax: 0, ay: 0, bx: 0, by: 0, style: 0 }]

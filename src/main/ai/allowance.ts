@@ -17,7 +17,7 @@ export interface AllowanceNeeds {
   now?(): number
 }
 
-export function overLimitMessage({ allowance, resetsAt }: Pick<AiBalance, 'allowance' | 'resetsAt'>): string {
+function overLimitMessage({ allowance, resetsAt }: Pick<AiBalance, 'allowance' | 'resetsAt'>): string {
   const when = new Date(resetsAt).toLocaleDateString('en-US', { month: 'long', day: 'numeric' })
   return allowance <= 0
     ? `You don't have any AI credits this month. They reset on ${when}.`

@@ -36,7 +36,7 @@ export function promptWithContext(request: CliRequest, attachHow = OPEN_THEM): s
   return `${place}\n${files && `${files}\n`}${skillsNote(request)}\n${prompt}`
 }
 
-export function attachmentsNote(list: readonly TurnAttachment[], how: string): string {
+function attachmentsNote(list: readonly TurnAttachment[], how: string): string {
   if (list.length === 0) return ''
   const head =
     list.length === 1
@@ -47,7 +47,7 @@ export function attachmentsNote(list: readonly TurnAttachment[], how: string): s
   return `[${head}\n${lines.join('\n')}\n${hint}]`
 }
 
-export function skillsNote({ skills, skill }: Pick<AgentTurnRequest, 'skills' | 'skill'>): string {
+function skillsNote({ skills, skill }: Pick<AgentTurnRequest, 'skills' | 'skill'>): string {
   const offered = skills
     .filter(({ name }) => name !== skill?.name)
     .slice(0, MOST_SKILLS)

@@ -18,7 +18,7 @@ const texts = (values: readonly string[], count: number, most: number): string[]
   values.filter((each) => each !== '' && each.length <= most).slice(0, count)
 
 /** A page's word for whose fonts it means. */
-export function checkScope(value: FontScope): FontScope {
+function checkScope(value: FontScope): FontScope {
   const { type, orgId, teamId }: Record<string, unknown> = { ...value }
   const id = (raw: unknown) => text(raw, 100, 'scope')
   if (type === 'org') return { type, orgId: id(orgId) }

@@ -14,7 +14,7 @@ interface OpenFont extends FontBytes {
 }
 
 /** Stable for a path and a place in the file; safe in quoted CSS text. */
-export const faceId = (path: string, index: number): string =>
+const faceId = (path: string, index: number): string =>
   `f${createHash('sha1').update(path).digest('hex').slice(0, 24)}-${index}`
 
 async function withFont<T>(path: string, use: (font: OpenFont) => Promise<T>): Promise<T> {

@@ -23,7 +23,7 @@ export interface FontSession {
 }
 
 /** Its message is the sentence the user reads. */
-export class SharedFontsError extends Error {
+class SharedFontsError extends Error {
   override readonly name = 'SharedFontsError'
   constructor(
     message: string,

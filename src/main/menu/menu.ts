@@ -24,7 +24,7 @@ const MAC = process.platform === 'darwin'
 const SEPARATOR: MenuItem = { type: 'separator' }
 
 /** The keys that the editor has for a command unless somebody changed them. */
-export function menuDefault(id: string, mac: boolean): string | undefined {
+function menuDefault(id: string, mac: boolean): string | undefined {
   const [first] =
     vuzirKeys(id, {
       mac,
@@ -38,7 +38,7 @@ export function menuDefault(id: string, mac: boolean): string | undefined {
 }
 
 /** Without Cmd or Ctrl a key is shown only: text fields must get it. */
-export const registersAccelerator = (accelerator: string) =>
+const registersAccelerator = (accelerator: string) =>
   /(^|\+)(CmdOrCtrl|CommandOrControl|Cmd|Command|Ctrl|Control)\+/.test(accelerator)
 
 /** The user's keys win; an empty list means that the command has none. */

@@ -26,13 +26,13 @@ const NATIVE_EDIT = {
 const HOME_EDIT = ['edit.select-all', 'edit.delete']
 
 /** Home counts among the neighbours, and the ends meet. */
-export function neighbourTab(tabs: TabManager, by: 1 | -1): string {
+function neighbourTab(tabs: TabManager, by: 1 | -1): string {
   const ids = [HOME, ...tabs.state.tabs.map((tab) => tab.id)]
   return ids[(ids.indexOf(tabs.state.active) + by + ids.length) % ids.length]!
 }
 
 /** The digits name the tabs after Home; 9 is always the last one. */
-export const tabAtShortcut = (tabs: TabManager, digit: number) =>
+const tabAtShortcut = (tabs: TabManager, digit: number) =>
   (digit === 9 ? tabs.state.tabs.at(-1) : tabs.state.tabs[digit - 1])?.id
 
 export interface CommandNeeds extends TransferNeeds {

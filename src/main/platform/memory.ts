@@ -23,7 +23,7 @@ import type {
   WindowState,
 } from './types.ts'
 
-export class MemoryWindow extends Events<WindowEvents> implements AppWindow {
+class MemoryWindow extends Events<WindowEvents> implements AppWindow {
   readonly id: string
   state: WindowState = { maximised: false, minimised: false, fullScreen: false, focused: false }
   closed = false

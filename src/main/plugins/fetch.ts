@@ -31,7 +31,7 @@ interface Request {
   body?: string | Uint8Array
 }
 
-export function cleanInit(init: unknown): Request {
+function cleanInit(init: unknown): Request {
   const given = (typeof init === 'object' && init !== null ? init : {}) as Record<string, unknown>
   const method = (typeof given.method === 'string' ? given.method : 'GET').toUpperCase()
   if (!METHODS.includes(method)) throw new Error(`fetch: the method ${method.slice(0, 20)} isn't allowed`)

@@ -17,7 +17,7 @@ const MAX_PLUGIN_FILE_BYTES = 20 * 1024 * 1024
 const MAX_MANIFEST_BYTES = 1024 * 1024
 
 /** The real path of a file in a plugin's folder. Whatever leads out of it, links too, is refused. */
-export async function insideFolder(folder: string, file: string): Promise<string> {
+async function insideFolder(folder: string, file: string): Promise<string> {
   const outside = () => new PluginFileError(t('“{file}” isn’t inside the plugin’s folder', { file }))
   if (isAbsolute(file) || file.includes('\0')) throw outside()
   const root = await realpath(folder)

@@ -1,8 +1,8 @@
 /** What an administrator has fixed for every user of the machine. */
 import { spawn } from 'node:child_process'
 
-export const MAC_DOMAIN = 'design.mirelo.desktop'
-export const WIN_KEY = 'Software\\Policies\\Mirelo'
+const MAC_DOMAIN = 'design.mirelo.desktop'
+const WIN_KEY = 'Software\\Policies\\Mirelo'
 
 type Key = 'DisableUpdater' | 'AllowedOriginHosts' | 'ProxyUrl'
 type Values = { DisableUpdater?: boolean; AllowedOriginHosts?: string[]; ProxyUrl?: string }

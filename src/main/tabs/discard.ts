@@ -4,11 +4,11 @@ import { splitPartner, type TabsState } from './state.ts'
 
 /** Not looked at for two days. */
 export const DISCARD_AFTER_MS = 48 * 60 * 60 * 1000
-export const DISCARD_MIN_TABS = 8
-export const DISCARD_KEEP_LIVE = 4
+const DISCARD_MIN_TABS = 8
+const DISCARD_KEEP_LIVE = 4
 export const DISCARD_SWEEP_MS = 10 * 60 * 1000
 export const DISCARD_IDLE_MS = 30 * 60 * 1000
-export const LIVE_AT_START = 3
+const LIVE_AT_START = 3
 
 /** The loaded tabs that a sweep may offload, the longest unseen first. */
 export function discardable(state: TabsState, loaded: string[], now: number): string[] {

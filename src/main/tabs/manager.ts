@@ -17,7 +17,7 @@ import { groupsOf, isPageTab, sameTab, splitPartner, type TabRecord, type TabsSt
 import type { TabNeeds, TabWindow } from './window.ts'
 
 /** Between the two halves of a split. */
-export const SPLIT_GAP = 1
+const SPLIT_GAP = 1
 const MOST_OPENS = 10
 
 export interface MenuState {

@@ -10,10 +10,10 @@ import { recentlyClosed, reopenClosed } from './opening.ts'
 import { groupsOf, isPageTab, newTabId, splitPartner, type TabGroup, type TabRecord } from './state.ts'
 
 const SEPARATOR: MenuItem = { type: 'separator' }
-export const groupLabel = (group: TabGroup) => group.name || t('Group {number}', { number: group.number })
+const groupLabel = (group: TabGroup) => group.name || t('Group {number}', { number: group.number })
 
 /** Two files or prototypes side by side, neither pinned nor already in a split. */
-export const canSplit = (tab: TabRecord, front: TabRecord | undefined) =>
+const canSplit = (tab: TabRecord, front: TabRecord | undefined) =>
   front !== undefined &&
   front !== tab &&
   [tab, front].every((one) => !one.pinned && !one.splitWith && !isPageTab(one))

@@ -9,10 +9,10 @@ import { isPageTab } from './state.ts'
 import type { TabNeeds, TabWindow } from './window.ts'
 
 /** Room for the card and its shadow, in the page's own units. */
-export const PREVIEW_SIZE = { width: 260, height: 260 }
+const PREVIEW_SIZE = { width: 260, height: 260 }
 
 /** What a tab's card says; null for tabs that have none. */
-export async function previewOf(
+async function previewOf(
   tabs: TabManager,
   tabId: string,
   immediate: boolean,

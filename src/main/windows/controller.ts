@@ -9,7 +9,7 @@ import { backgroundOf } from '../views.ts'
 import { keepAlive } from './revive.ts'
 import { type Bounds, persistable, restoreTabs, type WindowSession } from './session.ts'
 
-export const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 }
+const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 }
 export const MIN_WINDOW_SIZE = { width: 800, height: 600 }
 
 /** What a window tells those that it belongs to. */

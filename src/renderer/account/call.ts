@@ -3,7 +3,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { accountBridge } from './api.ts'
 
 /** Its message is the sentence the user reads. */
-export class AccountRequestError extends Error {
+class AccountRequestError extends Error {
   override readonly name = 'AccountRequestError'
   constructor(
     /** 401 without an account, 0 offline. */

@@ -111,7 +111,7 @@ export function PolicyModal({ policy, onAgree, onCancel }: PolicyModalProps) {
 const DAY = 86_400_000
 
 /** Whole days until a guest's access ends, a begun one counted; null while that is far off, or nothing ends. */
-export function guestDaysLeft(expiresAt: number | null, now: number): number | null {
+function guestDaysLeft(expiresAt: number | null, now: number): number | null {
   if (expiresAt === null || expiresAt - now > GUEST_EXPIRY_WARNING_MS) return null
   return Math.max(0, Math.ceil((expiresAt - now) / DAY))
 }

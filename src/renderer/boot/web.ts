@@ -6,7 +6,7 @@ const served = typeof document === 'undefined' ? undefined : document.documentEl
 /** The server a web build talks to when nothing else is set; empty where there is none. */
 export const DEFAULT_SERVER: string = import.meta.env.VITE_SERVER ?? served ?? ''
 /** Addresses the default server had before; a session stored for one of them still counts. */
-export const FORMER_SERVERS: readonly string[] = (import.meta.env.VITE_FORMER_SERVERS ?? '')
+const FORMER_SERVERS: readonly string[] = (import.meta.env.VITE_FORMER_SERVERS ?? '')
   .split(' ')
   .filter(Boolean)
 

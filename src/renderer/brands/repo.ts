@@ -6,7 +6,7 @@ import { getStoreClient, storeMode } from '../../store/page/index.ts'
 type Watched = BrandsRepository & { watch(listener: (brandId: string) => void): () => void }
 
 /** Where the store keeps no brands: there are none, and none can be made. */
-export function brandsUnavailable(): Watched {
+function brandsUnavailable(): Watched {
   const refuse = async (): Promise<never> => {
     throw new StoreError('invalid', "The brand library isn't built yet")
   }

@@ -3,11 +3,11 @@ import type { CommonBridge, ThemeState } from '../../shared/bridge.ts'
 import type { Theme } from '../../shared/design/tokens.ts'
 import { keep, kept } from '../kept.ts'
 
-export const THEME_STORAGE_KEY = 'quorix-theme'
-export const CONTRAST_STORAGE_KEY = 'quorix-contrast'
-export const UNDERLINE_LINKS_STORAGE_KEY = 'quorix-underline-links'
+const THEME_STORAGE_KEY = 'quorix-theme'
+const CONTRAST_STORAGE_KEY = 'quorix-contrast'
+const UNDERLINE_LINKS_STORAGE_KEY = 'quorix-underline-links'
 /** Dispatched on the window after each change that this page makes. */
-export const THEME_EVENT = 'mirelo-theme'
+const THEME_EVENT = 'mirelo-theme'
 
 const KEYS = [THEME_STORAGE_KEY, CONTRAST_STORAGE_KEY, UNDERLINE_LINKS_STORAGE_KEY]
 
@@ -19,13 +19,13 @@ const system = (media: string) => matchMedia(media)
 const wantsDark = () => system('(prefers-color-scheme: dark)')
 const wantsContrast = () => system('(prefers-contrast: more)')
 
-export const parsePreference = (value: unknown): ThemeState['preference'] =>
+const parsePreference = (value: unknown): ThemeState['preference'] =>
   value === 'light' || value === 'dark' ? value : 'system'
 
-export const resolveTheme = (preference: ThemeState['preference'], systemIsDark: boolean): Theme =>
+const resolveTheme = (preference: ThemeState['preference'], systemIsDark: boolean): Theme =>
   preference === 'dark' || (preference === 'system' && systemIsDark) ? 'dark' : 'light'
 
-export const resolveContrast = (stored: string | null, systemWantsMore: boolean): boolean =>
+const resolveContrast = (stored: string | null, systemWantsMore: boolean): boolean =>
   stored === 'more' || (stored !== 'off' && systemWantsMore)
 
 export function currentTheme(): ThemeState {
@@ -83,7 +83,7 @@ export function setUnderlineLinks(on: boolean): void {
 }
 
 /** Calls back after every change, wherever it was made; returns the remover. */
-export function onThemeChange(callback: (state: ThemeState) => void): () => void {
+function onThemeChange(callback: (state: ThemeState) => void): () => void {
   const changed = () => callback(currentTheme())
   const stored = (event: StorageEvent) => {
     if (event.key === null || KEYS.includes(event.key)) changed()
@@ -108,7 +108,7 @@ export function onThemeChange(callback: (state: ThemeState) => void): () => void
 }
 
 /** Puts a theme on an element. Transitions rest for two frames, so that a switch is one cut. */
-export function applyTheme(resolved: Theme, element: HTMLElement = document.documentElement): void {
+function applyTheme(resolved: Theme, element: HTMLElement = document.documentElement): void {
   if (element.dataset.theme === resolved) return
   element.dataset.themeSwitching = ''
   element.dataset.theme = resolved
@@ -117,12 +117,12 @@ export function applyTheme(resolved: Theme, element: HTMLElement = document.docu
   requestAnimationFrame(() => requestAnimationFrame(() => delete element.dataset.themeSwitching))
 }
 
-export function applyContrast(on: boolean): void {
+function applyContrast(on: boolean): void {
   if (on) document.documentElement.dataset.contrast = 'more'
   else delete document.documentElement.dataset.contrast
 }
 
-export function applyUnderlineLinks(on: boolean): void {
+function applyUnderlineLinks(on: boolean): void {
   document.documentElement.toggleAttribute('data-underline-links', on)
 }
 
@@ -153,6 +153,6 @@ export function useThemeRoot(): ThemeState {
   return state
 }
 
-export const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches
+const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches
 /** The length of a movement in ms: none for people who asked for less motion. */
 export const glideMs = (ms: number): number => (prefersReducedMotion() ? 0 : ms)

@@ -19,7 +19,7 @@ export interface OpenDeps {
 export const editorUrl = (fileKey: string, intent?: OpenIntent) =>
   `?editor&file=${fileKey}${intentQuery(intent)}`
 
-export function browserNavigate(address: string, newTab: boolean) {
+function browserNavigate(address: string, newTab: boolean) {
   if (newTab) window.open(address, '_blank', 'noopener')
   else location.assign(address)
 }

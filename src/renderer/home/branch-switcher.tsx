@@ -24,7 +24,7 @@ export interface MainFile {
 const BATCH = 6
 
 /** How many active branches the files on show have. */
-export class BranchCounts {
+class BranchCounts {
   #counts: ReadonlyMap<string, number> = new Map()
   readonly #shown = new Map<string, number>()
   readonly #listeners = new Set<() => void>()

@@ -16,9 +16,9 @@ import type { HomeLocation } from './places.ts'
 import { contextSelect } from './selection.ts'
 import { slots } from './slots.ts'
 
-export const EXPORT_RESTRICTED_TEXT = 'The owner of this file doesn’t allow viewers to copy or export it.'
+const EXPORT_RESTRICTED_TEXT = 'The owner of this file doesn’t allow viewers to copy or export it.'
 
-export const actionContext = (browser: Browser): ActionContext => ({
+const actionContext = (browser: Browser): ActionContext => ({
   workspace: browser.workspace,
   files: browser.shown.live.data.files,
   folders: browser.shown.index,

@@ -33,7 +33,7 @@ export function startDrag(browser: Browser, event: DragEvent, item: HomeItem): v
   setTimeout(() => label.remove())
 }
 
-export async function drop(browser: Browser, event: DragEvent, destination: string | null): Promise<void> {
+async function drop(browser: Browser, event: DragEvent, destination: string | null): Promise<void> {
   if (!carriesItems(event))
     return importFiles(browser.backend.importFigBytes, [...event.dataTransfer.files], destination)
   let ids: unknown

@@ -42,7 +42,7 @@ export const contextSelect = (
   id: string,
 ): HomeSelection => (selection.ids.includes(id) ? selection : clickSelect(selection, order, id))
 
-export const MOVE_KEYS = ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End'] as const
+const MOVE_KEYS = ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End'] as const
 export type MoveKey = (typeof MOVE_KEYS)[number]
 export const isMoveKey = (key: string): key is MoveKey => (MOVE_KEYS as readonly string[]).includes(key)
 

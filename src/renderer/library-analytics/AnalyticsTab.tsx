@@ -152,7 +152,7 @@ function collectionsIn(rows: readonly LibraryAssetFigures[]) {
   return [...found].map(([value, label]) => ({ value, label }))
 }
 
-export function TopTeams({ rows }: { rows: readonly LibraryTeam[] }) {
+function TopTeams({ rows }: { rows: readonly LibraryTeam[] }) {
   const t = useT()
   const teams = topTeamsOf(rows)
   return (

@@ -94,7 +94,7 @@ interface AssetListProps {
   onOpen: (asset: LibraryAssetFigures) => void
 }
 
-export function AssetList({ title, rows, onOpen }: AssetListProps) {
+function AssetList({ title, rows, onOpen }: AssetListProps) {
   if (rows.length === 0) return null
   return (
     <section>

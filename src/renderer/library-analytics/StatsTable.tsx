@@ -18,7 +18,7 @@ interface SortHeaderProps {
   onSort: () => void
 }
 
-export function SortHeader({ label, numeric, active, direction, onSort }: SortHeaderProps) {
+function SortHeader({ label, numeric, active, direction, onSort }: SortHeaderProps) {
   const sort = !active ? 'none' : direction === 'asc' ? 'ascending' : 'descending'
   return (
     <th scope="col" aria-sort={sort} data-numeric={numeric ? '' : undefined}>

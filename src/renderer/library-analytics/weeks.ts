@@ -3,7 +3,7 @@ import type { AssetType } from '../../shared/library-usage/usage.ts'
 import { DAY, isSaturday, nextWeek, parseDay, weekOf } from '../../shared/library-usage/weeks.ts'
 
 /** The first day from which a type's actions were counted; missing where they always were. */
-export const TRACKED_SINCE: Partial<Record<AssetType, string>> = {}
+const TRACKED_SINCE: Partial<Record<AssetType, string>> = {}
 
 export interface GraphWeek {
   /** Its first day. */

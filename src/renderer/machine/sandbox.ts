@@ -31,7 +31,7 @@ const isTree = (value: unknown): value is Record<string, unknown> =>
   !(value instanceof ArrayBuffer)
 
 /** The script that makes globals of `api`; its functions come into `functions`, by their paths. */
-export function apiScript(api: Record<string, unknown>, functions: Map<string, HostFunction>): string {
+function apiScript(api: Record<string, unknown>, functions: Map<string, HostFunction>): string {
   const write = (value: unknown, path: string, depth: number): string => {
     if (typeof value === 'function') {
       functions.set(path, value as HostFunction)

@@ -22,7 +22,7 @@ export interface WorkerLike {
 /** How much of an answer crosses at once. */
 export const BUFFER = 2 ** 20
 /** Two numbers: whether a piece is there (1 the last, 2 one of several), and its length. */
-export const HEADER_BYTES = 8
+const HEADER_BYTES = 8
 
 const startWorker = (): WorkerLike =>
   new Worker(new URL('./plugin-worker.ts', import.meta.url), {

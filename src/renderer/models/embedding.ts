@@ -35,7 +35,7 @@ interface PictureSettings {
 }
 
 /** The three colours one after the other, around 0. The picture is square and opaque. */
-export function pictureTensor(
+function pictureTensor(
   { width, height, pixels }: Picture,
   { image_mean, image_std }: PictureSettings,
 ): Tensor {
@@ -53,7 +53,7 @@ const wholeNumbers = (ids: readonly number[]): Tensor => ({
 })
 
 /** The mean over a text's tokens, at length 1. */
-export function meanOfTokens({ data, dims }: FloatTensor): Float32Array<ArrayBuffer> {
+function meanOfTokens({ data, dims }: FloatTensor): Float32Array<ArrayBuffer> {
   const [, count = 1, width = 0] = dims
   const mean = new Float32Array(width)
   for (let i = 0; i < count * width; i++) mean[i % width]! += data[i]! / count

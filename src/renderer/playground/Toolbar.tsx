@@ -90,7 +90,7 @@ function SelectionInfo({ store }: { store: EngineStore }) {
 
 const rounded = (value = 0) => Math.round(value * 100) / 100
 
-export function selectionText(count: number, node: ReturnType<typeof useNode>): string {
+function selectionText(count: number, node: ReturnType<typeof useNode>): string {
   if (!count) return 'Nothing selected'
   if (count > 1) return `${count} layers`
   return node ? `${node.name} · ${rounded(node.size?.x)} × ${rounded(node.size?.y)}` : ''

@@ -16,13 +16,13 @@ const TILE_DPR = 1.5
 const [SOON_MS, AFTER_SCROLL_MS, AFTER_CHANGE_MS, OVERLAY_MS] = [50, 200, 300, 500]
 
 const colorKey = () => `quorix-present-bg:${new URLSearchParams(location.search).get('file') ?? ''}`
-export const readPresentBg = (): string | null => kept(colorKey())
-export function writePresentBg(color: string) {
+const readPresentBg = (): string | null => kept(colorKey())
+function writePresentBg(color: string) {
   if (readPresentBg() !== color) keep(colorKey(), color)
 }
 
 /** The browser tints its own bars by the page's colour. Answers what undoes it. */
-export function paintPage(color: string | null): () => void {
+function paintPage(color: string | null): () => void {
   const { documentElement: root, body, head } = document
   const before = [root.style.background, body.style.background]
   const viewport = document.querySelector<HTMLMetaElement>('meta[name="viewport"]')
@@ -49,7 +49,7 @@ interface Band {
 }
 
 /** Lets the page scroll an engine's screen. */
-export class PageScroll {
+class PageScroll {
   readonly #bands = new Map<number, Band>()
   readonly #layer = document.createElement('div')
   readonly #stop = new AbortController()

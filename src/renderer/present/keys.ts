@@ -22,7 +22,7 @@ const held = ({ metaKey, ctrlKey, altKey }: KeyboardEvent) => metaKey || ctrlKey
 const primaryOnly = ({ metaKey, ctrlKey, altKey }: KeyboardEvent) =>
   !altKey && (IS_MAC ? metaKey && !ctrlKey : ctrlKey && !metaKey)
 
-export const isHideUiKey = (event: KeyboardEvent) =>
+const isHideUiKey = (event: KeyboardEvent) =>
   primaryOnly(event) && (event.code === 'Backslash' || HIDE_UI_KEYS.includes(event.key))
 const isReloadKey = (event: KeyboardEvent) =>
   primaryOnly(event) && !event.shiftKey && event.key.toLowerCase() === 'r'

@@ -10,7 +10,7 @@ import { forgetKeptState, readWebOptions, saveKeptState, writeWebOptions } from 
 
 /** What a player's menus offer, and what their entries do. */
 
-export const SCALES: readonly (readonly [Scale, label: string, IconName])[] = [
+const SCALES: readonly (readonly [Scale, label: string, IconName])[] = [
   ['ACTUAL', 'Actual size (100%)', '24.proto.scale.actual'],
   ['RESPONSIVE', 'Responsive', '24.proto.scale.responsive'],
   ['FIT_WIDTH', 'Fit width', '24.proto.scale.fit.width'],

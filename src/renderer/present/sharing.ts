@@ -16,7 +16,7 @@ export function audiencesOf(info: FileInfo): { own: Audience; byFile: Audience |
   return { own, byFile: AUDIENCES.indexOf(audience) > AUDIENCES.indexOf(own) ? audience : null }
 }
 
-export function prototypeAudience(info: ProtoAccess): Audience {
+function prototypeAudience(info: ProtoAccess): Audience {
   if (info.protoLinkAccess === 'viewer') return 'anyone'
   return info.protoOrgLinkAccess === 'viewer' ? 'org' : 'invited'
 }

@@ -48,13 +48,13 @@ const NO_FRAMES_MS = 1000
 /** Of an idle slice: what comes next is prepared for so long at most, and only where so much is left. */
 const [PREPARE_MS, LEAST_IDLE_MS] = [8, 30]
 
-export const presentHost = (platform = navigator.platform || navigator.userAgent) => {
+const presentHost = (platform = navigator.platform || navigator.userAgent) => {
   const name = platform.toLowerCase()
   if (/mac|iphone|ipad/.test(name)) return 'mac'
   if (name.includes('win')) return 'windows'
   return /linux|android/.test(name) ? 'linux' : 'other'
 }
-export const isMobileBrowser = (agent = navigator.userAgent) => /Mobi|Android|iPhone|iPad|iPod/i.test(agent)
+const isMobileBrowser = (agent = navigator.userAgent) => /Mobi|Android|iPhone|iPad|iPod/i.test(agent)
 
 /** Runs the prototype while its view is shown, and reads what it has become. */
 export function useRun(inputs: Inputs) {

@@ -38,7 +38,7 @@ interface Gif {
 }
 
 /** Browsers show frames that ask for next to no time as long as this one. */
-export const gifFrameMs = (ms: number) => (ms <= 10 ? 100 : ms)
+const gifFrameMs = (ms: number) => (ms <= 10 ? 100 : ms)
 
 /**
  * Plays what moves in a prototype. The engine says what shall play; films run in elements that nobody sees, and each

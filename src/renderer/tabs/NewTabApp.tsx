@@ -19,11 +19,11 @@ import { desktopAs } from '../files/desktop.ts'
 import { newDesignFile, openFile } from '../files/open.ts'
 import './NewTab.css'
 
-export const NEW_TAB_RECENTS = 30
+const NEW_TAB_RECENTS = 30
 /** Stands for no folder. */
 export const DRAFTS = 'drafts'
 
-export const capitalised = (text: string) => text.charAt(0).toLocaleUpperCase(intlLocale()) + text.slice(1)
+const capitalised = (text: string) => text.charAt(0).toLocaleUpperCase(intlLocale()) + text.slice(1)
 
 interface Listed {
   recents: ListedFile[]
@@ -163,7 +163,7 @@ interface RecentRowProps {
   onOpen: () => void
 }
 
-export function RecentRow({ file, image, onOpen }: RecentRowProps) {
+function RecentRow({ file, image, onOpen }: RecentRowProps) {
   const time = capitalised(timeAgo(file.lastViewedAt ?? file.updatedAt))
   return (
     <li

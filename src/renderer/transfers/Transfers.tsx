@@ -77,7 +77,7 @@ interface PanelProps {
   onCancel: (id: string) => void
 }
 
-export function TransfersPanel({ uploads, isCollapsed, placement, onToggle, onClose, ...rows }: PanelProps) {
+function TransfersPanel({ uploads, isCollapsed, placement, onToggle, onClose, ...rows }: PanelProps) {
   const t = useT()
   return (
     <section

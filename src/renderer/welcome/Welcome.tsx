@@ -6,7 +6,7 @@ import './welcome.css'
 
 export type Method = 'google' | 'sso'
 
-export const WELCOME_TEXT = {
+const WELCOME_TEXT = {
   title: 'Welcome to Mirelo',
   line: 'Log in to open your files and start designing.',
   google: 'Log in with Google',

@@ -1,6 +1,6 @@
 import type { Dictionary } from './hunspell.ts'
 
-export const LANGUAGES = ['en', 'tr'] as const
+const LANGUAGES = ['en', 'tr'] as const
 export type Language = (typeof LANGUAGES)[number]
 
 /** Longer texts are checked as far as this, and longer words never. */

@@ -1,13 +1,13 @@
 import type { IdleNotice } from './state.ts'
 
 /** ms before the log-out in which the person is warned. */
-export const IDLE_WARNING_MS = 60_000
+const IDLE_WARNING_MS = 60_000
 /** ms between two words to the server that somebody is there, and until a failed one is tried again. */
 export const ACTIVE_POST_MS = 60_000
 /** ms before the end in which the server is asked once more: another tab or device may be in use. */
-export const LAST_LOOK_MS = 3_000
+const LAST_LOOK_MS = 3_000
 /** The longest wait that one timer takes, in ms. */
-export const MAX_DELAY = 2 ** 31 - 1
+const MAX_DELAY = 2 ** 31 - 1
 
 /** What the server knows of a session: when somebody was last there, and how long it lasts without; null for ever. */
 export interface IdleSession {

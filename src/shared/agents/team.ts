@@ -30,7 +30,7 @@ export const TEAM_LIMITS = { members: 24, name: 40, role: 300, instructions: 800
 
 const MOST_ID = 64
 /** Members' and skills' names. */
-export const MEMBER_ID_RE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/
+const MEMBER_ID_RE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/
 const isId = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MOST_ID && MEMBER_ID_RE.test(value)
 

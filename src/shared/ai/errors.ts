@@ -79,7 +79,7 @@ export const aiMessage = (code: string, own?: string): string | undefined =>
   own && (code === 'over-limit' || code === 'nothing-selected') ? own : AI_MESSAGES[code as AiErrorCode]
 
 /** An error may have been written as JSON several times over, on its way through a program's log. */
-export function unescapeNested(raw: string): string {
+function unescapeNested(raw: string): string {
   let text = raw
   for (let round = 0; round < 6; round++) {
     const next = text.replaceAll('\\\\', '\\').replaceAll('\\n', ' ').replaceAll('\\"', '"')

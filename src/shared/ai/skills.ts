@@ -17,7 +17,7 @@ export interface SkillRecord extends SkillDraft {
   origin?: 'default' | 'override'
 }
 
-export const SKILL_NAME_RE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/
+const SKILL_NAME_RE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/
 export const SKILL_LIMITS = { name: 64, description: 1024, instructions: 65_536 } as const
 
 export const isSkillName = (value: unknown): value is string =>
@@ -109,7 +109,7 @@ export function invokedSkill<S extends { name: string; enabled: boolean }>(
 }
 
 /** Never the id of one that somebody made: those hold no colon. */
-export const defaultSkillId = (name: string): string => `default:${name}`
+const defaultSkillId = (name: string): string => `default:${name}`
 
 /** What people and agents see: their own skills, and the built-in ones that they didn't replace. */
 export function withDefaults(

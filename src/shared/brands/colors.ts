@@ -15,7 +15,7 @@ const FALLBACK: Readonly<Record<string, string>> = {
 }
 
 /** Black or white, whichever stands out more. */
-export function onPrimary(hex: string): string {
+function onPrimary(hex: string): string {
   const color = hexToRgba(hex)
   if (!color) return '#FFFFFF'
   const [black, white] = ['#000000', '#FFFFFF'].map((each) => contrastRatio(hexToRgba(each)!, color))

@@ -4,7 +4,7 @@ import type { BrandFormat } from '../social/formats.ts'
 /** What a person keeps of their brands, whatever file they design in. */
 
 /** Ids become names of folders and of files. */
-export const BRAND_ID = /^[0-9A-Za-z_-]{1,64}$/
+const BRAND_ID = /^[0-9A-Za-z_-]{1,64}$/
 export const isBrandId = (value: unknown): value is string =>
   typeof value === 'string' && BRAND_ID.test(value)
 

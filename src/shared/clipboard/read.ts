@@ -59,7 +59,7 @@ export function vuzirMetaOf(text: string): ClipboardMeta | null {
 }
 
 /** The message of an archive in the current schema, at once; null for any other. */
-export function ownArchiveMessage(archive: Uint8Array): Uint8Array | null {
+function ownArchiveMessage(archive: Uint8Array): Uint8Array | null {
   const canvas = attempt(() => decodeCanvas(archive, STORED))
   return canvas && bytesEqual(canvas.schema, SCHEMA_BINARY) ? canvas.message : null
 }
@@ -100,7 +100,7 @@ const envelopeOf = (text: string | null | undefined): string | null => {
 
 const payloads = (read: ReadFlavour) => [read(CLIPBOARD_TYPE), ...TEXTS.map((type) => envelopeOf(read(type)))]
 
-export function decodeClipboard(read: ReadFlavour): EngineMessage | null {
+function decodeClipboard(read: ReadFlavour): EngineMessage | null {
   for (const text of payloads(read)) {
     const message = jsonOf(text) as Partial<EngineMessage> | null
     if (Array.isArray(message?.nodeChanges) && (message.type as string) !== 'STYLE')

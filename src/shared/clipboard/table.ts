@@ -91,7 +91,7 @@ const ENTITIES = new Map([
   }),
 ])
 
-export const decodeEntities = (text: string): string =>
+const decodeEntities = (text: string): string =>
   text.replace(/&(#x[0-9a-f]+|#\d+|[a-z]+\d*);/gi, (whole, body: string) =>
     body[0] === '#'
       ? (characterOf(Number(/^#x/i.test(body) ? `0${body.slice(1)}` : body.slice(1))) ?? whole)

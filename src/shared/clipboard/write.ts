@@ -114,7 +114,7 @@ function withoutOurs(node: NodeChange): NodeChange {
 }
 
 /** The message as other programs can read it; the same object when nothing had to go. */
-export function withoutOurPrototypeValues(message: Message): Message {
+function withoutOurPrototypeValues(message: Message): Message {
   const nodes = message.nodeChanges ?? []
   const cleaned = nodes.map(withoutOurs)
   return same(cleaned, nodes) ? message : { ...message, nodeChanges: cleaned }

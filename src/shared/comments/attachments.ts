@@ -12,11 +12,7 @@ export const ATTACHMENT_IMAGE_TYPES: ReadonlySet<string> = new Set([
   'image/gif',
   'image/webp',
 ])
-export const ATTACHMENT_VIDEO_TYPES: ReadonlySet<string> = new Set([
-  'video/mp4',
-  'video/webm',
-  'video/quicktime',
-])
+const ATTACHMENT_VIDEO_TYPES: ReadonlySet<string> = new Set(['video/mp4', 'video/webm', 'video/quicktime'])
 export const isAttachmentVideo = (mime: string): boolean => ATTACHMENT_VIDEO_TYPES.has(mime)
 
 export type AttachmentError =

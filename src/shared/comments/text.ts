@@ -9,7 +9,7 @@ import {
 
 export const MAX_COMMENT_LENGTH = 10_000
 /** Of the whole text, and of each item of a list. */
-export const SEGMENTS_MAX = 1000
+const SEGMENTS_MAX = 1000
 const LINK_LENGTH = 2048
 
 /** As people count: an emoji outside the basic plane is one. */

@@ -48,13 +48,13 @@ export interface TileSpec {
   /** Width over height. */
   aspect: number
 }
-export const TILE_SPECS = {
+const TILE_SPECS = {
   grid: { size: 88, min: 2, max: 8, aspect: 1 },
   large: { size: 160, min: 1, max: 4, aspect: 4 / 3 },
   list: { size: null, min: 1, max: 1, aspect: 8 },
 } as const satisfies Record<string, TileSpec>
 export type TileLayout = keyof typeof TILE_SPECS
-export const TILE_GUTTER = 16
+const TILE_GUTTER = 16
 export const TILE_GAP = 8
 
 export function tileGrid(layout: TileLayout, width: number) {

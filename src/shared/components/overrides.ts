@@ -208,7 +208,7 @@ const kindByField = new Map(
 export const resetKindOf = (field: string) => kindByField.get(field) ?? 'LAYER'
 
 /** The fields of a kind among those that changed. */
-export function resetKindFields(kind: string, changed: Iterable<string>): string[] {
+function resetKindFields(kind: string, changed: Iterable<string>): string[] {
   return [...changed].filter((field) => resetKindOf(field) === kind)
 }
 

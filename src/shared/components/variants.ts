@@ -169,7 +169,7 @@ export function mostAlike<V extends VariantLike>(
 }
 
 /** Value pairs that make a property of two values a switch: on, off. */
-export const TOGGLE_PAIRS = [
+const TOGGLE_PAIRS = [
   ['true', 'false'],
   ['yes', 'no'],
   ['on', 'off'],

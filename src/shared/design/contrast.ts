@@ -69,7 +69,7 @@ const TOLERANCE = 0.0002
 const MOST_STEPS = 150
 
 /** The value, or the saturation, at which the shown colour reaches a luminance; null where it can't. */
-export function solve(start: HsvPoint, bg: Rgba, byValue: boolean, target: number): number | null {
+function solve(start: HsvPoint, bg: Rgba, byValue: boolean, target: number): number | null {
   const error = (at: number) =>
     wcagLuminance(over(hsvRgb(byValue ? { ...start, v: at } : { ...start, s: at }), bg)) - target
   let at = byValue ? start.v : start.s
@@ -92,7 +92,7 @@ export function solve(start: HsvPoint, bg: Rgba, byValue: boolean, target: numbe
 const SAMPLE = 0.02
 
 /** The line of equal luminance across a hue's square. */
-export function isoLuminanceLine(h: number, a: number, bg: Rgba, target: number): HsvPoint[] | null {
+function isoLuminanceLine(h: number, a: number, bg: Rgba, target: number): HsvPoint[] | null {
   const line: HsvPoint[] = []
   let v = 0
   let slope = 0

@@ -42,8 +42,8 @@ export interface PickerPaint {
   verticalAlignment?: PatternAlignment
 }
 
-export const DEFAULT_FILL: Rgba = { r: 217 / 255, g: 217 / 255, b: 217 / 255, a: 1 }
-export const DEFAULT_GRADIENT_END: Rgba = { r: 115 / 255, g: 115 / 255, b: 115 / 255, a: 1 }
+const DEFAULT_FILL: Rgba = { r: 217 / 255, g: 217 / 255, b: 217 / 255, a: 1 }
+const DEFAULT_GRADIENT_END: Rgba = { r: 115 / 255, g: 115 / 255, b: 115 / 255, a: 1 }
 /** A gradient keeps at least this many stops. */
 export const MIN_STOPS = 2
 
@@ -75,7 +75,7 @@ export function withInterpolation(paint: PickerPaint, space: InterpolationSpace)
 
 const CSS_SPACES = { OKLAB: 'oklab', OKLCH: 'oklch', HSL: 'hsl', SRGB_LINEAR: 'srgb-linear' } as const
 
-export function cssInterpolation(paint: PickerPaint): string {
+function cssInterpolation(paint: PickerPaint): string {
   const space = paint.interpolationColorSpace ?? 'DEFAULT'
   if (space === 'DEFAULT') return ''
   const method = hasHue(space) ? ` ${(paint.interpolationHueMethod ?? 'SHORTER').toLowerCase()} hue` : ''
@@ -193,7 +193,7 @@ export function magnetStop(stops: Stops, index: number, position: number): numbe
   return clamp01(before ? near - MAGNET_INSIDE : near + MAGNET_INSIDE)
 }
 
-export const flipStops = (stops: Stops): ColorStop[] =>
+const flipStops = (stops: Stops): ColorStop[] =>
   sortStops(stops.map((stop) => ({ ...stop, position: 1 - stop.position })))
 export const flipGradient = (paint: PickerPaint): PickerPaint => ({
   ...paint,

@@ -61,7 +61,7 @@ export const TOOL_GROUPS: readonly ToolGroup[] = [
   TEXT,
   COMMENT,
 ]
-export const DRAW_TOOL_GROUPS: readonly ToolGroup[] = [
+const DRAW_TOOL_GROUPS: readonly ToolGroup[] = [
   MOVE,
   group('pen', 'Pen', 'pen'),
   group('pencil', 'Pencil', 'pencil'),
@@ -69,7 +69,7 @@ export const DRAW_TOOL_GROUPS: readonly ToolGroup[] = [
   SHAPE,
   TEXT,
 ]
-export const DEV_TOOL_GROUPS: readonly ToolGroup[] = [
+const DEV_TOOL_GROUPS: readonly ToolGroup[] = [
   group('move', 'Move tools', 'move', 'hand'),
   group('eyedropper', 'Pick color', 'eyedropper'),
   group('measurement', 'Measurement', 'measurement'),

@@ -19,7 +19,7 @@ import {
 type Variables = Record<string, string>
 
 /** The custom properties that are the same in both themes. */
-export function staticVariables(): Variables {
+function staticVariables(): Variables {
   const variables: Variables = {}
   const lengths = { space, size, radius }
   for (const [family, table] of Object.entries(lengths))
@@ -41,7 +41,7 @@ export function staticVariables(): Variables {
   return variables
 }
 
-export function themeVariables(theme: Theme): Variables {
+function themeVariables(theme: Theme): Variables {
   return {
     ...pick('--vuzir-color-', vuzirColor, theme),
     ...pick('--ds-color-', appColor, theme),
@@ -50,7 +50,7 @@ export function themeVariables(theme: Theme): Variables {
   }
 }
 
-export function contrastVariables(theme: Theme): Variables {
+function contrastVariables(theme: Theme): Variables {
   return {
     ...pick('--vuzir-color-', vuzirColorContrast, theme),
     ...pick('--ds-color-', appColorContrast, theme),

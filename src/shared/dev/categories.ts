@@ -26,7 +26,7 @@ const PRESETS: Readonly<Record<Preset, { label: string; color: AnnotationCategor
   CONTENT: { label: 'Content', color: 'ORANGE' },
 }
 /** What a document has until it stores categories of its own. */
-export const DEFAULT_PRESETS = Object.keys(PRESETS) as Preset[]
+const DEFAULT_PRESETS = Object.keys(PRESETS) as Preset[]
 
 const presetOf = (name: string | undefined): Preset | null =>
   name !== undefined && Object.hasOwn(PRESETS, name) ? (name as Preset) : null

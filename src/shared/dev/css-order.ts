@@ -1,7 +1,7 @@
 import type { CssDecl } from './inspection.ts'
 
 /** Which section a property belongs to. Within one, declarations stand in this order. */
-export const CSS_GROUPS = {
+const CSS_GROUPS = {
   position: ['position', 'left', 'top', 'transform'],
   layout: [
     'display',

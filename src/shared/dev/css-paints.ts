@@ -71,7 +71,7 @@ function placeOf(paint: EnginePaint): (position: number) => number {
   return (position) => position
 }
 
-export function stopsCss(
+function stopsCss(
   paint: EnginePaint,
   input: Pick<InspectInput, 'variables'>,
   list: PaintList,

@@ -180,7 +180,7 @@ function featureDecls(node: EngineNodeChange, set: Set) {
   if (settings.length) set({ property: 'font-feature-settings', value: settings.join(', ') })
 }
 
-export function lineHeight(node: EngineNodeChange, v: VariableWriter): Written {
+function lineHeight(node: EngineNodeChange, v: VariableWriter): Written {
   const { lineHeightPx, lineHeightPercent, lineHeightUnit } = typographyOf(node)
   if (lineHeightPx === null) return { value: 'normal' }
   const [pixels, share] = [px(lineHeightPx), percent(lineHeightPercent!)]
@@ -189,7 +189,7 @@ export function lineHeight(node: EngineNodeChange, v: VariableWriter): Written {
     : { value: v('LINE_HEIGHT', share), comment: pixels }
 }
 
-export function decorationLength(length: Length | undefined, fontSize: number): Written {
+function decorationLength(length: Length | undefined, fontSize: number): Written {
   if (length?.units === 'PERCENT')
     return { value: percent(length.value), comment: px((length.value / 100) * fontSize) }
   if (length?.units !== 'PIXELS') return { value: 'auto' }

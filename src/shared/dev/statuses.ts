@@ -40,7 +40,7 @@ export const CHANGE_TRACKED: ReadonlySet<string> = new Set<FrameStatus>(['ready-
 // Stored in documents: they stay as they are.
 export const WORKFLOW_PLUGIN_ID = 'quorix.workflow'
 export const WORKFLOW_KEY = 'status'
-export const WORKFLOW_SINCE_KEY = 'since'
+const WORKFLOW_SINCE_KEY = 'since'
 const WORKFLOW_VERSION_KEY = 'version'
 
 type Entries = readonly PluginData[] | undefined

@@ -94,7 +94,7 @@ async function renderNow(
   }
 }
 
-export function exportProfile(settings: Setting, own: Profile): Profile {
+function exportProfile(settings: Setting, own: Profile): Profile {
   if (settings.colorProfile === 'SRGB') return 'SRGB'
   return settings.colorProfile === 'DISPLAY_P3_V4' ? 'DISPLAY_P3' : own
 }

@@ -14,7 +14,7 @@ const LIMITS: Record<Constraint['type'], readonly [low: number, high: number]> =
   CONTENT_HEIGHT: [1, 16_384],
 }
 
-export function clampConstraint(constraint: Constraint): Constraint {
+function clampConstraint(constraint: Constraint): Constraint {
   const [low, high] = LIMITS[constraint.type]
   return { type: constraint.type, value: Math.min(high, Math.max(low, constraint.value)) }
 }
@@ -39,8 +39,7 @@ const scaleOf = (setting: Setting): number => {
   return type === 'CONTENT_SCALE' ? value : 1
 }
 
-export const hasAutoSuffix = (setting: Setting): boolean =>
-  (setting.suffix ?? '') === autoSuffix(scaleOf(setting))
+const hasAutoSuffix = (setting: Setting): boolean => (setting.suffix ?? '') === autoSuffix(scaleOf(setting))
 
 /** What "Add export settings" adds after the existing ones. */
 export function nextExportSetting(existing: readonly Setting[]): Setting {

@@ -161,7 +161,7 @@ function namedInstances(fvar: DataView, names: ReadonlyMap<number, string>): Ins
 }
 
 /** The best text of each name: English for Windows, then Unicode, then any Windows, then old Macintosh ones. */
-export function nameStrings(table: DataView): Map<number, string> {
+function nameStrings(table: DataView): Map<number, string> {
   const names = new Map<number, string>()
   if (table.byteLength < 6) return names
   const scores = new Map<number, number>()

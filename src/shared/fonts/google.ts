@@ -50,7 +50,7 @@ export interface GoogleFace {
 }
 
 /** All upright styles of a variable family are one file, and so are all slanted ones. */
-export function googleFaceId({ family, variable, weight, italic }: GoogleFace): string {
+function googleFaceId({ family, variable, weight, italic }: GoogleFace): string {
   return `g:${variable ? 'v' : weight}${italic ? 'i' : ''}:${family}`
 }
 

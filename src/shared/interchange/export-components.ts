@@ -42,7 +42,7 @@ export async function vuzirVariantDefId(name: string): Promise<GUID> {
 
 const VARIANT_IDS: ReadonlySet<string> = new Set(['ComponentPropDef', 'VariantPropSpec', 'VariableMapValue'])
 
-export async function vuzirVariantIds(nodes: NodeChange[]): Promise<NodeChange[]> {
+async function vuzirVariantIds(nodes: NodeChange[]): Promise<NodeChange[]> {
   const ids = new Map<GuidText, GUID>()
   for (const { componentPropDefs } of nodes) {
     for (const { type, id, name } of componentPropDefs ?? []) {
@@ -70,7 +70,7 @@ const referenceOf = ({ variableData }: VariableDataMapEntry): GUID | undefined =
   variableData?.value?.propRefValue?.defId
 
 /** Points references at the properties of the component they lie in; those that find none there go. */
-export function resolvePropRefs(nodes: NodeChange[]): NodeChange[] {
+function resolvePropRefs(nodes: NodeChange[]): NodeChange[] {
   const byGuid = new Map<GuidText, NodeChange>()
   const defined = new Map<GuidText, ComponentPropDef>()
   for (const node of nodes) {
@@ -114,7 +114,7 @@ export function resolvePropRefs(nodes: NodeChange[]): NodeChange[] {
 const PROP_REFS: ReadonlySet<string> = new Set(['PropRefValue'])
 
 /** The node with the references in its bindings and in what its instances change pointed elsewhere. */
-export function remapPropRefs(node: NodeChange, ids: Ids): NodeChange {
+function remapPropRefs(node: NodeChange, ids: Ids): NodeChange {
   const { parameterConsumptionMap, componentPropAssignments, symbolData } = node
   const part = { parameterConsumptionMap, componentPropAssignments, symbolData }
   const mapped = mapNode(part, PROP_REFS, (_, value) => {
@@ -127,7 +127,7 @@ export function remapPropRefs(node: NodeChange, ids: Ids): NodeChange {
 // ---------------------------------------------------------------- values
 
 /** A property's value as variables have theirs. */
-export function defaultVar(
+function defaultVar(
   type: ComponentPropType | undefined,
   value: ComponentPropValue | undefined,
 ): VariableData | undefined {
@@ -158,7 +158,7 @@ const withTextLines = (value: ComponentPropValue | undefined) =>
 const withVar = <T extends { varValue?: VariableData }>(record: T, varValue: VariableData | undefined): T =>
   record.varValue || !varValue ? record : { ...record, varValue }
 
-export function vuzirAssignments(assignments: ComponentPropAssignment[], ids: Ids) {
+function vuzirAssignments(assignments: ComponentPropAssignment[], ids: Ids) {
   return assignments.map((assignment) => {
     const { defID } = assignment
     const value = withTextLines(assignment.value)

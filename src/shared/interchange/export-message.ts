@@ -20,7 +20,7 @@ function isLibraryCopy(node: NodeChange): boolean {
 }
 
 /** References to copies of library variables and styles name the library's own. */
-export function vuzirAssetRefs(nodes: NodeChange[]): NodeChange[] {
+function vuzirAssetRefs(nodes: NodeChange[]): NodeChange[] {
   const copies = new Map<string, AssetRef>()
   for (const node of nodes) {
     const { guid, key, version } = node
@@ -35,7 +35,7 @@ export function vuzirAssetRefs(nodes: NodeChange[]): NodeChange[] {
 }
 
 /** The file's own variables and styles: published under new keys where the copy is opened. */
-export function vuzirLocalAssets(nodes: NodeChange[]): NodeChange[] {
+function vuzirLocalAssets(nodes: NodeChange[]): NodeChange[] {
   return nodes.map((node) => {
     if (!(isVariable(node) || isStyle(node)) || node.sourceLibraryKey || isLibraryCopy(node)) return node
     const { key, ...rest } = node
@@ -43,7 +43,7 @@ export function vuzirLocalAssets(nodes: NodeChange[]): NodeChange[] {
   })
 }
 
-export const withAssetVersions = (node: NodeChange): NodeChange =>
+const withAssetVersions = (node: NodeChange): NodeChange =>
   mapValue(MODEL, 'NodeChange', node, ASSET_REFS, (_, value) =>
     value.key && value.version === undefined ? { ...value, version: '' } : value,
   ) as NodeChange

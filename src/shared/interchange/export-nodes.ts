@@ -30,7 +30,7 @@ export function withoutSectionLayout(node: NodeChange): NodeChange {
 }
 
 /** What instances change of their layers; an entry that changes nothing any more goes. */
-export function withoutOurFields(entries: NodeChange[]): NodeChange[] {
+function withoutOurFields(entries: NodeChange[]): NodeChange[] {
   return entries.flatMap((entry) => {
     const plain = withoutOurTriggers(entry)
     const names = Object.keys(plain)

@@ -107,7 +107,7 @@ const GUIDS: ReadonlySet<string> = new Set(['GUID'])
  * Gives every layer an id of the import's own session, the nodes first and in their order, and every reference
  * the same one. Reserved ids mean the same in all documents and stay.
  */
-export function remapSessions(message: Message, sessionID: number): Message {
+function remapSessions(message: Message, sessionID: number): Message {
   const allocator = new GuidAllocator(sessionID)
   const moved = new Map<string, GUID>()
   const remap = (guid: GUID): GUID => {

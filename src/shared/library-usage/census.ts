@@ -11,7 +11,7 @@ import { type AssetType, MOST_USED, type UsageSnapshot, type UsedAsset, type Use
 const DEEPEST = 4096
 
 /** Which assets and modes of an organisation's libraries a document's layers use. Libraries' copies don't count. */
-export function usageRows(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
+function usageRows(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
   const byId = new Map<string, NodeChange>()
   for (const node of nodes) if (node.guid) byId.set(guidKey(node.guid), node)
   const copy = (id: string | null) => {

@@ -37,7 +37,7 @@ export interface UsageRow {
 
 export const MOST_OF_A_ROW = 10_000
 /** Older days aren't told any more. */
-export const USAGE_KEEP_DAYS = 30
+const USAGE_KEEP_DAYS = 30
 /** Rows that go to the service at once. */
 export const USAGE_BATCH_ROWS = 500
 

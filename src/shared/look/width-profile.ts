@@ -44,7 +44,7 @@ const PRESETS: Record<string, readonly (readonly [position: number, width: numbe
 }
 
 /** A point of equal width on both sides; relative width 1 is the whole stroke weight. */
-export const sym = (position: number, width: number): WidthPoint => ({
+const sym = (position: number, width: number): WidthPoint => ({
   position,
   ascent: width / 2,
   descent: width / 2,

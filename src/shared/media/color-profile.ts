@@ -55,7 +55,7 @@ interface StrippedPng {
 const USUAL_GAMMA = 45455
 const COLOR_CHUNKS = new Set(['sRGB', 'gAMA', 'cHRM', 'iCCP'])
 
-export function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
+function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
   const unchanged: StrippedPng = { png: bytes, iccp: null, gamma: false, standard: false }
   if (!isPng(bytes)) return unchanged
   const data = view(bytes)
@@ -110,7 +110,7 @@ export function jpegIccProfile(bytes: Uint8Array): Uint8Array | null {
   return joinBytes([...pieces].sort(([a], [b]) => a - b).map(([, piece]) => piece))
 }
 
-export function webpIccProfile(bytes: Uint8Array): Uint8Array | null {
+function webpIccProfile(bytes: Uint8Array): Uint8Array | null {
   if (bytes.length < 12 || text(bytes, 0, 4) !== 'RIFF' || text(bytes, 8, 4) !== 'WEBP') return null
   const data = view(bytes)
   for (let at = 12; at + 8 <= bytes.length; ) {
@@ -159,7 +159,7 @@ interface Tag {
   size: number
 }
 
-export function iccTags(icc: Uint8Array): Map<string, Tag> {
+function iccTags(icc: Uint8Array): Map<string, Tag> {
   const tags = new Map<string, Tag>()
   if (icc.length < 132 || text(icc, 36, 4) !== 'acsp') return tags
   const data = view(icc)
@@ -172,7 +172,7 @@ export function iccTags(icc: Uint8Array): Map<string, Tag> {
 }
 
 /** The profile's name, "" without one. */
-export function iccDescription(icc: Uint8Array, tags: ReadonlyMap<string, Tag>): string {
+function iccDescription(icc: Uint8Array, tags: ReadonlyMap<string, Tag>): string {
   const tag = tags.get('desc')
   if (!tag) return ''
   const { offset, size } = tag

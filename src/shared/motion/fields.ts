@@ -90,7 +90,7 @@ const PLUGIN_FIELDS = {
   PATH_TRIM_END: plain('PATH_TRIM_END', 'Path trim end', UNIT),
 }
 /** Fields that plugins have no name of their own for. */
-export const MIRELO_KEYFRAME_FIELDS = {
+const MIRELO_KEYFRAME_FIELDS = {
   MOTION_SHEAR: plain('MOTION_SHEAR', 'Skew', ADDED),
   ARC_DATA_STARTING_ANGLE: plain('ARC_DATA_STARTING_ANGLE', 'Arc start'),
   ARC_DATA_ENDING_ANGLE: plain('ARC_DATA_ENDING_ANGLE', 'Arc end'),

@@ -29,7 +29,7 @@ function neutral(field: KeyframeField): KeyframeValue | null {
 }
 
 /** Keeps a value within what its field takes. */
-export function clamped(field: KeyframeField, value: KeyframeValue): KeyframeValue {
+function clamped(field: KeyframeField, value: KeyframeValue): KeyframeValue {
   const unit = (number: number) => Math.min(1, Math.max(0, number))
   if (value.type === 'COLOR') {
     const { r, g, b, a } = value.value

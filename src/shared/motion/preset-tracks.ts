@@ -30,7 +30,7 @@ const TOWARDS: Readonly<Record<string, readonly [number, number]>> = {
 }
 
 /** The way of a distance on the canvas, slanted ones as long as straight ones. */
-export function along(direction: string, distance: number): { x: number; y: number } {
+function along(direction: string, distance: number): { x: number; y: number } {
   const [x, y] = TOWARDS[direction] ?? TOWARDS.left!
   return { x: x * distance + 0, y: y * distance + 0 }
 }

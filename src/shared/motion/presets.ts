@@ -51,7 +51,7 @@ const PERCENT = { unit: '%' } as const
 const PART = { unit: '%', min: 0, max: 100 } as const
 const DEGREES = { unit: '°' } as const
 
-export const TIMING_PROPS: readonly PropDef[] = [
+const TIMING_PROPS: readonly PropDef[] = [
   num('delay', 'Delay', 0, { unit: 's', min: 0 }),
   num('duration', 'Duration', PRESET_DURATION_US / 1_000_000, { unit: 's', min: 0.01 }),
   { key: 'easing', label: 'Easing', kind: 'easing', default: PRESET_EASING },

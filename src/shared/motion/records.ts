@@ -192,7 +192,7 @@ export interface Timeline {
   /** Shown times fall on the snapping rate. */
   quantized: boolean
 }
-export const DEFAULT_DURATION_US = 5_000_000
+const DEFAULT_DURATION_US = 5_000_000
 export const MAX_DURATION_US = 600_000_000
 
 /** The timeline of a design, which every design has, stored or not. */

@@ -26,11 +26,11 @@ export const STYLE_IDS: Readonly<Record<string, string>> = {
   textStagger: 'TextStagger',
 }
 /** By style id in lower case. */
-export const KEY_OF_STYLE: ReadonlyMap<string, string> = new Map(
+const KEY_OF_STYLE: ReadonlyMap<string, string> = new Map(
   Object.entries(STYLE_IDS).map(([key, id]) => [id.toLowerCase(), key]),
 )
 /** In the order offered. */
-export const VUZIR_STYLES: readonly PresetDef[] = ANIMATION_PRESETS
+const VUZIR_STYLES: readonly PresetDef[] = ANIMATION_PRESETS
 
 const idOf = (definition: PresetDef) => STYLE_IDS[definition.key] ?? definition.key
 
@@ -44,7 +44,7 @@ export function presetOf(styleId: unknown): PresetDef {
   )
 }
 
-export function propDoc({ key, kind, unit, options, default: absent }: PropDef): string {
+function propDoc({ key, kind, unit, options, default: absent }: PropDef): string {
   const kinds = {
     enum: `one of ${options?.map(([value]) => value).join(' | ')}`,
     easing: 'an easing {type}',

@@ -18,7 +18,7 @@ interface Imported {
 }
 export type ImportAnswer = Imported | { cancelled: true }
 
-export const TEMPLATE_IDS = ['default', 'run-once', 'custom-ui', 'inspect', 'codegen'] as const
+const TEMPLATE_IDS = ['default', 'run-once', 'custom-ui', 'inspect', 'codegen'] as const
 export type TemplateId = (typeof TEMPLATE_IDS)[number]
 
 const run = { runId: text() }

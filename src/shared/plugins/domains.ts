@@ -37,7 +37,7 @@ function validHost(host: string): boolean {
 
 const ENTRY = /^(?:([a-z]+):\/\/)?(\*\.[^/:?#]+|\[[^\]]*\]|[^/:?#*]+)(?::(\d{1,5}))?(\/[^?#]*)?$/i
 
-export function parseDomain(entry: unknown): DomainRule | null {
+function parseDomain(entry: unknown): DomainRule | null {
   const text = typeof entry === 'string' ? entry.trim() : ''
   if (!text || text === 'none' || text.length > MOST_CHARACTERS || /[\s;,"]/.test(text)) return null
   if (text === '*') return { schemes: ['https', 'wss'], host: '*', port: null, path: null }

@@ -38,7 +38,7 @@ function cleanSource(value: unknown): PluginRef['source'] | null {
 }
 
 /** The same for every version and name of one plugin. */
-export const refKey = ({ id, kind, source }: Pick<PluginRef, 'id' | 'kind' | 'source'>): string =>
+const refKey = ({ id, kind, source }: Pick<PluginRef, 'id' | 'kind' | 'source'>): string =>
   `${source.type}:${kind}:${id}`
 export const sameRef = (a: PluginRef, b: PluginRef): boolean => refKey(a) === refKey(b)
 

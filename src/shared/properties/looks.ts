@@ -68,7 +68,7 @@ const dashes: Property = {
   schema: { type: 'array', items: { type: 'number' } },
 }
 
-export const BORDERS = {
+const BORDERS = {
   strokeTopWeight: 'borderTopWeight',
   strokeRightWeight: 'borderRightWeight',
   strokeBottomWeight: 'borderBottomWeight',

@@ -34,7 +34,7 @@ export type PendingKind = 'ANIMATION_PLAY' | 'ANIMATION_PLAYHEAD'
 export const actionLabel = (kind: ActionKind): string => KINDS[kind][0]
 export const actionIcon = (kind: ActionKind): string => KINDS[kind][1]
 
-export const VIDEO_ACTIONS = ['VIDEO_PLAY', 'VIDEO_SOUND', 'VIDEO_SET_TIME', 'VIDEO_JUMP'] as const
+const VIDEO_ACTIONS = ['VIDEO_PLAY', 'VIDEO_SOUND', 'VIDEO_SET_TIME', 'VIDEO_JUMP'] as const
 export type VideoKind = (typeof VIDEO_ACTIONS)[number]
 export const isVideoAction = (kind: ActionKind): kind is VideoKind =>
   (VIDEO_ACTIONS as readonly ActionKind[]).includes(kind)
@@ -239,7 +239,7 @@ export const MEDIA_CHOICES: Readonly<Record<VideoKind, readonly { value: MediaAc
   ],
 }
 
-export const mediaKind = (action: MediaAction = 'PLAY'): VideoKind =>
+const mediaKind = (action: MediaAction = 'PLAY'): VideoKind =>
   VIDEO_ACTIONS.find((kind) => MEDIA_CHOICES[kind].some(({ value }) => value === action)) ?? 'VIDEO_PLAY'
 
 /** What a video action does, in the reader's language. */

@@ -3,7 +3,7 @@ import { IS_MAC } from '../design/keys.ts'
 /** Keys by their old key codes: these are what documents store. */
 
 /** Modifiers in the order in which they are written, with their names on a Mac and elsewhere. */
-export const MODIFIER_CODES = [
+const MODIFIER_CODES = [
   [17, '⌃', 'Ctrl'],
   [18, '⌥', 'Alt'],
   [16, '⇧', 'Shift'],

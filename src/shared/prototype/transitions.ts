@@ -3,7 +3,7 @@ import type { ActionKind } from './actions.ts'
 
 /** How one screen gives way to the next, as people choose it: an animation and the way it moves. */
 
-export const ANIMATIONS = [
+const ANIMATIONS = [
   { value: 'INSTANT', label: 'Instant' },
   { value: 'DISSOLVE', label: 'Dissolve' },
   { value: 'SMART_ANIMATE', label: 'Smart animate' },

@@ -26,7 +26,7 @@ const TRIGGERS: Readonly<Record<InteractionType, readonly [label: string, icon: 
 }
 
 export const triggerLabel = (type: InteractionType): string => TRIGGERS[type]?.[0] ?? type
-export const triggerIcon = (type: InteractionType): string => (TRIGGERS[type] ?? TRIGGERS.NONE)[1]
+const triggerIcon = (type: InteractionType): string => (TRIGGERS[type] ?? TRIGGERS.NONE)[1]
 
 const POINTER = ['ON_CLICK', 'ON_DOUBLE_CLICK', 'DRAG', 'ON_HOVER', 'ON_PRESS', 'ON_KEY_DOWN'] as const
 const MOUSE = ['MOUSE_ENTER', 'MOUSE_LEAVE', 'MOUSE_DOWN', 'MOUSE_UP'] as const

@@ -2,10 +2,10 @@ import type { GuidText } from './engine-types.generated.ts'
 import type { GUID } from './types.generated.ts'
 
 /** The low bits of a session id count the sessions of one device; the 12 above them name the device. */
-export const SESSION_BITS = 20
+const SESSION_BITS = 20
 /** Sessions below this are reserved: their GUIDs mean the same in every document. */
 export const RESERVED_SESSION_LIMIT = 2 ** SESSION_BITS
-export const MAX_DEVICE_ORDINAL = 4095
+const MAX_DEVICE_ORDINAL = 4095
 /** As a part of a GUID: no node. */
 export const NONE_ID = 4294967295
 

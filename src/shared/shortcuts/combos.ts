@@ -87,7 +87,7 @@ function signPlaces(layout: string): ReadonlyMap<string, Place> {
   return places
 }
 
-export function tableKeyOf(key: string, layout: string): Place | undefined {
+function tableKeyOf(key: string, layout: string): Place | undefined {
   const named = NAMED_KEYS.get(key)
   if (named) return { code: named }
   if (/^Num \d$/.test(key)) return { code: `Numpad${key.slice(4)}` }
@@ -96,7 +96,7 @@ export function tableKeyOf(key: string, layout: string): Place | undefined {
   return US_PLACES.includes(layout) ? US_KEYS.get(key) : signPlaces(layout).get(key)
 }
 
-export function comboOf(keys: TableKeys, layout: string, mac: boolean): KeyCombo | undefined {
+function comboOf(keys: TableKeys, layout: string, mac: boolean): KeyCombo | undefined {
   if (keys.meta && !mac) return undefined
   const place = tableKeyOf(keys.key, layout)
   if (!place) return undefined

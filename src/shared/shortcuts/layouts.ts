@@ -156,7 +156,7 @@ export const CHARACTER_ROWS: readonly (readonly string[])[] = [
   [...letters('ZXCVBNM'), 'Comma', 'Period', 'Slash'],
 ]
 /** … and on an ISO one. */
-export const ISO_CHARACTER_ROWS: readonly (readonly string[])[] = [
+const ISO_CHARACTER_ROWS: readonly (readonly string[])[] = [
   CHARACTER_ROWS[0]!,
   CHARACTER_ROWS[1]!.slice(0, 12),
   [...CHARACTER_ROWS[2]!, 'Backslash'],
@@ -164,11 +164,11 @@ export const ISO_CHARACTER_ROWS: readonly (readonly string[])[] = [
 ]
 
 /** An unknown layout reads as "generic". */
-export const defOf = (id: string): LayoutDef => LAYOUTS.find((def) => def.id === id) ?? LAYOUTS[0]
-export const isIso = (id: string): boolean => defOf(id).iso
+const defOf = (id: string): LayoutDef => LAYOUTS.find((def) => def.id === id) ?? LAYOUTS[0]
+const isIso = (id: string): boolean => defOf(id).iso
 
 /** What is printed on each key. */
-export function legends(id: string): Map<string, string> {
+function legends(id: string): Map<string, string> {
   const { rows, iso } = defOf(id)
   const codes = iso ? ISO_CHARACTER_ROWS : CHARACTER_ROWS
   return new Map(

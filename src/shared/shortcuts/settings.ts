@@ -3,8 +3,7 @@ import { LAYOUTS } from './layouts.ts'
 
 /** The keyboard layouts in which shortcuts can be read. */
 export const KEYBOARD_LAYOUTS: readonly string[] = LAYOUTS.map(({ id }) => id)
-export const isKeyboardLayout = (value: unknown): value is string =>
-  KEYBOARD_LAYOUTS.includes(value as string)
+const isKeyboardLayout = (value: unknown): value is string => KEYBOARD_LAYOUTS.includes(value as string)
 
 function plainCombo(value: unknown): KeyCombo | null {
   const given = value as Record<string, unknown> | null

@@ -2,7 +2,7 @@ import { cutGraphemes } from '../text-rules.ts'
 import type { CaptionLimits } from './catalogue.ts'
 
 /** A run after "#", where the sign begins a word. */
-export const HASHTAG = /(?<![\p{L}\p{M}\p{N}_&/])#([\p{L}\p{M}\p{N}_]+)/gu
+const HASHTAG = /(?<![\p{L}\p{M}\p{N}_&/])#([\p{L}\p{M}\p{N}_]+)/gu
 /** A name after "@"; a dot at its end belongs to the sentence. */
 export const MENTION = /(?<![\p{L}\p{M}\p{N}_])@([\p{L}\p{N}_.]*[\p{L}\p{N}_])/gu
 

@@ -85,7 +85,7 @@ export function formatsFitting(width: number, height: number): SocialFormat[] {
 // ---------------------------------------------------------------- finding
 
 /** Null for what holds no row of designs of one size. */
-export function containerRow({ id, name, type, children = [] }: ConvertNode): ConvertRow | null {
+function containerRow({ id, name, type, children = [] }: ConvertNode): ConvertRow | null {
   if (!CONTAINER_TYPES.includes(type) || children.length < 2) return null
   const suggested = new Map(
     children.map((child) => [

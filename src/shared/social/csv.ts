@@ -6,13 +6,13 @@ import { TEXT_ROLES, type TextRole } from './slots.ts'
 
 /** Posts as rows of a spreadsheet. */
 
-export const CSV_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt', 'product', 'brand'] as const
+const CSV_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt', 'product', 'brand'] as const
 export type CsvColumn = (typeof CSV_COLUMNS)[number]
 /** What cells of a table can be pasted into. */
 export const CELL_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt'] as const
 export type CellColumn = (typeof CELL_COLUMNS)[number]
 
-export const MAX_CSV_ROWS = 500
+const MAX_CSV_ROWS = 500
 
 /**
  * What a spreadsheet's file says. Many still save in their system's own code page: the Turkish one has Western Europe's

@@ -3,7 +3,7 @@ import { formatById, formatRank } from './formats.ts'
 import type { BoardOrder } from './layout.ts'
 
 /** Stands for the platform of brands' own formats; they come after all platforms. */
-export const OTHER_SIZES = 'other'
+const OTHER_SIZES = 'other'
 
 export const SOCIAL_ORDER: BoardOrder = {
   platformOf: (formatId) => formatById(formatId)?.platform ?? OTHER_SIZES,

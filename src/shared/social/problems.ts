@@ -26,7 +26,7 @@ export const CHECK_TITLE = {
 } as const
 export type CheckKind = keyof typeof CHECK_TITLE
 
-export const CHECK_FIX: Readonly<Record<CheckKind, string>> = {
+const CHECK_FIX: Readonly<Record<CheckKind, string>> = {
   caption: 'rewrite',
   video: 'retime',
   'safe-area': 'relayout',

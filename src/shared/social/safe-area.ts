@@ -2,7 +2,7 @@ import { type Insets, NO_INSETS } from './catalogue.ts'
 import { shownFormat } from './formats.ts'
 
 /** Of a post whose shorter side is 1080 pixels. */
-export const SAFE_MARGIN = 64
+const SAFE_MARGIN = 64
 const MARGIN_OF = 1080
 /** Instagram's profile grid shows the middle of a post in these proportions. */
 const GRID_ASPECT = 3 / 4

@@ -155,7 +155,7 @@ const MOST_LAYERS = 12
 /** Seconds of echo and room behind the longest sound. */
 const LONGEST_TAIL = 4.5
 
-export function stack({ r }: VoiceContext): VoiceOutput {
+function stack({ r }: VoiceContext): VoiceOutput {
   const layers = Array.isArray(r.layers) ? r.layers.slice(0, MOST_LAYERS) : []
   if (layers.length === 0)
     throw new RecipeError('stack: layers — sounds to layer, each {type | preset, …, at (s), gainDb}')

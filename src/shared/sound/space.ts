@@ -24,8 +24,8 @@ export function delay(pcm: Pcm, time: number, feedback: number, mix: number): Pc
 }
 
 /** Lengths of the room's echoes, in samples at 44,100 a second. */
-export const COMBS = [1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617] as const
-export const ALLPASSES = [556, 441, 341, 225] as const
+const COMBS = [1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617] as const
+const ALLPASSES = [556, 441, 341, 225] as const
 /** What makes the right side another room than the left. */
 const SPREAD = 23
 

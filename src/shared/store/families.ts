@@ -30,7 +30,7 @@ import type {
 } from './repositories.ts'
 import type { SearchRepository } from './search.ts'
 
-export const FAMILIES = {
+const FAMILIES = {
   ...ORG_FAMILIES,
   files: family<FilesRepository>({
     open: ONCE,
@@ -289,7 +289,7 @@ export type StoreMethod = { [N in RepositoryName]: `${N}.${MethodOf<N>}` }[Repos
 export type StoreRole = 'main' | 'home' | 'editor'
 
 /** Methods that reach paths on disk or hand over the session. */
-export const MAIN_ONLY: ReadonlySet<string> = new Set<StoreMethod>([
+const MAIN_ONLY: ReadonlySet<string> = new Set<StoreMethod>([
   'files.importLocalCopy',
   'files.exportLocalCopy',
   'previews.exportHtml',

@@ -334,7 +334,7 @@ export function publishOf(asset: LibraryAsset, fallback: number): number {
 }
 
 /** The publishes that brought these assets, newest first. */
-export async function publishesOf(
+async function publishesOf(
   updated: readonly LibraryAsset[],
   latest: LibraryVersion | null,
   history: LibraryHistory,

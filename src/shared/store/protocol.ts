@@ -29,7 +29,7 @@ export interface StoreEvent {
 }
 
 /** What families tell has their names, but for these. */
-export const TOPICS = { libraries: 'library', orgs: 'org', devMode: 'devmode' } as const
+const TOPICS = { libraries: 'library', orgs: 'org', devMode: 'devmode' } as const
 
 /** `file.changes` reaches the file's subscribers, `file.snapshot` its opener, every other topic each connection. */
 export type StoreTopic =

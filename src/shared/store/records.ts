@@ -125,13 +125,13 @@ export type WorkspaceEvent =
   | { type: 'file.trashed'; fileKey: string; viaFolder: string | null }
   | { type: 'file.deleted'; fileKey: string }
 
-export const FILE_KEY = /^[0-9A-Za-z]{22}$/
+const FILE_KEY = /^[0-9A-Za-z]{22}$/
 
 export function isFileKey(value: unknown): value is string {
   return typeof value === 'string' && FILE_KEY.test(value)
 }
 
-export const BLOB_ID = /^[0-9a-f]{40}$/
+const BLOB_ID = /^[0-9a-f]{40}$/
 
 /** The SHA-1 digest of a blob's bytes in lower-case hexadecimal digits. */
 export function isBlobId(value: unknown): value is string {

@@ -30,7 +30,7 @@ export interface UploadRecord {
 
 export type UploadEvent = { upload: UploadRecord } | { removed: string }
 
-export const UPLOAD_CANCELED = 'upload_canceled'
+const UPLOAD_CANCELED = 'upload_canceled'
 
 /** `message` is for the person, in their language. */
 export const canceledError = (message: string) =>

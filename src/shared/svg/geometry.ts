@@ -105,7 +105,7 @@ export function transformed(paths: readonly Subpath[], m: Matrix): Subpath[] {
 }
 
 /** The parameters at which a cubic turns round, across and then down. */
-export const cubicExtrema = (p0: Point, p1: Point, p2: Point, p3: Point): number[] => [
+const cubicExtrema = (p0: Point, p1: Point, p2: Point, p3: Point): number[] => [
   ...cubicTurns(p0.x, p1.x, p2.x, p3.x),
   ...cubicTurns(p0.y, p1.y, p2.y, p3.y),
 ]
@@ -135,7 +135,7 @@ export function bounds(paths: readonly Subpath[]): Box | null {
 }
 
 /** All points of a subpath in their order, control points among them. */
-export const pointsOf = ({ start, segs }: Subpath): Point[] => [
+const pointsOf = ({ start, segs }: Subpath): Point[] => [
   start,
   ...segs.flatMap(({ c1, c2, p }) => (c1 && c2 ? [c1, c2, p] : [p])),
 ]

@@ -146,7 +146,7 @@ class PathWalk {
 }
 
 /** An elliptic arc in pieces of at most a quarter turn; none when it has no curve. Too small radii grow. */
-export function arcToCubics(
+function arcToCubics(
   x1: number,
   y1: number,
   radiusX: number,

@@ -265,7 +265,7 @@ const MOST_CELLS = 1_000_000
 const GRAM = 12
 
 /** For each letter of a text, where it stands in another one that was made of it; -1 for those that went. */
-export function matches(old: string, now: string): Int32Array {
+function matches(old: string, now: string): Int32Array {
   const found = new Int32Array(old.length).fill(-1)
   const { from, to, end } = difference(old, now)
   for (let i = 0; i < from; i++) found[i] = i

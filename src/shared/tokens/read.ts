@@ -92,7 +92,7 @@ function typeOf(named: string | null, kind: unknown): TokenType | null {
   }
 }
 
-export function parseToken(
+function parseToken(
   name: string,
   token: Record<string, unknown>,
   inherited: string | null,

@@ -26,9 +26,9 @@ const TYPES: Readonly<Record<VarType, string>> = {
   TIMING: 'duration',
   EASING: 'cubicBezier',
 }
-export const dtcgType = (type: VarType): string => TYPES[type]
+const dtcgType = (type: VarType): string => TYPES[type]
 
-export const dtcgColor = ({ r, g, b, a }: Color) => ({
+const dtcgColor = ({ r, g, b, a }: Color) => ({
   colorSpace: 'srgb',
   components: [r, g, b],
   alpha: a ?? 1,
@@ -36,7 +36,7 @@ export const dtcgColor = ({ r, g, b, a }: Color) => ({
 
 const numberOf = (value: unknown) => (Number.isFinite(Number(value)) ? Number(value) : 0)
 
-export function literalJson(type: VarType, value: Literal): unknown {
+function literalJson(type: VarType, value: Literal): unknown {
   switch (type) {
     case 'COLOR':
       return dtcgColor(value as Color)

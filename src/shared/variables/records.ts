@@ -162,7 +162,7 @@ export function variableBindings(node: Bound): Map<string, string> {
 }
 
 /** A visibility takes any value that counts as true. */
-export function bindingData(field: string, variable: { id: string; type: string }): VariableData {
+function bindingData(field: string, variable: { id: string; type: string }): VariableData {
   const alias = aliasData(variable.type, variable.id)
   if (field !== 'VISIBLE') return alias
   return {
@@ -200,7 +200,7 @@ const choicesOf = (node: Choosing) =>
   (node.variableModeBySetMap?.entries ?? []) as readonly VariableModeBySetMapEntry[]
 
 /** A choice made for an extension stands under the extension. */
-export const chosenCollection = (entry: VariableModeBySetMapEntry): string | null =>
+const chosenCollection = (entry: VariableModeBySetMapEntry): string | null =>
   idText(entry.variableSetExtensionID?.guid) ?? idText(entry.variableSetID?.guid)
 
 export function explicitModes(node: Choosing): Map<string, string> {

@@ -13,8 +13,8 @@ export type VarType = (typeof VAR_TYPES)[number]
 export type Literal = Color | number | string | boolean | Easing
 export type VariableValue = { kind: 'alias'; id: string } | { kind: 'literal'; value: Literal }
 
-export const DEFAULT_EASING_VALUE: Easing = Object.freeze({ type: 'EASE_OUT' })
-export const DEFAULT_TIMING_MS = 300
+const DEFAULT_EASING_VALUE: Easing = Object.freeze({ type: 'EASE_OUT' })
+const DEFAULT_TIMING_MS = 300
 /** Longer chains of aliases count as broken. */
 export const MAX_ALIAS_DEPTH = 32
 /** How many collections may extend one another. */

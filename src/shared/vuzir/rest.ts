@@ -11,7 +11,7 @@ export interface VuzirService {
 export const VUZIR_API = 'https://api.vuzir.com'
 const TOKEN_HEADER = 'X-Vuzir-Token'
 /** One picture. */
-export const MAX_VUZIR_IMAGE_BYTES = 64 * 2 ** 20
+const MAX_VUZIR_IMAGE_BYTES = 64 * 2 ** 20
 /** Pictures of one paste. */
 export const MAX_HASHES = 2000
 
@@ -30,7 +30,7 @@ const asText = (value: unknown) => (typeof value === 'string' ? value : '')
 const within = (ms: number, signal?: AbortSignal): AbortSignal =>
   signal ? AbortSignal.any([signal, AbortSignal.timeout(ms)]) : AbortSignal.timeout(ms)
 
-export async function classifyVuzirError(response: Response): Promise<VuzirFailure> {
+async function classifyVuzirError(response: Response): Promise<VuzirFailure> {
   const { status, headers } = response
   if (status === 429) {
     const seconds = Number(headers.get('Retry-After'))
@@ -80,7 +80,7 @@ export async function vuzirMe(
 }
 
 /** Where a file's pictures can be had, by their hash in lower case. */
-export async function vuzirImageUrls(
+async function vuzirImageUrls(
   service: VuzirService,
   token: string,
   fileKey: string,

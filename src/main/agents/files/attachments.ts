@@ -133,7 +133,7 @@ async function attachedPath(work: string, path: string): Promise<string | null> 
   }
 }
 
-export async function previewablePath(work: string, path: string): Promise<string | null> {
+async function previewablePath(work: string, path: string): Promise<string | null> {
   const real = await attachedPath(work, path)
   const head = real && (await headOf(real).catch(() => null))
   return head && sniffImage(head) ? real : null

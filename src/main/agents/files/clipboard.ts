@@ -15,7 +15,7 @@ const TIFF = /format="(?:NeXT TIFF v4\.0 pasteboard type|public\.tiff)"/i
 const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 
 /** The copied files' paths, out of a list of names, or else of addresses. */
-export function clipboardPaths({ filenames, fileUrls }: { filenames: string; fileUrls: string }): string[] {
+function clipboardPaths({ filenames, fileUrls }: { filenames: string; fileUrls: string }): string[] {
   const named = [...filenames.matchAll(/<string>([^<]*)<\/string>/g)].map(([, text = '']) =>
     text.replace(/&(amp|lt|gt|quot|apos);/g, (_, name: string) => ENTITIES[name]!),
   )

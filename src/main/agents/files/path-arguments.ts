@@ -56,7 +56,7 @@ function replaced(value: unknown, by: ReadonlyMap<unknown, unknown>, level = 0):
   return Array.isArray(value) ? members.map(([, member]) => member) : Object.fromEntries(members)
 }
 
-export async function readImage(image: ImageArg, roots: string[]): Promise<ImageArg> {
+async function readImage(image: ImageArg, roots: string[]): Promise<ImageArg> {
   if (typeof image.path !== 'string') return image
   const { path, ...rest } = image
   const { bytes, file } = await read(path, roots, 'image', MAX_IMAGE_BYTES)
@@ -82,7 +82,7 @@ async function read(path: string, roots: string[], what: 'image' | 'audio', most
 }
 
 /** The file's real place: a link that leads out of the folders is refused. */
-export async function insideRoots(path: string, roots: string[], what: 'image' | 'audio'): Promise<string> {
+async function insideRoots(path: string, roots: string[], what: 'image' | 'audio'): Promise<string> {
   const found = await Promise.all(roots.map((root) => realpath(root).catch(() => null)))
   const existing = found.filter((root) => root !== null)
   const first = existing[0] ?? roots[0] ?? sep

@@ -54,7 +54,7 @@ export const quoted = (part: string): string =>
   `"${part.replace(/(\\*)"/g, '$1$1\\"').replace(/(\\+)$/, '$1$1')}"`
 
 /** Script files read their line a second time, so each sign is guarded twice. */
-export function forInterpreter(part: string): string {
+function forInterpreter(part: string): string {
   const guarded = (text: string) => text.replace(/[()\][%!^"`<>&|;, *?]/g, '^$&')
   return guarded(guarded(part))
 }

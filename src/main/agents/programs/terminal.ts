@@ -18,7 +18,7 @@ const TERMINALS: readonly Words[] = [
 ]
 
 /** One word of a shell, whatever it holds. */
-export const literal = (word: string): string => `'${word.replaceAll("'", `'\\''`)}'`
+const literal = (word: string): string => `'${word.replaceAll("'", `'\\''`)}'`
 
 /** Shows the person a terminal in which these commands run. Answers why it couldn't. */
 export async function openInTerminal(

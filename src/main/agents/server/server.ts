@@ -11,7 +11,7 @@ import { PROOF_HEADER, proofOf } from './tokens.ts'
 import { callTool, listTools, refusalOf } from './tools.ts'
 
 /** Somebody's own agent has no other way to hand over a picture than base64 within its request. */
-export const MAX_BODY_BYTES = 32 * 2 ** 20
+const MAX_BODY_BYTES = 32 * 2 ** 20
 const ANNOUNCE_MS = 60_000
 /**
  * Many programs give up when an answer doesn't begin within five minutes, and tools may take thirty. So it begins

@@ -4,7 +4,7 @@ import type { GivenTool } from '../../../shared/agents/turns.ts'
 import { newToken, sameSecret } from './tokens.ts'
 
 /** After this long without a word a client isn't shown as connected; it may come back. */
-export const SESSION_IDLE_MS = 15 * 60_000
+const SESSION_IDLE_MS = 15 * 60_000
 /** Then one goes: see `leastMissed`. */
 const MOST_SESSIONS = 1000
 

@@ -67,7 +67,7 @@ function said(id: string, delta: string, state: ParseState): AgentEvent[] {
   return [...(isNext ? [{ type: 'text', delta: '\n\n' } as const] : []), { type: 'text', delta }]
 }
 
-export function stepTool(update: Record<string, unknown>): { name: string; args?: unknown; hidden: boolean } {
+function stepTool(update: Record<string, unknown>): { name: string; args?: unknown; hidden: boolean } {
   const info = member(update, 'tool_info')
   const given = member(info, 'parameters')
   const name = text(update.tool_name) || text(info.name) || 'tool'

@@ -24,7 +24,7 @@ const AGY_NOTE =
 const ATTACH_HOW = 'Look at each with view_file (it shows images and PDFs); they are in your workspace.'
 const DENIED = ['command(*)', 'unsandboxed(*)', 'read_url(*)', 'execute_url(*)']
 
-export const agyHome = (home: string) => join(home, '.gemini', 'antigravity-cli')
+const agyHome = (home: string) => join(home, '.gemini', 'antigravity-cli')
 
 export const antigravity: CliSpec = {
   id: 'antigravity',

@@ -147,7 +147,7 @@ function called(line: Line, state: ParseState): AgentEvent[] {
 }
 
 /** Each kind of call has a form of its own. */
-export function callOf({ tool_call: call }: Line): { name: string; args?: unknown; result?: unknown } {
+function callOf({ tool_call: call }: Line): { name: string; args?: unknown; result?: unknown } {
   const [kind, value] = Object.entries(isObject(call) ? call : {})[0] ?? ['tool', {}]
   const body = isObject(value) ? value : {}
   const given = isObject(body.args) ? body.args : {}

@@ -40,7 +40,7 @@ const projectPlace = (home: string, folder: string) => {
 export const forgetProject = (home: string, folder: string): Promise<void> =>
   rm(projectPlace(home, folder).file, { force: true })
 
-export function agyImagePrompt(job: ImageJob): string {
+function agyImagePrompt(job: ImageJob): string {
   const { image, mask, reference, references = [], aspectRatio, size } = job
   const files = [
     image && 'image.png (the picture to edit)',

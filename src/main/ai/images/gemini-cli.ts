@@ -64,7 +64,7 @@ function toolPrompt({ prompt, image, references = [], aspectRatio, size }: Image
     .join('\n\n')
 }
 
-export function geminiCliPrompt(job: ImageJob): string {
+function geminiCliPrompt(job: ImageJob): string {
   const [reference] = job.references ?? []
   const file = job.image ? 'image.png' : reference && referenceFile(0, reference.mime)
   const words = 'as prompt the text between <prompt> and </prompt>, word for word.'

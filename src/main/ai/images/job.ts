@@ -52,7 +52,7 @@ const EXPAND =
 const ERASE =
   'Remove what is inside the masked area and fill it in so it matches its surroundings, as if it had never been there. Change nothing else.'
 
-export function jobPrompt(action: ImageAction, prompt = ''): string {
+function jobPrompt(action: ImageAction, prompt = ''): string {
   const own = prompt.trim()
   const after = (text: string) => (own ? `${text} ${own}` : text)
   if (action === 'expand-image') return after(EXPAND)

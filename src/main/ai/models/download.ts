@@ -10,7 +10,7 @@ import type { AiModelFile } from '../../../shared/ai/models.ts'
 /** What came isn't what the catalogue has pinned. */
 export class DamagedFile extends Error {}
 /** The repository has said no: asking again at once wouldn't help. */
-export class RefusedFile extends Error {}
+class RefusedFile extends Error {}
 
 /** ms without a byte after which a connection counts as broken. */
 const SILENCE_MS = 30_000

@@ -18,7 +18,7 @@ export const MID_GREY: Triple = [0.5, 0.5, 0.5]
 const grey = (level: number): Triple => [level, level, level]
 
 export const GRAY: PdfColorSpace = { n: 1, initial: [0], toRgb: ([level = 0]) => grey(clamp01(level)) }
-export const RGB: PdfColorSpace = {
+const RGB: PdfColorSpace = {
   n: 3,
   initial: [0, 0, 0],
   toRgb: ([r = 0, g = 0, b = 0]) => [clamp01(r), clamp01(g), clamp01(b)],
@@ -49,7 +49,7 @@ function printed(components: readonly number[]): Triple {
   }
   return [channel(0), channel(1), channel(2)]
 }
-export const CMYK: PdfColorSpace = { n: 4, initial: [0, 0, 0, 1], toRgb: printed }
+const CMYK: PdfColorSpace = { n: 4, initial: [0, 0, 0, 1], toRgb: printed }
 
 const patternSpace = (n = 0): PdfColorSpace => ({ n, initial: [], toRgb: () => MID_GREY, pattern: true })
 
@@ -137,7 +137,7 @@ function tinted(
   }
 }
 
-export function labSpace(white: readonly number[]): PdfColorSpace {
+function labSpace(white: readonly number[]): PdfColorSpace {
   const [xw = 0.9642, yw = 1, zw = 0.8249] = white
   const g = (t: number) => (t > 6 / 29 ? t ** 3 : 3 * (6 / 29) ** 2 * (t - 4 / 29))
   return {

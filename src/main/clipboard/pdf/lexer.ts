@@ -33,7 +33,7 @@ export const referenceOf = (value: PdfValue | undefined): number | null =>
 
 const bytesOf = (text: string) => new Set([...text].map((char) => char.charCodeAt(0)))
 export const WS: ReadonlySet<number> = bytesOf('\0\t\n\f\r ')
-export const DELIM: ReadonlySet<number> = bytesOf('()<>[]{}/%')
+const DELIM: ReadonlySet<number> = bytesOf('()<>[]{}/%')
 /** Asked for every byte of a page */
 const ENDS = Uint8Array.from({ length: 256 }, (_, byte) => Number(WS.has(byte) || DELIM.has(byte)))
 

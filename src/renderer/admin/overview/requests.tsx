@@ -20,7 +20,7 @@ interface RequestButtonsProps {
 }
 
 /** Both rest while an answer is on its way: the second would be refused. */
-export function RequestButtons({ onAnswer, approve, deny }: RequestButtonsProps) {
+function RequestButtons({ onAnswer, approve, deny }: RequestButtonsProps) {
   const [sent, setSent] = useState<boolean | null>(null)
   const answer = async (yes: boolean) => {
     setSent(yes)

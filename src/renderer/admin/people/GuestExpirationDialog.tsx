@@ -9,13 +9,13 @@ import { nameOf } from '../words.ts'
 const DAY = 86_400_000
 
 /** A time's calendar day here, as date fields write it. */
-export function dayOf(ms: number): string {
+function dayOf(ms: number): string {
   const at = new Date(ms)
   const two = (part: number) => String(part).padStart(2, '0')
   return `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}`
 }
 /** The last moment of a calendar day here. */
-export const endOfDay = (day: string): number => new Date(`${day}T23:59:59.999`).getTime()
+const endOfDay = (day: string): number => new Date(`${day}T23:59:59.999`).getTime()
 
 export function GuestExpirationDialog({
   guests,

@@ -84,7 +84,7 @@ export function PeopleDialog({ kind, people, workspaces, billing, onClose }: Peo
   }
 }
 
-export function AddToGroupDialog({ ids, onClose }: { ids: readonly string[]; onClose: () => void }) {
+function AddToGroupDialog({ ids, onClose }: { ids: readonly string[]; onClose: () => void }) {
   const { orgId, run } = useAdmin()
   const orgs = useFacet('orgs')
   const { data: groups } = useLoad(() => orgs.groups(orgId), [orgId])

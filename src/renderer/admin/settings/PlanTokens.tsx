@@ -115,7 +115,7 @@ export function PlanTokens() {
   )
 }
 
-export function GeneratePlanToken({ onClose }: { onClose: () => void }) {
+function GeneratePlanToken({ onClose }: { onClose: () => void }) {
   const { store, orgId, run } = useAdmin()
   const [typed, setTyped] = useState('')
   const [days, setDays] = useState(90)

@@ -100,11 +100,7 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
 }
 
 /** `at`: when it may be enforced at the earliest, null while it isn't tested. */
-export function rangeStateOptions(
-  { state: current }: Pick<NetworkRange, 'state'>,
-  at: number | null,
-  now: number,
-) {
+function rangeStateOptions({ state: current }: Pick<NetworkRange, 'state'>, at: number | null, now: number) {
   const states: readonly NetworkState[] = ['testing', 'enforced', 'disabled']
   return states.map((value) => {
     const option = { value, label: t(NETWORK_STATE_LABEL[value]) }

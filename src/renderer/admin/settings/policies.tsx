@@ -115,7 +115,7 @@ export function PoliciesDialog({ onClose }: { onClose: () => void }) {
   )
 }
 
-export function NewPolicyDialog({ onClose }: { onClose: () => void }) {
+function NewPolicyDialog({ onClose }: { onClose: () => void }) {
   const { orgId, run } = useAdmin()
   const governance = useFacet('governance')
   const [typed, setTitle] = useState('')

@@ -28,7 +28,7 @@ import { IdpScimDialog } from './scim.tsx'
 export const idpName = ({ name, provider }: IdpConfig): string => name || t(IDP_PROVIDER_LABEL[provider])
 
 /** The same dialog for one provider, which belongs to sign-in, and for several, which the larger plan brings. */
-export function useProviders(several: boolean) {
+function useProviders(several: boolean) {
   const { store, orgId } = useAdmin()
   const identity = useFacet('identity')
   const governance = several ? store.governance : undefined

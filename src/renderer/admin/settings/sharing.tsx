@@ -136,7 +136,7 @@ interface AddWorkspaceDialogProps {
   onClose: () => void
 }
 
-export function AddWorkspaceDialog({ workspaces, onPick, onClose }: AddWorkspaceDialogProps) {
+function AddWorkspaceDialog({ workspaces, onPick, onClose }: AddWorkspaceDialogProps) {
   const [id, setId] = useState(workspaces[0]?.id ?? '')
   const workspace = workspaces.find((one) => one.id === id)
   return (

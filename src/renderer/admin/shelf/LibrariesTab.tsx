@@ -16,7 +16,7 @@ interface ApprovedMarkProps {
   names: Names
 }
 
-export function ApprovedMark({ library, workspaceId, names }: ApprovedMarkProps) {
+function ApprovedMark({ library, workspaceId, names }: ApprovedMarkProps) {
   const { org, workspaceIds } = library.approved
   const here = org || (workspaceId !== undefined && workspaceIds.includes(workspaceId))
   if (!here && (workspaceId !== undefined || workspaceIds.length === 0)) return null

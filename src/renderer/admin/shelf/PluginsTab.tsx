@@ -11,7 +11,7 @@ import { type GroupedApproval, groupApprovals } from './approvals.ts'
 import { useNames } from './names.ts'
 import { AddPluginDialog, ReviewDialog } from './plugin-dialogs.tsx'
 
-export function StateBadge({ state }: Pick<PluginRequest, 'state'>) {
+function StateBadge({ state }: Pick<PluginRequest, 'state'>) {
   if (state === 'pending') return <Badge tone="brand">{t('Pending')}</Badge>
   if (state === 'approved') return <Badge tone="success">{t('Approved')}</Badge>
   return <Badge>{t('Declined')}</Badge>

@@ -15,7 +15,7 @@ interface ScopePickerProps {
   onChange: (value: ScopeChoice) => void
 }
 
-export function ScopePicker({ names, value, onChange }: ScopePickerProps) {
+function ScopePicker({ names, value, onChange }: ScopePickerProps) {
   const { org, ids } = value
   const toggle = (id: string) =>
     onChange({ org, ids: ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id] })

@@ -21,7 +21,7 @@ export interface TestStoreOptions {
 
 const ORG = { id: 'org-studio', name: 'Studio' }
 
-export function seedOrganisation(now: number, people: number, governancePlus: boolean): OrgState {
+function seedOrganisation(now: number, people: number, governancePlus: boolean): OrgState {
   const all = seedPeople(now, people)
   return {
     ...ORG,

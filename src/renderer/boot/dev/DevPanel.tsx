@@ -238,7 +238,7 @@ interface ValueFieldProps {
 }
 
 /** A text field that commits on Enter or when it is left. */
-export function ValueField({ value, onCommit, placeholder }: ValueFieldProps) {
+function ValueField({ value, onCommit, placeholder }: ValueFieldProps) {
   const [typed, setTyped] = useState<string | null>(null)
   const commit = () => {
     const text = typed?.trim()
@@ -269,7 +269,7 @@ interface ReportProps {
   setFocus: (id: string | null) => void
 }
 
-export function Report({ items, focus, setFocus }: ReportProps) {
+function Report({ items, focus, setFocus }: ReportProps) {
   const [copied, setCopied] = useState(false)
   const shown = items.find(({ id }) => id === focus)?.selector
   useEffect(() => (shown ? flash(shown) : undefined), [shown])

@@ -28,7 +28,7 @@ export interface DevState {
   report: readonly ReportItem[]
 }
 
-export const DEV_STORAGE_KEY = 'mirelo-dev-panel'
+const DEV_STORAGE_KEY = 'mirelo-dev-panel'
 /** The older form: one table of overrides for both themes. */
 const OLD_KEY = 'mirelo-dev-tokens'
 const THEMES = ['light', 'dark'] as const

@@ -81,7 +81,7 @@ export function readColor(text: string): Color | null {
 
 type Hsl = [h: number, s: number, l: number]
 
-export function toHsl([red, green, blue]: readonly number[]): Hsl {
+function toHsl([red, green, blue]: readonly number[]): Hsl {
   const [r, g, b] = [(red ?? 0) / 255, (green ?? 0) / 255, (blue ?? 0) / 255]
   const [max, min] = [Math.max(r, g, b), Math.min(r, g, b)]
   const l = (max + min) / 2
@@ -92,7 +92,7 @@ export function toHsl([red, green, blue]: readonly number[]): Hsl {
   return [sector * 60, s, l]
 }
 
-export function fromHsl(h: number, s: number, l: number, a = 1): string {
+function fromHsl(h: number, s: number, l: number, a = 1): string {
   const c = (1 - Math.abs(2 * l - 1)) * s
   const sector = (((h % 360) + 360) % 360) / 60
   const x = c * (1 - Math.abs((sector % 2) - 1))

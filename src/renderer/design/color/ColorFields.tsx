@@ -17,7 +17,7 @@ import { NumericInput } from '../numbers/NumericInput.tsx'
 import { CommitText } from './CommitText.tsx'
 import type { PaintEdit } from './paint-edit.ts'
 
-export const MODELS = [
+const MODELS = [
   { value: 'hex', label: 'Hex' },
   { value: 'rgb', label: 'RGB' },
   { value: 'css', label: 'CSS' },

@@ -13,8 +13,8 @@ const WHEEL_SCALE = 8
 /** A wheel run ends after this many ms without an event. */
 const WHEEL_SETTLE = 200
 
-export const wheelHue = (hue: number, delta: number): number => (((hue + delta) % 360) + 360) % 360
-export const wheelAlpha = (alpha: number, delta: number): number => clamp01(alpha - delta / 100)
+const wheelHue = (hue: number, delta: number): number => (((hue + delta) % 360) + 360) % 360
+const wheelAlpha = (alpha: number, delta: number): number => clamp01(alpha - delta / 100)
 
 type Place = (fx: number, fy: number, hsv: Hsv, alpha: number) => { hsv: Hsv; alpha: number }
 

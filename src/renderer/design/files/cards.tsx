@@ -183,7 +183,7 @@ export function FileCard({
   )
 }
 
-export const CardRename = ({ value, onDone }: { value: string; onDone: (name: string | null) => void }) => (
+const CardRename = ({ value, onDone }: { value: string; onDone: (name: string | null) => void }) => (
   <RenameField value={value} onDone={(name) => onDone(name)} className="ds-card-rename" />
 )
 

@@ -22,7 +22,7 @@ export const FOLDER_COLOR_VARS = Object.fromEntries(
 ) as Record<FolderColorId, string>
 
 /** A folder colour as a style value; an unknown one counts as none. */
-export const folderColor = (id?: string): string =>
+const folderColor = (id?: string): string =>
   id && Object.hasOwn(FOLDER_COLOR_VARS, id) ? FOLDER_COLOR_VARS[id as FolderColorId] : FOLDER_COLOR_VARS.none
 
 interface FolderGlyphProps {

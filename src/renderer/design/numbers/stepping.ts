@@ -34,7 +34,7 @@ function stepped(start: number, steps: number, options: Steps): number {
 export const stepValue = (base: number, direction: 1 | -1, options: Steps = {}): number =>
   clampRound(base + direction * unitOf(options), options)
 
-export const scrubSteps = (dx: number, rate = 1): number => Math.trunc((dx * rate) / SCRUB_PX_PER_STEP) + 0
+const scrubSteps = (dx: number, rate = 1): number => Math.trunc((dx * rate) / SCRUB_PX_PER_STEP) + 0
 
 export function scrubValue(start: number, dx: number, options: Steps = {}): number {
   const steps = scrubSteps(dx, options.rate)

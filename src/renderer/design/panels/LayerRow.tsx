@@ -14,8 +14,8 @@ import './rows.css'
 
 /** The height in px of a row with a thumbnail, the thumbnail's side, and the room kept after a name. */
 export const LAYER_ROW_LARGE = 48
-export const LAYER_THUMB = 32
-export const LAYER_NAME_END = 8
+const LAYER_THUMB = 32
+const LAYER_NAME_END = 8
 /** Characters of a name: files from elsewhere may hold one that takes the browser half a minute to lay out. */
 const MOST_SHOWN = 1000
 
@@ -58,7 +58,7 @@ interface Tail {
 }
 
 /** How many toggle cells the name leaves room for, at rest and while the row is hovered. */
-export function tailCells({ locked, hidden, lock, visible }: Tail): { rest: number; hover: number } {
+function tailCells({ locked, hidden, lock, visible }: Tail): { rest: number; hover: number } {
   if (!lock && !visible) return { rest: 0, hover: 0 }
   return { rest: locked ? 2 : hidden ? 1 : 0, hover: 2 }
 }
@@ -241,7 +241,7 @@ function Cell({
 }
 
 /** A layer's own outline, in its proportions. */
-export function ShapeGlyph({ kind, aspect }: { kind: 'ellipse' | 'rectangle'; aspect: number }) {
+function ShapeGlyph({ kind, aspect }: { kind: 'ellipse' | 'rectangle'; aspect: number }) {
   const a = aspect > 0 && Number.isFinite(aspect) ? aspect : 1
   const w = Math.max(1, a >= 1 ? 9 : 9 * a)
   const h = Math.max(1, a >= 1 ? 9 / a : 9)

@@ -43,7 +43,7 @@ const COMMAND_ALIASES: ReadonlyMap<string, readonly string[]> = new Map([
   ['edit.pick-color', ['tool.eyedropper']],
   ['tool.eyedropper', ['edit.pick-color']],
 ])
-export const withAliases = (id: string): string[] => [id, ...(COMMAND_ALIASES.get(id) ?? [])]
+const withAliases = (id: string): string[] => [id, ...(COMMAND_ALIASES.get(id) ?? [])]
 
 export const commandName = (id: string): string => t(COMMAND_BY_ID.get(id)?.label ?? id)
 

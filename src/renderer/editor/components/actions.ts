@@ -81,7 +81,7 @@ export function goToMainComponent(ed: EditorController, refs: readonly string[] 
   return true
 }
 
-export function returnToInstance(ed: EditorController): void {
+function returnToInstance(ed: EditorController): void {
   if (!memoryOf(ed)) return
   ed.ui.set({ returnToInstance: null })
   engineDid(ed, 'RETURN_TO_INSTANCE', {})

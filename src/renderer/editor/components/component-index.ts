@@ -47,7 +47,7 @@ const listedIn = (engine: Engine, within?: readonly string[]): Listed[] =>
 type FileParts = Pick<EditorController, 'engine' | 'store'>
 
 /** What the editor knows about components: the file's own ones, and what the engine says about a layer. */
-export class ComponentIndex {
+class ComponentIndex {
   #version = 0
   #assetsVersion = 0
   #cache: { version: number; assets: ComponentAsset[] } | null = null

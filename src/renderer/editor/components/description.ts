@@ -12,8 +12,7 @@ export const setDescription = (ed: EditorController, owner: string, markdown: st
 export const documentationLink = (owner: NodeRecord | null): string => owner?.symbolLinks?.[0]?.uri ?? ''
 
 /** Whoever opens the file may follow it: only addresses of the web and of mail are kept. */
-export const isDocumentationLink = (text: string): boolean =>
-  /^(https?|mailto):/i.test(normalizeLink(text) ?? '')
+const isDocumentationLink = (text: string): boolean => /^(https?|mailto):/i.test(normalizeLink(text) ?? '')
 
 /** Empty takes it away. False when it isn't an address. */
 export function setDocumentationLink(ed: EditorController, owner: string, text: string): boolean {

@@ -90,7 +90,7 @@ export function useTopics(store: EngineStore, ...topics: EngineTopic[]): number 
 }
 
 /** The pages; a new list only when one came, went, moved or got another name. */
-export function pagesSource(store: EngineStore, engine: Engine): External<PageRow[]> {
+function pagesSource(store: EngineStore, engine: Engine): External<PageRow[]> {
   let seen: { pages: unknown; structure: number } | undefined
   let key = ''
   let kept: PageRow[] = []

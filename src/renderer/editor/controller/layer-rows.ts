@@ -11,7 +11,7 @@ export interface VisibleRow {
 }
 
 /** Whether layers can be dropped into a row. */
-export const isContainer = (row: LayerRow): boolean => row.slotHost === true || holdsLayers(row.type)
+const isContainer = (row: LayerRow): boolean => row.slotHost === true || holdsLayers(row.type)
 
 /**
  * The rows of the list from top to bottom: a row's or column's layers in reading order, of all others the front
@@ -96,7 +96,7 @@ function rowAbove({ nodes }: LayerTree, id: string): string | null {
 }
 
 /** The ids without those that lie inside another of them. */
-export function normalizeSelection(tree: LayerTree, ids: readonly string[]): string[] {
+function normalizeSelection(tree: LayerTree, ids: readonly string[]): string[] {
   const set = new Set(ids)
   return ids.filter((id) => !ancestorsOf(tree, id).some((above) => set.has(above)))
 }

@@ -45,7 +45,7 @@ export interface LayerTree {
 }
 
 /** Changes of these make a row look different. */
-export const DETAIL_FIELDS = [
+const DETAIL_FIELDS = [
   'name',
   'visible',
   'locked',
@@ -162,7 +162,7 @@ export const treeOf = (engine: TreeEngine, page: string): LayerTree => ({
 })
 
 /** The rows of one page, read when they are first asked for: most lie in closed containers and never are. */
-export class LayerRows {
+class LayerRows {
   readonly #known = new Map<string, LayerRow>()
 
   constructor(

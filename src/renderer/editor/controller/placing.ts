@@ -7,7 +7,7 @@ import { hashBytes, progressivePaintFields } from '../images/thumb-hash.ts'
 import type { EditorController } from './controller.ts'
 import { upFrom } from './geometry.ts'
 
-export const PLACE_GAP = 20
+const PLACE_GAP = 20
 
 /** Temporary ids: pasting gives the layers real ones. */
 const PLACEHOLDER_SESSION = 4294967294

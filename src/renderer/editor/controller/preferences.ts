@@ -67,7 +67,7 @@ export const ACCESSIBILITY_PREFERENCES = [
 ] as const satisfies readonly Preference[]
 
 /** Offered by the features that they belong to. */
-export const FEATURE_PREFERENCES = [
+const FEATURE_PREFERENCES = [
   preference('spellCheck', 'text.spell-check', 'Spell check', true),
 ] as const satisfies readonly Preference[]
 

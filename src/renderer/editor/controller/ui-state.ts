@@ -141,7 +141,7 @@ export const isTimelineShown = ({ mode, devTimeline, socialTimeline }: EditorUiS
 export const isTimelineEdited = (ui: EditorUiState): boolean => ui.mode !== 'dev' && isTimelineShown(ui)
 
 /** Panels are this wide until somebody drags them. */
-export const PANEL_WIDTH = 240
+const PANEL_WIDTH = 240
 
 export function initialUiState(fileName: string): EditorUiState {
   return {

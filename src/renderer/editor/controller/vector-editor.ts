@@ -34,7 +34,7 @@ export interface VectorEdit {
   variableWidth: boolean
 }
 
-export const NO_VECTOR_EDIT: VectorEdit = {
+const NO_VECTOR_EDIT: VectorEdit = {
   active: false,
   ref: null,
   tool: 'MOVE',
@@ -55,7 +55,7 @@ const numbers = (value: unknown) =>
 const count = (value: unknown) => (typeof value === 'number' ? value : 0)
 
 /** The state an engine's event describes. */
-export function readVectorEdit(raw: Record<string, unknown> | null): VectorEdit {
+function readVectorEdit(raw: Record<string, unknown> | null): VectorEdit {
   if (raw?.active !== true) return NO_VECTOR_EDIT
   const ref = typeof raw.ref === 'string' ? raw.ref : null
   const layers = Array.isArray(raw.layers)

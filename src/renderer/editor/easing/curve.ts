@@ -12,7 +12,7 @@ import {
 
 export const GRAPH_PX = 200
 /** The side of the square between the first and the last value. */
-export const UNIT = 100
+const UNIT = 100
 const CORNER = (GRAPH_PX - UNIT) / 2
 const LEAST = -0.5
 const MOST = 1.5

@@ -17,10 +17,10 @@ import type { ToolHooks } from './hooks.ts'
 import type { PictureText } from './worker/files.ts'
 
 let runs = 0
-export const newRunId = (action: string): string => `${action}-${Date.now().toString(36)}-${++runs}`
+const newRunId = (action: string): string => `${action}-${Date.now().toString(36)}-${++runs}`
 
 /** One run, from its request to its last event. Nothing is sent for a signal that is aborted already. */
-export function imageRun(
+function imageRun(
   api: Pick<AiCalls, 'image' | 'cancel' | 'onEvent'>,
   request: ImageRequest,
   signal?: AbortSignal,

@@ -95,7 +95,7 @@ function clearAround({ pixels, width, height }: EnginePixels, onPage: Matrix, si
 }
 
 /** The layer alone, as it is drawn, once its pictures are there. */
-export async function contentsPixels(
+async function contentsPixels(
   ed: Pick<EditorController, 'engine' | 'store'>,
   id: string,
   tries = TRIES,

@@ -48,7 +48,7 @@ const VIDEO_TYPES = ['video/mp4', 'video/quicktime', 'video/webm']
 /** For file pickers. */
 export const ACCEPTED_MEDIA = [...IMAGE_TYPES, ...VIDEO_TYPES].join(',')
 
-export const MAX_VIDEO_BYTES = 300_000_000
+const MAX_VIDEO_BYTES = 300_000_000
 /** On their longer side, in pixels. */
 const MAX_IMAGE_SIZE = 8192
 const DEFAULT_MAX_TEXTURE_SIZE = 4096

@@ -205,7 +205,7 @@ const presetOf = (paint: Paint) => shaderPreset(shaderKeyOf(paint))
 const shaderKeyOf = ({ customEffectId: id }: Paint): string | undefined =>
   (id as { assetRef?: { key?: string } } | undefined)?.assetRef?.key
 
-export function assignment(param: Pick<ShaderParam, 'id' | 'type'>, value: ShaderValue): Assignment {
+function assignment(param: Pick<ShaderParam, 'id' | 'type'>, value: ShaderValue): Assignment {
   const defID = `0:${param.id}`
   if (param.type === 'color') {
     const colorValue = { ...BLACK, ...(value as Color) }

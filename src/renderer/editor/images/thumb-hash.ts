@@ -23,7 +23,7 @@ export function thumbHashToRGBA(hash: Uint8Array): Placeholder {
   return decode(hash)
 }
 
-export const thumbHashHasAlpha = (hash: Uint8Array): boolean => ((hash[2] ?? 0) & 0x80) !== 0
+const thumbHashHasAlpha = (hash: Uint8Array): boolean => ((hash[2] ?? 0) & 0x80) !== 0
 
 /** The form the engine takes: colours multiplied by their alpha. */
 export function thumbHashToPremultipliedRGBA(hash: Uint8Array): Placeholder {

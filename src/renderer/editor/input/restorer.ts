@@ -1,8 +1,8 @@
 /** Wait before each look at a lost context. */
-export const RESTORE_POLL_MS = 3000
-export const RESTORE_ATTEMPTS = 3
-export const FORCED_RESTORE_LIMIT = 3
-export const FORCED_RESTORE_RESET_MS = 30_000
+const RESTORE_POLL_MS = 3000
+const RESTORE_ATTEMPTS = 3
+const FORCED_RESTORE_LIMIT = 3
+const FORCED_RESTORE_RESET_MS = 30_000
 export const CONTEXT_NOT_RESTORED = 'WebGL context was lost and could not be restored'
 export const CONTEXT_REPEATEDLY_LOST = 'WebGL context was repeatedly lost after forced restoration'
 

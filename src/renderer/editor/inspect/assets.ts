@@ -14,7 +14,7 @@ export type Asset =
   { id: string; name: string; kind: 'icon' } | { id: string; name: string; kind: 'image'; imageHash: string }
 
 /** Larger drawings are illustrations: they don't stand in a list of icons. */
-export const ICON_MAX = 64
+const ICON_MAX = 64
 const CONTAINERS = new Set(['FRAME', 'GROUP', 'SYMBOL', 'INSTANCE', 'BOOLEAN_OPERATION', 'TRANSFORM'])
 
 /** The picture that fills a layer, by its hash. */

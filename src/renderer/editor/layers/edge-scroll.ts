@@ -1,5 +1,5 @@
 /** A row a frame at most, and slower near the edge's inner end. */
-export const dragScrollStep = (depth: number, pitch: number): number =>
+const dragScrollStep = (depth: number, pitch: number): number =>
   Math.ceil((Math.min(depth, pitch) / pitch) * (pitch / 2))
 
 /** Scrolls a list while a drag rests near its top or bottom, and tells when it did. */

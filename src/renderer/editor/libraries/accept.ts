@@ -14,7 +14,7 @@ import { type LibraryUpdate, updateId, updateRank } from './updates.ts'
 const UPDATE_BATCH = 50
 
 /** What only a library's assets need has no updates of its own: it comes with those that need it. */
-export function outdatedHiddenDependencies(
+function outdatedHiddenDependencies(
   copies: readonly LibraryCopy[],
   library: string,
   manifest: LibraryVersion | null | undefined,

@@ -15,7 +15,7 @@ const copiesFrom = ({ engine }: EditorController, library: string) =>
   new Map(copiesIn(engine).flatMap((copy) => (copy.library === library ? [[copy.key, copy.id]] : [])))
 
 /** The wanted assets and what they need, without those that the file holds already. Fails as the store does. */
-export async function fetchForImport(
+async function fetchForImport(
   ed: EditorController,
   library: string,
   wants: readonly AssetVersion[],
@@ -47,7 +47,7 @@ async function tellLost(
 }
 
 /** Asset key to the id of its copy, new or not; nothing when the document takes none now. */
-export function importCopies(
+function importCopies(
   ed: EditorController,
   library: string,
   payloads: readonly LibraryPayload[],

@@ -58,7 +58,7 @@ const UPDATES_TOAST_MS = 8000
 type FileParts = Pick<EditorController, 'engine' | 'source' | 'ui' | 'store'>
 
 /** What an open file knows about its libraries, and about itself as one. */
-export class LibraryIndex {
+class LibraryIndex {
   #state = OFF
   readonly #access: LibraryAccess | undefined
   readonly #listeners = new Listeners()

@@ -11,7 +11,7 @@ export const librariesHere = ({ engine, source }: EditorController): ReadonlySet
   new Set(source.libraries && !engine.destroyed ? copiesIn(engine).map(({ library }) => library) : [])
 
 /** Libraries that a paste brought copies of and that the file may add. */
-export function unaddedLibraries(
+function unaddedLibraries(
   { on, enabled, available }: LibraryState,
   before: ReadonlySet<string>,
   after: ReadonlySet<string>,
@@ -24,7 +24,7 @@ export function unaddedLibraries(
   })
 }
 
-export function unaddedLibrariesToast(
+function unaddedLibrariesToast(
   ed: EditorController,
   libraries: readonly { library: string; name: string }[],
 ): void {

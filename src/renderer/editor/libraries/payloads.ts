@@ -8,7 +8,7 @@ import { sliced } from '../session/idle.ts'
 export type LibraryPayloads = ReadonlyMap<string, NodeRecord>
 
 /** An asset's own node in the message that carries it. */
-export const payloadRoot = (message: Message, key: string): NodeRecord | null => {
+const payloadRoot = (message: Message, key: string): NodeRecord | null => {
   const root = message.nodeChanges?.find((change) => change.key === key)
   return root?.guid && root.type ? (nodeToEngine(root) as NodeRecord) : null
 }

@@ -34,7 +34,7 @@ const swapName = (name: string) =>
     .toLowerCase()
 
 /** By name and kind; keys are each library's own. */
-export function swapMatch(
+function swapMatch(
   { kind, name, styleType }: Pick<LibraryCopy, 'kind' | 'name' | 'styleType'>,
   assets: readonly LibraryAsset[],
 ): LibraryAsset | null {
@@ -76,7 +76,7 @@ export async function swapPlan(ed: EditorController, from: string, to: string): 
 }
 
 /** The variables of a collection by the ones of the other that bear their names. */
-export function swapVariables(
+function swapVariables(
   copies: readonly LibraryCopy[],
   collection: LibraryCopy,
   target: LibraryAsset,

@@ -91,7 +91,7 @@ async function iconOf(
 }
 
 /** A button without links, its corner at a point of the page; it becomes the selection. */
-export async function addButton(
+async function addButton(
   ed: EditorController,
   at: Point,
   style: ButtonStyle = 'primary',

@@ -50,7 +50,7 @@ export interface PreparedDocument {
   document: Promise<EngineDocument>
 }
 
-export const NO_FACTS: DocumentFacts = {
+const NO_FACTS: DocumentFacts = {
   nodeCount: 0,
   types: [],
   fonts: [],

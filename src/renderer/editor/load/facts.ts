@@ -44,7 +44,7 @@ function addFonts(seen: Seen, node: NodeChange) {
 }
 
 /** The fonts each page shows, main components of its instances included. */
-export function fontsByPageOf({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, Font[]> {
+function fontsByPageOf({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, Font[]> {
   const children = new Map<GuidText, GuidText[]>()
   for (const [key, node] of nodes) {
     const parent = node.parentIndex && guidKey(node.parentIndex.guid)

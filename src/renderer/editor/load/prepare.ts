@@ -37,7 +37,7 @@ let nextId = 1
 const loads = new Map<number, Load>()
 
 /** The page's load worker, made on first need; null for good once it failed. */
-export function loadWorker(): Worker | null {
+function loadWorker(): Worker | null {
   if (worker || failed || typeof Worker === 'undefined') return worker
   try {
     worker = new Worker(new URL('../../workers/load.ts', import.meta.url), { type: 'module', name: 'Load' })

@@ -34,7 +34,7 @@ export interface LayerUnderPointer {
 }
 
 /** The layers that lie on each other at the pointer. */
-export function selectLayerSubmenu(ed: EditorController, layers: readonly LayerUnderPointer[]): MenuItem {
+function selectLayerSubmenu(ed: EditorController, layers: readonly LayerUnderPointer[]): MenuItem {
   const selected = new Set(ed.selection)
   return {
     id: 'submenu:select-layer',
@@ -52,7 +52,7 @@ export function selectLayerSubmenu(ed: EditorController, layers: readonly LayerU
 /** Where layers are only looked at, whoever may do what with the file. */
 const isDevMode = (ed: EditorController) => ed.ui.get().mode === 'dev'
 
-export function moveToPage(ed: EditorController): MenuItem {
+function moveToPage(ed: EditorController): MenuItem {
   const { pages, page } = ed.store
   const others = pages.filter((each) => each.guid !== page && !isDivider(ed, each))
   return {
@@ -163,7 +163,7 @@ export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | 
 
 const applies = (ed: EditorController, id: string) => COMMAND_BY_ID.has(id) && isEnabled(ed, command(id))
 
-export function mainComponentActions(ed: EditorController): MenuSpec[] {
+function mainComponentActions(ed: EditorController): MenuSpec[] {
   const layers = chosen(ed)
   const mains = layers.length > 0 && layers.every(isMain)
   if (mains) return [() => whole(ed, 'main-component', 'Main component', MAIN_ACTIONS)]
@@ -171,7 +171,7 @@ export function mainComponentActions(ed: EditorController): MenuSpec[] {
   return apply.length < 2 ? apply : [{ label: 'Main component', items: MAIN_ACTIONS }]
 }
 
-export function componentEntries(ed: EditorController): MenuSpec[] {
+function componentEntries(ed: EditorController): MenuSpec[] {
   const layers = chosen(ed)
   if (layers.some(isInstance)) {
     return [

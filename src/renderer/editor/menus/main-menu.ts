@@ -24,7 +24,7 @@ export const BRANCH_COMMANDS: readonly MenuSpec[] = BRANCH_IDS.map((id) => (ed) 
   return item && !item.disabled ? item : null
 })
 
-export const COPY_AS: SubmenuSpec = {
+const COPY_AS: SubmenuSpec = {
   label: 'Copy as',
   items: ['edit.copy-as-text', 'edit.copy-as-svg', 'edit.copy-as-png', COPY_AS_CODE],
 }

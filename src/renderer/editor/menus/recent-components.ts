@@ -2,10 +2,10 @@ import { keepRecord, keptRecord } from '../../kept.ts'
 
 /** The components that were placed last in a file, most recent first. */
 
-export const RECENT_COMPONENTS_MAX = 20
+const RECENT_COMPONENTS_MAX = 20
 const keyOf = (fileKey: string) => `mirelo.recentComponents.${fileKey}`
 
-export function recentComponents(fileKey: string): string[] {
+function recentComponents(fileKey: string): string[] {
   const stored = keptRecord(keyOf(fileKey))
   return Array.isArray(stored) ? stored.filter((id): id is string => typeof id === 'string') : []
 }

@@ -48,7 +48,7 @@ const OTHERS = new Map<string, string>([
 ])
 
 /** What outside programs call this kind of layer; null for one that they don't know. */
-export function restType(node: NodeRecord): string | null {
+function restType(node: NodeRecord): string | null {
   if (isComponentSet(node)) return 'COMPONENT_SET'
   if (node.type === 'SYMBOL') return 'COMPONENT'
   if (node.type === 'FRAME') return isGroup(node) ? 'GROUP' : 'FRAME'
@@ -74,7 +74,7 @@ const OVERRIDES = new Map<string, string>([
   ['frameMaskDisabled', 'clipsContent'],
 ])
 /** What outside programs call a field that an instance has of its own. */
-export const overrideField = (field: string): string => OVERRIDES.get(field) ?? field
+const overrideField = (field: string): string => OVERRIDES.get(field) ?? field
 
 const STYLES = [
   ['styleIdForFill', 'fill'],
@@ -363,7 +363,7 @@ export class RestDocument {
 }
 
 /** A layer's drawing as text; null where it can't be drawn. */
-export async function exportSvg(engine: OutsideEngine, id: string): Promise<string | null> {
+async function exportSvg(engine: OutsideEngine, id: string): Promise<string | null> {
   const answer = await exportWhenReady(engine, [id], OUTLINE)
   return answer.status === 'ok' && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : null
 }

@@ -10,7 +10,7 @@ export type Grid = NonNullable<NodeRecord['layoutGrids']>[number]
 export type Bound = Record<string, unknown>
 
 const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
-export const restColor = ({ r, g, b, a }: Color = BLACK) => ({ r, g, b, a: a ?? 1 })
+const restColor = ({ r, g, b, a }: Color = BLACK) => ({ r, g, b, a: a ?? 1 })
 export const restMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix) => [
   [m00, m01, m02],
   [m10, m11, m12],

@@ -8,7 +8,7 @@ type Out = Record<string, unknown>
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
 /** A value as outside programs read it; `idOf` names what an alias leads to. */
-export function restValue(value: unknown, idOf: (variable: string) => string | null): unknown {
+function restValue(value: unknown, idOf: (variable: string) => string | null): unknown {
   if (!isObject(value)) return value ?? null
   if ('alias' in value || value.type === 'VARIABLE_ALIAS') {
     const id = idOf(text(value.alias ?? value.id))

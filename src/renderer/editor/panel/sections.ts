@@ -22,7 +22,7 @@ export const isInstanceLayer = ({ guid }: NodeRecord): boolean => isInner(guid)
 
 const UNREPEATABLE = new Set(['SECTION', 'SLICE'])
 /** Whether a repeat can be put around the selection. */
-export const canTransform = (nodes: readonly NodeRecord[]): boolean =>
+const canTransform = (nodes: readonly NodeRecord[]): boolean =>
   nodes.length > 0 &&
   nodes.every((node) => isLayer(node.type) && !UNREPEATABLE.has(node.type) && !isInstanceLayer(node))
 

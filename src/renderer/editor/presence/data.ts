@@ -19,7 +19,7 @@ export interface PresenceData {
   audio?: { muted: boolean }
 }
 
-export const SELECTION_MAX = 200
+const SELECTION_MAX = 200
 export const CHAT_LINE_MAX = 100
 const CHAT_LINES = 2
 

@@ -4,7 +4,7 @@ import type { PresencePerson } from './people.ts'
 
 export const SPOTLIGHT_WAIT_MS = 5000
 export const SPOTLIGHT_SWITCH_MS = 3000
-export const ASK_SHOWS_MS = 15_000
+const ASK_SHOWS_MS = 15_000
 
 /** People are named by `who`, so that nothing ends when a connection comes back. */
 export interface Watching {

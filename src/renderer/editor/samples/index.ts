@@ -17,7 +17,7 @@ export interface Sample extends MemoryOptions {
 }
 
 /** How the editor stands when the scene for pictures opens. */
-export const CAPTURE_UI_STATE: NonNullable<MemoryOptions['uiState']> = { currentPageId: '0:1' }
+const CAPTURE_UI_STATE: NonNullable<MemoryOptions['uiState']> = { currentPageId: '0:1' }
 
 const SAMPLE: Sample = { document: SAMPLE_DOCUMENT, fileName: 'Sample file' }
 

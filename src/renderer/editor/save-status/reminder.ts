@@ -35,7 +35,7 @@ function lastReminder(): number | null {
 }
 
 /** Tells somebody who saves by hand how their changes stand. */
-export function saveReminder(ed: EditorController): void {
+function saveReminder(ed: EditorController): void {
   const tracker = saveStatusOf(ed)
   // a tracker that nobody listens to stands still
   const off = tracker.subscribe(() => {})

@@ -14,7 +14,7 @@ export interface Embedder {
 const IDLE_MS = 60_000
 
 /** Asks the worker that holds the models; it goes when nobody has asked for a while. */
-export class WorkerEmbedder implements Embedder {
+class WorkerEmbedder implements Embedder {
   readonly #line: WorkerLine<EmbedRequest, Float32Array>
   #end = new AbortController()
 

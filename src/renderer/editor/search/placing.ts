@@ -39,11 +39,7 @@ export async function insertHit(
 }
 
 /** A layer of another file as a copy has it, with all that was drawn there until now. */
-export async function encodeFromFile(
-  fileKey: string,
-  pageId: string,
-  nodeId: string,
-): Promise<Uint8Array | null> {
+async function encodeFromFile(fileKey: string, pageId: string, nodeId: string): Promise<Uint8Array | null> {
   const store = getStoreClient()
   if (!(await loadExportAllowed(store, fileKey)))
     throw new Error(t('The owner of this file doesn’t allow viewers to copy or export it.'))

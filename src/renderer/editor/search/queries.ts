@@ -23,14 +23,14 @@ export interface SearchAnswer {
   semantic: boolean
 }
 
-export class NoModelsError extends Error {
+class NoModelsError extends Error {
   override readonly name = 'NoModelsError'
   constructor() {
     super(t('Download the models to search with an image.'))
   }
 }
 
-export async function searchQuery(
+async function searchQuery(
   { text: typed, image, kinds, libraryKey, fileKey, limit, sort = 'relevance' }: SearchInput,
   embedder: Embedder | null,
 ): Promise<{ query: SearchQuery; semantic: boolean }> {

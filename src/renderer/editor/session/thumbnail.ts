@@ -25,7 +25,7 @@ export const isEmptyCover = ({ guid, childIds }: Pick<NodeRecord, 'guid' | 'chil
   guid === OWN_COVER && !childIds?.length
 
 /** The frame that stands for the file: the chosen one, else the first of the first page. */
-export function thumbnailFrame(ed: EditorController): string | null {
+function thumbnailFrame(ed: EditorController): string | null {
   const { engine } = ed
   const first = ed.store.pages[0]
   if (engine.destroyed || !first) return null
@@ -59,7 +59,7 @@ export function pageOf(ed: EditorController, ref: string): PageRow | undefined {
 }
 
 /** A page's ground as a canvas fill. */
-export function pageColor(page: PageRow | undefined): string {
+function pageColor(page: PageRow | undefined): string {
   const { r, g, b } = page?.backgroundColor ?? { r: 0.96, g: 0.96, b: 0.96 }
   const alpha = page?.backgroundEnabled === false ? 0 : (page?.backgroundOpacity ?? 1)
   return `rgb(${[r, g, b].map((v) => Math.round(v * 255)).join(' ')} / ${alpha})`

@@ -15,7 +15,7 @@ const MORE_CELLS = 6
 const QUIET_MS = 1000
 
 /** What a hand that drags posts needs to know. */
-export function boardGrids(board: SocialBoard, carried = 0): BoardGrid[] {
+function boardGrids(board: SocialBoard, carried = 0): BoardGrid[] {
   const posts = new Map(board.posts.map((post) => [post.id, post]))
   const { sections, places } = layoutOfBoard(board)
   const { columns, gap } = BOARD
@@ -42,7 +42,7 @@ export function boardGrids(board: SocialBoard, carried = 0): BoardGrid[] {
 }
 
 /** Posts dropped into another format's grid take that format, within the open step. */
-export function adoptDrop(ed: EditorController, { grid, ids }: { grid: string; ids: string[] }): boolean {
+function adoptDrop(ed: EditorController, { grid, ids }: { grid: string; ids: string[] }): boolean {
   const { posts } = socialOf(ed).get()
   const peer = posts.find((post) => post.data.formatId === grid && !ids.includes(post.id))
   const format = formatById(grid) ?? peer

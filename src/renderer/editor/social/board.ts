@@ -83,7 +83,7 @@ export function isAnimated({ engine }: Reading, id: string): boolean {
 }
 
 /** Ties go to the one that comes first; nothing counts as no vote. */
-export function mostCommon(ids: readonly (string | null)[]): string | null {
+function mostCommon(ids: readonly (string | null)[]): string | null {
   const votes = new Map<string, number>()
   for (const id of ids) if (id) votes.set(id, (votes.get(id) ?? 0) + 1)
   let best: string | null = null
@@ -257,7 +257,7 @@ function isSameBoard(a: SocialBoard, b: SocialBoard): boolean {
 }
 
 /** The shown page's board, read again only when something of it may have changed. */
-export class SocialIndex {
+class SocialIndex {
   #board: SocialBoard | null = null
   /** Most changes lie inside posts and leave it as it is: then nothing that shows the board is drawn again. */
   #last = EMPTY

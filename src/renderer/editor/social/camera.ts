@@ -15,7 +15,7 @@ declare module '../controller/ui-state.ts' {
 }
 
 /** The posts' column over the canvas's left side, in px. */
-export const ASSET_COLUMN = 64
+const ASSET_COLUMN = 64
 const GLIDE_MS = 320
 const FOCUS_MS = 420
 /** After a glide's end: a hidden page draws no frames. */

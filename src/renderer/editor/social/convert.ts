@@ -53,7 +53,7 @@ export function thumbnailPage(ed: EditorController): string | null {
   return null
 }
 
-export const readConvertInput = (ed: EditorController, brands: readonly Brand[]): ConvertInput => ({
+const readConvertInput = (ed: EditorController, brands: readonly Brand[]): ConvertInput => ({
   pages: ed.engine.pages().map(({ guid: id, name }) => ({ id, name, nodes: readNodes(ed, id, true) })),
   thumbnailPageId: thumbnailPage(ed),
   brands,
@@ -81,7 +81,7 @@ function unwrap({ engine }: EditorController, { id, children }: { id: string; ch
 }
 
 /** One step. What is gone is passed over, and what is done already stays: a second time changes nothing. */
-export function applyConversion(ed: EditorController, writer: Writer, plan: ConversionPlan): number {
+function applyConversion(ed: EditorController, writer: Writer, plan: ConversionPlan): number {
   const { engine, store } = ed
   const isPage = (id: string) => engine.readNode(id, { fields: [] })?.type === 'CANVAS'
   return writer(LABEL, () => {

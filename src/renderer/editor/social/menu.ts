@@ -70,7 +70,7 @@ export function askAgent(ed: EditorController, ids: readonly string[] = selected
   draftForAgent(ed, first ? about : '')
 }
 
-export function postMenu(
+function postMenu(
   ed: EditorController,
   ids: readonly string[],
   campaigns: readonly Pick<Campaign, 'id' | 'name'>[],

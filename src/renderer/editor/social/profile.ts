@@ -43,7 +43,7 @@ function avatarOf(brand: Brand | null): BrandProfile['avatar'] {
 
 const elsewhere = () => t('This board’s brand isn’t on this computer, so its profile can’t be edited here.')
 
-export function profileFor(brand: Brand | null, pageName: string, isElsewhere = false): BrandProfile {
+function profileFor(brand: Brand | null, pageName: string, isElsewhere = false): BrandProfile {
   const name = brand?.name ?? (isElsewhere ? t('Unknown brand') : t('Your brand'))
   const [first] = cutGraphemes(name.trim())
   return {
@@ -149,7 +149,7 @@ export interface PreviewProfile {
   approved: number
 }
 
-export const isStory = ({ data, width, height }: BoardPost): boolean =>
+const isStory = ({ data, width, height }: BoardPost): boolean =>
   shownFormat(data.formatId, width, height)?.kind === 'story'
 
 export function profileOf({ groups, posts }: SocialBoard): PreviewProfile {

@@ -265,7 +265,7 @@ export class FilePlace {
 }
 
 /** The projects of an organisation that a person can put files into, each before those inside it. */
-export async function orgFolders(store: StoreClient, orgId: string): Promise<Named[]> {
+async function orgFolders(store: StoreClient, orgId: string): Promise<Named[]> {
   const orgs = await store.orgs.list().catch(() => [])
   const admin = orgs.some((org) => org.id === orgId && org.role === 'admin')
   const folders: Named[] = []

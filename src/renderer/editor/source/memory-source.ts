@@ -124,7 +124,7 @@ export function applyMessage(
 }
 
 /** The message's node changes with their blobs moved into `into`, each content once. */
-export function rehomeBlobs(
+function rehomeBlobs(
   message: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
   into: string[],
 ): EngineNodeChange[] {
@@ -159,7 +159,7 @@ export function rehomeBlobs(
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
 /** The document first, every node before its children, siblings in their order. */
-export function orderParentsFirst(nodes: ReadonlyMap<string, EngineNodeChange>): EngineNodeChange[] {
+function orderParentsFirst(nodes: ReadonlyMap<string, EngineNodeChange>): EngineNodeChange[] {
   const children = new Map<string, EngineNodeChange[]>()
   const roots: EngineNodeChange[] = []
   for (const node of nodes.values()) {

@@ -133,7 +133,7 @@ function templatesOf(ed: EditorController, key: string): readonly StyleTemplate[
 }
 
 /** From a style's start to the end of its last animation. */
-export const styleSpanUs = (ed: EditorController, key: string): number => spanUs(templatesOf(ed, key))
+const styleSpanUs = (ed: EditorController, key: string): number => spanUs(templatesOf(ed, key))
 
 /** A built-in style by its key, or one of the file's by its id. */
 export function applyStyle(
@@ -261,7 +261,7 @@ export function removeCustomStyle(ed: EditorController, id: string) {
 // ---------------------------------------------------------------- trying one
 
 /** Plays a style on layers while it is looked at: nothing of it reaches the document's history, or anybody else. */
-export class StylePreview {
+class StylePreview {
   #frame = 0
   #running = false
 

@@ -80,7 +80,7 @@ export function readStyle(node: NodeRecord): StyleRecord {
 }
 
 /** Everything about a file's variables and styles, read once a change. */
-export class VariableIndex {
+class VariableIndex {
   #cache: { version: number; assets: LocalAssets } | null = null
   #version = 0
   readonly #offs: (() => void)[]

@@ -49,7 +49,7 @@ const NEEDS: Readonly<Record<string, Readonly<Record<string, unknown>>>> = {
 const LABELLED = /Input|Select|Field|Checkbox|Switch|Slider|Radio|Segmented|Tabs|IconButton/
 const isIconName = (value: unknown) => typeof value === 'string' && /^\d+\./.test(value)
 
-export function sampleProps(name: string, look: UsageLook): Record<string, unknown> {
+function sampleProps(name: string, look: UsageLook): Record<string, unknown> {
   const { label } = look.sample
   const text = look.text ?? (typeof label === 'string' ? label : '')
   const props: Record<string, unknown> = { ...NEEDS[name] }
@@ -100,7 +100,7 @@ function addSheet(cssFile: string, load: () => Promise<string>): Promise<void> {
 }
 
 /** Loads a screen's style sheet when one of its controls is drawn; false while it is on its way. */
-export function useStyles(cssFile?: string): boolean {
+function useStyles(cssFile?: string): boolean {
   const load = cssFile ? STYLES[`../../${cssFile.replace(/^src\/renderer\//, '')}`] : undefined
   const [loaded, setLoaded] = useState<string>()
   useEffect(() => {

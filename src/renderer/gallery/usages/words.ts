@@ -151,12 +151,12 @@ const CONTEXT: Readonly<Record<string, string>> = {
   'no rule for this class': 'bu sınıfın kuralı yok',
   'class chosen at run time': 'sınıfı çalışırken seçilir',
 }
-export function contextOf(note: string): string {
+function contextOf(note: string): string {
   const [, place] = /^styled only inside (.*)$/.exec(note) ?? []
   return place ? `yalnızca ${place} içinde biçimleniyor` : (CONTEXT[note] ?? note)
 }
 
-export const shortFile = (file: string): string => file.replace(/^src\/renderer\/(src\/)?/, '')
+const shortFile = (file: string): string => file.replace(/^src\/renderer\/(src\/)?/, '')
 export const locText = ({ file, line }: SourcePlace): string => `${shortFile(file)}:${line}`
 
 export function originOf({ className, cssFile, needsContext }: CustomControl): string {
@@ -184,7 +184,7 @@ export interface MeasuredBox {
 /** A length as a number with one decimal; NaN for a text without one. */
 export const px = (text: string): number => Math.round(Number.parseFloat(text) * 10) / 10
 
-export function shortBox(top: string, right: string, bottom: string, left: string): string {
+function shortBox(top: string, right: string, bottom: string, left: string): string {
   const [t, r, b, l] = [top, right, bottom, left].map((side) => String(px(side) || 0))
   if (t === b && r === l) return t === r ? `${t}` : `${t} ${r}`
   return `${t} ${r} ${b} ${l}`

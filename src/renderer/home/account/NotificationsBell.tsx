@@ -7,7 +7,7 @@ import { NotificationsList } from './NotificationsList.tsx'
 const SILENT = { unread: 0, pending: 0, fresh: false }
 const nothing = () => () => {}
 
-export function useNotificationsBell(service: NotificationsService, userId: string | undefined) {
+function useNotificationsBell(service: NotificationsService, userId: string | undefined) {
   const bell = useMemo(() => (userId ? new Bell(service, userId) : null), [service, userId])
   useEffect(() => () => bell?.close(), [bell])
   const state = useSyncExternalStore(bell?.subscribe ?? nothing, () => bell?.state ?? SILENT)

@@ -8,7 +8,7 @@ export interface SessionAccess {
 }
 
 /** Tells why the account is signed out when the cloud ends its session. */
-export function followSessions({ watchSession }: SessionAccess, toast: typeof tell): () => void {
+function followSessions({ watchSession }: SessionAccess, toast: typeof tell): () => void {
   const stop = watchSession?.((event) => {
     const idle = (event as { reason?: unknown } | null)?.reason === 'idle_timeout'
     void slots.signOut?.()

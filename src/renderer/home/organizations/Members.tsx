@@ -15,7 +15,7 @@ type Cell = Pick<OrgMember, 'group' | 'email' | 'pending'> & {
 const nameOf = ({ person, group, email }: Cell): string =>
   person?.name || group?.name || person?.email || email || ''
 
-export function PersonCell(member: Cell) {
+function PersonCell(member: Cell) {
   const { person, group, email, pending } = member
   const name = nameOf(member)
   const address = person?.email ?? email ?? ''

@@ -24,7 +24,7 @@ async function copyOf(view: OrgView, { fileKey, key }: OrgFile): Promise<string>
   return (await orgOf(view).openShared(key)).fileKey
 }
 
-export async function openOrgFile(view: OrgView, file: OrgFile, newTab = false): Promise<void> {
+async function openOrgFile(view: OrgView, file: OrgFile, newTab = false): Promise<void> {
   try {
     const fileKey = file.fileKey ?? (await keyForTab(file.key))
     await openFile(fileKey, { title: file.name, newTab }, { workspace: view.browser.workspace })
@@ -76,7 +76,7 @@ async function trash(view: OrgView, item: OrgItem): Promise<void> {
 
 const quoted = (name: string) => `“${name}”`
 
-export async function moveFilesTo(
+async function moveFilesTo(
   view: OrgView,
   files: readonly Pick<OrgFile, 'key'>[],
   projectId: string | null,
@@ -94,7 +94,7 @@ export async function moveFilesTo(
   )
 }
 
-export async function moveFolderTo(
+async function moveFolderTo(
   view: OrgView,
   folderId: string,
   to: { teamId: string; parentId: string | null },
@@ -119,7 +119,7 @@ async function sectionsFor(
   ]
 }
 
-export function askWhereToMove(view: OrgView, item: OrgItem): void {
+function askWhereToMove(view: OrgView, item: OrgItem): void {
   const isFile = item.kind === 'file'
   const { name } = isFile ? item.file : item.folder
   const sections = isFile

@@ -37,7 +37,7 @@ export interface Makes {
   folders?: { teamId: string; parentId: string | null }
 }
 
-export async function pickInto(view: OrgView, projectId: string | null): Promise<void> {
+async function pickInto(view: OrgView, projectId: string | null): Promise<void> {
   await importInto(view, await pickFiles('.fig', true), projectId)
 }
 

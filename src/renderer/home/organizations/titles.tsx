@@ -24,7 +24,7 @@ interface EditableTitleProps {
 }
 
 /** A name that a double click makes a field; only Enter keeps what is typed there. */
-export function EditableTitle({ value, onRename }: EditableTitleProps) {
+function EditableTitle({ value, onRename }: EditableTitleProps) {
   const t = useT()
   const [editing, setEditing] = useState(false)
   const typed = useRef<string | null>(null)

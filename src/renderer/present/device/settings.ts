@@ -15,7 +15,7 @@ const KEY = 'quorix.present.device'
 let settings: DeviceUiSettings | null = null
 const followers = new Set<() => void>()
 
-export const readDeviceUi = (): DeviceUiSettings => (settings ??= deviceUiFrom(keptRecord(KEY)))
+const readDeviceUi = (): DeviceUiSettings => (settings ??= deviceUiFrom(keptRecord(KEY)))
 
 const tell = () => {
   for (const follower of [...followers]) follower()

@@ -6,7 +6,7 @@ import { bareHost, isPublicAddress, parseIp } from '../../cloud/addresses.ts'
 const LOCAL_NAMES = ['localhost', 'local', 'internal', 'lan', 'home', 'home.arpa', 'corp', 'intranet']
 
 /** An entry without a port means the usual one alone. */
-export const hostAllowed = (host: string, port: string, allowed: readonly string[]): boolean =>
+const hostAllowed = (host: string, port: string, allowed: readonly string[]): boolean =>
   allowed.some((entry) => {
     const [, name = '', entryPort = ''] = /^(.*?)(?::(\d+))?$/.exec(
       // the colons of a bare IPv6 address begin no port

@@ -4,7 +4,7 @@ import { needText, reject } from '../../properties/index.ts'
  * How much one value may hold. A name of 1 MB or 2,000 shadows would stop the editor for half a minute, and again
  * whenever somebody opens the file.
  */
-export const LONGEST_NAME = 1000
+const LONGEST_NAME = 1000
 const LONGEST_TEXT = 1_000_000
 
 /** Agents are told this much of a text, and how long it is. */

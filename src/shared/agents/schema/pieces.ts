@@ -17,7 +17,7 @@ export const fileKey = str("A file's key (list_files lists them). Default: this 
 export const nodeId = str(
   'A layer id as "123:456" (the URL form "123-456" is read too). Default: the current selection.',
 )
-export const WRITE_IDS =
+const WRITE_IDS =
   "Required: the layers' ids (nodeIds, or nodeId for one) — writes never fall back to the selection; an empty list is an error."
 export const writeIds: JsonSchema = { ...strs, minItems: 1, description: WRITE_IDS }
 export const writeId = str('One layer id ("123:456"), instead of nodeIds.')

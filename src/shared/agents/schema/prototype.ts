@@ -23,7 +23,7 @@ const variableData: JsonSchema = {
   description: `A literal, {type: "VARIABLE_ALIAS", id (id or name)}, {type: BOOLEAN | FLOAT | STRING | COLOR, value} or {type: "EXPRESSION", value: {expressionFunction: ${EXPRESSION_FUNCTIONS.join(' | ')}, expressionArguments: [values]}}`,
 }
 
-export const easingSchema: JsonSchema = {
+const easingSchema: JsonSchema = {
   type: 'object',
   required: ['type'],
   properties: {
@@ -41,7 +41,7 @@ export const easingSchema: JsonSchema = {
   },
 }
 
-export const transitionSchema: JsonSchema = {
+const transitionSchema: JsonSchema = {
   type: ['object', 'null'],
   description: 'null: instant',
   properties: {
@@ -56,7 +56,7 @@ export const transitionSchema: JsonSchema = {
   },
 }
 
-export const triggerSchema: JsonSchema = {
+const triggerSchema: JsonSchema = {
   type: 'object',
   required: ['type'],
   properties: {

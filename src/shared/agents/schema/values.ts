@@ -13,7 +13,7 @@ export const nodeFieldType = (name: string): ModelField | null =>
   MODEL.def('NodeChange').byName.get(name) ?? null
 
 /** The digits of bytes in any form. */
-export function hashHex(value: unknown): string | null {
+function hashHex(value: unknown): string | null {
   if (typeof value === 'string') return value.toLowerCase()
   if (!Array.isArray(value) && !(value instanceof Uint8Array)) return null
   return Array.from(value as ArrayLike<number>, (byte) => (byte & 255).toString(16).padStart(2, '0')).join('')
@@ -21,7 +21,7 @@ export function hashHex(value: unknown): string | null {
 const bytesOf = (hex: string): number[] =>
   Array.from({ length: hex.length / 2 }, (_, i) => Number.parseInt(hex.slice(i * 2, i * 2 + 2), 16))
 
-export function guidText(value: unknown): string | null {
+function guidText(value: unknown): string | null {
   if (typeof value === 'string') return value
   return isObject(value) && 'sessionID' in value && 'localID' in value
     ? `${value.sessionID}:${value.localID}`

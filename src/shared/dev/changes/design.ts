@@ -141,7 +141,7 @@ function sideOf(root: GuidText, records: readonly LayerRecord[]) {
 const MOST_ANCESTORS = 256
 
 /** The layers inside instances, by the instance that holds them. */
-export function sublayersByInstance(
+function sublayersByInstance(
   records: readonly LayerRecord[],
 ): ReadonlyMap<string, ReadonlyMap<string, LayerRecord>> {
   const inner = new Map(records.filter(({ guid }) => isInner(guid)).map((record) => [record.guid, record]))
@@ -171,7 +171,7 @@ function plainValue(layer: LayerRecord, field: keyof LayerRecord): unknown {
 const PROPERTIES = new Set(['componentPropAssignments', 'componentPropDefs', 'variantPropSpecs'])
 const COMPONENTS = new Set(['symbolData', 'overriddenSymbolID'])
 
-export function propertyChanges(
+function propertyChanges(
   before: LayerRecord,
   after: LayerRecord,
   sides: SideReaders = UNKNOWN,
@@ -230,7 +230,7 @@ function asStored(value: unknown): unknown {
 }
 
 /** What changed on the layers inside an instance. */
-export function sublayerChanges(
+function sublayerChanges(
   before: Layers | undefined,
   after: Layers | undefined,
   sides: SideReaders = UNKNOWN,

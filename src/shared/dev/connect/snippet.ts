@@ -75,7 +75,7 @@ const FORMS: Partial<Record<string, Form>> = {
 }
 const formOf = (language: string) => FORMS[language] ?? JSX
 
-export const componentOf = (root: ComponentSnapshot, { component }: Pick<CodeConnectMapping, 'component'>) =>
+const componentOf = (root: ComponentSnapshot, { component }: Pick<CodeConnectMapping, 'component'>) =>
   component || pascal(root.mainName || root.name)
 
 export function importsOf(mapping: CodeConnectMapping, component: string): string[] {

@@ -130,7 +130,7 @@ const TRANSLATE = pairGroup('TRANSLATION')
 const SCALE = pairGroup('SCALE')
 
 /** Null for what neither a style sheet nor a component can animate. */
-export function motionGroupOf(field: KeyframeField, text: boolean): MotionGroup | null {
+function motionGroupOf(field: KeyframeField, text: boolean): MotionGroup | null {
   const name = fieldKey(field)
   if (field.type === 'INDEXED_ITEM') {
     if (name === 'fills[0]') return colorGroup('fills', text ? 'color' : 'background-color')

@@ -31,7 +31,7 @@ export const timingRows = ({ layers }: ResolvedMotion): TimingRow[] =>
 const ITEMS = { fills: 'Fill {n}', strokes: 'Stroke {n}', effects: 'Effect {n}' } as const
 
 /** A part of a paint or an effect has no name of its own and keeps its key. */
-export function propertyLabel(field: KeyframeField): string {
+function propertyLabel(field: KeyframeField): string {
   const spec = specOf(field)
   if (spec) return t(spec.label)
   const key = fieldKey(field)
@@ -40,7 +40,7 @@ export function propertyLabel(field: KeyframeField): string {
     : key
 }
 
-export function easingText({
+function easingText({
   type,
   easingFunctionCubicBezier: curve,
   easingFunctionSpring: spring,

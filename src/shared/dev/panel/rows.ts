@@ -69,7 +69,7 @@ const KINDS: Readonly<Record<string, string>> = {
   GRADIENT_DIAMOND: 'Diamond gradient',
 }
 
-export function paintRow(
+function paintRow(
   paint: EnginePaint,
   variable: BoundVariable | undefined,
   style: string | undefined,

@@ -3,7 +3,7 @@ import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from 'fflate'
 /** dotLottie archives: a manifest, Lottie documents and their pictures. */
 
 /** The name of an animation's document in its archive; `index` tells those of one name apart. */
-export const animationId = (name: string, index: number): string => {
+const animationId = (name: string, index: number): string => {
   const plain = name.replace(/[^\p{L}\p{N}_-]+/gu, '_') || 'animation'
   return index ? `${plain}_${index + 1}` : plain
 }

@@ -12,7 +12,7 @@ export const wrong = (message: string): never => {
 }
 
 /** Without `scale`, which is the two of its axes. */
-export const CHANNELS = [
+const CHANNELS = [
   ...(['x', 'y', 'rotate', 'skewX', 'scaleX', 'scaleY', 'opacity', 'width', 'height'] as const),
   ...(['cornerRadius', 'strokeWeight', 'fill', 'stroke', 'blur', 'trimStart', 'trimEnd'] as const),
   ...(['arcStart', 'arcEnd', 'arcInnerRadius', 'starInnerRadius', 'pointCount', 'gap'] as const),

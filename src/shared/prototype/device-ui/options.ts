@@ -3,7 +3,7 @@ import type { ChromeKind, DeviceBrowser, DeviceUiSettings } from './layout.ts'
 /** The choices about a device's bars: as they are kept, and as a menu offers them. */
 
 /** With "none" as what is chosen at first, an absent browser and a choice of none are kept alike. */
-export const DEFAULT_DEVICE_UI: Readonly<DeviceUiSettings> = { statusBar: true, browser: 'none' }
+const DEFAULT_DEVICE_UI: Readonly<DeviceUiSettings> = { statusBar: true, browser: 'none' }
 
 /** Kept settings; what can't be read is as at first. */
 export function deviceUiFrom(kept: unknown): DeviceUiSettings {

@@ -14,7 +14,7 @@ const STEPS = 64
 const bezier = (s: number, first: number, second: number) =>
   3 * (1 - s) ** 2 * s * first + 3 * (1 - s) * s * s * second + s ** 3
 
-export function bezierPeak(x1: number, y1: number, x2: number, y2: number): number {
+function bezierPeak(x1: number, y1: number, x2: number, y2: number): number {
   let best = 0
   let at = 0
   for (let k = 1; k <= STEPS; k++) {
@@ -29,7 +29,7 @@ export function bezierPeak(x1: number, y1: number, x2: number, y2: number): numb
   return at
 }
 
-export function bezierOvershoot(x1: number, y1: number, x2: number, y2: number): { at: number; by: number } {
+function bezierOvershoot(x1: number, y1: number, x2: number, y2: number): { at: number; by: number } {
   let best = { at: 1, by: 0 }
   for (let k = 0; k <= STEPS; k++) {
     const by = bezier(k / STEPS, y1, y2) - 1

@@ -24,7 +24,7 @@ export type Drum = (typeof ROWS)[number] | 'open'
  */
 export type DrumPattern = Partial<Record<(typeof ROWS)[number], string>>
 
-export const DRUM_PATTERNS: Readonly<Record<string, DrumPattern>> = {
+const DRUM_PATTERNS: Readonly<Record<string, DrumPattern>> = {
   'four-on-floor': { kick: 'X...', clap: '....x.......x...', hat: 'x.o.' },
   hiphop: { kick: 'X......x..x.....', snare: '....X.......X...', hat: 'x.x.x.x.x.x.x.xo' },
   halftime: { kick: 'X.....x...x.....', snare: '........X.......', hat: 'x.x.x.x.x.x.xxx.' },
@@ -36,7 +36,7 @@ export const DRUM_PATTERNS: Readonly<Record<string, DrumPattern>> = {
 export const patternOf = (name: unknown, fallback: string): DrumPattern =>
   DRUM_PATTERNS[typeof name === 'string' && Object.hasOwn(DRUM_PATTERNS, name) ? name : fallback]!
 
-export function drumVoice(drum: Drum, { rng, b }: VoiceContext, accent: number): Mono {
+function drumVoice(drum: Drum, { rng, b }: VoiceContext, accent: number): Mono {
   if (drum === 'kick') {
     const n = samples(0.4)
     const drop = curve(n, [

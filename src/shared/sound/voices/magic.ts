@@ -30,7 +30,7 @@ export function shimmer(context: VoiceContext, sparkle: boolean): VoiceOutput {
 }
 
 /** Semitones above the tonic, seconds between them, and what plays them. */
-export const MOTIF: Readonly<
+const MOTIF: Readonly<
   Record<Motif, { notes: readonly number[]; gap: number; voice: 'square' | 'soft' | 'bell' }>
 > = {
   up: { notes: [0, 4, 7], gap: 0.11, voice: 'bell' },

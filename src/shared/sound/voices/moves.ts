@@ -8,7 +8,7 @@ import { pitchOf } from './touches.ts'
 import { layer, placed, type VoiceContext, type VoiceOutput } from './voice.ts'
 
 /** Where the sound is over its time; `pan` alone moves only the start of a voice that travels by itself. */
-export function panCurve({ r, d }: VoiceContext, length: number, from: number, to: number): Param {
+function panCurve({ r, d }: VoiceContext, length: number, from: number, to: number): Param {
   const start = isNumber(r.pan) ? clamp(r.pan, -1, 1) : from
   const end = isNumber(r.panTo) ? clamp(r.panTo, -1, 1) : isNumber(r.pan) && from === to ? start : to
   if (start === end) return start

@@ -141,7 +141,7 @@ function arpeggio(
 }
 
 /** Ends the bed at `seconds`, whatever still rings. */
-export function fadeInOut(pcm: Pcm, seconds: number, fadeIn: number, fadeOut: number): Pcm {
+function fadeInOut(pcm: Pcm, seconds: number, fadeIn: number, fadeOut: number): Pcm {
   const rise = samples(Math.max(0.001, fadeIn))
   const fall = samples(Math.max(0.001, fadeOut))
   const end = samples(seconds)

@@ -52,7 +52,7 @@ export function popSound(context: VoiceContext): VoiceOutput {
 }
 
 /** One key or tick; `vary` from 0 to 1 makes each a little other than the last. */
-export function tickVoice(context: VoiceContext, vary: number, level: number): Mono {
+function tickVoice(context: VoiceContext, vary: number, level: number): Mono {
   const { r, rng, b, i } = context
   const d = r.type === 'tick' ? context.d : 0.03
   const n = samples(d + 0.01)

@@ -2,7 +2,7 @@ import { isObject } from '../../../../shared/json.ts'
 import { MCP_CLIENT_PROTOCOL } from '../client.ts'
 import { safeEndpoint } from './addresses.ts'
 
-export const REQUEST_MS = 15_000
+const REQUEST_MS = 15_000
 const MOST_REDIRECTS = 3
 const MOST_BYTES = 2 ** 20
 

@@ -106,7 +106,7 @@ export async function register(
   return { clientId, ...(clientSecret !== undefined && { clientSecret }) }
 }
 
-export async function tokenRequest(
+async function tokenRequest(
   endpoint: string,
   form: Record<string, string>,
   ask?: typeof fetch,

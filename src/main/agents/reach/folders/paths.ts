@@ -16,7 +16,7 @@ const TOO_WIDE = [
   ...['/Applications', '/Users', '/Volumes', '/home', '/root'],
 ]
 
-export const isWithin = (path: string, folder: string): boolean =>
+const isWithin = (path: string, folder: string): boolean =>
   path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep)
 
 /** Of a real path. `closed` are folders with secrets of our own, such as this application's data. */

@@ -35,7 +35,7 @@ export async function openWebPage(
   }
 }
 
-export function pageText(url: string, said: Outline, over: string | null): string {
+function pageText(url: string, said: Outline, over: string | null): string {
   const { title, description, headings, text, cut, links: found } = said
   const list = found.map(({ text: name, href }) => `- ${name || '(no text)'} → ${href}`)
   return [

@@ -34,7 +34,7 @@ export type AgentRuns = Readonly<
 >
 
 /** Refuses a call, in a sentence for the agent. */
-export class ToolError extends Error {
+class ToolError extends Error {
   override readonly name = 'ToolError'
 }
 

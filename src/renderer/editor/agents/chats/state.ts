@@ -30,7 +30,7 @@ export interface AgentsState {
   socialDirect: boolean
 }
 
-export const EMPTY_SETTINGS: AgentSettings = { providerId: null, models: {}, custom: [] }
+const EMPTY_SETTINGS: AgentSettings = { providerId: null, models: {}, custom: [] }
 export const INITIAL: AgentsState = {
   available: false,
   view: 'chat',

@@ -11,7 +11,7 @@ const NO_VIEW: View = { x: 0, y: 0, zoom: 1 }
 export const visibleView = (): DOMRect | null =>
   document.querySelector('[data-canvas-view]')?.getBoundingClientRect() ?? null
 
-export function editorAgentHost(ed: EditorController): AgentPresenceHost {
+function editorAgentHost(ed: EditorController): AgentPresenceHost {
   const { engine, store, ui } = ed
   return {
     page: () => store.page,

@@ -59,7 +59,7 @@ export interface PresenceClock {
   frame(fn: () => void): Handle
   cancelFrame(handle: Handle): void
 }
-export const realClock: PresenceClock = {
+const realClock: PresenceClock = {
   now: () => Date.now(),
   setTimeout: (fn, ms) => setTimeout(fn, ms),
   clearTimeout: (handle) => clearTimeout(handle as number),
@@ -71,7 +71,7 @@ export const EMPTY: AgentPresenceState = { agents: [], following: null }
 
 const AGENT_COLORS = ['#8e4ec6', '#0c8ce9', '#14a44d', '#f76b15', '#e5484d', '#0d9488']
 /** Layers of one call that are outlined. */
-export const MOST_TOUCHED = 50
+const MOST_TOUCHED = 50
 const FLASH_MS = 1500
 const CURSOR_SHOWS_MS = 60_000
 const AGENT_IDLE_MS = 5 * 60_000
@@ -86,13 +86,13 @@ const MOST_ZOOM = 2
 const LEAST_ZOOM = 0.02
 
 /** The view that shows what an agent works on. */
-export function fitCamera({ x, y, width, height }: Box, { w, h }: { w: number; h: number }): View {
+function fitCamera({ x, y, width, height }: Box, { w, h }: { w: number; h: number }): View {
   const fits = SHARE * Math.min(w / Math.max(width, 1), h / Math.max(height, 1))
   return { x: x + width / 2, y: y + height / 2, zoom: Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, fits)) }
 }
 
 /** Between two views, slow at both ends. */
-export function lerpCamera(a: View, b: View, p: number): View {
+function lerpCamera(a: View, b: View, p: number): View {
   const e = p < 0.5 ? 4 * p ** 3 : 1 - (2 - 2 * p) ** 3 / 2
   const between = (from: number, to: number) => from + (to - from) * e
   return {

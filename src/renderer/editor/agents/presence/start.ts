@@ -4,7 +4,7 @@ import { agentPresenceOf } from './host.ts'
 const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'Control', 'Alt', 'Meta'])
 
 /** Whether a key says that the person works themselves again. */
-export function keyStopsFollowing({ key, target }: Pick<KeyboardEvent, 'key' | 'target'>): boolean {
+function keyStopsFollowing({ key, target }: Pick<KeyboardEvent, 'key' | 'target'>): boolean {
   if (key === 'Escape') return true
   if (MODIFIERS.has(key)) return false
   const field = target as HTMLElement | null

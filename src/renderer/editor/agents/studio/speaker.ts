@@ -22,7 +22,7 @@ const providerOf = (manager: Manager, route: AiRoute | null): ProviderInfo | und
   usable(manager.parts.state.get()).find(({ id }) => id === route?.providerId)
 
 /** What a member's own answers run on; none: the picked agent does. */
-export function memberRoute(manager: Manager, { route }: Pick<TeamMember, 'route'>): AiRoute | null {
+function memberRoute(manager: Manager, { route }: Pick<TeamMember, 'route'>): AiRoute | null {
   return [route, manager.settings().general].find((each) => providerOf(manager, each)) ?? null
 }
 

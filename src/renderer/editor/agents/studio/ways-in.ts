@@ -41,7 +41,7 @@ export async function fixWithAgent(ed: EditorController, post: Post, problem: Pr
 const mending = new Set<string>()
 
 /** Gives the fix out as a task, without a word of the manager's. False when it can't be. */
-export async function relayoutProblem(manager: Manager, post: Post, problem: Problem): Promise<boolean> {
+async function relayoutProblem(manager: Manager, post: Post, problem: Problem): Promise<boolean> {
   const key = `${post.id} ${problem.id}`
   if (mending.has(key)) return true
   mending.add(key)

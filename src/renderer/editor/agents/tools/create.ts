@@ -204,7 +204,7 @@ type Engine = ToolEnv['ed']['engine']
 const refused = (status: Status) => refuse(`The engine refused the layers (status ${status}).`)
 
 /** Right of everything on a page, as high as what lies furthest there. */
-export function freeSpot({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x: number; y: number } {
+function freeSpot({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x: number; y: number } {
   const { childIds = [] } = engine.readNode(page, { fields: [], childIds: true }) ?? {}
   let [right, top] = [Number.NEGATIVE_INFINITY, 0]
   for (const { size, transform = IDENTITY } of engine.readNodes(childIds, {

@@ -26,7 +26,7 @@ const row = (action: AiTextAction, form?: AiForm): AiRow => ({
   ...(form && { form }),
 })
 const asking = (form: AiForm) => row(form, form)
-export const AI_ROWS: readonly AiRow[] = [
+const AI_ROWS: readonly AiRow[] = [
   asking('first-draft'),
   row('rename-layers'),
   asking('rewrite'),

@@ -6,9 +6,9 @@ export type Frecency = ReadonlyMap<string, { timestamps: readonly number[]; coun
 /** Runs that are remembered of one action, and actions that are remembered at all. */
 export const MAX_TIMESTAMPS = 10
 export const MAX_ACTIONS = 100
-export const FRECENCY_KEY = 'mirelo.actionRuns'
+const FRECENCY_KEY = 'mirelo.actionRuns'
 
-export const frecencyKey = (label: string): string => label.trim().toLowerCase()
+const frecencyKey = (label: string): string => label.trim().toLowerCase()
 
 export function loadFrecency(): Frecency {
   const runs = new Map<string, { timestamps: number[]; count: number }>()

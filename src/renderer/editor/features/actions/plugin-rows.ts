@@ -25,7 +25,7 @@ const parametersOf = (manifest: PluginCommands | null) =>
   manifest?.parameters?.length ? manifest.parameters : null
 
 /** A row for each command of a plugin's menu. */
-export function commandRows(
+function commandRows(
   manifest: PluginCommands,
   ref: PluginRef,
   section: string,

@@ -7,7 +7,7 @@ import type { AiRunner } from './runner.ts'
 type Change = EngineEvents['DOCUMENT_CHANGED']
 
 /** Whether a change is the person's own work: also when they take back what AI wrote. */
-export const isPersons = ({ kind, actor }: Pick<Change, 'kind' | 'actor'>): boolean =>
+const isPersons = ({ kind, actor }: Pick<Change, 'kind' | 'actor'>): boolean =>
   kind !== 'SYSTEM' && (!actor || kind !== 'USER')
 
 /** Tells when the person changes something; answers what ends that. */

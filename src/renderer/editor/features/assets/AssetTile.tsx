@@ -7,7 +7,7 @@ import { RemoteThumb, Thumb } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import type { PanelAsset } from './items.ts'
 
-export const LIST_THUMB = 24
+const LIST_THUMB = 24
 /** Around a picture in its tile, on both sides together. */
 const INSET = 16
 

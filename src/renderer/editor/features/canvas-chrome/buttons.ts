@@ -33,7 +33,7 @@ export function usableLinks(ed: EditorController, button: string) {
   })
 }
 
-export function runButton(ed: EditorController, button: string, x: number, y: number): void {
+function runButton(ed: EditorController, button: string, x: number, y: number): void {
   const [first, ...others] = usableLinks(ed, button)
   if (others.length > 0) return ed.ui.set({ buttonMenu: { x, y, button } })
   if (first) return followLink(ed, first.target)

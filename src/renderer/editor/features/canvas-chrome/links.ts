@@ -25,7 +25,7 @@ interface LinkUnder {
 }
 
 /** The link of a text at a point of the page; `hits` are the layers there, topmost first. */
-export function linkUnder(ed: EditorController, hits: readonly string[], at: Point): LinkUnder | null {
+function linkUnder(ed: EditorController, hits: readonly string[], at: Point): LinkUnder | null {
   for (const ref of hits) {
     if (ed.store.readNode(ref)?.type !== 'TEXT') continue
     const boxes = (ed.engine.textLayout(ref)?.hyperlinkBoxes ?? []) as unknown as LinkBox[]

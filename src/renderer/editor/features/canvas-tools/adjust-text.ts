@@ -24,7 +24,7 @@ function lineHeightAt({ engine }: EditorController, ref: string, from: number, f
 }
 
 /** The next heavier or lighter style that the family has; the same one at the ends. */
-export function steppedStyle(style: string, step: number, available: readonly string[]): string {
+function steppedStyle(style: string, step: number, available: readonly string[]): string {
   const { weight, italic } = styleWeight(style)
   const alike = available.filter((each) => styleWeight(each).italic === italic)
   const weights = [...new Set(alike.map((each) => styleWeight(each).weight))].sort((a, b) => a - b)

@@ -22,7 +22,7 @@ function kindOf(tree: LayerTree, id: string): string {
 }
 
 /** The page's layers and those right inside them, the front ones first. */
-export function mirrorItems(tree: LayerTree): MirrorItem[] {
+function mirrorItems(tree: LayerTree): MirrorItem[] {
   const page = tree.nodes.get(tree.page)
   const tops = [...(page?.children ?? [])].reverse().slice(0, MIRROR_MAX)
   tree.details.prefetch(tops)

@@ -61,7 +61,7 @@ const svgInTransfer = (flavour: (type: string) => string | undefined): string | 
   [flavour(SVG_TYPE), flavour('text/plain')].find((text) => text && isSvgText(text)) ?? null
 
 /** Text without the traces of the program it comes from; null when nothing readable is left. */
-export function pastableText(text: string | null | undefined): string | null {
+function pastableText(text: string | null | undefined): string | null {
   const clean = text
     ?.replace(/\r\n?/g, '\n')
     // what no font draws

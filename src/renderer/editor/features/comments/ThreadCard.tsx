@@ -75,7 +75,7 @@ export function Card({ left, top, width, label, onClose, children }: CardProps) 
 }
 
 /** A check mark in a circle, filled once the thread is resolved. */
-export const ResolveGlyph = ({ done }: { done: boolean }) => (
+const ResolveGlyph = ({ done }: { done: boolean }) => (
   <svg width="24" height="24" viewBox="0 0 24 24" fill="none" aria-hidden>
     <circle cx="12" cy="12" r="7.5" fill={done ? 'currentColor' : 'none'} stroke="currentColor" />
     <path

@@ -25,7 +25,7 @@ export interface AttachmentHost {
   say(message: string): void
 }
 
-export function attachmentErrorText(error: AttachmentError | 'FAILED_TO_UPLOAD', names: string[]): string {
+function attachmentErrorText(error: AttachmentError | 'FAILED_TO_UPLOAD', names: string[]): string {
   const files = { names: names.join(', ') }
   const mb = (bytes: number) => ({ ...files, n: bytes / 2 ** 20 })
   switch (error) {

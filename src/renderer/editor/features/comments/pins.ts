@@ -4,7 +4,7 @@ import type { Point } from '../../../../shared/geometry/matrix.ts'
 /** Height of a pin in px. */
 export const PIN = 32
 
-export const CLUSTER = {
+const CLUSTER = {
   /** px between two pins from which on they stand apart. */
   apart: 36,
   listedAvatars: 9,

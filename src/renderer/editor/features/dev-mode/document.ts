@@ -55,9 +55,7 @@ export class DocumentReader {
   }
 }
 
-export const documentReaderOf = perFile(
-  (ed: Pick<EditorController, 'engine' | 'store'>) => new DocumentReader(ed),
-)
+const documentReaderOf = perFile((ed: Pick<EditorController, 'engine' | 'store'>) => new DocumentReader(ed))
 
 /** Another object after each change of the document. */
 export function useDocument(): ViewerDoc {

@@ -52,7 +52,7 @@ function settings(finder: Finder): MenuEntry[] {
 }
 
 /** Another way to search starts before the first result; another way to show the panel doesn't. */
-export function onSetting(finder: Finder, id: string): void {
+function onSetting(finder: Finder, id: string): void {
   const { state } = finder
   if (!state) return
   const [key, value] = id.split(':')

@@ -19,7 +19,7 @@ function framesOf({ engine }: EditorController, page: string): string[] {
 }
 
 /** Steps through the frames of the page that is inspected. */
-export function FrameStepper() {
+function FrameStepper() {
   const t = useT()
   const ed = useEditor()
   const page = useCurrentPage(ed.store)

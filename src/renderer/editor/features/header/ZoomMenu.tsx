@@ -138,7 +138,7 @@ export function ZoomMenu() {
   )
 }
 
-export function ZoomField({ zoom, onDone }: { zoom: number; onDone: () => void }) {
+function ZoomField({ zoom, onDone }: { zoom: number; onDone: () => void }) {
   const t = useT()
   const ed = useEditor()
   const typed = useRef('')

@@ -40,7 +40,7 @@ async function renameFile(ed: EditorController, text: string, failed: string) {
   }
 }
 
-export function RenameFile({ name }: { name: string }) {
+function RenameFile({ name }: { name: string }) {
   const t = useT()
   const ed = useEditor()
   return (

@@ -36,7 +36,7 @@ const MOST = 0.7
 const END = 8
 
 /** Adds a page, shows it and asks for its name. */
-export function createPage(ed: EditorController): void {
+function createPage(ed: EditorController): void {
   const before = new Set(ed.engine.pages().map(({ guid }) => guid))
   if (ed.engine.command('CREATE_PAGE') === E_UNSUPPORTED) {
     showToast({ message: t("Adding pages needs the engine's page commands") })

@@ -31,7 +31,7 @@ const GROUPS: readonly [title: string, has: (row: ChangeRow) => boolean][] = [
 ]
 
 /** How many of `total` rows to draw now: long lists come over several frames. */
-export function useProgressiveCount(total: number): number {
+function useProgressiveCount(total: number): number {
   const [count, setCount] = useState(ROWS_FIRST)
   useEffect(() => {
     if (count >= total) return

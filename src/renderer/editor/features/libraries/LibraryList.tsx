@@ -13,7 +13,7 @@ import { toggleLibrary } from './run.ts'
 /** Cards of a section until somebody asks for more. */
 const TEAM_CARDS = 6
 
-export function countsText({ components, styles, variables }: LibraryCounts): string {
+function countsText({ components, styles, variables }: LibraryCounts): string {
   return [
     components > 0 && tp(components, '{n} component', '{n} components'),
     styles > 0 && tp(styles, '{n} style', '{n} styles'),
@@ -32,7 +32,7 @@ export interface LibraryEntry {
 }
 
 /** Whoever looks for a library finds those first that an admin vouches for. */
-export const pinApproved = <Entry extends Pick<LibraryEntry, 'org'>>(entries: readonly Entry[]): Entry[] =>
+const pinApproved = <Entry extends Pick<LibraryEntry, 'org'>>(entries: readonly Entry[]): Entry[] =>
   [...entries].sort((a, b) => Number(!a.org?.approved) - Number(!b.org?.approved))
 
 /** What can be added: by the teams that it is from, then what the whole organisation has. */

@@ -17,7 +17,7 @@ export const kindText = ({ kind }: LibraryUpdate) =>
   ({ moved: t('Moved to another library'), modified: t('Changed'), removed: t('Removed') })[kind]
 
 /** The asset as it would be, or as it is here when the library has nothing newer. */
-export const UpdateThumb = ({
+const UpdateThumb = ({
   update: { library, asset, copies },
   size,
 }: {

@@ -46,7 +46,7 @@ const EDGES: readonly Edge[] = [
 const MARGIN = 24
 
 /** How large the previewed screen is: that of the page's device, else its frame's. */
-export function screenSize(ed: EditorController, node: string | null): Vector {
+function screenSize(ed: EditorController, node: string | null): Vector {
   const device = deviceSize(
     ed.engine.readNode(ed.store.page, { fields: ['prototypeDevice'] })?.prototypeDevice,
   )

@@ -14,7 +14,7 @@ interface Drag {
 /** So much of the header, in px, always stays where it can be grasped. */
 const GRASP = 80
 
-export const keepHeaderOnScreen = (box: PreviewBox, view: { innerWidth: number; innerHeight: number }) => ({
+const keepHeaderOnScreen = (box: PreviewBox, view: { innerWidth: number; innerHeight: number }) => ({
   ...box,
   x: Math.min(Math.max(box.x, GRASP - box.w), view.innerWidth - GRASP),
   y: Math.min(Math.max(box.y, 0), view.innerHeight - HEADER),

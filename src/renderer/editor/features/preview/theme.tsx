@@ -26,11 +26,11 @@ export function themeOf(
   return null
 }
 
-export const themeCollection = ({ collections, library }: LocalAssets): ThemeCollection | null =>
+const themeCollection = ({ collections, library }: LocalAssets): ThemeCollection | null =>
   themeOf([...collections, ...library.collections])
 
 /** The mode in which a screen shows, or without one its page. */
-export const themeModeOf = (ed: EditorController, theme: ThemeCollection, node: string | null) =>
+const themeModeOf = (ed: EditorController, theme: ThemeCollection, node: string | null) =>
   modesAt(ed, ed.engine.readNode(node ?? '', { fields: [] }) ? node! : ed.store.page).get(theme.id)?.mode
 
 /** Shows the previewed design light or dark, by the modes of its own variables. */

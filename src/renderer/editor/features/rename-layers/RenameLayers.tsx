@@ -35,7 +35,7 @@ export function RenameDialog() {
   return refs && <RenameLayers key={refs.join()} refs={refs} />
 }
 
-export function RenameLayers({ refs }: { refs: readonly string[] }) {
+function RenameLayers({ refs }: { refs: readonly string[] }) {
   const t = useT()
   const ed = useEditor()
   const [match, setMatch] = useState('')

@@ -12,7 +12,7 @@ interface ViewProps {
 
 const FRAME = 'style="border: 1px solid rgba(0, 0, 0, 0.1);" width="800" height="450"'
 
-export function embedCode(link: string, key: string): string {
+function embedCode(link: string, key: string): string {
   const node = /[?&]node-id=([\d-]+)/.exec(link)?.[1] ?? ''
   const address = `${new URL(link).origin}/embed/${key}?node-id=${node}&embed-host=share`
   return `<iframe ${FRAME} src="${address}" allowfullscreen></iframe>`

@@ -8,7 +8,7 @@ import { fonts } from '../../fonts/index.ts'
 const FONT_WAIT_MS = 5000
 
 /** The document as it is now, with the outlines of its texts, which the viewer has no fonts for. */
-export async function previewSnapshot(
+async function previewSnapshot(
   { engine }: Pick<EditorController, 'engine'>,
   pageIds: PreviewOptions['pageIds'],
 ): Promise<Uint8Array> {

@@ -14,7 +14,7 @@ type Legend = (code: string) => string | undefined
 const MODIFIERS = ['ctrl', 'alt', 'shift', 'mod'] as const
 const OTHER_MODIFIERS = ['mod', 'alt', 'shift'] as const
 
-export function keyCaps(code: string, mac = IS_MAC, legend?: Legend): Cap[] {
+function keyCaps(code: string, mac = IS_MAC, legend?: Legend): Cap[] {
   if (mac && (code === 'PageUp' || code === 'PageDown'))
     return [{ text: '', icon: '24.globe' }, { text: code === 'PageUp' ? '↑' : '↓' }]
   const printed = legend?.(code)?.toUpperCase()
@@ -31,7 +31,7 @@ export const modifierCaps = (combo: Omit<KeyCombo, 'code'>, mac = IS_MAC): Cap[]
 const ownCaps = ({ code, shown }: KeyCombo, mac: boolean, legend?: Legend): Cap[] =>
   shown ? [{ text: shown.key }] : keyCaps(code, mac, legend)
 
-export const comboCaps = (combo: KeyCombo, mac = IS_MAC, legend?: Legend): Cap[] => [
+const comboCaps = (combo: KeyCombo, mac = IS_MAC, legend?: Legend): Cap[] => [
   ...modifierCaps(combo.shown ?? combo, mac),
   ...ownCaps(combo, mac, legend),
 ]

@@ -250,7 +250,7 @@ export const SHORTCUT_TABS: readonly ShortcutTab[] = [
 export const usageIds = (row: Row): readonly string[] =>
   row.kind === 'keys' ? row.commands : row.kind === 'fixed' ? [row.id] : []
 
-export const tabUsageIds = (tab: ShortcutTab): string[] => tab.columns.flat().flatMap((row) => usageIds(row))
+const tabUsageIds = (tab: ShortcutTab): string[] => tab.columns.flat().flatMap((row) => usageIds(row))
 
 /** The tab whose last unused shortcut was just used. */
 export function completedTab(

@@ -86,7 +86,7 @@ const viewAt = (x: number, y: number): boolean => {
   return !!box && x >= box.left && x <= box.right && y >= box.top && y <= box.bottom
 }
 
-export function dropPreview(
+function dropPreview(
   { engine }: Pick<EditorController, 'engine'>,
   format: SocialFormat | null,
   x: number,

@@ -20,7 +20,7 @@ function learnt(): Set<string> {
 export const spellChecker = (): EditorBridge['spelling'] | undefined => editorBridge()?.spelling
 
 /** Keeps the marks under misspelt words of the text that is being edited. */
-export class Spelling {
+class Spelling {
   #due: ReturnType<typeof setTimeout> | undefined
   /** The text being edited, or whether marks were wanted when it was last checked. */
   #ref: string | null = null

@@ -48,7 +48,7 @@ const VECTOR_TOOL_WIDTH: Readonly<Record<string, number>> = {
 }
 const MORE_TOOLS: readonly VectorTool[] = ['SHAPE_BUILDER', 'VARIABLE_WIDTH']
 
-export function vectorMoreTools(tool: VectorTool, variableWidth: boolean): MenuEntry[] {
+function vectorMoreTools(tool: VectorTool, variableWidth: boolean): MenuEntry[] {
   return [
     {
       id: 'SHAPE_BUILDER',

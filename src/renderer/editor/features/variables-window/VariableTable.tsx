@@ -17,7 +17,7 @@ import { lineOf } from './table-lines.ts'
 import { enterValue, ValueCell } from './ValueCell.tsx'
 import { useWindow, type WindowModel } from './window-model.ts'
 
-export const ROW_HEIGHT = 32
+const ROW_HEIGHT = 32
 const NAME_WIDTH = 200
 const MODE_WIDTH = 180
 const END_WIDTH = 40

@@ -35,7 +35,7 @@ export function boostInputSize(width: number, height: number, scale = SCALE, cap
 }
 
 /** A tile counts less towards sides where it has a neighbour. */
-export const weight = (x: number, w: number, ramp: number, lo: boolean, hi: boolean): number =>
+const weight = (x: number, w: number, ramp: number, lo: boolean, hi: boolean): number =>
   Math.min(1, lo && x < ramp ? (x + 0.5) / ramp : 1, hi && x >= w - ramp ? (w - x - 0.5) / ramp : 1)
 
 /** Repeats the last columns and rows backwards until the model takes it. */
@@ -55,7 +55,7 @@ function extended(tile: PixelImage): PixelImage {
 }
 
 /** `model` is Swin2SR or the upscaler that ships with the application: both take and give the same. */
-export async function upscaleTile(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage> {
+async function upscaleTile(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage> {
   const whole = extended(tile)
   const [output] = await run(model, [{ data: toChw(whole), dims: [1, 3, whole.height, whole.width] }])
   const [width, height] = [whole.width * SCALE, whole.height * SCALE]

@@ -9,7 +9,7 @@ const ISNET_MEAN = 0.5
 const ISNET_DEVIATION = 1
 
 /** 255 where the picture's subject is. */
-export async function foregroundMatte(image: PixelImage, run: RunModel): Promise<Mask> {
+async function foregroundMatte(image: PixelImage, run: RunModel): Promise<Mask> {
   const size = ISNET_SIZE
   const data = toChw(resize(image, size, size), ISNET_MEAN, ISNET_DEVIATION)
   const outputs = await run('isnet', [{ data, dims: [1, 3, size, size] }])

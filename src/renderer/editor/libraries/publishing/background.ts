@@ -40,7 +40,7 @@ const FINAL = new Set([
   ...['draft_cannot_publish', 'branch_cannot_publish', 'seat_required', 'draft-cannot-publish'],
   ...['branch-cannot-publish', 'conflict', 'too-large', 'forbidden', 'read-only'],
 ])
-export const publishRetryable = (error: unknown): boolean =>
+const publishRetryable = (error: unknown): boolean =>
   !codesOf(error).some((code) => code !== undefined && FINAL.has(code))
 
 /** Publishes while the person goes on working. One publish of a file runs at a time. */

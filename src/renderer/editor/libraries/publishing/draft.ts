@@ -44,7 +44,7 @@ export const unavailable = () => new Error(t("Libraries aren't available here"))
 type Encoded = Omit<DraftItem, 'payload' | 'status' | 'guid'> & { id: string; bytes: Uint8Array }
 
 /** Assets by their keys, then what only they need. Large files are encoded beside what the hands do. */
-export async function encodeInChunks(
+async function encodeInChunks(
   { engine }: Pick<EditorController, 'engine'>,
   keys: readonly string[],
 ): Promise<Encoded[]> {

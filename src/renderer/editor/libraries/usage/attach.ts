@@ -38,7 +38,7 @@ function copiesOf(engine: Engine): Map<string, UsageCopy> {
   return copies
 }
 
-export function engineUsageWorld({ engine }: Pick<File, 'engine'>): UsageWorld {
+function engineUsageWorld({ engine }: Pick<File, 'engine'>): UsageWorld {
   let copies: Map<string, UsageCopy> | null = null
   /** A miss had the copies read again already: what is still missing is none. */
   let reread = false

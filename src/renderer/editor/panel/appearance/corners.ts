@@ -48,7 +48,7 @@ export const commonRadius = (nodes: readonly NodeRecord[]): number | Mixed | nul
       : effective(node, 'cornerRadius'),
   )
 
-export function radiusFields(node: NodeRecord, value: number): Fields {
+function radiusFields(node: NodeRecord, value: number): Fields {
   if (!hasCorners(node)) return { cornerRadius: Math.max(0, value) }
   const radius = Math.abs(value)
   return {

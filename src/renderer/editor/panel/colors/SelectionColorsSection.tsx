@@ -37,7 +37,7 @@ const FEW = 8
 /** So many are shown before somebody asks for all. */
 const MANY = 16
 
-export function selectionColorsLayout(count: number, open: boolean, all: boolean) {
+function selectionColorsLayout(count: number, open: boolean, all: boolean) {
   const collapsible = count > FEW
   const rows = !collapsible ? count : !open ? 0 : all ? count : Math.min(count, MANY)
   return { rows, collapsible, peek: collapsible && !open, seeAll: collapsible && open && rows < count }

@@ -47,9 +47,8 @@ const COLOR_FIELDS = [
 ]
 
 const round = (value: number) => Math.round(value * 1000)
-export const colorKey = (color: Omit<Color, 'a'>, opacity: number): string =>
-  `${rgbToHex(color)} ${round(opacity)}`
-export const gradientKey = ({ type, stops }: Paint): string =>
+const colorKey = (color: Omit<Color, 'a'>, opacity: number): string => `${rgbToHex(color)} ${round(opacity)}`
+const gradientKey = ({ type, stops }: Paint): string =>
   [
     type,
     ...(stops ?? []).map(({ color, position }) => `${colorKey(color, color.a ?? 1)}@${round(position)}`),
@@ -59,7 +58,7 @@ export const gradientKey = ({ type, stops }: Paint): string =>
  * What lies inside each layer, hidden layers and everything in them left out, from the back, and how many were read;
  * null when that is more than `max`.
  */
-export function readInsideGroups(
+function readInsideGroups(
   engine: Engine,
   refs: readonly string[],
   max: number,
@@ -194,7 +193,7 @@ export interface SelectionColors {
 }
 
 /** One layer without anything in it shows its colours as its fills and strokes already. */
-export const showSelectionColors = (visible: number, inside: number): boolean => visible + inside > 1
+const showSelectionColors = (visible: number, inside: number): boolean => visible + inside > 1
 
 export const mayShowLayers = ({ type }: NodeRecord): boolean => !isShape(type) && !isText(type)
 

@@ -38,7 +38,7 @@ export interface PropertyEditorProps {
   onClose: () => void
 }
 
-export const typeOf = (target: PropertyTarget): ComponentPropType =>
+const typeOf = (target: PropertyTarget): ComponentPropType =>
   target.mode === 'create' ? target.type : (target.def.type ?? 'TEXT')
 
 export const PropertyEditor = (props: PropertyEditorProps) =>

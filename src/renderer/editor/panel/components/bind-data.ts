@@ -39,7 +39,7 @@ export function layersTogether(refs: readonly string[]): Pick<BindTarget, 'layer
   return also.length > 0 && refs.some(isInner) ? null : { layer, also }
 }
 
-export function bindData(ed: EditorController, target: BindTarget): BindData | null {
+function bindData(ed: EditorController, target: BindTarget): BindData | null {
   const { layer, also = [], field, type } = target
   const inner = parseDerivedId(layer)
   const source = inner ? (engineInfo(ed, layer)?.source ?? inner.path.at(-1) ?? '') : layer

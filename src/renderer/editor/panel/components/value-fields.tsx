@@ -51,7 +51,7 @@ export const formatPropertyNumber = (value: number | undefined): string =>
   value === undefined ? '' : formatNumber(value, 4)
 
 /** A comma is a decimal point too; null when it is no number. */
-export function parsePropertyNumber(text: string): number | null {
+function parsePropertyNumber(text: string): number | null {
   const value = evaluate(text.replace(',', '.'))
   return Number.isNaN(value) ? null : value
 }

@@ -29,7 +29,7 @@ interface EffectSettingsProps
   onChooseShader?: (button: Element) => void
 }
 
-export function EffectBlend({ value, onChange }: { value: string; onChange: (mode: string) => void }) {
+function EffectBlend({ value, onChange }: { value: string; onChange: (mode: string) => void }) {
   const t = useT()
   const plain = value === 'NORMAL' || value === 'PASS_THROUGH'
   return (

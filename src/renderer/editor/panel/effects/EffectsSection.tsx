@@ -31,7 +31,7 @@ import { shaderEffect, shaderPresetOf, shaderText } from './shader.ts'
 
 const NONE: readonly Effect[] = []
 
-export function writeEffects(
+function writeEffects(
   ed: EditorController,
   refs: readonly string[],
   effects: readonly Effect[],
@@ -42,7 +42,7 @@ export function writeEffects(
 }
 
 /** Keeps the canvas handles of a progressive blur as long as its settings are open. */
-export function useBlurHandles(
+function useBlurHandles(
   ed: EditorController,
   layer: string | null,
   index: number | null,

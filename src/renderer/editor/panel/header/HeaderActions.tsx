@@ -159,7 +159,7 @@ const GROUPS: readonly (readonly string[])[] = [
 ]
 
 /** What applies to the selection and isn't in the row yet. */
-export function moreActionsMenu(
+function moreActionsMenu(
   ed: EditorController,
   nodes: readonly NodeRecord[],
   omit: readonly string[],

@@ -11,7 +11,7 @@ import { type FrameKind, frameKindOf } from './kinds.ts'
 const KINDS: readonly FrameKind[] = ['Section', 'Frame', 'Group']
 
 /** Sections stand on a page or in another section. */
-export const canBecomeSection = (ed: EditorController, nodes: readonly NodeRecord[]): boolean =>
+const canBecomeSection = (ed: EditorController, nodes: readonly NodeRecord[]): boolean =>
   nodes.length > 0 &&
   nodes.every((node) => {
     const kind = frameKindOf(node)
@@ -25,7 +25,7 @@ export const offeredKinds = (ed: EditorController, nodes: readonly NodeRecord[])
     : []
 
 /** Makes frames groups, sections and back; true when something was converted. */
-export function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to: FrameKind): boolean {
+function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to: FrameKind): boolean {
   const others = nodes.filter((node) => frameKindOf(node) !== to)
   const [first] = others
   if (!first) return false

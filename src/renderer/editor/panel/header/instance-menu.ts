@@ -18,12 +18,12 @@ function givenName(ed: EditorController, instance: NodeRecord): string | null {
   return main && ((setOf(ed, main) ?? main).name ?? '')
 }
 
-export function renamedInstance(ed: EditorController, instance: NodeRecord): boolean {
+function renamedInstance(ed: EditorController, instance: NodeRecord): boolean {
   const given = givenName(ed, instance)
   return given !== null && (instance.name ?? '') !== given
 }
 
-export function resetName(ed: EditorController, instance: NodeRecord): void {
+function resetName(ed: EditorController, instance: NodeRecord): void {
   const change = instanceChanges(ed, instance.guid).find(({ fields }) => fields.includes('name'))
   if (change) return void resetChanges(ed, instance.guid, change.kind)
   const name = givenName(ed, instance)

@@ -117,7 +117,7 @@ const LABELS: Record<string, string> = {
   SLICE: 'Slice',
 }
 
-export function nodeTypeLabel(node: NodeRecord): string {
+function nodeTypeLabel(node: NodeRecord): string {
   if (node.type === 'BOOLEAN_OPERATION') return BOOLEAN_LABEL[node.booleanOperation ?? 'UNION'] ?? 'Boolean'
   return LABELS[node.type] ?? frameKindOf(node) ?? 'Layer'
 }

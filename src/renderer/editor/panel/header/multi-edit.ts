@@ -36,7 +36,7 @@ const named = (ed: EditorController, parent: string, name: string | undefined): 
   ed.engine.readNodes(childIds(ed, parent), { fields: ['name'] }).filter((child) => child.name === name)
 
 /** The same layer in every variant: found by its names on the way down, likes told apart by their order. */
-export function matchingInVariants(ed: EditorController, layer: string): string[] | null {
+function matchingInVariants(ed: EditorController, layer: string): string[] | null {
   const path: { name: string | undefined; at: number }[] = []
   let node = readC(ed, layer)
   for (let level = 0; node && level < HIGHEST; level++) {

@@ -27,14 +27,14 @@ type Packed = Exclude<Alignment['primary'], 'SPACE_BETWEEN'>
 const PACKED: readonly string[] = ['MIN', 'CENTER', 'MAX'] satisfies Packed[]
 
 const justifyOf = (node: NodeRecord): Justify => node.stackPrimaryAlignItems ?? 'MIN'
-export const hasAutoGap = (node: NodeRecord): boolean => !PACKED.includes(justifyOf(node))
+const hasAutoGap = (node: NodeRecord): boolean => !PACKED.includes(justifyOf(node))
 const counterOf = (node: NodeRecord): Alignment['counter'] => {
   const counter = node.stackCounterAlignItems ?? 'MIN'
   return counter === 'BASELINE' ? 'MIN' : counter
 }
 
 /** Frames that spread their children keep how; others take the usual way. */
-export const autoMode = (node: NodeRecord): Justify => (hasAutoGap(node) ? justifyOf(node) : 'SPACE_BETWEEN')
+const autoMode = (node: NodeRecord): Justify => (hasAutoGap(node) ? justifyOf(node) : 'SPACE_BETWEEN')
 
 const STEP = 'Alignment'
 

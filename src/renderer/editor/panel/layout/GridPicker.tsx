@@ -125,7 +125,7 @@ export function GridPicker({ anchor, grids, onClose }: Props) {
   )
 }
 
-export function CountFields({ refs, grids }: { refs: readonly string[]; grids: readonly NodeRecord[] }) {
+function CountFields({ refs, grids }: { refs: readonly string[]; grids: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const rows = mixed(grids.map(rowCountLabel)) ?? ''

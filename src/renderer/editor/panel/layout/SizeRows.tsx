@@ -46,7 +46,7 @@ const WORD = { x: 'width', y: 'height' } as const
 const icon = (axis: Axis, kind: 'fixed' | 'hug' | 'fill' | 'min' | 'max') =>
   `24.al.${WORD[axis]}-${kind}` as IconName
 
-export const commonSize = (nodes: readonly NodeRecord[], axis: Axis): number | Mixed | null =>
+const commonSize = (nodes: readonly NodeRecord[], axis: Axis): number | Mixed | null =>
   commonNumber(nodes, (node) => roundPanel(node.size?.[axis] ?? 0))
 const commonSizing = ({ nodes, parents }: RowProps, axis: Axis): Sizing | Mixed | null =>
   common(nodes, (node, at) => sizingOf(node, parents[at], axis))

@@ -22,7 +22,7 @@ import { paddingOf } from './padding.ts'
 
 /** Columns and rows of grids: counts, spans and sizes. */
 
-export const SPAN = { columns: 'gridColumnSpan', rows: 'gridRowSpan' } as const
+const SPAN = { columns: 'gridColumnSpan', rows: 'gridRowSpan' } as const
 export const spanOf = (child: NodeRecord, axis: GridAxis): number => Math.max(1, child[SPAN[axis]] ?? 1)
 
 export interface GridCounts {

@@ -159,7 +159,7 @@ function scaleTo(ed: EditorController, leaves: readonly NodeRecord[], world: Mat
  * Scales the layers of a group along its own axes, inside the caller's edit. The scale goes into their sizes, so
  * strokes and corners stay as they are; lines go from end to end, other layers turned against the group only move.
  */
-export function scaleGroupTo(ed: EditorController, group: NodeRecord, size: Size): void {
+function scaleGroupTo(ed: EditorController, group: NodeRecord, size: Size): void {
   const now = group.size ?? { x: 0, y: 0 }
   if (!(now.x > 0 && now.y > 0)) return
   const world = worldTransform(ed, group)

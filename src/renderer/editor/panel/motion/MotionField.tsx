@@ -21,7 +21,7 @@ const States = createContext<MotionStates | null>(null)
 /** Null outside the motion mode. */
 export const useMotionStates = (): MotionStates | null => useContext(States)
 
-export function useMotionFieldStates(nodes: readonly NodeRecord[]): MotionStates {
+function useMotionFieldStates(nodes: readonly NodeRecord[]): MotionStates {
   const ed = useEditor()
   const { timeUs, autoKeyframe: auto } = useUi((ui) => ui.motion ?? MOTION_UI_DEFAULT)
   const version = useTopics(ed.store, 'selection', 'structure', 'undo')

@@ -40,7 +40,7 @@ interface AdjustmentProps {
   onCancel?: () => void
 }
 
-export function AdjustmentSlider({ label, value, onChange, onCancel }: AdjustmentProps) {
+function AdjustmentSlider({ label, value, onChange, onCancel }: AdjustmentProps) {
   const t = useT()
   return (
     <div

@@ -31,12 +31,7 @@ export function useNodePreview(ed: EditorController, guid: string | null): strin
  * The page's own layer under a point of the canvas. Not one that is being edited, nor one around it: a layer would
  * paint itself.
  */
-export function topLevelAt(
-  ed: EditorController,
-  x: number,
-  y: number,
-  not: readonly string[],
-): string | null {
+function topLevelAt(ed: EditorController, x: number, y: number, not: readonly string[]): string | null {
   const refused = new Set(not.map((ref) => topLevelOf(ed, ref)?.guid))
   for (const hit of ed.engine.hitTest(x, y)) {
     const top = topLevelOf(ed, hit)?.guid

@@ -80,7 +80,7 @@ export const FlipButtons = memo(() => {
   )
 })
 
-export function GroupButton({ command, icon, disabled, run }: GroupButtonProps) {
+function GroupButton({ command, icon, disabled, run }: GroupButtonProps) {
   const t = useT()
   const ed = useEditor()
   return (

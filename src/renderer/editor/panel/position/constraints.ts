@@ -74,7 +74,7 @@ export interface Holder {
 }
 
 /** `chain`: the layer's ancestors, from its parent upwards. */
-export function hasConstraints(chain: readonly Holder[], absolute: boolean): boolean {
+function hasConstraints(chain: readonly Holder[], absolute: boolean): boolean {
   const [parent] = chain
   if (!parent || !isLayer(parent.type)) return false
   if (!parent.group && isFlow(parent.stackMode) && !absolute) return false

@@ -7,9 +7,9 @@ import { FormRow } from '../Form.tsx'
 import { perLayer } from '../handlers.ts'
 import { mixedNumber, refsOf } from '../mixed.ts'
 
-export const useDrawMode = (): boolean => useUi((ui) => ui.mode === 'draw')
+const useDrawMode = (): boolean => useUi((ui) => ui.mode === 'draw')
 
-export const FieldWithSlider = ({ field, slider }: { field: ReactNode; slider: SliderSpec | null }) =>
+const FieldWithSlider = ({ field, slider }: { field: ReactNode; slider: SliderSpec | null }) =>
   slider ? (
     <span className="field-slider">
       {field}

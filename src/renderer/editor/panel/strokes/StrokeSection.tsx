@@ -209,7 +209,7 @@ function SidesButton({ nodes, side }: Props & { side: StrokeSide | Mixed | null 
   )
 }
 
-export function StrokeSettingsButton({ nodes }: Props) {
+function StrokeSettingsButton({ nodes }: Props) {
   const t = useT()
   const [anchor, setAnchor] = useState<Element | null>(null)
   return (
@@ -232,7 +232,7 @@ export function StrokeSettingsButton({ nodes }: Props) {
 const PLAIN_ENDS = new Set(['NONE', 'ROUND', 'SQUARE'])
 const capIcon = (value: string): IconName => `24.cap.${value.toLowerCase()}` as IconName
 
-export function EndPointsRow({ nodes }: Props) {
+function EndPointsRow({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const caps = nodes.every(isOpenPath) ? nodes.map((node) => ed.engine.endCaps(node.guid)) : []
@@ -270,7 +270,7 @@ export function EndPointsRow({ nodes }: Props) {
   )
 }
 
-export function EndPointPreview({ value, side }: { value: string | Mixed | null; side: 'start' | 'end' }) {
+function EndPointPreview({ value, side }: { value: string | Mixed | null; side: 'start' | 'end' }) {
   const t = useT()
   const point = END_POINTS.find((each) => each.value === value) ?? END_POINTS[0]
   return (

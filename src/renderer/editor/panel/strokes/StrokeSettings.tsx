@@ -107,7 +107,7 @@ const DYNAMIC_FIELDS = [
 ] as const satisfies readonly { id: keyof DynamicStroke; label: string; step: number }[]
 const DYNAMIC_SLIDER_MAX: Readonly<DynamicStroke> = { frequency: 20, wiggle: 50, smoothen: 1 }
 
-export function DynamicRows({ nodes }: Props) {
+function DynamicRows({ nodes }: Props) {
   const ed = useEditor()
   return DYNAMIC_FIELDS.map(({ id, ...field }) => (
     <SettingRow
@@ -235,7 +235,7 @@ const ProfileImage = ({ points }: { points: readonly WidthPoint[] }) => (
   </svg>
 )
 
-export function WidthProfileRow({ nodes }: Props) {
+function WidthProfileRow({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)

@@ -113,15 +113,7 @@ export function Details({ nodes, summary, info }: TypeTabProps) {
 
 const ONE_LINE = 20
 
-export function FeatureLabel({
-  label,
-  applicable,
-  why,
-}: {
-  label: string
-  applicable: boolean
-  why?: boolean
-}) {
+function FeatureLabel({ label, applicable, why }: { label: string; applicable: boolean; why?: boolean }) {
   const t = useT()
   const text = useRef<HTMLSpanElement>(null)
   const [wrapped, setWrapped] = useState(false)

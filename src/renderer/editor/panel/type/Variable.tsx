@@ -54,7 +54,7 @@ function restingValue(axis: Axis, info: FontInfo | null, size: number, style: st
   return axis.tag === 'wght' && style ? styleWeight(style).weight : axis.default
 }
 
-export function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
+function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
   const t = useT()
   const ed = useEditor()
   const onCancel = () => cancelScrub(ed)

@@ -110,7 +110,7 @@ export function listedFamily({ family, styles, source }: FontFamilyEntry): boole
 const POPULAR = 100
 
 /** The families most people choose, and those that come with the application. */
-export function popularFamilies(list: readonly FontFamilyEntry[]): ReadonlySet<string> {
+function popularFamilies(list: readonly FontFamilyEntry[]): ReadonlySet<string> {
   const ranked = list
     .filter(({ popularity }) => popularity !== undefined)
     .sort((a, b) => (a.popularity ?? 0) - (b.popularity ?? 0))
@@ -119,11 +119,11 @@ export function popularFamilies(list: readonly FontFamilyEntry[]): ReadonlySet<s
   return new Set([...own, ...ranked].map(({ family }) => family.toLowerCase()))
 }
 
-export const fold = (text: string): string =>
+const fold = (text: string): string =>
   searchKey(text)
     .replace(/[^\p{L}\p{N}.]+/gu, ' ')
     .trim()
-export const searchTokens = (query: string): string[] => fold(query).split(' ').filter(Boolean)
+const searchTokens = (query: string): string[] => fold(query).split(' ').filter(Boolean)
 
 export function filterFamilies(
   list: readonly FontFamilyEntry[],

@@ -30,7 +30,7 @@ export const numberedFeatures = (tags: readonly string[]): string[] =>
   [...new Set(tags)].filter((tag) => /^(ss|cv)\d\d$/.test(tag)).sort()
 
 /** As documents name a feature. */
-export const featureName = (tag: string): string => tag.toUpperCase()
+const featureName = (tag: string): string => tag.toUpperCase()
 
 export interface FeatureLists {
   toggledOnOTFeatures: string[] | null

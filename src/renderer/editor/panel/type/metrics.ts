@@ -55,7 +55,7 @@ export function parseMetric(
 }
 
 /** New texts bear no version; a stored 0 says that somebody went back to the old method. */
-export const LATEST_TEXT_LAYOUT_VERSION = 1
+const LATEST_TEXT_LAYOUT_VERSION = 1
 
 const VERSIONS = ['textUserLayoutVersion', 'textExplicitLayoutVersion', 'textBidiVersion'] as const
 

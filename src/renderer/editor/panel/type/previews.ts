@@ -28,7 +28,7 @@ const keyOf = ({ source, family }: FontFamilyEntry) => `${source}\n${family}`
 export const quoted = (name: string): string =>
   `"${name.replace(/["\\\p{Cc}]/gu, (sign) => `\\${sign.codePointAt(0)?.toString(16)} `)}"`
 
-export async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
+async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
   // its name would be a row of pictures
   if (family.faces[0]?.symbols) return FAILED
   if (family.source === 'local' && (await isInstalled(family))) return { css: quoted(family.family) }

@@ -31,7 +31,7 @@ interface PickerProps extends Props {
 }
 
 /** True, false, or a variable that says so. */
-export function VisibilityPicker({ nodes, anchor, current, onClose }: PickerProps) {
+function VisibilityPicker({ nodes, anchor, current, onClose }: PickerProps) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)

@@ -28,7 +28,7 @@ export interface VariableName {
   missing: boolean
 }
 
-export function useVariableName(id: string | null): VariableName {
+function useVariableName(id: string | null): VariableName {
   const t = useT()
   const { engine } = useEditor()
   const variable = useAssets().lookup.variable(id ?? '') ?? null

@@ -41,7 +41,7 @@ const MIRRORING_OPTIONS = [
 ] as const satisfies readonly { value: Mirroring; label: string; icon: IconName }[]
 
 /** The box corner and the common corner radius of the selected points, null for none. */
-export function pointsSummary(
+function pointsSummary(
   points: readonly VectorPoint[],
 ): { x: number; y: number; radius: number | Mixed | null } | null {
   if (points.length === 0) return null

@@ -15,7 +15,7 @@ export interface PluginContext {
 }
 
 /** A refusal, whose text the plugin's own call fails with. */
-export class ApiError extends Error {}
+class ApiError extends Error {}
 
 export function refuse(message: string): never {
   throw new ApiError(message)

@@ -9,7 +9,7 @@ import { isObject, num, type PluginContext, refuse } from './context.ts'
 import { isPage, mustNode } from './nodes.ts'
 
 /** The size that a picture's first bytes tell; null for what is none that plugins may use. */
-export function imageSize(bytes: Uint8Array): { width: number; height: number } | null {
+function imageSize(bytes: Uint8Array): { width: number; height: number } | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const begins = (...head: number[]) => head.every((byte, i) => bytes[i] === byte)
   if (begins(0x89, 0x50) && bytes.length >= 24)

@@ -53,7 +53,7 @@ function setDuration(it: PluginContext, id: string, timeline: unknown, seconds: 
 
 // ---------------------------------------------------------------- the file's own styles
 
-export const own = (it: PluginContext) => customStyles(it.ed)
+const own = (it: PluginContext) => customStyles(it.ed)
 
 const styleOf = (it: PluginContext, id: string): CustomAnimationStyle =>
   own(it).find((style) => style.id === id) ?? refuse(`The custom animation style ${id} does not exist`)

@@ -11,7 +11,7 @@ import type { ImportedImage } from '../../images/import.ts'
 import { imagePaint } from '../../images/paints.ts'
 import { mustRun } from './run.ts'
 
-export const LOGO_PAGE = 'Logos'
+const LOGO_PAGE = 'Logos'
 export const LOGO_SET = 'Logo'
 /** The set's variant property; its values are brands' names. */
 export const BRAND_PROPERTY = 'Brand'
@@ -52,7 +52,7 @@ function logoSize(image: ImportedImage | null | undefined): { x: number; y: numb
   return { x: Math.max(1, Math.round(image.width * scale)), y: Math.max(1, Math.round(image.height * scale)) }
 }
 
-export function ensurePage(ed: EditorController, name: string): string {
+function ensurePage(ed: EditorController, name: string): string {
   const found = ed.engine.pages().find((page) => page.name === name)
   return found?.guid ?? mustRun(ed, 'CREATE_PAGE', { name })[0]!
 }

@@ -41,7 +41,7 @@ function ensureTextStyle(ed: EditorController, name: string): string {
  * Within an open step. What is there already is found again and only gets its values. Brands of other computers stay as
  * they are, but for those whose modes are `gone`.
  */
-export function writeBrandLibrary(
+function writeBrandLibrary(
   ed: EditorController,
   given: readonly Brand[],
   logos: Logos,

@@ -31,8 +31,7 @@ const FIELDS = [
   ...['stackPositioning', 'stackMode'],
 ]
 
-export const boxIn = (matrix: Matrix, width: number, height: number): Box =>
-  boundsOf(matrix, 0, 0, width, height)
+const boxIn = (matrix: Matrix, width: number, height: number): Box => boundsOf(matrix, 0, 0, width, height)
 
 /** From the back; what is hidden, and what lies in it, is left out. */
 export function layersOf({ engine }: Reading, post: string): PostLayer[] {

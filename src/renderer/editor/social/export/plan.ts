@@ -114,7 +114,7 @@ const outsideItems = (count: number, format: SocialFormat | null) =>
   format?.items && (count < format.items.min || count > format.items.max) ? format.items : null
 
 /** Null for what is no post. */
-export function planPostExport(
+function planPostExport(
   ed: EditorController,
   id: string,
   presetId: string = AUTO_PRESET,
@@ -274,7 +274,7 @@ type PresetOf = (post: string) => string
 type OverOf = (post: string) => Overrides | undefined
 
 /** One file a slide, in a folder of their own unless there is only one. Null for what is no slide of a carousel. */
-export function planCarousel(
+function planCarousel(
   ed: EditorController,
   id: string,
   presetOf: PresetOf,

@@ -37,7 +37,7 @@ export interface PostRenderers {
     signal?: AbortSignal,
   ): Promise<ExportFile & { notes?: readonly string[] }>
 }
-export const EDITOR_RENDERERS: PostRenderers = {
+const EDITOR_RENDERERS: PostRenderers = {
   still: renderExport,
   animated: (ed, job, onFrame, signal) =>
     renderAnimated(ed, job, { onFrame, ...(signal && { signal }) }) as ReturnType<PostRenderers['animated']>,
@@ -145,7 +145,7 @@ export interface ExportOptions {
   signal?: AbortSignal
 }
 
-export async function renderPlans(
+async function renderPlans(
   ed: EditorController,
   plans: readonly PostExportPlan[],
   { zip, zipName: given, renderers = EDITOR_RENDERERS, onProgress = () => {}, signal }: ExportOptions = {},

@@ -47,7 +47,7 @@ export function localTemplates(ed: EditorController): TemplateEntry[] {
     })
 }
 
-export const libraryTemplates = (
+const libraryTemplates = (
   { enabled, manifests, names }: Pick<LibraryState, 'enabled' | 'manifests' | 'names'>,
   copies: readonly LibraryCopy[] = [],
 ): TemplateEntry[] =>

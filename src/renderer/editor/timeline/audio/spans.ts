@@ -14,7 +14,7 @@ export interface Span {
   durationUs: number
 }
 
-export function clipGain(clip: AudioClip, { audioTracks }: Pick<Sounds, 'audioTracks'>): number {
+function clipGain(clip: AudioClip, { audioTracks }: Pick<Sounds, 'audioTracks'>): number {
   const row = audioTracks.find(({ id }) => id === clip.trackId)
   return clip.mute || row?.mute ? 0 : clip.volume * (row?.gain ?? 1)
 }

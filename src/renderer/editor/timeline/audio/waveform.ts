@@ -1,5 +1,5 @@
 /** Windows a second: each holds the loudest sample of its stretch. */
-export const PEAKS_PER_SECOND = 100
+const PEAKS_PER_SECOND = 100
 const MAX_COLUMNS = 4000
 
 export function peaksOf(channels: readonly Float32Array[], sampleRate: number): Float32Array {

@@ -14,7 +14,7 @@ interface DestinationDialogProps {
 }
 
 /** The rows that a search leaves: places only, and all at the top. */
-export function foundSections(sections: readonly DestinationSection[], text: string): DestinationSection[] {
+function foundSections(sections: readonly DestinationSection[], text: string): DestinationSection[] {
   const needle = searchKey(text.trim())
   if (!needle) return [...sections]
   return sections

@@ -7,7 +7,7 @@ import { TeamIcon } from '../TeamIcon.tsx'
 import { Ask } from './ask.tsx'
 
 /** The centred square of an image as a small PNG. Fails for what the page can't read. */
-export async function cropIcon(file: File): Promise<Uint8Array> {
+async function cropIcon(file: File): Promise<Uint8Array> {
   const image = await createImageBitmap(file)
   try {
     const side = Math.min(image.width, image.height)

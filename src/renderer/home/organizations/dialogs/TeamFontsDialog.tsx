@@ -156,7 +156,7 @@ interface UploadFontsProps {
   onClose: () => void
 }
 
-export function UploadFontsDialog({ picked, busy, onUpload, onClose }: UploadFontsProps) {
+function UploadFontsDialog({ picked, busy, onUpload, onClose }: UploadFontsProps) {
   const t = useT()
   const { candidates, conflicts, failed } = picked
   const [hasRights, setRights] = useState(false)

@@ -10,7 +10,7 @@ import { changeReach, reachCalls } from './box.ts'
 const same = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
 /** "owner/name" out of what was typed or pasted. */
-export const repoIn = (text: string): string =>
+const repoIn = (text: string): string =>
   text
     .trim()
     .replace(/^https?:\/\/github\.com\//i, '')

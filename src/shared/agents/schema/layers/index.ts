@@ -54,7 +54,7 @@ export const PROP_NAMES: readonly string[] = Object.keys(LAYER_PROPERTIES)
 export const isRaw = (name: string): boolean => Object.hasOwn(RAW, name)
 
 /** What a layer's description holds besides its properties. */
-export const STRUCTURAL: ReadonlySet<string> = new Set(['type', 'children', 'nodeId'])
+const STRUCTURAL: ReadonlySet<string> = new Set(['type', 'children', 'nodeId'])
 
 export function fieldsOf(
   spec: Readonly<Record<string, unknown>>,
@@ -161,7 +161,7 @@ export interface NotTaken {
 
 const SIDES = { width: ['x', 'Horizontal'], height: ['y', 'Vertical'] } as const
 
-export function whyNot(name: string, node: Layer, parent: Layer | null): string {
+function whyNot(name: string, node: Layer, parent: Layer | null): string {
   if ((name === 'x' || name === 'y') && isFlow(parent?.stackMode) && node.stackPositioning !== 'ABSOLUTE')
     return 'its auto layout parent places it (set layoutPositioning ABSOLUTE to place it yourself)'
   if (name === 'width' || name === 'height') {

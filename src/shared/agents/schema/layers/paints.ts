@@ -31,7 +31,7 @@ const MORE: Readonly<Record<string, Paint>> = {
 const isGradient = (type: string | undefined) => type?.startsWith('GRADIENT_') === true
 
 /** What a new paint of a type has. A gradient's own box runs from left to right, so a linear one takes no turn. */
-export function paintDefaults(type: string): Paint {
+function paintDefaults(type: string): Paint {
   const common = { type, opacity: 1, visible: true, blendMode: 'NORMAL' } as Paint
   if (isGradient(type)) return { ...common, transform: IDENTITY }
   return { ...common, ...(Object.hasOwn(MORE, type) ? MORE[type] : { color: OPAQUE_BLACK }) }

@@ -6,8 +6,8 @@ import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 
 /** What image models are told: how the products look, what stands on their labels, and the scene. */
 
-export const PACKSHOTS_PER_PRODUCT = 2
-export const LABELS_PER_PRODUCT = 2
+const PACKSHOTS_PER_PRODUCT = 2
+const LABELS_PER_PRODUCT = 2
 
 /** A picture of the brands' library, with what it shows. */
 export interface Reference {

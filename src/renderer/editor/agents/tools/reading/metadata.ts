@@ -15,7 +15,7 @@ const FIELDS = [
 const ESCAPED: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
 
 /** A name is somebody's text: none may end its element, or look like a line of the outline. */
-export const escapeXml = (text: string): string =>
+const escapeXml = (text: string): string =>
   text
     .replace(/[&<>"]/g, (letter) => ESCAPED[letter]!)
     .replace(/[\p{Cc}\p{Cf}\u2028\u2029]/gu, (letter) => `&#${letter.codePointAt(0)};`)

@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../../../engine/index.ts'
 import type { ToolEnv } from '../../calls/env.ts'
 
 /** The most layers that one answer describes. */
-export const MAX_NODES = 500
+const MAX_NODES = 500
 
 export interface LayerTree {
   node: NodeRecord

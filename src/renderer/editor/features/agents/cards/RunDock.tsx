@@ -157,7 +157,7 @@ interface DockRowProps {
 const STATE_ICON = { done: '16.check', failed: '16.warning', stopped: '16.close' } as const
 
 /** One of the manager's tasks. The whole line leads to its card. */
-export function DockRow({ r, agent, now, onStop, onReveal }: DockRowProps) {
+function DockRow({ r, agent, now, onStop, onReveal }: DockRowProps) {
   const t = useT()
   const { state, startedAt, endedAt } = r
   const time = state === 'queued' ? '' : spanLabel(startedAt, state === 'running' ? now : (endedAt ?? now))

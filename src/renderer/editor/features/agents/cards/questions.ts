@@ -66,10 +66,10 @@ export function whoAsks(
 const HIDDEN = /[\p{Cc}\p{Cf}\u2028\u2029]/gu
 
 /** An agent's text, and so perhaps one of somebody's design, on one line that reads as it is written. */
-export const plainLine = (text: string): string => text.replace(HIDDEN, ' ').replace(/\s+/g, ' ').trim()
+const plainLine = (text: string): string => text.replace(HIDDEN, ' ').replace(/\s+/g, ' ').trim()
 
 /** The same over several lines, with every hidden sign shown. */
-export const plainText = (text: string): string =>
+const plainText = (text: string): string =>
   text.replace(HIDDEN, (sign) =>
     sign === '\n' || sign === '\t' ? sign : `\\u${sign.codePointAt(0)!.toString(16).padStart(4, '0')}`,
   )

@@ -106,7 +106,7 @@ export function AttachmentChip({ file, onRemove }: { file: ChatAttachment; onRem
 }
 
 /** An attached picture, large. A press anywhere closes it. */
-export function AttachmentLightbox({ file, onClose }: { file: ChatAttachment; onClose: () => void }) {
+function AttachmentLightbox({ file, onClose }: { file: ChatAttachment; onClose: () => void }) {
   const t = useT()
   const agents = useAgents()
   const [preview, setPreview] = useState<string | null>(null)

@@ -13,7 +13,7 @@ import { effortMenu, MANAGER_VALUE, modelMenu, modelValue, splitModelValue } fro
 const SHORT = 12
 
 /** A long name gives way at its middle: its end tells versions apart. */
-export function MiddleText({ text }: { text: string }) {
+function MiddleText({ text }: { text: string }) {
   const tail = text.length > SHORT ? 6 : 0
   return (
     <span className="agent-middle" aria-label={text}>
@@ -92,7 +92,7 @@ export function ModelPicker({
   )
 }
 
-export function EffortPicker({ provider, variant = 'ghost', width = 'hug', className }: PickerProps) {
+function EffortPicker({ provider, variant = 'ghost', width = 'hug', className }: PickerProps) {
   const t = useT()
   const agents = agentsOf(useEditor())
   const { option, effort } = provider ? agents.current(provider) : {}

@@ -9,7 +9,7 @@ import {
 /** One menu of all agents' models. */
 
 /** Stands between an agent's id and a model; neither holds it. */
-export const MODEL_SEP = '\n'
+const MODEL_SEP = '\n'
 export const MANAGER_VALUE = '\nmanager'
 
 export type ModelEntry = '-' | { value: string; label: string }

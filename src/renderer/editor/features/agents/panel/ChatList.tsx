@@ -125,7 +125,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
 }
 
 /** A text with what was searched for marked in it. */
-export function Highlighted({ text, query }: { text: string; query: string }) {
+function Highlighted({ text, query }: { text: string; query: string }) {
   const pieces = splitMatches(text, query)
   if (pieces.length < 2) return text
   return pieces.map((piece, i) => (i % 2 === 0 ? piece : <mark key={i}>{piece}</mark>))

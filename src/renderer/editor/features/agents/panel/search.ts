@@ -15,7 +15,7 @@ export const NO_FILTER: ChatFilter = { query: '', agent: null, sort: 'newest' }
  * As it is compared: "İ", "I", "ı" and "i" are one letter, and every sign keeps its place, so that what is found can be
  * marked in the text as it was written.
  */
-export function folded(text: string): string {
+function folded(text: string): string {
   const lower = text.toLowerCase()
   const kept = lower.length === text.length ? lower : Array.from(text, foldedSign).join('')
   return kept.replaceAll('ı', 'i')

@@ -67,7 +67,7 @@ function useNewcomers() {
 
 const ACTION: Readonly<Record<string, string>> = { 'Not installed': 'Install', 'Sign in needed': 'Sign in' }
 
-export function ProviderRow({ p }: { p: ProviderInfo }) {
+function ProviderRow({ p }: { p: ProviderInfo }) {
   const t = useT()
   const agents = useAgents()
   const status = stateText(p)

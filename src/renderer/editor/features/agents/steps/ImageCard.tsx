@@ -10,7 +10,7 @@ const REVEAL_WAIT_MS = 4000
 const REVEAL_MS = 700
 
 /** How wide a picture stands for its height. */
-export const cardAspect = (aspect: number): number => Math.min(4, Math.max(0.25, aspect || 1))
+const cardAspect = (aspect: number): number => Math.min(4, Math.max(0.25, aspect || 1))
 
 /** A picture in an answer: being made, arriving, there. */
 export function ImageCard({ image }: { image: Picture }) {

@@ -10,7 +10,7 @@ import { ToolRow } from './ToolRow.tsx'
 import './steps.css'
 
 /** How long a label stands at least while one step follows the other, in ms. */
-export const HOLD_MS = 700
+const HOLD_MS = 700
 
 interface StepGroupProps {
   segment: StepsSegment
@@ -80,7 +80,7 @@ export const StepGroup = memo(function StepGroup({ segment, since, who }: StepGr
 }, isSame)
 
 /** While `hold` is on, each label is readable before the next one comes; those in between are left out. */
-export function HeldLabel({ label, hold }: { label: string; hold: boolean }) {
+function HeldLabel({ label, hold }: { label: string; hold: boolean }) {
   const [shown, setShown] = useState(label)
   const changed = useRef(performance.now())
   useEffect(() => {
@@ -102,7 +102,7 @@ export function HeldLabel({ label, hold }: { label: string; hold: boolean }) {
 }
 
 /** Ticks only while it is seen. */
-export function Elapsed({ since }: { since: number }) {
+function Elapsed({ since }: { since: number }) {
   const text = elapsedLabel(since, useSeconds(true))
   return text && <time className="agent-elapsed">{text}</time>
 }

@@ -47,8 +47,8 @@ export interface RunProgress {
   endedAt?: number
 }
 
-export const AGENT_PHASES = ['Read', 'Work', 'Ask', 'Check', 'Done'] as const
-export const MANAGER_PHASES = ['Plan', 'Work', 'Ask', 'Check', 'Done'] as const
+const AGENT_PHASES = ['Read', 'Work', 'Ask', 'Check', 'Done'] as const
+const MANAGER_PHASES = ['Plan', 'Work', 'Ask', 'Check', 'Done'] as const
 const WORKING = 1
 const WAITING = 2
 const ANSWERING = 3

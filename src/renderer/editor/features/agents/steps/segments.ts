@@ -65,7 +65,7 @@ function activeOf(segments: readonly Segment[]): StepsSegment | undefined {
 }
 
 /** What a running answer is doing. */
-export function activityOf({ parts, state }: Pick<AnswerMessage, 'parts' | 'state'>): string | undefined {
+function activityOf({ parts, state }: Pick<AnswerMessage, 'parts' | 'state'>): string | undefined {
   if (state !== 'running') return undefined
   const running = parts.findLast((part): part is ToolPart => isTool(part) && part.state === 'running')
   if (running) return toolActiveLabel(running.name)

@@ -44,7 +44,7 @@ const BUTTON_WORDS = new RegExp(
 const LONGEST_LABEL = 24
 const HIGHEST_BUTTON = 64
 
-export function likelyButton({ name, type, height, text, children }: LayerInfo): boolean {
+function likelyButton({ name, type, height, text, children }: LayerInfo): boolean {
   if (BUTTON_WORDS.test(name)) return true
   if (type === 'TEXT') return (text ?? '').length <= LONGEST_LABEL && BUTTON_WORDS.test(text ?? '')
   const isBox = type === 'FRAME' || type === 'INSTANCE' || type === 'GROUP'
@@ -60,7 +60,7 @@ const leadsSomewhere = ({ event, actions = [] }: EnginePrototypeInteraction): bo
   )
 
 /** A click on the layer does something already. */
-export const hasClick = ({ engine }: Pick<EditorController, 'engine'>, id: string): boolean =>
+const hasClick = ({ engine }: Pick<EditorController, 'engine'>, id: string): boolean =>
   liveInteractions(engine.readNode(id, { fields: ['prototypeInteractions'] })?.prototypeInteractions).some(
     leadsSomewhere,
   )
@@ -68,7 +68,7 @@ export const hasClick = ({ engine }: Pick<EditorController, 'engine'>, id: strin
 const isAction = (value: unknown): value is InteractionAction => INTERACTION_ACTIONS.includes(value as never)
 
 /** `frameOf`: the screen that a layer lies in. */
-export function readInteractions(
+function readInteractions(
   json: unknown,
   sources: ReadonlySet<string>,
   frames: ReadonlySet<string>,

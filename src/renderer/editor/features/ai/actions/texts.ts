@@ -39,7 +39,7 @@ const textsIn = (layers: readonly LayerInfo[]): LayerInfo[] =>
 const fontKey = ({ family, style }: { family: string; style: string }) => `${family}\n${style}`.toLowerCase()
 
 /** The selected texts. `range`: of a text that is being edited only the selected words. `single`: not more than one. */
-export function textTargets(
+function textTargets(
   { engine, selection }: Pick<EditorController, 'engine' | 'selection'>,
   { range = false, single = false } = {},
 ): Targets {

@@ -8,7 +8,7 @@ import { type DraftLook, lookOf } from './look.ts'
 import type { DraftPlan } from './plan.ts'
 import { type BlockBuilder, WEB } from './web-blocks.ts'
 
-export const BLOCKS: Readonly<Record<string, BlockBuilder>> = { ...WEB, ...APP }
+const BLOCKS: Readonly<Record<string, BlockBuilder>> = { ...WEB, ...APP }
 
 /** By its letters; where only words that both languages spell alike are there, as the person's. */
 function languageOf({ blocks }: DraftPlan): DraftLook['language'] {

@@ -23,7 +23,7 @@ const FONTS: Readonly<Record<TextRole, FontRole>> = {
 }
 const LARGE: readonly TextRole[] = ['display', 'title']
 /** Of a section's edge to what is in it, in px: [vertical, horizontal]. */
-export const SECTION_PAD = { web: [80, 120], app: [16, 16] } as const
+const SECTION_PAD = { web: [80, 120], app: [16, 16] } as const
 const LONGEST_NAME = 60
 
 export const sizeOf = (L: DraftLook, role: TextRole): number => SIZES[L.web ? 'web' : 'app'][role]

@@ -9,11 +9,11 @@ const GIVEN = [
 const GIVEN_NAME = new RegExp(`^(${GIVEN.join('|')})( ?\\d+)?( copy( \\d+)?)*$`, 'iu')
 
 /** Nobody chose the name. An instance that is called like its component goes by it. */
-export const hasDefaultName = ({ name, autoRename, mainName }: LayerInfo): boolean =>
+const hasDefaultName = ({ name, autoRename, mainName }: LayerInfo): boolean =>
   autoRename === true || name.trim() === '' || (GIVEN_NAME.test(name.trim()) && name !== mainName)
 
 /** Variants' names are their values. */
-export const renamable = ({ isVariant }: LayerInfo): boolean => !isVariant
+const renamable = ({ isVariant }: LayerInfo): boolean => !isVariant
 
 /** The layers that want a name; `anyway`: also those that have one. */
 export function renameCandidates(roots: readonly LayerInfo[], anyway = false): LayerInfo[] {

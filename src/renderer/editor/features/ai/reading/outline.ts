@@ -15,8 +15,8 @@ export interface OutlineNode {
 }
 
 /** A request then fits into the 4,000 tokens that many models on people's own computers take. */
-export const OUTLINE_MAX_LAYERS = 80
-export const OUTLINE_MAX_DEPTH = 10
+const OUTLINE_MAX_LAYERS = 80
+const OUTLINE_MAX_DEPTH = 10
 const OUTLINE_MAX_TEXT = 200
 
 /** A line for each layer, indented by where it lies. */

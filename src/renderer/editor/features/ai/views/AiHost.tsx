@@ -42,7 +42,7 @@ export function AiHost() {
   return <AddInteractionsBanner ai={ai} />
 }
 
-export function AddInteractionsBanner({ ai }: { ai: AiActionsController }) {
+function AddInteractionsBanner({ ai }: { ai: AiActionsController }) {
   const t = useT()
   const { banner } = useAiState(ai)
   if (banner?.kind !== 'interactions') return null

@@ -36,7 +36,7 @@ interface Props {
   onDone: () => void
 }
 
-export function AiPanelView({ ai, onDone }: Props) {
+function AiPanelView({ ai, onDone }: Props) {
   const t = useT()
   const { run, form, error } = useAiState(ai)
   const action = run?.action ?? form ?? error?.action

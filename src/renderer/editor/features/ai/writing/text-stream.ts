@@ -20,7 +20,7 @@ export interface TextTarget {
 /** Runs a write as the action's one step, or `aside` of all steps. */
 export type WriteStep = (write: () => void, aside?: boolean) => void
 
-export const textDataFor = (old: TextData, characters: string, range?: TextTarget['range']): TextData =>
+const textDataFor = (old: TextData, characters: string, range?: TextTarget['range']): TextData =>
   range ? replaceText(old, range[0], range[1], characters) : renewText(old, characters)
 
 /** Texts that are written into their layers while the model still says them. */

@@ -19,7 +19,7 @@ const PICTURE_SIDE = 1024
 const LABELS_SYSTEM =
   "You read product labels from photos. You write down the texts printed on the product's label exactly as they are printed: the same letters, capitals, accents and Turkish letters (İ ı Ş ş Ğ ğ Ü ü Ö ö Ç ç), numbers and units. Answer only with JSON."
 
-export const LABELS_SCHEMA = {
+const LABELS_SCHEMA = {
   type: 'object',
   properties: {
     texts: {

@@ -12,7 +12,7 @@ const AFTER_MS = 120_000
  * The version of designs that were marked before it was noted with them: the one that bears the title which marking gave
  * it, nearest in time; clocks of two machines differ, by minutes too. One that somebody renamed is known by its time.
  */
-export function versionAt(
+function versionAt(
   versions: readonly VersionInfo[],
   since: number,
   isMarks: (title: string) => boolean,

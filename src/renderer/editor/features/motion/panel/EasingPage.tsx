@@ -49,7 +49,7 @@ interface Segment {
 }
 
 /** Each selected way between two keyframes of the selected layers, in the timeline's order. */
-export function segmentTargets(
+function segmentTargets(
   model: TimelineModel | null,
   ids: readonly string[],
   layers: readonly string[],

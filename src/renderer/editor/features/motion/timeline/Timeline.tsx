@@ -25,7 +25,7 @@ import { AudioName, ClipName, LayerName, TrackName } from './Names.tsx'
 import './timeline.css'
 import type { Scale, TimelineActions, TimelineContext, TimelineView } from './types.ts'
 
-export const NAMES_PX = 296
+const NAMES_PX = 296
 const HEAD_PX = 48
 const ROW_PX = 24
 /** The panel's own line on top. */

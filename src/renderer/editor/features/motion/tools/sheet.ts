@@ -2,9 +2,9 @@ import type { EnginePixels } from '../../../../../../engine/index.ts'
 
 /** Frames of an animation side by side, each under its time: how somebody sees motion who can't watch it. */
 
-export const PAD = 8
+const PAD = 8
 /** px above each picture for its time. */
-export const LABEL_H = 16
+const LABEL_H = 16
 const BACKGROUND = [228, 228, 228, 255]
 const INK = [24, 24, 24, 255]
 /** px of one of a letter's squares. */
@@ -26,7 +26,7 @@ const GLYPHS: Readonly<Record<string, string>> = {
   s: '011100010001110',
 }
 
-export const label = (seconds: number): string => `${Math.round(seconds * 1000) / 1000}s`
+const label = (seconds: number): string => `${Math.round(seconds * 1000) / 1000}s`
 
 export interface Layout {
   columns: number

@@ -19,7 +19,7 @@ import { PostThumb } from '../alone/SocialFocus.tsx'
 import './export.css'
 
 /** One line about a file that is planned. */
-export function planSummary(plan: PostExportPlan): string {
+function planSummary(plan: PostExportPlan): string {
   const { width, height, still, animated, slides, codec, fps, bitrate = 0, durationSec, maxBytes } = plan
   const parts = [`${width} × ${height}`]
   if (still) {

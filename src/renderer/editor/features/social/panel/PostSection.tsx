@@ -279,7 +279,7 @@ interface SelectedSlot {
 }
 
 /** Of the one selected layer, when it lies in a post. */
-export function selectedSlot(ed: EditorController, board: readonly BoardPost[]): SelectedSlot | null {
+function selectedSlot(ed: EditorController, board: readonly BoardPost[]): SelectedSlot | null {
   const { selection } = ed
   const [id] = selection
   if (!id || selection.length > 1 || !board.length) return null

@@ -35,7 +35,7 @@ function useChosen<Value>(read: (ed: EditorController) => Value): Value {
   return useSyncExternalStore(subscribe, () => read(ed))
 }
 
-export const useSelectedPostCount = (): number => useChosen((ed) => selectedPosts(ed).length)
+const useSelectedPostCount = (): number => useChosen((ed) => selectedPosts(ed).length)
 
 /** Whoever takes one post wants to write about it; whoever takes what lies in it, to design. */
 function useFittingTab() {

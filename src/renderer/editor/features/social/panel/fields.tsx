@@ -14,7 +14,7 @@ import { useLeaving } from './commit.ts'
 const number = (value: number) => value.toLocaleString(intlLocale())
 const keepKeys = (event: KeyboardEvent) => event.stopPropagation()
 
-export function FieldLabel({ label, counter, over }: { label: string; counter?: string; over?: boolean }) {
+function FieldLabel({ label, counter, over }: { label: string; counter?: string; over?: boolean }) {
   return (
     <div className="social-label">
       <span>{label}</span>
@@ -28,7 +28,7 @@ export function FieldLabel({ label, counter, over }: { label: string; counter?: 
 const two = (value: number) => String(value).padStart(2, '0')
 
 /** As the field writes it, in the computer's time zone. */
-export function localDateTime(ms: number | null): string {
+function localDateTime(ms: number | null): string {
   if (ms === null) return ''
   const at = new Date(ms)
   const day = `${String(at.getFullYear()).padStart(4, '0')}-${two(at.getMonth() + 1)}-${two(at.getDate())}`

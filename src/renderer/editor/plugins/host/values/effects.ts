@@ -28,7 +28,7 @@ const GLASS: readonly [string, keyof Effect & string, usual: number, low: number
   ['splay', 'reflectionDistance', 0, 0, 1],
   ['radius', 'radius', GLASS_FROST, 0, 100],
 ]
-export const ONE_GLASS = 'A layer can have only one glass effect'
+const ONE_GLASS = 'A layer can have only one glass effect'
 
 const SHADOW_BINDINGS = {
   color: 'colorVar',
@@ -176,7 +176,7 @@ function noiseFrom(value: Fields, path: string): Effect {
 
 const seedFrom = ({ seed }: Fields) => isNumber(seed) && { seed: Math.max(0, Math.floor(seed)) }
 
-export function effectFromApi(value: unknown, path: string, node: NodeRecord | null, warn: Warn): Effect {
+function effectFromApi(value: unknown, path: string, node: NodeRecord | null, warn: Warn): Effect {
   if (!isObject(value)) return refuse(`${path}: expected an Effect object`)
   const asked = String(value.type ?? '')
   const common = { type: (FROM_API[asked] ?? asked) as Effect['type'], visible: value.visible !== false }
