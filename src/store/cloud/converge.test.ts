@@ -370,6 +370,44 @@ async function misplacedAfter(seed: number): Promise<string[]> {
   return faults
 }
 
+test('a layer stays where it was dropped last, though two people take its frame away and one frames it anew', async () => {
+  const room = new Room()
+  const people = [new Person(room, PLACED), new Person(room, PLACED)] as const
+  const [ada, ben] = people
+  await idle()
+  await settle([...people])
+  const [layer, frame, around] = [id(4), id(2), id(100)]
+  const onto = (place: Matrix): NodeChange => ({
+    guid: layer,
+    parentIndex: { guid: FIRST_PAGE_GUID, position: '7' },
+    transform: place,
+  })
+  const takeAway = (place: Matrix): Message => ({
+    ackID: STILL,
+    nodeChanges: [onto(place), { guid: frame, phase: 'REMOVED' }],
+  })
+  await ben.write(() => takeAway(translation(204, 44)))
+  await idle()
+  ben.pass()
+  await ada.write(
+    () => ({ nodeChanges: [{ guid: layer, transform: translation(602, 21) }] }),
+    () => takeAway(translation(802, 61)),
+  )
+  const framed = { guid: layer, parentIndex: { guid: around, position: '!' }, transform: translation(4, 4) }
+  const anew = made(100, FIRST_PAGE_GUID, { type: 'FRAME', transform: translation(200, 40) })
+  await ben.write(() => ({ ackID: STILL, nodeChanges: [anew, framed] }))
+  // Ben's connection is the slower one
+  for (const each of [ada, ben, ada, ada, ada, ada]) {
+    await idle()
+    each.pass()
+  }
+  expect(await settle([...people])).toBe(true)
+  for (const { disk, copy } of people) {
+    expect(onPage(disk.table, layer)).toMatchObject(translation(802, 61))
+    copy.link.stop()
+  }
+})
+
 /** MIRELO_SEEDS=1000 tries so many, MIRELO_FIRST_SEED those from there on. */
 const SEEDS = Array.from(
   { length: Number(process.env.MIRELO_SEEDS ?? 12) },

@@ -129,7 +129,7 @@ export function inSight(
     corrections.set(guidKey(change.guid!), change)
     notePlacings(given, { nodeChanges: [change] })
   }
-  const own = movedHere(room, mine, keys)
+  const own = movedHere(room, others, mine, keys)
   // what lies in a layer counts from its new place
   const depths = new Map([...keys].map((key) => [key, now.around(key).length]))
   for (const key of [...keys].sort((a, b) => depths.get(a)! - depths.get(b)!)) {
@@ -165,7 +165,8 @@ export function inSight(
     const sides = [sizedHere(key, places, room.places.get(key)), others.get(key)]
     const size = sizeOf(key, parentIndex, ordered, room, sides)
     const isSame = !transform || (!!placing.transform && isNear(placing.transform, transform))
-    if (corrected || !isSame || !sameValue(parentIndex, placing.parentIndex)) {
+    const isMisread = isMine && own.misread.has(key)
+    if (corrected || isMisread || !isSame || !sameValue(parentIndex, placing.parentIndex)) {
       // a place says nothing without what it is in
       correct({ ...placed, ...(transform && { transform }), ...(size && { size }) })
       ackIDs.set(key, isMine ? KEPT : repeatOf(source))
@@ -273,30 +274,43 @@ function insideFitted(room: RoomTree, tree: Structure, sides: readonly Placings[
 
 /**
  * Which of some layers this copy's changes moved on their page, and didn't only put into something else, and which they
- * only kept where the room has them from an earlier change of this copy.
+ * only kept where the room has them from an earlier change of this copy. Of those that the others put into something else
+ * the room gets a wrong place first. A later change that moves nothing has the right one, but nobody takes it for a move:
+ * these are `misread`.
  */
-function movedHere(room: RoomTree, mine: readonly Message[], keys: ReadonlySet<GuidText>) {
-  const [moved, kept] = [new Set<GuidText>(), new Set<GuidText>()]
+function movedHere(room: RoomTree, others: Placings, mine: readonly Message[], keys: ReadonlySet<GuidText>) {
+  const [moved, kept, misread] = [new Set<GuidText>(), new Set<GuidText>(), new Set<GuidText>()]
+  const wrong = new Set<GuidText>()
   const made: Placings = new Map()
   const before = new Places(room.places, made)
   for (const message of mine) {
     const given = notePlacings(new Map(), message)
     const after = new Places(room.places, made, given)
+    const read = new Places(room.places, others, made, given)
     const placed = [...given].flatMap(([key, placing]) =>
       isPlaced(placing) && placing.phase !== 'REMOVED' && keys.has(key)
-        ? { key, isNew: !before.has(key), hasMoved: hasMoved(before, after, key) }
+        ? {
+            key,
+            isMoved: !before.has(key) || (!message.ackID && hasMoved(before, after, key)),
+            isWrong: !!others.get(key)?.parentIndex && hasMoved(after, read, key),
+          }
         : [],
     )
     notePlacings(made, message)
-    for (const { key, isNew, hasMoved } of placed) {
+    for (const { key, isMoved, isWrong } of placed) {
       // from here on it is where somebody else put it, where anybody did
       if (isRepeat(message)) {
         if (sourceOf(message, 0) > 0) for (const each of [moved, kept]) each.delete(key)
-      } else if (message.ackID === KEPT) kept.add(key)
-      else if (isNew || (!message.ackID && hasMoved)) moved.add(key)
+      } else if (message.ackID === KEPT || isMoved) {
+        if (message.ackID === KEPT) kept.add(key)
+        else moved.add(key)
+        misread.delete(key)
+        if (isWrong) wrong.add(key)
+        else wrong.delete(key)
+      } else if (wrong.has(key)) misread.add(key)
     }
   }
-  return { moved, kept }
+  return { moved, kept, misread }
 }
 
 /** A node and all that lies in it, the innermost first. */
