@@ -136,6 +136,21 @@ export class OrderedTexts {
     this.#texts.set(placeKey(place), { text, upTo: 0 })
   }
 
+  /**
+   * Gives a document that was read without the `waiting` changes the texts that are known here: what others wrote meanwhile
+   * is in the journal as merged with those.
+   */
+  corrections(waiting: readonly Message[]): Message[] {
+    return placesOf(waiting).flatMap((place) => {
+      const { guid, field, key } = place
+      const text = this.#texts.get(placeKey(place))?.text
+      const own = text && waiting.flatMap((each) => changeOf(each, place) ?? []).find((each) => each.text)
+      if (!own) return []
+      const value = withItemAt(field, own.value, key, text)
+      return { nodeChanges: [{ guid, [field]: value }], itemChanges: [{ guid, field, keys: [key] }] }
+    })
+  }
+
   /** A change that has its place in the order now. One with a number counts once. */
   follow(message: Message, seq?: number): void {
     for (const [key, known] of this.#texts) {

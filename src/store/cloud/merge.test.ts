@@ -684,6 +684,33 @@ test('letters that a colleague repeats for a text that both deleted and brought 
   expect(copy.table.get(guid)!.textData!.characters).toBe('>Sale!')
 })
 
+test('a text that is taken out of a frame while colleagues write in it and delete that has all letters once', async () => {
+  const [frame, other, text] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
+  const at = (guid: GUID) => ({ guid, position: '!' })
+  const old = { characters: 'old' }
+  const ada = new Copy(1)
+  const made: NodeChange[] = [
+    { guid: frame, phase: 'CREATED', type: 'FRAME', parentIndex: at(FIRST_PAGE_GUID) },
+    { guid: other, phase: 'CREATED', type: 'FRAME', parentIndex: at(FIRST_PAGE_GUID) },
+    { guid: text, phase: 'CREATED', type: 'TEXT', parentIndex: at(frame), textData: old },
+  ]
+  ada.journal.push(encodeMessage({ nodeChanges: made }))
+  ada.table.apply({ nodeChanges: made })
+  const typed = (characters: string) =>
+    encodeMessage({
+      nodeChanges: [{ guid: text, textData: { characters } }],
+      itemChanges: [{ guid: text, field: 'textData', keys: [''], texts: [{ key: '', data: old }] }],
+    })
+  ada.write([typed('old!')])
+  ada.write([encodeMessage({ nodeChanges: [{ guid: text, parentIndex: at(other) }] })])
+  const gone = encodeMessage({ nodeChanges: [text, frame].map((guid) => ({ guid, phase: 'REMOVED' })) })
+  for (const message of [typed('not old'), gone]) await ada.hear({ from: new Copy(2), seq: 1, message })
+  expect(ada.table.get(text)).toMatchObject({
+    parentIndex: at(other),
+    textData: { characters: 'not old!' },
+  })
+})
+
 test('a change that names no layer stops nobody who has changes of their own', async () => {
   const copy = new Copy(1)
   copy.write([encodeMessage({ nodeChanges: [{ guid: FIRST_PAGE_GUID, name: 'Mine' }] })])

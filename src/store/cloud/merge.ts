@@ -198,7 +198,8 @@ export class Merge {
     const [echoed, waiting] = [this.waiting.echoedParts(), this.waiting.parts()].map((parts) =>
       parts.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
-    return bringBackTaken([...room, ...echoed], [frame], waiting)
+    const texts = this.#texts.corrections(this.waiting.typed())
+    return bringBackTaken([...room, ...echoed], [frame, ...texts], waiting)
   }
 
   /** What a frame changes in instances that this copy detached, and hasn't changed there itself. */
@@ -407,7 +408,8 @@ export class Merge {
       each.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
     const placed = corrections.map((each) => decodeMessage(each))
-    const mending = keepMains([...room, ...echoed, ...frames, ...waiting, ...placed], new Set(mains))
+    const others = [...echoed, ...frames, ...this.#texts.corrections(this.waiting.typed())]
+    const mending = keepMains([...room, ...others, ...waiting, ...placed], new Set(mains))
     return mending ? [encodeMessage(mending)] : []
   }
 
