@@ -6,6 +6,7 @@ import {
   diffTables,
   NodeTable,
   newDocumentMessage,
+  repeatOf,
   sameValue,
   textsBefore,
 } from '../../shared/document/index.ts'
@@ -682,6 +683,25 @@ test('letters that a colleague repeats for a text that both deleted and brought 
   await repeat('>Sale')
   await repeat('>Sale')
   expect(copy.table.get(guid)!.textData!.characters).toBe('>Sale!')
+})
+
+test('the last of what a colleague repeats stands, though the layer was deleted and brought back once more', async () => {
+  const guid = { sessionID: 1, localID: 1 }
+  const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
+  const made: Message = {
+    nodeChanges: [{ guid, phase: 'CREATED', type: 'FRAME', parentIndex, opacity: 0.3 }],
+  }
+  const gone: Message = { nodeChanges: [{ guid, phase: 'REMOVED' }] }
+  const [copy, colleague] = [new Copy(1), new Copy(2)]
+  const hear = (message: Message) => copy.hear({ from: colleague, seq: 1, message: encodeMessage(message) })
+  for (const each of [made, gone, made]) await hear(each)
+  for (const each of [gone, made]) copy.write([encodeMessage(each)])
+  await hear({ ackID: repeatOf(1), nodeChanges: [{ guid, opacity: 0.2 }] })
+  for (const each of copy.outbox.slice(0, 2)) await copy.hear(each)
+  await hear({ ackID: repeatOf(2), nodeChanges: [{ guid, opacity: 0.3 }] })
+  // the room has this copy's repeats behind the colleague's
+  const last = decodeMessage(copy.outbox.at(-1)!.message).nodeChanges![0]
+  for (const each of [copy.table.get(guid), last]) expect(each!.opacity).toBeCloseTo(0.3)
 })
 
 test('a text that is taken out of a frame while colleagues write in it and delete that has all letters once', async () => {

@@ -2,7 +2,6 @@
 // room has ordered before them. What the waiting changes set therefore stays. Where moves and deletions meet, only the
 // copy whose change still waits mends the tree, by a change of its own: everybody else gets that as any other.
 import {
-  AGAIN,
   fieldsOfChange,
   forMade,
   forMadeHere,
@@ -18,7 +17,9 @@ import {
   nodeFieldName,
   notePlacings,
   OrderedTexts,
+  repeatOf,
   type Structure,
+  sourceOf,
   structureTouched,
   type TextPlace,
   type Touched,
@@ -185,7 +186,7 @@ export class Merge {
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     if (!canMend) return entries
-    const again = this.#again(decoded, mending?.local)
+    const again = this.#again(decoded, mending?.local, number)
     if (again) entries.push({ kind: 'merge', message: again })
     return [...entries, ...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded))]
   }
@@ -221,27 +222,35 @@ export class Merge {
   /**
    * What somebody did to layers that this copy deleted and brought back meanwhile. They come back as they were, and the
    * room orders that behind the change: so it has to follow once more, but for what was changed here, too. What they do
-   * next may meet that on its way: then it follows as well, or the older would stand over it.
+   * next may meet that on its way: then it follows as well, or the older would stand over it. So does what others repeat,
+   * if it is newer.
    */
-  #again(theirs: Message, tree: Structure | undefined): Uint8Array | undefined {
+  #again(theirs: Message, tree: Structure | undefined, number: number): Uint8Array | undefined {
     const touched = this.waiting.touched()
     const parts = this.waiting.parts()
     const isRepeating = parts.some(({ isAgain }) => isAgain)
     const keyOf = ({ guid }: Pick<NodeChange, 'guid'>) => (guid ? guidKey(guid) : '')
     const isBack = (key: GuidText) => !!touched.get(key)?.has('*')
+    const { own, again } = this.waiting.given()
+    const source = sourceOf(theirs, number)
+    /** What follows already, as it was before this. */
+    const older = (key: GuidText) =>
+      [...(again.get(key) ?? [])].flatMap(([field, from]) =>
+        !isRepeat(theirs) || from < source ? field : [],
+      )
     // whoever brings a layer back repeats what they have to, which may come after this copy deleted it once more
-    const isMeant = (key: GuidText) => !isRepeat(theirs) || (isBack(key) && this.#removed.has(key))
+    const isMeant = (key: GuidText) =>
+      !isRepeat(theirs) || (isBack(key) ? this.#removed.has(key) : older(key).length > 0)
     const changed = theirs.nodeChanges?.filter(
       (change) => !change.phase && touched.has(keyOf(change)) && isMeant(keyOf(change)),
     )
     if (!changed?.some((change) => isRepeating || isBack(keyOf(change)))) return undefined
     const { removed } = this.waiting.treeTouched()
-    const { own, again } = this.waiting.given()
     const laid = laidIn(theirs)
     const changes = changed.flatMap((change) => {
       const key = keyOf(change)
       if (removed.has(key)) return []
-      const met = isBack(key) ? change : only(change, again.get(key))
+      const met = isBack(key) ? change : only(change, older(key))
       const { parentIndex, transform, ...rest } = met
       // where the others lie was seen to, and what only layout gave them says nothing against what was told again
       if (!isBack(key) && laid.get(key)?.fields.includes('size')) delete rest.size
@@ -256,7 +265,7 @@ export class Merge {
     const itemChanges = theirs.itemChanges
       ?.filter((each) => keys.has(keyOf(each)))
       .map((each) => (isBack(keyOf(each)) ? each : withoutLetters(each)))
-    const message = encodeMessage({ ...theirs, ackID: AGAIN, nodeChanges: changes, itemChanges })
+    const message = encodeMessage({ ...theirs, ackID: repeatOf(source), nodeChanges: changes, itemChanges })
     return withoutPending(message, own)
   }
 
@@ -445,8 +454,8 @@ export class Merge {
 }
 
 /** As much of a change as sets these fields, or items of them. */
-function only(change: NodeChange, fields: ReadonlySet<string> = new Set()): NodeChange {
-  const names = new Set([...fields].map((field) => field.split('#', 1)[0]))
+function only(change: NodeChange, fields: readonly string[]): NodeChange {
+  const names = new Set(fields.map((field) => field.split('#', 1)[0]))
   const { guid, clearedFields } = change
   const cleared = clearedFields?.filter((id) => names.has(nodeFieldName(id) ?? ''))
   const kept = Object.entries(change).filter(([name]) => names.has(name))

@@ -12,11 +12,18 @@ import {
   type Placings,
   placingOf,
   STILL,
+  sourceOf,
   structureTouched,
   type Touched,
   touchedBy,
 } from '../../shared/document/index.ts'
-import { decodeMessage, type ItemChange, type Message, type NodeChange } from '../../shared/schema/index.ts'
+import {
+  decodeMessage,
+  type GuidText,
+  type ItemChange,
+  type Message,
+  type NodeChange,
+} from '../../shared/schema/index.ts'
 import { nameOf } from '../../shared/text/clip.ts'
 
 /** Where this copy's changes say that nodes lie. */
@@ -78,17 +85,25 @@ interface Change {
   echoed: number
 }
 
-/** The fields that changes give to layers that are there: this copy's `own`, and those that follow `again`. */
+/**
+ * The fields that changes give to layers that are there: this copy's `own`, and those that follow `again`, each with the
+ * last frame of the room that it repeats.
+ */
 interface Given {
   own: Touched
-  again: Touched
+  again: Map<GuidText, Map<string, number>>
 }
 
 function addGiven(given: Given, message: Message): Given {
   // the letters of all go into a text
   const nodeChanges = message.nodeChanges?.flatMap(({ phase, textData, ...rest }) => (phase ? [] : rest))
-  if (isRepeat(message)) touchedBy({ ...message, nodeChanges }, given.again)
-  else touchedBy(withoutTexts(message), given.own)
+  if (!isRepeat(message)) touchedBy(withoutTexts(message), given.own)
+  else
+    for (const [key, fields] of touchedBy({ ...message, nodeChanges })) {
+      const sources = given.again.get(key) ?? new Map<string, number>()
+      for (const field of fields) sources.set(field, Math.max(sourceOf(message, 0), sources.get(field) ?? 0))
+      given.again.set(key, sources)
+    }
   return given
 }
 
