@@ -704,6 +704,30 @@ test('the last of what a colleague repeats stands, though the layer was deleted 
   for (const each of [copy.table.get(guid), last]) expect(each!.opacity).toBeCloseTo(0.3)
 })
 
+test('a layer that a colleague took out of what was deleted here lies where everybody has it', async () => {
+  const [frame, layer] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
+  const at = (guid: GUID) => ({ guid, position: '!' })
+  const made: Message = {
+    nodeChanges: [
+      { guid: frame, phase: 'CREATED', type: 'FRAME', parentIndex: at(FIRST_PAGE_GUID) },
+      { guid: layer, phase: 'CREATED', type: 'FRAME', parentIndex: at(frame) },
+    ],
+  }
+  const gone = (...guids: GUID[]): Message => ({
+    nodeChanges: guids.map((guid) => ({ guid, phase: 'REMOVED' })),
+  })
+  const [copy, colleague] = [new Copy(1), new Copy(2)]
+  const hear = (message: Message) => copy.hear({ from: colleague, seq: 1, message: encodeMessage(message) })
+  await hear(made)
+  for (const each of [gone(layer, frame), made, gone(layer)]) copy.write([encodeMessage(each)])
+  const out: Message = { nodeChanges: [{ guid: layer, parentIndex: at(FIRST_PAGE_GUID) }] }
+  await hear(out)
+  const room = NodeTable.fromMessage(newDocumentMessage())
+  const own = copy.outbox.map(({ message }) => decodeMessage(message))
+  for (const message of [made, out, ...own]) room.apply(message)
+  expect(diffTables(room, copy.table).nodeChanges).toEqual([])
+})
+
 test('a text that is taken out of a frame while colleagues write in it and delete that has all letters once', async () => {
   const [frame, other, text] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
   const at = (guid: GUID) => ({ guid, position: '!' })

@@ -178,10 +178,11 @@ export class Merge {
     if (this.#room && told) followRoom(this.#room, told, number)
     const corrections = mending?.corrections ?? []
     if (canMend) corrections.push(...(await this.#keepMains(mains, [decoded], readRoom, corrections)))
+    // these come whole behind the frame, with what it does to them
+    if (back) corrections.unshift(encodeMessage(back))
     const left = this.#kept(frame, touched, corrections)
     const { removed } = this.waiting.treeTouched()
     const kept = left && this.#texts.together(left, decoded, typed, removed)
-    if (back) corrections.unshift(encodeMessage(back))
     const entries: Entry[] = corrections.map((message) => ({ kind: 'merge', message }))
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
