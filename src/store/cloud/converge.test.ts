@@ -408,6 +408,58 @@ test('a layer stays where it was dropped last, though two people take its frame 
   }
 })
 
+const shape = (n: number, parent: GUID, x: number, y: number): NodeChange => ({
+  guid: id(n),
+  parentIndex: { guid: parent, position: '7' },
+  transform: translation(x, y),
+})
+const back = (...layers: number[]): Message[] => [
+  { nodeChanges: layers.map((n) => ({ guid: id(n), phase: 'REMOVED' })) },
+  { nodeChanges: layers.toReversed().map((n) => PLACED.nodeChanges![n - 1]!) },
+]
+
+test.each<[string, Message, Message[], Matrix]>([
+  [
+    'whose frame is taken away',
+    { nodeChanges: [{ guid: id(4), transform: translation(86, 478) }] },
+    [
+      ...back(4),
+      {
+        ackID: STILL,
+        nodeChanges: [shape(4, FIRST_PAGE_GUID, 204, 44), { guid: id(2), phase: 'REMOVED' }],
+      },
+    ],
+    translation(286, 518),
+  ],
+  [
+    'that went into a frame which is taken away',
+    { nodeChanges: [shape(4, id(3), 352, 384)] },
+    [
+      ...back(4, 2),
+      {
+        ackID: STILL,
+        nodeChanges: [shape(8, FIRST_PAGE_GUID, 308, 48), { guid: id(3), phase: 'REMOVED' }],
+      },
+    ],
+    translation(652, 424),
+  ],
+])(
+  'a layer %s stays where a colleague dropped it while it was deleted and brought back',
+  async (_, drop, changes, place) => {
+    const room = new Room()
+    const people = [new Person(room, PLACED), new Person(room, PLACED)] as const
+    await idle()
+    await settle([...people])
+    await people[0].write(() => drop)
+    await people[1].write(...changes.map((each) => () => each))
+    expect(await settle([...people])).toBe(true)
+    for (const { disk, copy } of people) {
+      expect(onPage(disk.table, id(4))).toMatchObject(place)
+      copy.link.stop()
+    }
+  },
+)
+
 /** MIRELO_SEEDS=1000 tries so many, MIRELO_FIRST_SEED those from there on. */
 const SEEDS = Array.from(
   { length: Number(process.env.MIRELO_SEEDS ?? 12) },

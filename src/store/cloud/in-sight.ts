@@ -278,11 +278,16 @@ function insideFitted(room: RoomTree, tree: Structure, sides: readonly Placings[
  * the room gets a wrong place first. A later change that moves nothing has the right one, but nobody takes it for a move:
  * these are `misread`.
  */
-function movedHere(room: RoomTree, others: Placings, mine: readonly Message[], keys: ReadonlySet<GuidText>) {
+export function movedHere(
+  room: RoomTree,
+  others: Placings,
+  mine: readonly Message[],
+  keys: ReadonlySet<GuidText>,
+) {
   const [moved, kept, misread] = [new Set<GuidText>(), new Set<GuidText>(), new Set<GuidText>()]
   const wrong = new Set<GuidText>()
   const made: Placings = new Map()
-  const before = new Places(room.places, made)
+  const [before, start] = [new Places(room.places, made), new Places(room.places)]
   for (const message of mine) {
     const given = notePlacings(new Map(), message)
     const after = new Places(room.places, made, given)
@@ -291,7 +296,8 @@ function movedHere(room: RoomTree, others: Placings, mine: readonly Message[], k
       isPlaced(placing) && placing.phase !== 'REMOVED' && keys.has(key)
         ? {
             key,
-            isMoved: !before.has(key) || (!message.ackID && hasMoved(before, after, key)),
+            // what comes back was put nowhere
+            isMoved: before.has(key) ? !message.ackID && hasMoved(before, after, key) : !start.at(key),
             isWrong: !!others.get(key)?.parentIndex && hasMoved(after, read, key),
           }
         : [],

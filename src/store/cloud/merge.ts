@@ -17,7 +17,11 @@ import {
   nodeFieldName,
   notePlacings,
   OrderedTexts,
+  Places,
+  type Placings,
+  placeAsSeen,
   repeatOf,
+  STILL,
   type Structure,
   sourceOf,
   structureTouched,
@@ -40,7 +44,7 @@ import {
 import type { Log } from '../log.ts'
 import type { LateChange } from '../tree-keeper.ts'
 import { settleCrossing } from './crossing.ts'
-import { type Crossing, crossingKeys } from './in-sight.ts'
+import { type Crossing, crossingKeys, movedHere } from './in-sight.ts'
 import { fits, followRoom, type RoomTree, roomTreeOf } from './room-tree.ts'
 import { bringBackTaken, mayTakeOut, without } from './taken-out.ts'
 import { isOfTree, type Mine, placesOf, placingsOf, type Waiting, withoutLetters } from './waiting.ts'
@@ -175,6 +179,7 @@ export class Merge {
     const touched = this.#touchedFor(decoded)
     const places = placesOf(decoded)
     const mending = places && canMend ? await this.#mend(readRoom, places, number) : null
+    const moved = told && canMend ? await this.#movedOfReturned(told, readRoom) : new Set<GuidText>()
     if (this.#room && told) followRoom(this.#room, told, number)
     const corrections = mending?.corrections ?? []
     if (canMend) corrections.push(...(await this.#keepMains(mains, [decoded], readRoom, corrections)))
@@ -187,9 +192,23 @@ export class Merge {
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     if (!canMend) return entries
-    const again = this.#again(decoded, mending?.local, number)
+    const again = this.#again(decoded, mending?.local, number, moved)
     if (again) entries.push({ kind: 'merge', message: again })
     return [...entries, ...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded))]
+  }
+
+  /** Of the layers that others place, and that this copy deleted and brought back, those that were moved here, too. */
+  async #movedOfReturned({ nodeChanges = [] }: Message, readRoom: ReadRoom): Promise<Set<GuidText>> {
+    const [touched, { removed }] = [this.waiting.touched(), this.waiting.treeTouched()]
+    const keys = new Set<GuidText>()
+    for (const { guid, phase, parentIndex, transform } of nodeChanges) {
+      const key = guid && !phase && (parentIndex || transform) && guidKey(guid)
+      if (key && touched.get(key)?.has('*') && !removed.has(key)) keys.add(key)
+    }
+    if (keys.size === 0) return keys
+    this.#room ??= await this.#read(readRoom)
+    const mine = this.waiting.parts().flatMap(({ places }) => places ?? [])
+    return this.#room ? movedHere(this.#room, new Map(), mine, keys).moved : new Set()
   }
 
   /** What brings back layers that one side took out of what the other deletes. */
@@ -226,7 +245,12 @@ export class Merge {
    * next may meet that on its way: then it follows as well, or the older would stand over it. So does what others repeat,
    * if it is newer.
    */
-  #again(theirs: Message, tree: Structure | undefined, number: number): Uint8Array | undefined {
+  #again(
+    theirs: Message,
+    tree: Structure | undefined,
+    number: number,
+    moved: ReadonlySet<GuidText>,
+  ): Uint8Array | undefined {
     const touched = this.waiting.touched()
     const parts = this.waiting.parts()
     const isRepeating = parts.some(({ isAgain }) => isAgain)
@@ -248,18 +272,35 @@ export class Merge {
     if (!changed?.some((change) => isRepeating || isBack(keyOf(change)))) return undefined
     const { removed } = this.waiting.treeTouched()
     const laid = laidIn(theirs)
+    const given: Placings = new Map()
+    const [room, { all }] = [this.#room?.places, this.waiting.placings()]
+    // the room may lack the layer right now
+    const [there, here, now] = [[notePlacings(new Map(), theirs)], [all], [all, given]].map(
+      (sides) => new Places(room ?? new Map(), ...sides),
+    )
+    const rest = new Map(own)
     const changes = changed.flatMap((change) => {
       const key = keyOf(change)
       if (removed.has(key)) return []
       const met = isBack(key) ? change : only(change, older(key))
-      const { parentIndex, transform, ...rest } = met
+      const { parentIndex, transform, ...others } = met
       // where the others lie was seen to, and what only layout gave them says nothing against what was told again
-      if (!isBack(key) && laid.get(key)?.fields.includes('size')) delete rest.size
-      if (!isBack(key)) return fieldsOfChange(rest).length > 0 ? [rest] : []
-      const isMoved = !own.get(key)?.has('parentIndex')
-      if (parentIndex && !(isMoved && tree && fits(tree, met)))
-        return fieldsOfChange(rest).length > 0 ? [rest] : []
-      return fieldsOfChange(met).length > 0 ? [met] : []
+      if (!isBack(key) && laid.get(key)?.fields.includes('size')) delete others.size
+      const again: NodeChange = others
+      if (isBack(key) && (parentIndex || transform)) {
+        const isInto = parentIndex && !own.get(key)?.has('parentIndex') && tree && fits(tree, met)
+        if (isInto) {
+          again.parentIndex = parentIndex
+          notePlacings(given, { nodeChanges: [{ guid: met.guid, parentIndex }] })
+        }
+        const isLaid = laid.get(key)?.fields.includes('transform') && own.get(key)?.has('transform')
+        const isOurs = moved.has(key) || theirs.ackID === STILL || isLaid
+        // it may lie in something else here, and a place says nothing without that
+        const place = room ? placeAsSeen((isOurs ? here : there)!, now!, key) : transform
+        if (place && (isInto || !isOurs)) again.transform = place
+        if (room) rest.set(key, new Set([...(own.get(key) ?? [])].filter((each) => each !== 'transform')))
+      }
+      return fieldsOfChange(again).length > 0 ? [again] : []
     })
     if (changes.length === 0) return undefined
     const keys = new Set(changes.map(keyOf))
@@ -267,7 +308,7 @@ export class Merge {
       ?.filter((each) => keys.has(keyOf(each)))
       .map((each) => (isBack(keyOf(each)) ? each : withoutLetters(each)))
     const message = encodeMessage({ ...theirs, ackID: repeatOf(source), nodeChanges: changes, itemChanges })
-    return withoutPending(message, own)
+    return withoutPending(message, rest)
   }
 
   /** The same for what waits at the start: nobody may have looked at it yet. */
