@@ -528,7 +528,8 @@ test('a manager hands three tasks out, two at a time, and each can be taken back
   await page.getByRole('option', { name: 'Studio' }).click()
   await panel.getByRole('textbox', { name: 'Message' }).fill('Build the screen')
   await panel.getByRole('textbox', { name: 'Message' }).press('Enter')
-  await panel.getByText('2 agents working').waitFor()
+  // the one that waits for the header counts, too
+  await panel.getByText('3 agents working').waitFor()
   await page.getByRole('button', { name: /Follow Studio 2/ }).waitFor()
   await panel.getByText('They are at work.').waitFor()
   await keepScreen('everywhere-tasks')
