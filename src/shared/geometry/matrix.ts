@@ -59,15 +59,6 @@ export function rotation(angle: number, x = 0, y = 0): Matrix {
   return { m00: cos, m01: -sin, m02: x - cos * x + sin * y, m10: sin, m11: cos, m12: y - sin * x - cos * y }
 }
 
-/**
- * How far a layer is turned, in degrees against the clock. What is mirrored sideways isn't turned: of such a layer it
- * counts where its lower edge points.
- */
-export function degreesOf({ m00, m01, m10, m11 }: Matrix): number {
-  const isMirrored = m00 * m11 < m01 * m10
-  return ((isMirrored ? Math.atan2(m01, m11) : Math.atan2(-m10, m00)) * 180) / Math.PI + 0
-}
-
 /** A line along the x axis of a matrix that may stretch and slant it: its length there, and how a layer lies so. */
 export function straightened(m: Matrix, length: number): { length: number; transform: Matrix } {
   const by = Math.hypot(m.m00, m.m10)

@@ -1,6 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isFlow, isGroup } from '../../../../shared/document/kinds.ts'
-import { degreesOf } from '../../../../shared/geometry/matrix.ts'
 import {
   NumericInput,
   PanelSection,
@@ -21,7 +20,7 @@ import { VariableField } from '../VariableField.tsx'
 import { AlignmentRow, FlipButtons } from './Alignment.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
 import { allConstrained, isAbsolute } from './constraints.ts'
-import { moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
+import { degreesOf, moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
 
 /** Where the selected layers lie. */
 export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {

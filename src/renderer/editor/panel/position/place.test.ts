@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
-import { degreesOf, multiply, rotation, scaling, translation } from '../../../../shared/geometry/matrix.ts'
+import { multiply, rotation, scaling, translation } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { moveTo, turnTo } from './place.ts'
+import { degreesOf, moveTo, turnTo } from './place.ts'
 
 test.each([0, 30, 120, -90])('a mirrored photo that is turned by %i° says so', (degrees) => {
   const transform = multiply(rotation((-degrees * Math.PI) / 180), scaling(-1, 1))

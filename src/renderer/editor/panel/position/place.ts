@@ -1,7 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
   apply,
-  degreesOf,
   IDENTITY,
   invert,
   type Matrix,
@@ -28,6 +27,15 @@ function placed(ed: Reader, node: NodeRecord): Matrix {
 export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
   const { m02, m12 } = placed(ed, node)
   return axis === 'x' ? m02 : m12
+}
+
+/**
+ * How far a layer is turned, in degrees against the clock. What is mirrored sideways isn't turned: of such a layer it
+ * counts where its lower edge points. Variables, plugins and agents go by its upper edge, as stored designs do.
+ */
+export function degreesOf({ m00, m01, m10, m11 }: Matrix): number {
+  const isMirrored = m00 * m11 < m01 * m10
+  return ((isMirrored ? Math.atan2(m01, m11) : Math.atan2(-m10, m00)) * 180) / Math.PI + 0
 }
 
 export const rotationOf = (ed: Reader, node: NodeRecord): number => degreesOf(placed(ed, node))
