@@ -174,27 +174,27 @@ const covers = ({ size }: NodeRecord, whole: Point) =>
 export const keepsPicture = (ed: EditorController, layer: string): boolean =>
   meantPicture(ed, [layer]) === null
 
+/** Answers the layer that shows it. */
+function putPicture(ed: EditorController, layers: readonly string[], picture: ImportedImage): string | null {
+  const photo = picture.video ? null : meantPicture(ed, layers)
+  if (!photo) return null
+  editorWriter(ed)('Place image', () => showPictureNow(ed, photo, picture))
+  return photo
+}
+
 /**
  * A template's post takes no layers: a photo that is meant for it, or for anything in it, becomes one of its pictures.
  * False for other layers. `layers` are those that are meant, the foremost first.
  */
-export function fillPicture(
+export const fillPicture = (
   ed: EditorController,
   layers: readonly string[],
   picture: ImportedImage,
-): boolean {
-  const photo = picture.video ? null : meantPicture(ed, layers)
-  if (!photo) return false
-  editorWriter(ed)('Place image', () => showPictureNow(ed, photo, picture))
-  return true
-}
+): boolean => putPicture(ed, layers, picture) !== null
 
 /** The same for a photo that is put down at a point of the canvas. Answers the layer that shows it. */
-export function fillPictureAt(ed: EditorController, at: Point, picture: ImportedImage): string | null {
-  const layers = ed.engine.hitTest(at.x, at.y)
-  const photo = meantPicture(ed, layers) ?? null
-  return fillPicture(ed, layers, picture) ? photo : null
-}
+export const fillPictureAt = (ed: EditorController, at: Point, picture: ImportedImage): string | null =>
+  putPicture(ed, ed.engine.hitTest(at.x, at.y), picture)
 
 /** Null for none. Its photo comes into every picture that isn't locked. */
 export async function setProduct(
