@@ -2,7 +2,6 @@ import { useSyncExternalStore } from 'react'
 import { Emitter } from '../../../../shared/store/emitter.ts'
 import type { BranchEvent, BranchRecord, StoreClient } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
-import { isWebApp } from '../../../boot/web.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { Store } from '../../controller/store.ts'
@@ -117,11 +116,11 @@ export class Branching {
 }
 
 const branchingIn = perFile(({ source: { fileKey } }: Pick<EditorController, 'source'>) => {
-  const branching = fileKey && !isWebApp() ? new Branching(fileKey) : null
+  const branching = fileKey ? new Branching(fileKey) : null
   return { branching, dispose: () => branching?.dispose() }
 })
 
-/** Null for a document that is no file of the workspace, and in a browser, where branches can't be kept. */
+/** Null for a document that is no file of the workspace. */
 export const branchingOf = (ed: Pick<EditorController, 'source'>): Branching | null =>
   branchingIn(ed).branching
 
