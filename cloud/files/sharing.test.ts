@@ -72,6 +72,18 @@ it('opens a shared file from its link, once, and asks for the password that it h
   expect(await bob.multiplayer.takeOpenIntent(one.fileKey)).toEqual({ nodeId: '1:2' })
   expect(await bob.multiplayer.takeOpenIntent(one.fileKey)).toBe(null)
 
+  // who threw the copy away and follows the link again wants it back; one's own file stays in its Trash
+  for (const [who, thrown] of [
+    [bob, one.fileKey],
+    [ada, fileKey],
+  ] as const) {
+    await who.api.workspace.trash({ files: [thrown] })
+    expect(await who.multiplayer.openShared(key, undefined, undefined, {})).toEqual({ fileKey: thrown })
+  }
+  expect(bob.store.ws.files.get(one.fileKey)?.trashedAt).toBe(null)
+  expect(ada.store.ws.files.get(fileKey)?.trashedAt).not.toBe(null)
+  await ada.api.workspace.restore({ files: [fileKey] })
+
   await ada.multiplayer.setLinkPassword(fileKey, 'changed')
   expect(await bob.access.check(one.fileKey)).toBe(true)
   expect(await bob.multiplayer.fileState(one.fileKey)).toMatchObject({ locked: true, connection: 'offline' })

@@ -70,6 +70,13 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
           early: early === true,
           fresh: fresh === true,
         }))
+      const { ws } = place
+      await ws.queue.run(async () => {
+        const meta = ws.files.get(fileKey)
+        // others' files stay theirs: only the copy was thrown away
+        if (meta && ws.isHidden(meta) && links.record(fileKey)?.role !== 'owner')
+          await ws.restore({ files: [fileKey] })
+      })
       const shown = cleanIntent(intent)
       if (shown) intents.set(fileKey, shown)
       return { fileKey }
