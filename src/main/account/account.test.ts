@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -25,6 +25,8 @@ let comesBack: boolean
 /** Whose files are on this computer, and whose accounts the server has no more. */
 let owners: string[]
 let gone: string[]
+/** What accounts each server was asked about. */
+let askedOf: unknown[]
 let isDown: boolean
 
 beforeEach(() => {
@@ -35,6 +37,7 @@ beforeEach(() => {
   comesBack = true
   owners = []
   gone = []
+  askedOf = []
   isDown = false
   vi.stubEnv('MIRELO_SERVER', HERE)
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -44,7 +47,11 @@ beforeEach(() => {
     if (isDown) throw new TypeError('fetch failed')
     asked.push(`${request.method ?? 'GET'} ${origin}${pathname}`)
     if (pathname === '/health') return Response.json({ ok: true })
-    if (pathname === '/accounts/deleted') return Response.json({ ids: gone })
+    if (pathname === '/accounts/deleted') {
+      const { ids } = JSON.parse(String(request.body))
+      askedOf.push([origin, ids])
+      return Response.json({ ids: origin === THERE ? ids : gone })
+    }
     const user = { id: `ada at ${host}`, email: 'ada@example.com', name: 'Ada', picture: null }
     const session = { token: `token of ${host}`, expiresAt: Date.now() + 60_000, user }
     if (pathname === '/auth/token') return Response.json(session)
@@ -170,6 +177,8 @@ test('whose account was deleted just before the program ended gets their files a
 test('files of accounts that were deleted while nobody was logged in are this computer’s, and others only where somebody says so', async () => {
   owners = ['ada at here.test', 'bob', 'carol', 'dan']
   gone = ['bob']
+  const homes = { bob: HERE, carol: HERE }
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify({ homes }))
   const released = new Set<unknown>()
   await draws((given) => {
     const { userId, isDeleted } = (given ?? {}) as { userId?: string; isDeleted?: true }
@@ -178,6 +187,7 @@ test('files of accounts that were deleted while nobody was logged in are this co
     return isDeleted ? new Promise(() => {}) : null
   })
   await vi.waitFor(() => expect([...released]).toEqual(['bob']))
+  expect(askedOf).toEqual([[HERE, ['bob', 'carol']]])
   owners = ['ada at here.test', 'carol', 'dan']
   expect(await shell.account.claimFiles()).toBe(2)
   expect([...released]).toEqual(['bob', 'carol', 'dan'])
@@ -191,6 +201,16 @@ test('files of accounts that were deleted while nobody was logged in are this co
     person: 'ada at here.test',
     deleted: ['bob', 'carol', 'dan'],
   })
+})
+
+test('no other service hears of an account, nor can it call one deleted to get its files', async () => {
+  owners = ['ada at here.test', 'somebody from before']
+  await draws()
+  await shell.account.signOut()
+  const told = vi.spyOn(shell.store.client.multiplayer, 'setSession')
+  expect(await shell.account.connect(THERE)).toMatchObject({ ok: true, state: { server: THERE } })
+  await vi.waitFor(() => expect(askedOf).toEqual([[HERE, ['ada at here.test']]]))
+  expect(told).not.toHaveBeenCalledWith(expect.objectContaining({ isDeleted: true }))
 })
 
 test('who logs out reads before that their files open only after they log in, if nobody can', async () => {

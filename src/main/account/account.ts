@@ -3,6 +3,7 @@ import { IdleTimer, idleSession } from '../../shared/account/idle.ts'
 import type { AccountSession } from '../../shared/account/session.ts'
 import type { AccountAnswer, AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
 import { giveBackUnsent } from '../../shared/account/unsent.ts'
+import { groupBy } from '../../shared/group-by.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/index.ts'
 import type { DataFolder } from '../files.ts'
@@ -152,7 +153,10 @@ export class Account {
       userAgent: `Mirelo/${platform.app.version}`,
       openBrowser: (address) => platform.system.openExternal(address),
       fetch: (address, request) => fetch(address, request),
-      tell: () => (this.#accounts === accounts || this.#joining === accounts) && this.#tell(),
+      tell: (state) => {
+        this.#noteHomes(server, state)
+        if (this.#accounts === accounts || this.#joining === accounts) this.#tell()
+      },
       sessionChanged: (session, ending) => {
         if (this.#accounts === accounts) this.#sessionChanged(server, session, ending)
       },
@@ -195,6 +199,13 @@ export class Account {
   #notePerson(person: string): void {
     const { settings } = this.#needs
     if (settings.read().person !== person) settings.change({ person })
+  }
+
+  #noteHomes(server: string, { accounts }: AccountState): void {
+    const { settings } = this.#needs
+    const { homes = {} } = settings.read()
+    const found = accounts.filter(({ id }) => homes[id] !== server).map(({ id }) => [id, server])
+    if (found.length > 0) settings.change({ homes: { ...homes, ...Object.fromEntries(found) } })
   }
 
   #noteDeleted(userId: string, isWaiting: boolean): void {
@@ -240,16 +251,22 @@ export class Account {
     return owners.filter((id) => !here.has(id) && !this.#deleted.has(id))
   }
 
-  /** An account may have been deleted elsewhere while nobody was logged in as its person here. */
+  /**
+   * An account may have been deleted elsewhere while nobody was logged in as its person here. Only its own service is asked:
+   * any other could take its files by calling it deleted.
+   */
   async #findDeleted(): Promise<void> {
-    const server = this.#server ?? this.#needs.settings.read().lastServer
-    if (!server) return
-    const unsure = (await this.#strangers()).filter((id) => !this.#asked.has(id)).slice(0, MOST_ASKED)
-    if (unsure.length === 0) return
-    for (const id of unsure) this.#asked.add(id)
-    const deleted = await deletedOf(server, unsure)
+    const { homes = {} } = this.#needs.settings.read()
+    const unsure = (await this.#strangers()).filter((id) => homes[id] && !this.#asked.has(id))
+    const asks = groupBy(unsure, (id) => homes[id]!)
+    await Promise.all([...asks].map(([server, ids]) => this.#askDeleted(server, ids.slice(0, MOST_ASKED))))
+  }
+
+  async #askDeleted(server: string, ids: readonly string[]): Promise<void> {
+    for (const id of ids) this.#asked.add(id)
+    const deleted = await deletedOf(server, ids)
     if (deleted) await this.#giveFiles(deleted)
-    else for (const id of unsure) this.#asked.delete(id)
+    else for (const id of ids) this.#asked.delete(id)
   }
 
   async #giveFiles(people: readonly string[]): Promise<void> {

@@ -29,6 +29,8 @@ export interface ShellSettings {
   person?: string
   /** Whose accounts were deleted, until the store has made their files this computer's own. */
   deleted?: string[]
+  /** The service of each account that was logged in here, by the account's id: it alone knows whether that was deleted. */
+  homes?: Record<string, string>
   /** Where exported files went last. */
   exportFolder?: string
   /** The addresses of services that somebody runs in another's place, and this build's id at GitHub: only ever read. */
@@ -39,6 +41,9 @@ export interface ShellSettings {
 }
 
 const KEPT = ['vuzirServer', 'googleFontsServer', 'githubServer', 'githubApp'] as const
+
+const isAddress = (given: unknown): given is string =>
+  typeof given === 'string' && /^https?:\/\/[^/\s]/.test(given)
 
 export function sanitizeSettings(saved: unknown): ShellSettings {
   const given = (typeof saved === 'object' && saved !== null ? saved : {}) as Record<string, unknown>
@@ -55,11 +60,13 @@ export function sanitizeSettings(saved: unknown): ShellSettings {
   }
   for (const name of ['server', 'lastServer'] as const) {
     const address = given[name]
-    if (typeof address === 'string' && /^https?:\/\/[^/\s]/.test(address)) clean[name] = address
+    if (isAddress(address)) clean[name] = address
   }
   if (typeof given.person === 'string') clean.person = given.person
   const deleted = (Array.isArray(given.deleted) ? given.deleted : []).filter((id) => typeof id === 'string')
   if (deleted.length > 0) clean.deleted = deleted
+  const homes = Object.entries(given.homes ?? {}).filter(([, address]) => isAddress(address))
+  if (homes.length > 0) clean.homes = Object.fromEntries(homes)
   const { exportFolder } = given
   if (typeof exportFolder === 'string' && isAbsolute(exportFolder)) clean.exportFolder = exportFolder
   for (const name of KEPT) {
