@@ -24,12 +24,12 @@ export const registerPages: Group = (serve, service) => {
   }))
 
   serve('GET /f/:key', async ({ params: { key }, query, languages }) => {
-    const seen = await seenByAnybody(service, key)
     if (service.settings.web) {
-      // a prototype's link says what its sender wanted, whatever else is open
-      const view = query.m === 'proto' || seen?.rights.prototypeOnly ? 'present' : 'editor'
+      // who comes isn't known here: the editor's page plays the prototype to whoever may do no more
+      const view = query.m === 'proto' ? 'present' : 'editor'
       return { redirect: `/?${view}&file=${key}${intentOf(query)}` }
     }
+    const seen = await seenByAnybody(service, key)
     const name = seen && !seen.locked ? seen.file.name : null
     const body = () => html`<h1>${name ?? t('A file in Mirelo')}</h1>
 <p>${t('It opens in the application on your computer.')}</p>

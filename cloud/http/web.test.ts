@@ -30,9 +30,12 @@ it('opens links in the web build where there is one', async () => {
   for (const path of ['/.hidden', '/..%2fsecret', '/assets/%2e%2e/%2e%2e/secret', '/assets', '/me/none'])
     expect((await get(path))[0], path).toBe(404)
   expect((await get('/me'))[0]).toBe(401)
-  const [file, prototype] = [await cloud.addFile(), await cloud.addFile({ proto_link_access: 'viewer' })]
+  // what is open to anyone with the link, or was, says nothing of what a colleague may do
+  const file = await cloud.addFile({ proto_link_access: 'viewer' })
   expect((await get(`/f/${file}?node-id=1-2`))[1]).toBe(`/?editor&file=${file}&node-id=1-2`)
-  expect((await get(`/f/${prototype}`))[1]).toBe(`/?present&file=${prototype}`)
+  expect((await get(`/f/${file}?m=proto`))[1]).toBe(`/?present&file=${file}&m=proto`)
+  const expired = await cloud.addFile({ link_access: 'viewer', link_expires_at: 1 })
+  expect((await get(`/f/${expired}`))[1]).toBe(`/?editor&file=${expired}`)
 
   // letters lead there, too; a file's address goes to nobody who hasn't proven their own
   const invited = { email: 'zoe@example.com', role: 'viewer' } as const
