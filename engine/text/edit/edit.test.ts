@@ -388,6 +388,30 @@ test('the place of the caret is told again when the view moves', () => {
   expect(told()).toBe(before + 100)
 })
 
+test('what an input method writes over selected words looks like them, and is one step', () => {
+  const engine = editing('One two three')
+  edit(engine).selectRange(4, 7)
+  engine.setProps(['1:2'], { fontSize: 30 })
+  const steps = engine.it.steps.history().length
+  engine.textComposition('に', 1, 1)
+  engine.textComposition('にほ', 2, 2)
+  expect([edit(engine).shownText, text(engine)]).toEqual(['One にほ three', 'One two three'])
+  engine.textCompositionEnd('日本')
+  expect(text(engine)).toBe('One 日本 three')
+  const size = (from: number, to: number) => engine.textRangeStyle('1:2', { from, to })?.values.fontSize
+  expect([size(3, 4), size(4, 6), size(6, 7)]).toEqual([16, 30, 16])
+  expect(engine.it.steps.history()).toHaveLength(steps + 1)
+})
+
+test.each([
+  ['a sign with a chosen form goes as a whole', '葛\u{e0100}', ''],
+  ['a mark goes alone', 'e\u0301', 'e'],
+])('Backspace: %s', (_, characters, left) => {
+  const engine = editing(characters)
+  press(engine, 'Backspace')
+  expect(text(engine)).toBe(left)
+})
+
 test.each([
   ['a text', '1:2'],
   ['a text in an instance', 'I3:1;2:3'],

@@ -45,8 +45,8 @@ export class TextEdit implements InputMode {
   goalX: number | null = null
   marks: Mark[] = []
   private pending: Partial<NodeChange> | null = null
+  /** What an input method writes in place of the selection, which stays in the record until it is done. */
   private composition: {
-    at: number
     text: string
     caret: number
     shown: TextData
@@ -298,7 +298,7 @@ export class TextEdit implements InputMode {
   }
 
   get caretIndex() {
-    return this.composition ? this.composition.at + this.composition.caret : this.focus
+    return this.composition ? this.from + this.composition.caret : this.focus
   }
 
   caretBox() {
@@ -326,31 +326,35 @@ export class TextEdit implements InputMode {
 
   /** Typed letters; "" deletes the selection. */
   input(text: string) {
-    if (this.composition) this.endComposition('')
+    this.stopComposing()
     const pasted = nextStop(text, 0) < text.length
     if (!text) this.insert('')
     else typed(this, text, pasted)
   }
 
   compose(text: string, caret: number) {
-    if (!this.composition && this.from < this.to) this.insert('')
-    const at = this.composition?.at ?? this.focus
     const base = this.layer.holder && this.data
-    this.composition = { at, text, caret, shown: this.replaced(at, at, text), base }
+    this.composition = { text, caret, shown: this.replaced(this.from, this.to, text), base }
     setShownText(this.it.doc, this.layer, this.composition.shown)
     this.told()
   }
 
-  endComposition(text: string) {
+  private stopComposing() {
     if (!this.composition) return
-    const { at } = this.composition
     setShownText(this.it.doc, this.layer, null)
     this.it.settle()
     this.composition = null
     // inside an instance, what others wrote meanwhile shows only now
-    this.anchor = this.focus = this.catchUp().follow(at)
+    const { follow } = this.catchUp()
+    this.anchor = follow(this.anchor)
+    this.focus = follow(this.focus)
     this.endBurst()
-    if (text) this.insert(text)
+  }
+
+  endComposition(text: string) {
+    if (!this.composition) return
+    this.stopComposing()
+    this.insert(text)
     this.endBurst()
     this.pending = null
     this.told()
@@ -467,7 +471,6 @@ export class TextEdit implements InputMode {
     this.focus = follow(this.focus)
     this.endBurst()
     if (!this.composition) return this.told()
-    this.composition.at = follow(this.composition.at)
     this.compose(this.composition.text, this.composition.caret)
   }
 
@@ -510,12 +513,16 @@ export class TextEdit implements InputMode {
     return paints.findLast((paint) => paint.visible !== false && paint.type === 'SOLID')?.color ?? null
   }
 
+  private get hasCaret(): boolean {
+    return this.awake && (this.composing || this.from === this.to)
+  }
+
   get caretShown(): boolean {
-    return this.awake && this.from === this.to && Math.floor((Date.now() - this.shownAt) / BLINK) % 2 === 0
+    return this.hasCaret && Math.floor((Date.now() - this.shownAt) / BLINK) % 2 === 0
   }
 
   nextFrame(): number | null {
-    return this.awake && this.from === this.to ? BLINK - ((Date.now() - this.shownAt) % BLINK) : null
+    return this.hasCaret ? BLINK - ((Date.now() - this.shownAt) % BLINK) : null
   }
 
   draw(pen: ChromePen) {
@@ -523,14 +530,10 @@ export class TextEdit implements InputMode {
     drawTextEdit(pen, {
       matrix: this.it.doc.pageMatrix(this.layer),
       size: this.layer.laid.size,
-      selection: this.from < this.to ? rangeBoxes(this.layout, text, this.from, this.to) : [],
+      selection:
+        this.from < this.to && !this.composing ? rangeBoxes(this.layout, text, this.from, this.to) : [],
       composed: this.composition
-        ? rangeBoxes(
-            this.layout,
-            text,
-            this.composition.at,
-            this.composition.at + this.composition.text.length,
-          )
+        ? rangeBoxes(this.layout, text, this.from, this.from + this.composition.text.length)
         : [],
       marks: this.marks.flatMap(([from, to]) => rangeBoxes(this.layout, text, from, to)),
       bent: this.layout.bent,
