@@ -127,11 +127,11 @@ function remove(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boole
   edit.remove(Math.min(at, focus), Math.max(at, focus))
 }
 
-/** Emoji go as a whole, but a mark that was typed after its letter goes alone. */
+/** Emoji and signs with a chosen form go as a whole, but a mark that was typed after its letter goes alone. */
 function backspace(text: string, index: number): number {
   const start = previousStop(text, index)
   const cluster = text.slice(start, index)
-  const mark = PICTURE.test(cluster) ? null : /^\p{L}.*(\p{M})$/u.exec(cluster)
+  const mark = PICTURE.test(cluster) ? null : /^\p{L}.*((?!\p{Variation_Selector})\p{M})$/u.exec(cluster)
   return mark ? index - mark[1].length : start
 }
 
