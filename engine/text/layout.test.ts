@@ -130,6 +130,22 @@ test('justified lines end at the edge, all but the last', () => {
   expect(runs.length).toBeGreaterThan(lines.length)
 })
 
+test.each([
+  ['letters without spaces', 'あいうえおかきくけこさしすせそ', 70],
+  ['those beside a word', 'あいう ABC えおかきくけこさし', 70],
+])('justified lines move %s apart, evenly', (_, characters, width) => {
+  const { runs, lines } = set(characters, { textAlignHorizontal: 'JUSTIFIED' }, width)
+  const plain = set(characters, {}, width)
+  const wider = runs.flatMap(({ advances, line }, i) =>
+    [...advances].map((advance, at) => [line, advance - plain.runs[i].advances[at]]),
+  )
+  const first = lines[0]
+  expect(first.x + first.width).toBeCloseTo(width)
+  const added = wider.filter(([line, more]) => line === 0 && more > 0.01).map(([, more]) => more)
+  expect(added.length).toBeGreaterThan(2)
+  expect(Math.max(...added) - Math.min(...added)).toBeLessThan(0.01)
+})
+
 test('Hebrew runs from right to left inside Latin, and what it encloses with it', () => {
   const text = 'ab אבג cd'
   const places = new Map<number, number>()
@@ -148,6 +164,16 @@ test('a Turkish paragraph keeps the dots of its i in capitals, others have none'
     set(text, { textCase }).runs.map(({ line, ids }) => [line, ...ids])
   expect(glyphs('giriş ışık\ninfo', 'UPPER')).toEqual(glyphs('GİRİŞ IŞIK\nINFO', 'ORIGINAL'))
   expect(glyphs('GİRİŞ IŞIK\nINFO', 'LOWER')).toEqual(glyphs('giriş ışık\ninfo', 'ORIGINAL'))
+})
+
+test.each([
+  ['UPPER', 'Μάιος, ΐδιος ή Ήλιος', 'ΜΑΪΟΣ, ΪΔΙΟΣ Ή ΗΛΙΟΣ'],
+  ['LOWER', 'Ο ΟΔΥΣΣΕΑΣ. Σ΄ ΑΓΑΠΩ', 'ο οδυσσεας. σ΄ αγαπω'],
+  ['TITLE', 'έλλη καλός', 'Έλλη Καλός'],
+] as const)('Greek words are written as in Greek in %s', (textCase, characters, shown) => {
+  const glyphs = (text: string, fields: Partial<Fields>) =>
+    set(text, fields).runs.flatMap(({ ids }) => [...ids])
+  expect(glyphs(characters, { textCase })).toEqual(glyphs(shown, {}))
 })
 
 test('cap height to baseline trims what lies around the letters', () => {

@@ -5,6 +5,7 @@ import { decorate } from './decorate.ts'
 import type { Shaped } from './harfbuzz.ts'
 import type { Piece, ShapeCache } from './items.ts'
 import { firstIndent, measuresOf, type Paragraph, widthOf } from './paragraphs.ts'
+import { isUnspaced } from './scripts.ts'
 import type { GlyphRun, TextLayout, TextLine } from './types.ts'
 
 /** A part of a piece on one line, with the pen where it begins. */
@@ -49,7 +50,8 @@ export function layOut(block: TextBlock, boxWidth: number, boxHeight: number, wh
     const align = spec.align === 'JUSTIFIED' ? (rtl ? 'RIGHT' : 'LEFT') : spec.align
     const over = align === 'RIGHT' ? room - width - stretch : align === 'CENTER' ? (room - width) / 2 : 0
     const x = over + (rtl ? 0 : paragraph.inset + indent)
-    const all = slicesOf(cache, paragraph, line, x + (tail && rtl ? tail.width : 0), stretch)
+    const left = x + (tail && rtl ? tail.width : 0)
+    const all = slicesOf(cache, spec.characters, paragraph, line, left, stretch)
     for (const slice of all) runs.push(new SlicedRun(slice, baseline, i, false))
     if (tail) addPieces(tail.pieces, rtl ? x : x + line.width + stretch, baseline, i, runs)
     if (paragraph.marker && line.nth === 0) {
@@ -108,6 +110,7 @@ function lineEnd(block: TextBlock, paragraph: Paragraph, line: PlacedLine): numb
 /** The parts of a line from left to right. */
 function slicesOf(
   cache: ShapeCache,
+  text: string,
   paragraph: Paragraph,
   line: PlacedLine,
   x: number,
@@ -127,7 +130,7 @@ function slicesOf(
       slices.push(sliceOf(cache, piece, a, inked), sliceOf(cache, piece, inked, b, true))
     else slices.push(sliceOf(cache, piece, a, b))
   }
-  if (stretch) justify(slices, stretch, inked)
+  if (stretch) justify(slices, stretch, text.slice(0, inked))
   const shown =
     paragraph.levels.levels || paragraph.levels.rtl ? reorder(slices.filter((s) => s.from < inked)) : slices
   let pen = x
@@ -203,22 +206,31 @@ function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number, hang
   return slice
 }
 
-/** Shares out room among the spaces of a line that wrapped. */
-function justify(slices: Slice[], stretch: number, inked: number) {
-  const spaces = slices.map((slice) => {
-    if (slice.from >= inked) return []
-    const { clusters } = slice.shaped
-    return [...clusters.keys()].filter((i) => slice.text.charCodeAt(clusters[i]) === 32)
-  })
-  const count = spaces.reduce((sum, own) => sum + own.length, 0)
+/** Shares out room among the spaces of a line that wrapped, and among letters that are written without spaces. */
+function justify(slices: Slice[], stretch: number, inked: string) {
+  const gaps = slices.map((slice) => (slice.from >= inked.length ? [] : gapsOf(slice, inked)))
+  const count = gaps.reduce((sum, own) => sum + own.length, 0)
   if (!count) return
   slices.forEach((slice, i) => {
-    if (!spaces[i].length) return
+    if (!gaps[i].length) return
     const advances = slice.shaped.advances.slice()
-    for (const at of spaces[i]) advances[at] += stretch / count / slice.piece.size
+    for (const at of gaps[i]) advances[at] += stretch / count / slice.piece.size
     const { ids, clusters, offsets, width } = slice.shaped
     slice.shaped = { ids, clusters, offsets, advances, width, unsafe: null }
-    slice.width += (stretch / count) * spaces[i].length
+    slice.width += (stretch / count) * gaps[i].length
+  })
+}
+
+/** The glyphs of a slice behind which a line may be widened. */
+function gapsOf({ shaped, text, base, map, to, piece }: Slice, inked: string): number[] {
+  const { clusters } = shaped
+  const placeOf = (cluster: number) => base + (map ? map[cluster] : cluster)
+  return [...clusters.keys()].filter((i) => {
+    if (clusters[i] === clusters[i + 1]) return false
+    if (text.charCodeAt(clusters[i]) === 32) return true
+    if ((piece.level & 1) === 1) return false
+    const next = i + 1 < clusters.length ? placeOf(clusters[i + 1]) : to
+    return next < inked.length && (isUnspaced(inked, placeOf(clusters[i])) || isUnspaced(inked, next))
   })
 }
 
