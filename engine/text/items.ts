@@ -205,13 +205,13 @@ function addCased(cut: Cut, from: number, to: number, level: number) {
   if (style.textCase === 'ORIGINAL') return plain(source, null)
   if (style.textCase === 'SMALL_CAPS' || style.textCase === 'SMALL_CAPS_FORCED')
     return addSmallCapitals(cut, source, from, to, level)
-  const { upper, lower } = casesIn(cut.text, from)
+  const { capital, upper, lower } = casesIn(cut.text, from)
   const { cased, map } =
     style.textCase === 'UPPER'
       ? changeCase(source, upper)
       : style.textCase === 'LOWER'
         ? changeCase(source, lower)
-        : changeCase(source, (letter, i) => (startsWord(cut.text, from + i) ? upper(letter) : letter))
+        : changeCase(source, (letter, i) => (startsWord(cut.text, from + i) ? capital(letter) : letter))
   plain(cased, map)
 }
 
@@ -223,13 +223,35 @@ function paragraphAround(text: string, at: number): string {
   return text.slice(text.lastIndexOf('\n', at) + 1, end < 0 ? undefined : end)
 }
 
-/** How the paragraph around a character changes its case: in Turkish an i keeps its dot, and an I has none. */
+const GREEK_WORDS = /\p{Script=Greek}[\p{Script=Greek}\p{M}]*/gu
+
+/** Greek words written in capitals have no accents: which signs stay depends on the letters beside them. */
+const greekCapitals = (paragraph: string) =>
+  paragraph.replace(GREEK_WORDS, (word) => {
+    const capitals = word.toLocaleUpperCase('el')
+    return capitals.length === word.length ? capitals : word
+  })
+
+/**
+ * How the paragraph around a character changes the case of what follows it: in Turkish an i keeps its dot, and an I has
+ * none; a Greek word ends in another s.
+ */
 function casesIn(text: string, at: number) {
-  const turkish = TURKISH.test(paragraphAround(text, at))
+  const paragraph = paragraphAround(text, at)
+  const turkish = TURKISH.test(paragraph)
+  const ahead = at - text.lastIndexOf('\n', at) - 1
+  const capitals = greekCapitals(paragraph)
+  const capital = (letter: string) => (turkish && letter === 'i' ? 'İ' : letter.toUpperCase())
   return {
-    upper: (letter: string) => (turkish && letter === 'i' ? 'İ' : letter.toUpperCase()),
-    lower: (letter: string) =>
-      letter === 'İ' ? 'i' : turkish && letter === 'I' ? 'ı' : letter.toLowerCase(),
+    /** Of a word in small letters. */
+    capital,
+    upper: (letter: string, i: number) => capital(capitals.slice(ahead + i, ahead + i + letter.length)),
+    lower(letter: string, i: number) {
+      if (letter === 'İ') return 'i'
+      if (turkish && letter === 'I') return 'ı'
+      const place = at + i
+      return letter === 'Σ' && !startsWord(text, place) && endsWord(text, place) ? 'ς' : letter.toLowerCase()
+    },
   }
 }
 
@@ -261,7 +283,7 @@ function addSmallCapitals(cut: Cut, source: string, from: number, to: number, le
   for (const match of source.matchAll(style.textCase === 'SMALL_CAPS' ? /\p{Ll}+/gu : /\p{L}+/gu)) {
     addPlain(match.index)
     at = match.index + match[0].length
-    const { cased, map } = changeCase(match[0], upper)
+    const { cased, map } = changeCase(match[0], (letter, i) => upper(letter, match.index + i))
     const size = style.size * SMALL_CAPITAL
     addCovered(cut, { shown: cased, map, from: from + match.index, to: from + at, size, level, features })
   }
@@ -269,6 +291,8 @@ function addSmallCapitals(cut: Cut, source: string, from: number, to: number, le
 }
 
 const startsWord = (text: string, at: number) => at === 0 || !/[\p{L}\p{N}\p{M}'’]/u.test(text[at - 1])
+
+const endsWord = (text: string, at: number) => !/^[\p{L}\p{M}]/u.test(text.slice(at + 1, at + 3))
 
 function changeCase(source: string, change: (letter: string, index: number) => string) {
   let cased = ''
