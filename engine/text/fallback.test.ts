@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { signWanted } from '../../src/shared/fonts/any-font.ts'
+import type { Fields } from '../layer.ts'
 import { faceOf } from './fixture.ts'
 
 const charOf = (codePoint: number) => String.fromCodePoint(codePoint)
@@ -16,10 +17,14 @@ async function computerWith(installed: Record<string, string>) {
     faces.set(family, fonts.add(await faceOf(letters)))
   fonts.fallbackFamilies = ['Noto Sans', 'DejaVu Sans']
   const asked: string[] = []
-  fonts.onRequest = (family, style) => asked.push(`${family}\n${style}`)
-  return (characters: string, family = 'Inter') => {
+  const requested: string[] = []
+  fonts.onRequest = (family, style) => {
+    asked.push(`${family}\n${style}`)
+    requested.push(`${family} ${style}`)
+  }
+  const setIn = (characters: string, family = 'Inter', more: Partial<Fields> = {}) => {
     const fontName = { family, style: 'Bold', postscript: '' }
-    const set = () => setText(specOf(characters, { fontSize: 16, fontName }))
+    const set = () => setText(specOf(characters, { fontSize: 16, fontName, ...more }))
     let layout = set()
     for (let pair = asked.shift(); pair; pair = asked.shift()) {
       const [family, style] = pair.split('\n')
@@ -35,6 +40,7 @@ async function computerWith(installed: Record<string, string>) {
       run.ids.some((id) => id === 0) ? 'a box' : (familyOf(run.instance.face.id) ?? 'Inter'),
     )
   }
+  return Object.assign(setIn, { requested })
 }
 
 test.each([
@@ -76,4 +82,12 @@ test('at last any installed font helps out, once for all signs that it has', asy
   // private signs mean something else in each font
   const icons = await computerWith({ Icons: '\ue001' })
   expect(icons('\ue001')).toEqual(['a box'])
+})
+
+test('letters of other fonts are as heavy as a weight that was set by hand', async () => {
+  const set = await computerWith({ 'Noto Sans JP': 'あ' })
+  const fontVariations = [{ axisTag: 0x77676874, axisName: '', value: 290 }]
+  set('あ', 'Inter', { fontVariations })
+  expect(set.requested).toContain('Noto Sans JP Light')
+  expect(set.requested).not.toContain('Noto Sans JP Bold')
 })

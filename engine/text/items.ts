@@ -1,8 +1,10 @@
 import bidiFactory from 'bidi-js'
+import { styleWeight } from '../../src/shared/fonts/match.ts'
+import { styleFor } from '../../src/shared/text/styles.ts'
 import { cutGraphemes } from '../../src/shared/text-rules.ts'
 import { isLineEnd } from './breaks.ts'
 import type { Fonts } from './fonts.ts'
-import type { Feature, Shaped } from './harfbuzz.ts'
+import { type Feature, type Shaped, tagNumber } from './harfbuzz.ts'
 import { familiesFor, isPlain, PICTURE, runsRightToLeft, type Script, scriptOf } from './scripts.ts'
 import type { RunStyle } from './spec.ts'
 import type { FaceInstance } from './types.ts'
@@ -309,6 +311,8 @@ function changeCase(source: string, change: (letter: string, index: number) => s
   return { cased, map: same ? null : Uint32Array.from(indexes) }
 }
 
+const WEIGHT = tagNumber('wght')
+
 interface Stretch {
   shown: string
   map: Uint32Array | null
@@ -317,6 +321,14 @@ interface Stretch {
   size: number
   level: number
   features: readonly Feature[]
+}
+
+/** The style that other fonts are asked for: a weight set by hand has no name, so the nearest that has one. */
+function styleBeside({ style, variations }: RunStyle): string {
+  const weight = variations?.find(({ axisTag }) => axisTag === WEIGHT)?.value
+  if (weight === undefined) return style
+  const nearest = Math.min(900, Math.max(100, Math.round(weight / 100) * 100))
+  return styleFor(nearest, styleWeight(style).italic)
 }
 
 /** Shapes a stretch, with other faces where the first one lacks a cluster. */
@@ -347,13 +359,14 @@ function addCovered(cut: Cut, stretch: Stretch) {
   cut.flags |= PATCHED
   const sourceAt = (i: number) => (i >= shown.length ? to : from + (map ? map[i] : i))
   const paragraph = paragraphAround(cut.text, from)
+  const wanted = styleBeside(style)
   let start = 0
   let face = instance
   for (const { segment, index } of cutGraphemes(shown)) {
     const own = !(pictures && PICTURE.test(segment)) && cache.fonts.covers(instance, segment)
     const found = own
       ? instance
-      : cache.fonts.fallback(segment, style.style, style.size, familiesFor(segment, shown, paragraph))
+      : cache.fonts.fallback(segment, wanted, style.size, familiesFor(segment, shown, paragraph))
     if (!found) cut.flags |= LACKING
     const next = found ?? instance
     if (next !== face && index > start) {
