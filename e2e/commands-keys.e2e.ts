@@ -169,7 +169,13 @@ test('every key press reaches one of the canvas, the path, the digits and the co
     document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key))
   })
   expect(await state(hands)).toMatchObject({ tool: 'MOVE' })
-  await hands.page.waitForTimeout(1100)
+  // also after a moment's thought, and whatever they mean to do to their words
+  await hands.page.waitForTimeout(2000)
+  const behind = (await state(hands)).layers
+  for (const key of ['n', 'Backspace', 'Control+A', 'Control+Backspace', 'Backspace', 'r'])
+    await keyboard.press(key)
+  expect(await state(hands)).toMatchObject({ layers: behind, selected: 0, tool: 'MOVE' })
+  await keyboard.press('Escape')
   await keyboard.press('r')
   expect(await state(hands)).toMatchObject({ tool: 'RECTANGLE' })
   // nor does who may only view all at once

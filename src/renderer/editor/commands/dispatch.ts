@@ -38,8 +38,11 @@ const VECTOR_SHIFT_KEYS: ReadonlyMap<string, VectorTool> = new Map([
   ['KeyW', 'VARIABLE_WIDTH'],
 ])
 
-/** Keys that follow one another faster come from somebody who types on without having looked up. */
-const TYPING_MS = 1000
+/** Whoever writes also stops to think: until they typed nothing for so long, they go on without having looked up. */
+const TYPING_MS = 5000
+/** Keys that mean words also with Control or Option: all of them, the marked ones, the one before. */
+const KEYS_OF_WORDS = /^(?:Key[AX]|Backspace|Delete|Arrow\w+|Home|End)$/
+const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']
 
 /** Where Tab goes on to the next control. Elsewhere it selects the next layer. */
 const TABBED = '[data-panel=right], .agents-panel'
@@ -59,7 +62,8 @@ const IN_PANEL = '[data-panel=right], .ds-popover'
 
 /**
  * Keeps letters from the shortcuts when somebody else deletes what they are typed into, the canvas's text or a panel's
- * field, or takes the right to edit it: until the person pauses, clicks or presses something else, they choose nothing.
+ * field, or takes the right to edit it: until the person pauses, clicks, presses Escape or asks for a command, their keys
+ * go nowhere.
  */
 function attachTypingOn(ed: EditorController): () => void {
   const { engine, ui } = ed
@@ -83,14 +87,17 @@ function attachTypingOn(ed: EditorController): () => void {
   }
   const down = (event: KeyboardEvent) => {
     const { target, key } = event
-    const types = !event.ctrlKey && !event.metaKey && !event.altKey && key !== 'Escape'
-    if (!types) return press()
+    const isWaiting = event.timeStamp <= until
+    if (isWaiting && MODIFIERS.includes(key)) return
+    const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey
+    const types = isPlain || (isWaiting && KEYS_OF_WORDS.test(bindingCode(event.code) ?? ''))
+    if (!types || key === 'Escape') return press()
     if (isEditable(target)) {
       const isOver = key === 'Enter' || key === 'Tab' || !(target as Element).closest(IN_PANEL)
       field = isOver ? null : target
       return
     }
-    if (event.timeStamp > until) return
+    if (!isWaiting) return
     until = event.timeStamp + TYPING_MS
     event.preventDefault()
     event.stopImmediatePropagation()
