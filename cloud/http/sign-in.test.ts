@@ -81,6 +81,26 @@ it('answers alike whether the password or the address is wrong, and refuses afte
   expect(statuses).toEqual([...Array(10).fill(403), 429, 429])
 })
 
+it('lets a whole class in behind one address, and nobody guess passwords any faster there', async () => {
+  cloud.service.faults.limits = true
+  const each = async (most: number, ask: () => Promise<{ status: number }>) =>
+    (await Promise.all(Array.from({ length: most }, ask))).filter(({ status }) => status === 429).length
+  const refused = []
+  for (let people = 0; people < 30; people++)
+    refused.push(await each(10, () => cloud.call(null, 'GET /auth/login', { query: flow })))
+  expect(refused).toEqual(Array(30).fill(0))
+  let guess = 0
+  const guesses = () =>
+    each(35, () =>
+      cloud.call(null, 'POST /auth/password', {
+        query: flow,
+        body: { email: `${guess++}@example.com`, password: 'password' },
+      }),
+    )
+  expect((await guesses()) + (await guesses())).toBeGreaterThanOrEqual(10)
+  cloud.service.faults.limits = false
+})
+
 it('goes back to this computer, the application or our own pages, and nowhere else', async () => {
   const { port: _, ...rest } = flow
   const after = async (target: Partial<typeof flow>) => {

@@ -46,6 +46,7 @@ export const accountRoutes = {
   'GET /auth/login': { ...page, query: Flow },
   'POST /auth/password': {
     ...page,
+    rate: 'password',
     query: Flow,
     body: { form: Type.Object({ email: Email, password: Text(200, 1) }) },
   },

@@ -93,10 +93,19 @@ export const TOKEN_DAYS = [1, 7, 30, 90] as const
 export const TOKEN_SCOPES = ['files:read', 'variables:read', 'variables:write', 'teams:read'] as const
 
 /**
- * Calls a minute; `page` and `token` by address, which a whole office may share, the others by session. `files` are what
- * people do with hundreds of files at once, each a call or a few: throw them away, have them back, log in with them.
+ * Calls a minute; `page`, `password` and `token` by address, the others by session. A whole class, office or conference may
+ * share an address: 30 people at once make their accounts, each over some ten pages. `files` are what people do with
+ * hundreds of files at once, each a call or a few: throw them away, have them back, log in with them.
  */
-export const RATES = { page: 60, token: 60, api: 600, files: 6000, blobs: 6000, hello: 600 } as const
+export const RATES = {
+  page: 300,
+  password: 60,
+  token: 120,
+  api: 600,
+  files: 6000,
+  blobs: 6000,
+  hello: 600,
+} as const
 export type RateKind = keyof typeof RATES
 
 /** Tries before the next one has to wait for the window's end, in ms. */
@@ -119,8 +128,8 @@ export const QUOTAS = {
   invitations_per_day: 200,
   comments_per_minute: 30,
   rest_calls_per_day: 10_000,
-  /** A company's first day: everybody signs up behind one address. */
-  signups_per_ip_per_day: 100,
+  /** A company's or a school's first day: everybody signs up behind one address. */
+  signups_per_ip_per_day: 300,
   signups_per_day: 500,
 } as const
 export type QuotaKind = keyof typeof QUOTAS
