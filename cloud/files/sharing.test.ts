@@ -217,7 +217,18 @@ it('reads a version of a shared file out of the room, with what was drawn up to 
   const nameIn = (message: Uint8Array) =>
     decodeMessage(message).nodeChanges!.find(({ guid }) => guidKey(guid!) === guidKey(FIRST_PAGE_GUID))?.name
   expect(nameIn((await files.openVersion(fileKey, id)).snapshot)).toBe('Second')
-  expect(nameIn(await files.restoreDiff(fileKey, id))).toBe('Second')
+  // what somebody draws while the old state is saved is in no version, and stays
+  const { client } = ada.links
+  const call = client.call
+  client.call = (async (route: 'POST /files/:key/savepoint', options: never) => {
+    const answer = await call.call(client, route, options)
+    if (route === 'POST /files/:key/savepoint') await ada.draw(fileKey, 'Just now')
+    return answer
+  }) as typeof call
+  const restored = await files.restoreDiff(fileKey, id)
+  client.call = call
+  expect(nameIn(restored)).toBe('Second')
+  expect(decodeMessage(restored).nodeChanges!.filter(({ phase }) => phase === 'REMOVED')).toEqual([])
   // what was drawn last stays in the list, however young the version before it is
   const [newest] = await files.listVersions(fileKey)
   expect(nameIn((await files.openVersion(fileKey, newest!.id)).snapshot)).toBe('Third')

@@ -245,10 +245,10 @@ export class FileOperationsOnDisk implements FileOperations {
   async restoreDiff(fileKey: string, id: string): Promise<Uint8Array> {
     const { versions, snapshots } = this.parts.documents
     const { path, sha1 } = await versions.get(fileKey, id)
-    // what the restored version takes the place of stays in the list
-    await snapshots.checkpoint(fileKey)
     const target = NodeTable.fromMessage(currentMessage(await readSnapshotFile(path, sha1)))
+    // read before it is saved: what is drawn in between stays in the file, and all that goes is in the list
     const { table } = await snapshots.headTable(fileKey)
+    await snapshots.checkpoint(fileKey)
     return encodeMessage(restoreDiff(table, target))
   }
 

@@ -135,11 +135,12 @@ export class RoomVersions {
 
   async restoreDiff(fileKey: string, key: string, id: string): Promise<Uint8Array> {
     const { document } = await this.#read(fileKey, key, id)
-    // what the restored version takes the place of stays in the list, a colleague's last words too
+    // read before it is saved: what others draw in between stays in the file, and all that goes is in the list
+    const head = await this.host.headTable(fileKey)
     await this.#sent(fileKey)
     const query = { always: '1' as const }
     await this.links.client.call('POST /files/:key/savepoint', { params: { key }, query })
-    return encodeMessage(restoreDiff(await this.host.headTable(fileKey), NodeTable.fromMessage(document)))
+    return encodeMessage(restoreDiff(head, NodeTable.fromMessage(document)))
   }
 
   async duplicate(fileKey: string, key: string, id: string): Promise<FileMeta> {
