@@ -9,6 +9,7 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { removeEmptied } from '../commands/structure.ts'
+import { inTurns } from '../commands/turns.ts'
 import { canFill, canMove, chain, isLibraryCopy, isPinned, outermost } from '../doc/layers.ts'
 import {
   addTree,
@@ -196,7 +197,7 @@ function setAll(
   let written = false
   let refused: Status = OK
   const write = (into: Write) => {
-    for (let i = 0; i < layers.length; i++) {
+    for (const i of inTurns(it, layers)) {
       const answer = into.setShown(layers[i]!, given[i]!, options)
       if (answer === OK) written = true
       else refused = answer

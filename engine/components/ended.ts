@@ -18,7 +18,7 @@ const SOURCES = new Set<string>([
 const TOLERANCE = 1e-6
 
 /** Whether two values look the same to people. */
-function near(a: unknown, b: unknown): boolean {
+export function near(a: unknown, b: unknown): boolean {
   if (a === b) return true
   if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) <= TOLERANCE
   if (a == null || b == null || typeof a !== 'object' || typeof b !== 'object') return a == null && b == null

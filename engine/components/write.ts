@@ -16,7 +16,7 @@ import {
   type PrototypeInteraction,
   parseGuid,
 } from '../../src/shared/schema/index.ts'
-import { styleIdOf } from '../../src/shared/styles/styles.ts'
+import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import { checkedFields } from '../doc/walk.ts'
@@ -29,7 +29,7 @@ import { shelfOf } from '../variables/shelf.ts'
 import { isPlain } from '../variables/shown.ts'
 import { type Given, propertyFields, withAssignment } from './assign.ts'
 import { contentOf } from './assigned.ts'
-import { endedBy } from './ended.ts'
+import { endedBy, near } from './ended.ts'
 import { InnerLayer, layerAt, slotOfFilling } from './inner.ts'
 import { recordOf, standsAlone } from './instances.ts'
 import { definerOf, mainAround, variantsIn } from './mains.ts'
@@ -56,7 +56,7 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
     write.set(layer.node, fields, keepChildren)
     return OK
   }
-  let changes = endedBy(recordOf(layer), storedOf(layer), fields)
+  let changes = endedBy(recordOf(layer), storedOf(layer), withoutShownStyles(layer, fields))
   if (!changes) return OK
   if ('prototypeInteractions' in changes && (layer instanceof InnerLayer || layer.node.type === 'INSTANCE')) {
     const own = ownEntry(layer)?.prototypeInteractions
@@ -80,6 +80,23 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
     })
   write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node.rec, changes) : changes, keepChildren)
   return OK
+}
+
+/** Styles that an instance shows by its component already are no change of its own. */
+function withoutShownStyles(layer: Layer, fields: Fields): Fields {
+  if (!(layer instanceof InnerLayer) && layer.node.type !== 'INSTANCE') return fields
+  const [shown, own = {}] = [recordOf(layer), ownEntry(layer)]
+  const same = STYLE_SLOTS.flatMap((slot): readonly string[] => {
+    const { field } = STYLE_SLOT[slot]
+    const isSame = (each: keyof NodeChange) =>
+      !(each in own) && (each === field || !(each in fields) || near(shown[each], fields[each]))
+    const names = [field, ...SLOT_FIELDS[slot]]
+    return field in fields && styleIdOf(shown, slot) === styleIdOf(fields, slot) && names.every(isSame)
+      ? names
+      : []
+  })
+  if (!same.length) return fields
+  return Object.fromEntries(Object.entries(fields).filter(([field]) => !same.includes(field)))
 }
 
 /** A text that leaves its style goes on following the variable of its font: a brand's headline stays the brand's. */

@@ -1,16 +1,18 @@
 import { type Given, optional, refs, text } from '../../src/shared/calls/args.ts'
-import { withFollowingPaddings } from '../../src/shared/document/index.ts'
+import { sameValue, withFollowingPaddings } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { ColorStopVar, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { STYLE_SLOT } from '../../src/shared/styles/styles.ts'
 import { text as asText, isTruthy } from '../../src/shared/variables/expressions.ts'
 import { FIELDS_OF, gapUnpacking, resolvedFields } from '../../src/shared/variables/fields.ts'
-import { withExplicitMode, withVariableBinding } from '../../src/shared/variables/records.ts'
+import { boundVariable, withExplicitMode, withVariableBinding } from '../../src/shared/variables/records.ts'
 import { aliasData } from '../../src/shared/variables/values.ts'
 import { command } from '../commands/command.ts'
+import { inTurns } from '../commands/turns.ts'
 import { propertyOn, schemaValue, takesVariable } from '../components/assigned.ts'
 import { recordOf, scopeOf } from '../components/instances.ts'
 import { assign, storedOf, writeStored } from '../components/write.ts'
+import { checkedFields } from '../doc/walk.ts'
 import { OK } from '../engine.ts'
 import { type Command, hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -64,13 +66,21 @@ function bind(it: EngineInstance, layer: Layer, target: Target, variable: Variab
             : { [member]: value }
       list[target.index] = { ...item, ...plain, [`${member}Var`]: bound }
       const reference = STYLE_SLOT[target.list === 'effects' ? 'effect' : 'grid'].field
-      writeStored(write, layer, {
+      putDown(it, layer, {
         [target.list]: list,
         ...(recordOf(layer)[reference] && { [reference]: {} }),
       })
       return true
     }
   }
+}
+
+/** What an instance shows of its component already is no change of its own. */
+function putDown(it: EngineInstance, layer: Layer, fields: Fields) {
+  const shown = recordOf(layer) as Record<string, unknown>
+  const given = checkedFields(fields as Record<string, unknown>)
+  if (!layer.holder || Object.keys(given).some((field) => !sameValue(shown[field], given[field])))
+    writeStored(it.steps.write!, layer, fields)
 }
 
 const OF_TEXT = /^(TEXT_DATA|FONT_|LINE_HEIGHT|LETTER_SPACING|PARAGRAPH_)/
@@ -81,16 +91,18 @@ function canTake(layer: Layer, field: string): boolean {
   return !(layer.holder && FIELDS_OF[field as 'WIDTH']?.includes('transform'))
 }
 
-/** Whether a variable decides a field; a component's property is none. */
-const isBound = (rec: Readonly<NodeChange>, field: string) =>
-  !!rec.parameterConsumptionMap?.entries?.some(
+/** What decides a field other than a component's property. */
+const bindingOf = (rec: Readonly<NodeChange>, field: string) =>
+  rec.parameterConsumptionMap?.entries?.find(
     ({ variableField, variableData }) => variableField === field && !variableData?.value?.propRefValue,
-  )
+  )?.variableData
 
 function bindField(it: EngineInstance, layer: Layer, field: string, variable: Variable | null): boolean {
   if (!canTake(layer, field)) return false
   const shown = recordOf(layer)
-  if (!variable && !isBound(shown, field)) return true
+  const binding = bindingOf(shown, field)
+  if (!variable && !binding) return true
+  if (variable && layer.holder && boundVariable(binding) === variable.id) return true
   const map = withVariableBinding(
     storedOf(layer),
     field,
@@ -159,7 +171,7 @@ function bindPaint(
   paints[index] = paint
   if (words) return it.steps.write!.setShown(layer, { fillPaints: paints }) === OK
   const reference = STYLE_SLOT[target.list === 'fillPaints' ? 'fill' : 'stroke'].field
-  writeStored(it.steps.write!, layer, {
+  putDown(it, layer, {
     [target.list]: paints,
     ...(shown[reference]?.guid && { [reference]: {} }),
   })
@@ -189,7 +201,7 @@ function run(it: EngineInstance, name: string, refs: readonly string[], id: stri
   const layers = it.layers(refs)
   if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
   let some = false
-  for (const layer of layers) some = bind(it, layer, target, variable) || some
+  for (const i of inTurns(it, layers)) some = bind(it, layers[i]!, target, variable) || some
   if (!some) it.refuse({ code: 'no-such-field', name: layers[0]!.get('name') })
 }
 

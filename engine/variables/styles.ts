@@ -16,6 +16,7 @@ import {
 import { cleanName, inGroup, nextName, renameGroupIn, splitName } from '../../src/shared/variables/names.ts'
 import { madeNow } from '../assets/keys.ts'
 import { command } from '../commands/command.ts'
+import { inTurns } from '../commands/turns.ts'
 import { contentOf } from '../components/assigned.ts'
 import { layerAt } from '../components/inner.ts'
 import { recordOf } from '../components/instances.ts'
@@ -114,7 +115,7 @@ function apply(it: EngineInstance, args: Given<typeof APPLY>, refs: readonly str
     it.refuse({ code: 'wrong-type', name: nameOf(style) })
   const layers = it.layers(refs).filter((layer) => slot !== 'text' || isText(layer.get('type')))
   if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
-  for (const layer of layers) put(it, layer, style, slot)
+  for (const i of inTurns(it, layers)) put(it, layers[i]!, style, slot)
 }
 
 const DETACH = { refs, target: text('FILL, STROKE, TEXT, EFFECT or GRID') }
@@ -126,7 +127,8 @@ function detach(it: EngineInstance, { target }: Given<typeof DETACH>, refs: read
     !!styleIdOf(rec, slot) || !!rec.textData?.styleOverrideTable?.some(hasStyle)
   const layers = it.layers(refs).filter((layer) => hasStyle(recordOf(layer)))
   if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
-  for (const layer of layers) {
+  for (const i of inTurns(it, layers)) {
+    const layer = layers[i]!
     // words that go by the style of their text have none to lose
     if (slot === 'text' || slot === 'fill') meanAllBut(layer, STYLE_SLOT[slot].field as 'styleIdForText')
     it.steps.write!.setShown(layer, { [STYLE_SLOT[slot].field]: {} })

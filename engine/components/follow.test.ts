@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { fill, run } from './fixture.ts'
+
+const [blue, red, green] = [fill(0, 0, 1), fill(1, 0, 0), fill(0, 1, 0)]
+
+/** A button with a label, in a card; an instance of each. */
+function scene(): TestEngine {
+  const colorVar = { dataType: 'COLOR', resolvedDataType: 'COLOR', value: { colorValue: red[0]!.color } }
+  return testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
+      layer('1:2', '1:1', '!', { type: 'FRAME', name: 'Part', fillPaints: blue }),
+      layer('1:3', '1:2', '!', { type: 'TEXT', name: 'Label', textData: { characters: 'Go' }, fontSize: 12 }),
+      layer('1:4', '0:1', '"', { type: 'SYMBOL', name: 'Card' }),
+      layer('1:5', '1:4', '!', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+      layer('1:6', '0:1', '#', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+      layer('1:7', '0:1', '$', { type: 'INSTANCE', symbolData: { symbolID: '1:4' } }),
+      layer('2:1', '0:2', '!', { styleType: 'FILL', name: 'Red', fillPaints: red }),
+      layer('2:2', '0:2', '"', { type: 'VARIABLE_SET', variableSetModes: [{ id: '2:9', name: 'Mode' }] }),
+      layer('2:3', '0:2', '#', {
+        type: 'VARIABLE',
+        variableSetID: { guid: '2:2' },
+        variableResolvedType: 'COLOR',
+        variableDataValues: { entries: [{ modeID: '2:9', variableData: colorVar }] },
+      }),
+    ),
+  )
+}
+
+const refs = ['I1:7;1:5;1:2', 'I1:6;1:2', 'I1:5;1:2', '1:2']
+test.each<[string, (engine: TestEngine) => unknown]>([
+  ['a colour', (engine) => engine.setProps(refs, { fillPaints: red })],
+  [
+    'colours, each by itself',
+    (engine) => engine.setEach(refs.map((ref) => ({ refs: [ref], fields: { fillPaints: red } }))),
+  ],
+  ['a style', (engine) => run(engine, 'APPLY_STYLE', { refs, style: '2:1' })],
+  [
+    'a variable',
+    (engine) => run(engine, 'BIND_VARIABLE', { refs, target: 'fillPaints[0].color', variable: '2:3' }),
+  ],
+])('instances that get %s together with their component go on following it', (_, change) => {
+  const engine = scene()
+  change(engine)
+  const shown = () => refs.map((ref) => engine.readNode(ref)!.fillPaints![0]!.color)
+  expect(shown()).toEqual(refs.map(() => red[0]!.color))
+  engine.setProps(['1:2'], { fillPaints: green })
+  expect(shown()).toEqual(refs.map(() => green[0]!.color))
+})
