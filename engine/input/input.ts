@@ -578,7 +578,8 @@ export class CanvasInput implements Hands {
       if (editable && !it.readOnly && this.edit(layer!, null)) return KEY_HANDLED
       return run('SELECT_CHILDREN')
     }
-    if (k.code === 'Backslash' && !k.shift) return run('SELECT_PARENT')
+    // in a text it writes: a comma on a Turkish keyboard, "#" on a German one
+    if (k.code === 'Backslash' && !k.shift && !it.mode?.typing) return run('SELECT_PARENT')
     if (k.code === 'Tab') return run(k.shift ? 'SELECT_PREV_SIBLING' : 'SELECT_NEXT_SIBLING')
     return 0
   }

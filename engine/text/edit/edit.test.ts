@@ -3,6 +3,7 @@ import { COMPONENTS_DOCUMENT } from '../../../src/renderer/editor/samples/compon
 import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import { PointerType } from '../../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../fixture.ts'
+import { CanvasInput } from '../../input/input.ts'
 import type { InputMode, PointerInput } from '../../kernel.ts'
 import { hooks } from '../../parts.ts'
 import { startTextInNode } from '../fixture.ts'
@@ -55,6 +56,16 @@ const width = (engine: TestEngine) => engine.readNode('1:1')?.size?.x
 const type = (engine: TestEngine, letters: string) => {
   for (const letter of letters) engine.textInput(letter)
 }
+
+test('a key that writes where others have a command writes', () => {
+  const engine = editing('1.299')
+  engine.it.select(['1:2'])
+  const hands = new CanvasInput(engine.it)
+  const comma = { phase: 'down', code: 'Backslash', key: ',', repeat: false } as const
+  const held = { shift: false, alt: false, primary: false, ctrl: false }
+  expect(hands.key({ ...comma, ...held })).toBe(0)
+  expect([edit(engine).typing, engine.it.selection]).toEqual([true, ['1:2']])
+})
 
 test('typing widens the button at once, and a burst is one step', () => {
   const engine = editing('Go')
