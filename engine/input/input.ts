@@ -642,13 +642,14 @@ export class CanvasInput implements Hands {
   blur() {
     this.space = false
     this.#endNudge()
+    // it keeps what can't be done again
+    this.it.mode?.blur?.()
     if (this.#gesture || this.#press) this.cancel()
     // whoever takes the keyboard hears the key come up
     if (this.#last?.alt) {
       this.#last = { ...this.#last, alt: false }
       this.it.redraw()
     }
-    this.it.mode?.blur?.()
   }
 
   draw(pen: ChromePen) {

@@ -24,28 +24,31 @@ beforeAll(async () => {
 
 type Keys = Partial<Pick<PointerInput, 'shift' | 'alt' | 'primary' | 'clicks'>>
 
-/** A hand on the canvas at 100 %, so that page units are pixels. */
+/** At 100 %, so that page units are pixels. */
+const pointerAt = (type: PointerType, [x, y]: readonly [number, number], keys: Keys = {}): PointerInput => ({
+  type,
+  x,
+  y,
+  page: { x, y },
+  button: 0,
+  buttons: 1,
+  shift: false,
+  alt: false,
+  primary: false,
+  ctrl: false,
+  pressure: 0.5,
+  clicks: 1,
+  kind: 0,
+  time: 0,
+  ...keys,
+})
+
+/** A hand on the canvas. */
 class Hand {
   constructor(readonly edit: VectorEdit) {}
 
-  send(type: number, [x, y]: readonly [number, number], keys: Keys = {}) {
-    this.edit.pointer({
-      type,
-      x,
-      y,
-      page: { x, y },
-      button: 0,
-      buttons: 1,
-      shift: false,
-      alt: false,
-      primary: false,
-      ctrl: false,
-      pressure: 0.5,
-      clicks: 1,
-      kind: 0,
-      time: 0,
-      ...keys,
-    })
+  send(type: PointerType, at: readonly [number, number], keys: Keys = {}) {
+    this.edit.pointer(pointerAt(type, at, keys))
   }
 
   /** Presses at the first place, passes through the others and lets go at the last. */
@@ -380,6 +383,30 @@ describe('the pen', () => {
     expect(edit.paths[0].net.vertices).toHaveLength(3)
     hand.click(200, 100).click(200, 200)
     expect(onPage(engine, first(engine))).toEqual([100, 100, 200, 200])
+  })
+})
+
+describe('drawing by hand', () => {
+  it('keeps a stroke as far as it was drawn when another window comes up, and one undo takes it back', () => {
+    const engine = engineOf(kit, [])
+    const hands = new CanvasInput(engine)
+    engine.input = hands
+    engine.setTool('PENCIL')
+    const send = (type: PointerType, x: number) => hands.pointer(pointerAt(type, [x, 100]))
+    for (const from of [100, 300]) {
+      send(PointerType.DOWN, from)
+      for (let x = from; x <= from + 100; x += 10) send(PointerType.MOVE, x)
+      hands.blur()
+      send(PointerType.MOVE, from + 150)
+      send(PointerType.UP, from + 150)
+    }
+    const drawn = () => engine.doc.pages[0].nodes.map((node) => onPage(engine, node))
+    expect(drawn()).toEqual([
+      [100, 100, 200, 100],
+      [300, 100, 400, 100],
+    ])
+    engine.steps.undo()
+    expect(drawn()).toHaveLength(1)
   })
 })
 

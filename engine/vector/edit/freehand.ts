@@ -92,7 +92,7 @@ export class Freehand implements InputMode {
       this.points.push([e.page.x, e.page.y])
       this.it.redraw()
     } else if (e.type === PointerType.UP) this.finish()
-    else if (e.type === PointerType.CANCEL) this.blur()
+    else if (e.type === PointerType.CANCEL) this.drop()
     return true
   }
 
@@ -155,7 +155,7 @@ export class Freehand implements InputMode {
 
   key(e: KeyInput): boolean {
     if (e.key !== 'Escape' || e.phase === 'up') return false
-    if (this.step) this.blur()
+    if (this.step) this.drop()
     else {
       const it = this.it
       it.setMode(null)
@@ -173,14 +173,19 @@ export class Freehand implements InputMode {
     this.live.draw(pen, this.points, look, ERROR / this.it.camera.zoom)
   }
 
-  blur(): void {
+  private drop(): void {
     this.step?.cancel()
     this.step = null
     this.points = []
     this.live.end()
   }
 
+  /** Another window came up: nobody draws the same line twice. */
+  blur(): void {
+    this.finish()
+  }
+
   end(): void {
-    this.blur()
+    this.drop()
   }
 }
