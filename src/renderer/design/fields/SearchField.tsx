@@ -4,6 +4,7 @@ import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
 import { isInDialog } from '../overlay/focus.tsx'
+import { quitField } from '../overlay/held-focus.ts'
 import { FieldPrefix } from './FieldPrefix.tsx'
 import './field.css'
 
@@ -56,7 +57,7 @@ export function SearchField({
     if (event.key === 'Escape') {
       event.preventDefault()
       if (value) return onChange('')
-      event.currentTarget.blur()
+      quitField(event.currentTarget)
       onExit?.('escape')
     } else if (event.key === 'Enter') {
       // nor does it send a form around the field

@@ -20,6 +20,13 @@ function focusHome(holder: HTMLElement): void {
   home.focus({ preventScroll: true })
 }
 
+/** Ends the work in a field. The next keys are for the window that it stands in, if any, not for what lies behind. */
+export function quitField(field: HTMLElement): void {
+  const holder = field.closest<HTMLElement>(HOLDERS)
+  if (holder) focusHome(holder)
+  else field.blur()
+}
+
 /**
  * Lets each window keep the keyboard when its words are pressed, when the button or field in it that had the keyboard
  * goes, and when a press closes what floated over it: the next key would reach what lies behind, where Delete takes

@@ -1,11 +1,13 @@
 import type { KeyboardEvent } from 'react'
 import { runEditorCommand } from '../../commands/index.ts'
+import { bindingCode } from '../../commands/keys.ts'
 import { isEditable } from '../../input/targets.ts'
 import type { WindowModel } from './window-model.ts'
 
-/** The window's keys. Letters go by their place on the keyboard, whatever they type. */
+/** The window's keys, which lie where the editor's own do. */
 export function onWindowKey(event: KeyboardEvent<HTMLElement>, model: WindowModel, close: () => void): void {
-  const { code, key, shiftKey, altKey } = event
+  const { key, shiftKey, altKey } = event
+  const code = bindingCode(event.code)
   // what floats over the window has keys of its own
   if (!event.currentTarget.contains(event.target as Node) || event.nativeEvent.isComposing) return
   if (isEditable(event.target)) return
