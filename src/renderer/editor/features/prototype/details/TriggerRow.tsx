@@ -123,7 +123,8 @@ function KeyRecorder({ codes, onRecord }: { codes?: number[]; onRecord: (codes: 
     if (!MODIFIERS.has(event.key)) onRecord(keyTriggerOf(event.nativeEvent))
   }
   return (
-    <button type="button" className="prototype-key" aria-label={t('Key')} onKeyDown={onKeyDown}>
+    // as what is typed into, it has Escape before the window around it
+    <button type="button" className="prototype-key" data-typed="" aria-label={t('Key')} onKeyDown={onKeyDown}>
       {keyTriggerLabel(codes) || t('Type a key')}
     </button>
   )
