@@ -65,20 +65,25 @@ function isPressed(key: string, press: KeyPress): boolean {
   }
   if (/^\d$/.test(key)) return press.code === `Digit${key}`
   if (/^num\d$/.test(key)) return press.code === `Numpad${key.slice(3)}`
-  if (CODES[key]) return CODES[key].includes(press.code) || press.key === (key === 'Plus' ? '+' : key)
-  return press.key === (NAMES[key] ?? key)
+  return CODES[key] ? CODES[key].includes(press.code) : press.key === (NAMES[key] ?? key)
 }
+
+/** Whether the key writes the accelerator's sign, wherever it lies. */
+const isSign = (key: string, press: KeyPress) =>
+  CODES[key] !== undefined && press.key === (key === 'Plus' ? '+' : key)
 
 /** The first of the accelerators that the press means. */
 export function pressed(accelerators: readonly string[], press: KeyPress, mac: boolean): string | null {
-  for (const accelerator of accelerators) {
+  const held = accelerators.filter((accelerator) => {
     const keys = parse(accelerator, mac)
-    if (keys.ctrl !== press.ctrlKey || keys.meta !== press.metaKey || keys.alt !== press.altKey) continue
+    if (keys.ctrl !== press.ctrlKey || keys.meta !== press.metaKey || keys.alt !== press.altKey) return false
     // "+" is Shift and "=" on many layouts
-    if (keys.shift !== press.shiftKey && !(keys.key === 'Plus' && press.key === '+')) continue
-    if (isPressed(keys.key, press)) return accelerator
-  }
-  return null
+    return keys.shift === press.shiftKey || (keys.key === 'Plus' && press.key === '+')
+  })
+  const first = (means: typeof isPressed) =>
+    held.find((accelerator) => means(parse(accelerator, mac).key, press))
+  // a German keyboard has "-" where others have "/"
+  return first(isSign) ?? first(isPressed) ?? null
 }
 
 const LABELS: Record<string, string> = {

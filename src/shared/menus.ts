@@ -7,5 +7,7 @@ export interface MenuItemData {
   enabled?: boolean
   visible?: boolean
   accelerator?: string
+  /** How the accelerator reads on the user's keyboard, where that differs from what it is called. */
+  keys?: string
   submenu?: MenuItemData[]
 }

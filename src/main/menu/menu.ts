@@ -10,7 +10,9 @@ import {
 } from '../../shared/commands/menu.ts'
 import { LOCALES, t } from '../../shared/i18n/index.ts'
 import { comboToAccelerator } from '../../shared/shortcuts/accelerators.ts'
+import { comboLabel } from '../../shared/shortcuts/combo-label.ts'
 import { vuzirKeys } from '../../shared/shortcuts/combos.ts'
+import { layoutMap } from '../../shared/shortcuts/layouts.ts'
 import { HOME } from '../../shared/tabs.ts'
 import type { Updater } from '../help/updater.ts'
 import type { MenuItem, View } from '../platform/types.ts'
@@ -24,17 +26,20 @@ const MAC = process.platform === 'darwin'
 const SEPARATOR: MenuItem = { type: 'separator' }
 
 /** The keys that the editor has for a command unless somebody changed them. */
-function menuDefault(id: string, mac: boolean): string | undefined {
-  const [first] =
-    vuzirKeys(id, {
-      mac,
-      desktop: true,
-      editor: 'design',
-      layout: 'generic',
-      numbersForOpacity: true,
-      oldOutlineShortcuts: false,
-    }) ?? []
-  return first && comboToAccelerator(first)
+const defaultKeys = (id: string, layout: string) =>
+  vuzirKeys(id, {
+    mac: MAC,
+    desktop: true,
+    editor: 'design',
+    layout,
+    numbersForOpacity: true,
+    oldOutlineShortcuts: false,
+  }) ?? []
+
+/** The key that the editor names for the command, too. */
+function keysOn(layout: string, id: string, own: KeyCombo[] | undefined): string | undefined {
+  const [first] = own ?? defaultKeys(id, layout)
+  return first && comboLabel(first, MAC, layoutMap(layout).label)
 }
 
 /** Without Cmd or Ctrl a key is shown only: text fields must get it. */
@@ -42,9 +47,10 @@ const registersAccelerator = (accelerator: string) =>
   /(^|\+)(CmdOrCtrl|CommandOrControl|Cmd|Command|Ctrl|Control)\+/.test(accelerator)
 
 /** The user's keys win; an empty list means that the command has none. */
-function acceleratorFor(id: string, byDefault: string | undefined, bindings: Record<string, KeyCombo[]>) {
-  const own = bindings[id]
-  return own ? own.map(comboToAccelerator).find(Boolean) : byDefault
+function acceleratorFor(id: string, byDefault: string | undefined, own: KeyCombo[] | undefined) {
+  if (own) return own.map(comboToAccelerator).find(Boolean)
+  const [first] = defaultKeys(id, 'generic')
+  return (first && comboToAccelerator(first)) ?? byDefault
 }
 
 const ROLES: Record<string, { label: string; accelerator?: string }> = {
@@ -68,6 +74,8 @@ export class AppMenu {
   #needs: MenuNeeds
   #closedKey = ''
   #updateKey = ''
+  /** The system's, where its keys print other signs than a US one's. */
+  #keyboard: string | undefined
 
   constructor(needs: MenuNeeds) {
     this.#needs = needs
@@ -93,6 +101,12 @@ export class AppMenu {
       this.#updateKey = key
       this.refresh()
     })
+  }
+
+  followKeyboard(layout: string | undefined) {
+    if (layout === this.#keyboard) return
+    this.#keyboard = layout
+    this.refresh()
   }
 
   refresh() {
@@ -122,8 +136,10 @@ export class AppMenu {
 
   #item(id: string, more: MenuItem = {}): MenuItem {
     const entry = command(id)!
-    const { bindings = {} } = this.#needs.settings.read().shortcuts ?? {}
-    const accelerator = acceleratorFor(id, menuDefault(id, MAC) ?? entry.accelerator, bindings)
+    const { bindings, layout, layoutPicked } = this.#needs.settings.shortcuts()
+    const accelerator = acceleratorFor(id, entry.accelerator, bindings[id])
+    const keyboard = layoutPicked ? layout : this.#keyboard
+    const keys = keyboard && keysOn(keyboard, id, bindings[id])
     const recording = id === 'app.performance-log' && this.#needs.troubleshooting.tracing
     const n = /^window\.tab-(\d)$/.exec(id)?.[1]
     return {
@@ -131,6 +147,7 @@ export class AppMenu {
       label: recording ? t('Stop Performance Logging…') : t(entry.label, n ? { n } : undefined),
       type: entry.kind ?? 'normal',
       ...(accelerator ? { accelerator, registered: registersAccelerator(accelerator) } : {}),
+      ...(keys ? { keys } : {}),
       ...(entry.hidden ? { visible: false } : {}),
       enabled: entry.scope === 'app' || entry.scope === 'shell',
       ...(entry.kind ? { checked: this.#appChecked(id) } : {}),

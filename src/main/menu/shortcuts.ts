@@ -19,9 +19,11 @@ export function serveShortcuts({ platform, settings, menu }: ShortcutNeeds): voi
       const before = settings.shortcuts()
       const next = sanitizeShortcutSettings({ ...before, ...patch })
       settings.change({ shortcuts: next })
-      if (JSON.stringify(next.bindings) !== JSON.stringify(before.bindings)) menu.refresh()
+      const seen = ({ bindings, layout }: typeof next) => JSON.stringify([bindings, layout])
+      if (seen(next) !== seen(before)) menu.refresh()
       tell(platform.views(), shortcutCalls, 'onChanged', next)
       return next
     },
+    keyboard: ({ layout }) => menu.followKeyboard(layout),
   })
 }

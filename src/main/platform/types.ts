@@ -212,6 +212,8 @@ export interface MenuItem {
   enabled?: boolean
   visible?: boolean
   accelerator?: string
+  /** How the accelerator reads on the user's keyboard, where that differs from what it is called. */
+  keys?: string
   /** False: the accelerator is only shown. */
   registered?: boolean
   submenu?: MenuItem[]

@@ -5,7 +5,7 @@ const frames = new Map<string, { element: HTMLIFrameElement; load: number }>()
 
 /** What pages may ask the browser for; it asks nobody, since main has granted these. */
 const ALLOW =
-  'clipboard-read; clipboard-write; fullscreen; microphone; autoplay; local-fonts; cross-origin-isolated'
+  'clipboard-read; clipboard-write; fullscreen; microphone; autoplay; local-fonts; keyboard-map; cross-origin-isolated'
 
 export function placeFrame(frame: FrameState) {
   let own = frames.get(frame.id)

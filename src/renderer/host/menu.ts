@@ -118,7 +118,7 @@ function drawItem(item: MenuItemData, marks: boolean): HTMLElement {
   if (marks) part(item.checked ? 'mark checked' : 'mark', '')
   part('label', item.label ?? '')
   if (item.submenu) part('more', '')
-  else if (item.accelerator) part('keys', acceleratorLabel(item.accelerator, mac))
+  else if (item.accelerator) part('keys', item.keys ?? acceleratorLabel(item.accelerator, mac))
   return row
 }
 

@@ -31,5 +31,7 @@ export const shortcutCalls = group('shortcuts', ['editor'], {
     },
     ...settings,
   },
+  /** What keyboard the system has now, for the names of keys in the menu; none where it prints what a US one does. */
+  keyboard: { takes: { layout: optional(text()) }, note: true },
   onChanged: { tells: type<ShortcutSettings>() },
 })

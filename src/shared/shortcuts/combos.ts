@@ -60,21 +60,24 @@ const signs = new Map<string, ReadonlyMap<string, Place>>()
 
 /**
  * Where signs sit on a layout. One that the keyboard types only with a modifier keeps its place from a US keyboard,
- * unless another sign sits there now: a German keyboard has "+" where "]" would be.
+ * unless another sign sits there now: a German keyboard has "+" where "]" would be. A Turkish one has no key at all for
+ * one of the places, since two of its keys are an I.
  */
 function signPlaces(layout: string): ReadonlyMap<string, Place> {
   const known = signs.get(layout)
   if (known) return known
   const places = new Map<string, Place>()
+  const { toBinding, toPhysical } = layoutMap(layout)
   for (const [code, character] of typedCharacters(layout)) {
     if (US_KEYS.has(character) && !places.has(character))
-      places.set(character, { code: layoutMap(layout).toBinding(code) ?? code })
+      places.set(character, { code: toBinding(code) ?? code })
   }
+  const hasKey = (code: string) => toBinding(toPhysical(code)) === code
   const taken = new Set([...places.values()].map(({ code }) => code))
   const homeless: string[] = []
   for (const [sign, place] of US_KEYS) {
     if (places.has(sign) || SPARE_SIGNS.includes(sign)) continue
-    if (place.shift || !taken.has(place.code)) places.set(sign, place)
+    if (hasKey(place.code) && (place.shift || !taken.has(place.code))) places.set(sign, place)
     else homeless.push(sign)
     if (!place.shift) taken.add(place.code)
   }

@@ -48,13 +48,26 @@ test.each([
 test('no two keys of a layout have the same place, and every place finds its key again', () => {
   for (const { id } of LAYOUTS) {
     const map = layoutMap(id)
-    const bindings = [...typedCharacters(id).keys()].map((code) => [code, map.toBinding(code)] as const)
+    // but for the Turkish I, which has two
+    const typed = [...typedCharacters(id)].filter(
+      ([, character]) => !(id.startsWith('tr') && character === 'i'),
+    )
+    const bindings = typed.map(([code]) => [code, map.toBinding(code)] as const)
     const placed = bindings.filter(([, binding]) => binding !== undefined)
     expect(new Set(placed.map(([, binding]) => binding)).size).toBe(placed.length)
     for (const [code, binding] of placed) expect(map.toPhysical(binding!)).toBe(code)
   }
   for (const id of IDENTITY_LAYOUTS)
     for (const [code, legend] of US_LEGENDS) expect(layoutMap(id).label(code)).toBe(legend)
+})
+
+test.each([
+  ['tr-q-mac', 'KeyI', 'Quote'],
+  ['tr-f', 'KeyR', 'KeyS'],
+])('%s has two keys that are an I, and names the one without a dot', (id, dotless, dotted) => {
+  const { toBinding, toPhysical, label } = layoutMap(id)
+  expect([toBinding(dotless), toBinding(dotted)]).toEqual(['KeyI', 'KeyI'])
+  expect([toPhysical('KeyI'), label('KeyI')]).toEqual([dotless, 'I'])
 })
 
 test('keys show what is printed on them', () => {

@@ -217,23 +217,22 @@ function moved(id: string): LayoutMap {
   const toPhysical = new Map<string, string>()
   const put = (physical: string, binding: string) => {
     toBinding.set(physical, binding)
-    toPhysical.set(binding, physical)
+    if (!toPhysical.has(binding)) toPhysical.set(binding, physical)
   }
   const free: string[] = []
   for (const [code, character] of typed) {
-    const same = US_CODE_OF.get(character)
+    // a Turkish keyboard has an I with a dot and one without, and shortcuts know one
+    const same = US_CODE_OF.get(character === 'ı' ? 'i' : character)
     const ours = US_TYPED.get(code)
     if (same) put(code, same)
-    else if (ours !== undefined && !types.has(ours)) put(code, code)
+    // US keyboards lack the last one
+    else if ((ours !== undefined && !types.has(ours)) || code === 'IntlBackslash') put(code, code)
     else free.push(code)
   }
-  // the key that US keyboards lack comes last
-  free.sort((a, b) => Number(a === 'IntlBackslash') - Number(b === 'IntlBackslash'))
   const left = [...US_TYPED.keys()].filter((code) => !toPhysical.has(code))
   for (const code of free) {
     const next = left.shift()
     if (next) put(code, next)
-    else if (code === 'IntlBackslash') put(code, code)
   }
   return {
     toBinding: (code) => (typed.has(code) ? toBinding.get(code) : code),

@@ -3,7 +3,7 @@ import { acceleratorLabel, pressed } from '../accelerator.ts'
 import { acceleratorCombo, comboToAccelerator } from './accelerators.ts'
 import { plain, vuzirKeys } from './combos.ts'
 import { DEFAULT_KEYS } from './default-keys.ts'
-import { LAYOUTS } from './layouts.ts'
+import { LAYOUTS, layoutMap, typedCharacters } from './layouts.ts'
 import { sanitizeShortcutSettings } from './settings.ts'
 import { parseTableKeys } from './table.ts'
 
@@ -50,6 +50,16 @@ test('no two commands have the same usual key, but for the one that asks first',
       }
     }
   }
+})
+
+test.each(LAYOUTS.map(({ id }) => id))('%s has a key for each usual sign', (layout) => {
+  const places = [...typedCharacters(layout).keys()].map((code) => layoutMap(layout).toBinding(code))
+  const signs = Object.keys(DEFAULT_KEYS)
+    .flatMap((id) => vuzirKeys(id, { ...context(false), layout })!.map(({ code }) => code))
+    .filter((code) =>
+      /^(Backquote|Backslash|Bracket|Comma|Equal|Intl|Minus|Period|Quote|Semicolon|Slash)/.test(code),
+    )
+  expect(signs.filter((code) => !places.includes(code))).toEqual([])
 })
 
 test('signs keep their key on every layout', () => {
@@ -111,6 +121,13 @@ test.each([
   ['Ctrl+Shift+Tab', press('Tab', 'Tab', 'cs'), true],
 ])('%s is pressed by %j: %s', (accelerator, key, is) => {
   expect(pressed([accelerator], key, false)).toBe(is ? accelerator : null)
+})
+
+test('a sign is meant where it is written, not where others have it', () => {
+  const keys = ['CmdOrCtrl+/', 'CmdOrCtrl+]', 'CmdOrCtrl+-', 'CmdOrCtrl+Plus']
+  expect(pressed(keys, press('-', 'Slash', 'c'), false)).toBe('CmdOrCtrl+-')
+  expect(pressed(keys, press('+', 'BracketRight', 'c'), false)).toBe('CmdOrCtrl+Plus')
+  expect(pressed(keys, press('=', 'Equal', 'c'), false)).toBe('CmdOrCtrl+Plus')
 })
 
 test('menus show keys as the system writes them', () => {

@@ -105,7 +105,10 @@ export class ShortcutPrefs {
   /** Looks which keyboard the system has now. */
   async detect(): Promise<void> {
     const found = await systemLayout()
-    if (found === this.#detected || !this.#started) return
+    if (!this.#started) return
+    // another window may have told of the keyboard before
+    bridge()?.keyboard({ layout: found })
+    if (found === this.#detected) return
     this.#detected = found
     if (!this.#kept.layoutPicked) this.#apply()
   }

@@ -1,8 +1,8 @@
 import { IS_MAC, keys } from '../../../../shared/design/keys.ts'
+import { KEY_LABEL } from '../../../../shared/shortcuts/combo-label.ts'
 import { type KeyCombo, plain } from '../../../../shared/shortcuts/combos.ts'
 import type { IconName } from '../../../design/index.ts'
 import { keysOf } from '../../commands/bindings.ts'
-import { KEY_LABEL } from '../../commands/keys.ts'
 
 export interface Cap {
   text: string

@@ -23,7 +23,7 @@ export function canvasKeyUsage(
   { selection, vector }: { selection: number; vector: boolean },
 ): string | undefined {
   if (event.metaKey || event.ctrlKey || event.altKey) return undefined
-  if (vector && !event.shiftKey && event.code === 'KeyB') return 'paint'
+  if (vector && !event.shiftKey && bindingCode(event.code) === 'KeyB') return 'paint'
   if (selection === 0) return undefined
   if (event.code === 'Escape' && !event.shiftKey) return 'select-none'
   if (event.code === 'Tab') return event.shiftKey ? 'select-previous-sibling' : 'select-next-sibling'
