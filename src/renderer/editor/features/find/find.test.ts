@@ -22,6 +22,12 @@ test.each([
   ['Turkish letters i', 'İstanbul ISTANBUL ıstanbul', 'istanbul', {}, ['İstanbul', 'ISTANBUL', 'ıstanbul']],
   ['but not where case counts', 'İstanbul istanbul', 'istanbul', { matchCase: true }, ['istanbul']],
   ['typed quotes find curly ones', 'Don’t “go”', 'don\'t "go"', {}, ['Don’t “go”']],
+  ['soft hyphens', 'Haupt\u00adschiff\u00adfahrt', 'hauptschiff', {}, ['Haupt\u00adschiff']],
+  ['no half of a word at one', 'Haupt\u00adschiff', 'haupt', { wholeWords: true }, []],
+  ['fixed spaces', '10\u00a0kg 10\u202fkg 10 kg', '10 kg', {}, ['10\u00a0kg', '10\u202fkg', '10 kg']],
+  ['accents of their own', 'Cafe\u0301 Café', 'café', {}, ['Cafe\u0301', 'Café']],
+  ['accents that were typed so', 'Café', 'cafe\u0301', {}, ['Café']],
+  ['no letter without its accent', 'Cafe\u0301 Café', 'cafe', {}, []],
   ['words', 'art cart art-work çart', 'art', { wholeWords: true }, ['art', 'art']],
   ['words with signs at their ends', 'a (b) c(b)', '(b)', { wholeWords: true }, ['(b)', '(b)']],
 ])('finds: %s', (_, text, query, options, expected) => {

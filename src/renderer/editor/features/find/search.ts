@@ -23,6 +23,10 @@ export interface FindResult extends Omit<FindRow, 'text'> {
 const WORD = '[\\p{L}\\p{M}\\p{N}_]'
 const BEGINS_WORD = new RegExp(`^${WORD}`, 'u')
 const ENDS_WORD = new RegExp(`${WORD}$`, 'u')
+/** Soft hyphens, which show at the end of a line only. */
+const HYPHENS = '\\u00ad*'
+/** Accents that are signs of their own. */
+const ACCENT = '[\\u0300-\\u036f]'
 const ESCAPED = /[\\^$.*+?()[\]{}|/]/
 
 /** Typed quotes become curly ones on the canvas, and people search with the keys they have. */
@@ -31,17 +35,24 @@ const QUOTES = ["'‘’", '"“”']
 const LETTERS_I = 'iıIİ'
 
 function letterPattern(letter: string, matchCase: boolean): string {
+  // fixed and narrow spaces look like any other
+  if (/\p{Zs}/u.test(letter)) return '\\p{Zs}'
   const alike =
     QUOTES.find((each) => each.includes(letter)) ?? (!matchCase && LETTERS_I.includes(letter) && LETTERS_I)
-  return alike ? `[${alike}]` : ESCAPED.test(letter) ? `\\${letter}` : letter
+  if (alike) return `[${alike}]`
+  const apart = letter.normalize('NFD')
+  return apart !== letter ? `(?:${letter}|${apart})` : ESCAPED.test(letter) ? `\\${letter}` : letter
 }
 
 /** Null for a query that matches nothing. */
 export function findPattern(query: string, { matchCase, wholeWords }: FindOptions): RegExp | null {
-  if (!query) return null
-  const letters = [...query].map((letter) => letterPattern(letter, matchCase)).join('')
-  const before = wholeWords && BEGINS_WORD.test(query) ? `(?<!${WORD})` : ''
-  const after = wholeWords && ENDS_WORD.test(query) ? `(?!${WORD})` : ''
+  // normalizing changes more than accents, such as Chinese signs that exist twice
+  const composed = /\p{M}/u.test(query) ? query.normalize('NFC') : query
+  const wanted = composed.replaceAll('\u00ad', '')
+  if (!wanted) return null
+  const letters = Array.from(wanted, (letter) => letterPattern(letter, matchCase)).join(HYPHENS)
+  const before = wholeWords && BEGINS_WORD.test(wanted) ? `(?<!${WORD}${HYPHENS})` : ''
+  const after = wholeWords && ENDS_WORD.test(wanted) ? `(?!${HYPHENS}${WORD})` : `(?!${ACCENT})`
   return new RegExp(before + letters + after, matchCase ? 'gu' : 'giu')
 }
 
