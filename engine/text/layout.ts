@@ -1,3 +1,4 @@
+import { isUnspaced } from '../../src/shared/text/unspaced.ts'
 import type { PlacedLine, TextBlock } from './block.ts'
 import { isSpace, SLACK } from './breaks.ts'
 import { cutShaped } from './cut.ts'
@@ -5,7 +6,6 @@ import { decorate } from './decorate.ts'
 import type { Shaped } from './harfbuzz.ts'
 import type { Piece, ShapeCache } from './items.ts'
 import { firstIndent, measuresOf, type Paragraph, widthOf } from './paragraphs.ts'
-import { isUnspaced } from './scripts.ts'
 import type { GlyphRun, TextLayout, TextLine } from './types.ts'
 
 /** A part of a piece on one line, with the pen where it begins. */
@@ -225,12 +225,13 @@ function justify(slices: Slice[], stretch: number, inked: string) {
 function gapsOf({ shaped, text, base, map, to, piece }: Slice, inked: string): number[] {
   const { clusters } = shaped
   const placeOf = (cluster: number) => base + (map ? map[cluster] : cluster)
+  const stands = (at: number) => isUnspaced(inked.slice(at, at + 2))
   return [...clusters.keys()].filter((i) => {
     if (clusters[i] === clusters[i + 1]) return false
     if (text.charCodeAt(clusters[i]) === 32) return true
     if ((piece.level & 1) === 1) return false
     const next = i + 1 < clusters.length ? placeOf(clusters[i + 1]) : to
-    return next < inked.length && (isUnspaced(inked, placeOf(clusters[i])) || isUnspaced(inked, next))
+    return next < inked.length && (stands(placeOf(clusters[i])) || stands(next))
   })
 }
 

@@ -146,14 +146,6 @@ const KANA = /[\u3040-\u30ff]/
 /** Brackets, commas and letters as wide as Chinese signs. */
 const WIDE = /[\u3000-\u303f\ufe30-\ufe4f\uff00-\uffef]/
 
-const UNSPACED = /[\p{Script=Han}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
-
-/** Whether the letter there belongs to a script that sets no spaces between its words. */
-export function isUnspaced(text: string, at: number): boolean {
-  const letter = String.fromCodePoint(text.codePointAt(at) ?? 0)
-  return KANA.test(letter) || WIDE.test(letter) || UNSPACED.test(letter)
-}
-
 /**
  * Families that are likely to have a cluster; only one of them is ever loaded for it. Signs that many scripts share
  * go with the letters beside them, and Chinese signs are written otherwise in Japan, so the paragraph counts too.

@@ -5,13 +5,15 @@ import type { Comment, CommentUser } from './records.ts'
 import { cleanSegments, mentionsIn, segmentsText } from './text.ts'
 import { buildThreads } from './threads.ts'
 
-const people = ['Ann', 'Ann Lee', 'Çağla'].map((name) => ({ id: name, name }))
+const people = ['Ann', 'Ann Lee', 'Çağla', '同事'].map((name) => ({ id: name, name }))
 
 test.each([
   ['hi @ann lee', ['Ann Lee']],
   ['@anna', []],
   ['@anna, no: @ANN!', ['Ann']],
   ['@çağla and @Ann and @ann lee', ['Ann Lee', 'Çağla', 'Ann']],
+  ['请@同事看一下', ['同事']],
+  ['請@Ann看', ['Ann']],
 ])('%s calls %j', (text, ids) => {
   expect(mentionsIn(text, people)).toEqual(ids)
 })

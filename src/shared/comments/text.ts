@@ -1,3 +1,4 @@
+import { isUnspaced } from '../text/unspaced.ts'
 import {
   type InlineSegment,
   type InlineStyle,
@@ -86,7 +87,8 @@ export function mentionsIn(message: string, people: readonly Pick<Mentionable, '
     const called = `@${name.toLowerCase()}`
     if (called === '@') continue
     for (let at = text.indexOf(called); at >= 0; at = text.indexOf(called, at + 1)) {
-      if (/^[\p{L}\p{N}]/u.test(text.slice(at + called.length))) continue
+      const rest = text.slice(at + called.length)
+      if (/^[\p{L}\p{N}]/u.test(rest) && !isUnspaced(rest)) continue
       found.add(id)
       text = text.replaceAll(called, ' ')
       break

@@ -64,6 +64,7 @@ test('what was written is read back unchanged', () => {
 
 test('an "@" asks for people', () => {
   expect(['hi @an', '@', 'a@b', 'hi @a b', 'x @a@b'].map(mentionQuery)).toEqual(['an', '', null, null, null])
+  expect(['请@同', 'ดู@', '请a@同'].map(mentionQuery)).toEqual(['同', '', null])
   const people = ['Joan', 'Lee Ann', 'Ann (UX)', 'Bo'].map((name) => ({ id: name, name, email: null }))
   expect(matchPeople('an', people).map(({ name }) => name)).toEqual(['Ann (UX)', 'Lee Ann', 'Joan'])
   expect(['', 'an'].map((query) => matchPeople(query, people, 'Ann (UX)')[0]?.name)).toEqual([

@@ -5,13 +5,17 @@ import {
 } from '../../../../shared/comments/records.ts'
 import { isCommentLink, segmentsText } from '../../../../shared/comments/text.ts'
 import { searchKey } from '../../../../shared/store/browse.ts'
+import { UNSPACED } from '../../../../shared/text/unspaced.ts'
 import { isRich } from './segments.ts'
 import type { Written } from './view.ts'
 
 // The composer's rules, without its field.
 
+/** An address has an "@", too, but none behind letters that need no space before a name. */
+const CALL = new RegExp(`(?:^|[\\s${UNSPACED}])@([^\\s@]*)$`, 'u')
+
 /** What was typed behind an "@" that ends the text before the caret; null without one. */
-export const mentionQuery = (before: string): string | null => /(?:^|\s)@([^\s@]*)$/.exec(before)?.[1] ?? null
+export const mentionQuery = (before: string): string | null => CALL.exec(before)?.[1] ?? null
 
 const SUGGESTIONS = 6
 
