@@ -4,12 +4,13 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
-import { WebSocket } from 'ws'
+import type { WebSocket } from 'ws'
 import { pressClosing, startApplication, until } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { generatedFiles } from '../../e2e/generated-files.ts'
 import { CloudProcess, ownBrowser, shareByLink } from '../../e2e/people.ts'
 import { buildAll } from '../build.mjs'
+import { joinRoom, point } from './_colleagues.ts'
 import { clockOf, traceFrames } from './_frames.ts'
 import { median, shown } from './_hands.ts'
 
@@ -100,30 +101,13 @@ try {
   const shared = await openEditor(app, 'File 2', crowdKey)
   await shared.page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   const link = await shareByLink(app, shared, browser, cloud.origin)
-  const key = new URL(link).pathname.split('/').at(-1)!
-  for (let i = 1; i < PEOPLE; i++) {
-    const answer = await fetch(`${cloud.origin}/dev/token`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ email: `person${i}@example.com`, name: `Person ${i}` }),
-    })
-    const { token } = (await answer.json()) as { token: string }
-    const socket = new WebSocket(`${cloud.origin.replace('http', 'ws')}/files/${key}/ws?token=${token}`)
-    sockets.push(socket)
-    await new Promise((done) => socket.once('open', done))
-    socket.send(
-      JSON.stringify({ t: 'hello', since: 0, v: 1, client: `bench-${i}`, copy: `copy-${i}`.padEnd(24, 'x') }),
-    )
-    socket.on('message', () => {})
-  }
+  sockets.push(...(await joinRoom(cloud.origin, link, PEOPLE - 1)))
   let turn = 0
   moving = setInterval(() => {
     turn++
     sockets.forEach((socket, i) => {
       const angle = turn / 10 + i
-      const cursor = { x: 600 + i * 8 + Math.cos(angle) * 200, y: 400 + Math.sin(angle) * 200 }
-      const data = { cursor, page: '0:1', selection: [], view: { x: 0, y: 0, zoom: 1 } }
-      socket.send(JSON.stringify({ t: 'presence', data }))
+      point(socket, 600 + i * 8 + Math.cos(angle) * 200, 400 + Math.sin(angle) * 200)
     })
   }, SEND_MS)
   // who doesn't say where they look isn't shown

@@ -21,6 +21,8 @@ export function keepReserve(): void {
 
 /** The document is open: what it didn't take is of no more use. */
 export function dropReserve(): void {
+  // a garbage collection that would give it back may be minutes away
+  if (taken === 0) reserve?.transfer?.(0)
   reserve = null
 }
 

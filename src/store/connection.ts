@@ -65,6 +65,10 @@ export class Connection {
     this.#subscriptions.delete(fileKey)
   }
 
+  follows(fileKey: string): boolean {
+    return this.#subscriptions.has(fileKey)
+  }
+
   release(fileKey: string): void {
     const subscription = this.#subscriptions.get(fileKey)
     if (!subscription || subscription.caughtUp) return

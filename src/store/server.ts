@@ -70,7 +70,14 @@ export class StoreServer {
   ) {
     this.#off = [
       store.workspaceEvents.on((d) => this.broadcast({ t: 'evt', topic: 'workspace', d })),
-      store.serviceEvents.on(({ topic, d }) => this.broadcast({ t: 'evt', topic, d })),
+      store.serviceEvents.on((event) => {
+        const { topic, d } = event
+        const isPresence = event.topic === 'multiplayer' && event.d.isPresence
+        if (!isPresence) return this.broadcast({ t: 'evt', topic, d })
+        // pointers never rest: each message would wake every page
+        for (const connection of this.connections)
+          if (connection.follows(event.d.fileKey)) connection.send({ t: 'evt', topic, d })
+      }),
       // pages have their own engine read it
       store.fileChanges.on(({ decoded: _, ...change }) => {
         for (const connection of this.connections) connection.fileChange(change)

@@ -65,6 +65,8 @@ export interface MultiplayerEvent {
   fileKey: string
   state: Together
   message?: FromRoom
+  /** Nothing is new but what people do there: pages with other files don't hear of it. */
+  isPresence?: true
   opening?: Opening
   /** The file that took this one's place. */
   replacedBy?: string

@@ -95,8 +95,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
       connect: outside.connect,
       time,
       log,
-      changed(fileKey, state) {
-        tellFile({ fileKey, state })
+      changed(fileKey, state, isPresence) {
+        tellFile({ fileKey, state, ...(isPresence && { isPresence }) })
         // lists leave out what somebody lost, and show no picture of what is closed
         if (links.isClosed(fileKey) === closed.has(fileKey)) return
         if (!closed.delete(fileKey)) closed.add(fileKey)

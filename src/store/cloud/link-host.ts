@@ -80,8 +80,8 @@ export interface LinkHost {
   sendSnapshot?(seq: number, isAsInRoom: () => boolean): Promise<boolean>
   /** Whether something else than the connection stands in the way, such as a new password: then it takes over. */
   checkAccess(): Promise<boolean>
-  /** Something that the file's state shows changed. */
-  changed(): void
+  /** Something that the file's state shows changed; perhaps only what people do there. */
+  changed(isPresence?: true): void
   /** What the room says to others than the link. */
   hear(message: FromRoom): void
   ended(end: LinkEnd): void

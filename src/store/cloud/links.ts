@@ -55,7 +55,7 @@ export interface CloudLinksHost {
   connect: LinkHost['connect']
   time: Time
   log: Log
-  changed(fileKey: string, state: Together): void
+  changed(fileKey: string, state: Together, isPresence?: true): void
   hear(fileKey: string, message: FromRoom): void
   /** The copy needs more than a connection. An unshared one is a local file by now. */
   ended(fileKey: string, end: LinkEnd): void
@@ -541,7 +541,7 @@ export class CloudLinks {
       schema: async () => (this.isGuest ? undefined : this.#schemas.own()),
       schemaLost: () => this.#schemas.forgetOwn(),
       reader: (sha1) => this.#schemas.reader(sha1),
-      changed: () => this.#live.get(fileKey) === link && this.tell(fileKey),
+      changed: (isPresence) => this.#live.get(fileKey) === link && this.tell(fileKey, isPresence),
       hear: (message) => this.#hear(fileKey, message),
       ended: (end) => void this.#ended(fileKey, end).catch((error) => host.log('error', 'a link', error)),
     })
@@ -653,8 +653,8 @@ export class CloudLinks {
   }
 
   /** A file's state is another by now. */
-  tell(fileKey: string): void {
-    this.host.changed(fileKey, this.state(fileKey))
+  tell(fileKey: string, isPresence?: true): void {
+    this.host.changed(fileKey, this.state(fileKey), isPresence)
   }
 
   state(fileKey: string): Together {

@@ -6,6 +6,7 @@ import {
   encodeChangeUp,
   type FromRoom,
   HEARTBEAT_REPLY,
+  isLooking,
   PROTOCOL_VERSION,
   ROOM_TIMES,
   type RoomPeer,
@@ -327,11 +328,14 @@ export class RoomLink {
         break
       case 'presence': {
         const peer = this.peers.get(message.sessionID)
-        if (peer) this.peers.set(message.sessionID, { ...peer, presence: message.data })
+        const next = peer && { ...peer, presence: message.data }
+        if (next) this.peers.set(message.sessionID, next)
+        // who has the file open also shows elsewhere
+        if (next && isLooking(next) !== isLooking(peer)) break
         // the room tells of everybody at once, each in a message
         this.#telling ??= host.time.after(Math.min(LONGEST_MS, this.peers.size * EACH_MS), () => {
           this.#telling = null
-          host.changed()
+          host.changed(true)
         })
         return
       }

@@ -38,6 +38,8 @@ export class CanvasTextField {
       resize: 'none',
       overflow: 'hidden',
       opacity: '0',
+      // unseen, it would blink all the same
+      caretColor: 'transparent',
       pointerEvents: 'none',
       whiteSpace: 'pre',
       fontSize: '12px',

@@ -36,7 +36,14 @@ let failed = false
 let nextId = 1
 const loads = new Map<number, Load>()
 
-/** The page's load worker, made on first need; null for good once it failed. */
+/** It would keep its memory for as long as the file is open. */
+function endIdleWorker(): void {
+  if (loads.size > 0) return
+  worker?.terminate()
+  worker = null
+}
+
+/** Made when there is something to load; null for good once it failed. */
 function loadWorker(): Worker | null {
   if (worker || failed || typeof Worker === 'undefined') return worker
   try {
@@ -53,6 +60,7 @@ function loadWorker(): Worker | null {
       return load.onFacts(facts)
     }
     loads.delete(data.id)
+    endIdleWorker()
     if (data.type === 'done') load.resolve(data.document)
     else load.reject(new Error(data.error))
   }
@@ -113,7 +121,9 @@ function inWorker(
   return new Promise((resolve, reject) => {
     const { id } = request
     const watchdog = setTimeout(() => {
-      if (loads.delete(id)) reject(new Error('load worker did not answer'))
+      if (!loads.delete(id)) return
+      endIdleWorker()
+      reject(new Error('load worker did not answer'))
     }, WORKER_FIRST_REPLY_MS)
     const settle =
       <T>(done: (value: T) => void) =>

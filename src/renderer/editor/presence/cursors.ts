@@ -33,6 +33,8 @@ export interface Scene {
 /** Other people's pointers as they are drawn: on their way to where they were last heard of. */
 export class Cursors {
   #seen = new Map<string, Seen>()
+  /** When the next frame looks different though nobody does anything. */
+  due = Number.POSITIVE_INFINITY
 
   /** Notes what is new about each, and forgets who left. */
   hear(people: readonly PresencePerson[], now: number): void {
@@ -56,15 +58,19 @@ export class Cursors {
   /** One frame. */
   draw(people: readonly PresencePerson[], scene: Scene, now: number): Peer[] {
     const peers: Peer[] = []
+    const moments: number[] = []
     for (const { id, who, name, color, presence } of people) {
       const seen = this.#seen.get(who)
       if (!seen) continue
       const idle = who !== scene.followed && now - seen.movedAt > CURSOR_IDLE_MS
       const here = presence?.page === scene.page
       seen.drawn = here && seen.cursor && !idle ? towards(seen.drawn, seen.cursor) : null
+      if (seen.drawn !== null && seen.drawn !== seen.cursor) moments.push(now)
+      else if (seen.drawn && who !== scene.followed) moments.push(seen.movedAt + CURSOR_IDLE_MS + 1)
       if (!presence || !here) continue
       const cursor = scene.showsCursors ? seen.drawn : null
       const opacity = cursor && scene.showsChat && seen.chat ? chatOpacity(now - seen.saidAt) : 0
+      if (opacity > 0) moments.push(Math.max(now, seen.saidAt + CHAT_SHOWN_MS))
       peers.push({
         id: String(id),
         name,
@@ -75,6 +81,7 @@ export class Cursors {
         ...(opacity > 0 && opacity < 1 && { chatOpacity: Math.round(opacity * 100) / 100 }),
       })
     }
+    this.due = Math.min(...moments)
     return peers
   }
 }

@@ -210,6 +210,23 @@ test('pointers glide, rest, and are drawn only when something moved', async () =
   expect(frames()).toEqual([])
 })
 
+test('a frame is due while a pointer glides or words fade, then for whoever rests too long, then never', async () => {
+  const { presence, hear } = await join([peer(2, 'Ann', { chat: 'Hi' })])
+  let asked = 0
+  presence.draw()
+  presence.moved.on(() => asked++)
+  hear({ peers: [peer(2, 'Ann', { chat: 'Hi', cursor: { x: 100, y: 0 } })] })
+  expect([asked, presence.draw()]).toEqual([1, 0])
+  const waits: number[] = []
+  for (let wait = 0; wait < Number.POSITIVE_INFINITY; wait = presence.draw()) {
+    if (wait > 0) waits.push(wait)
+    await vi.advanceTimersByTimeAsync(wait || 16)
+  }
+  expect(waits).toHaveLength(2)
+  expect(waits[0]).toBeGreaterThan(4000)
+  expect(waits[1]).toBeGreaterThan(20_000)
+})
+
 test('pointers that move disturb neither the screens that show people nor whoever follows them', async () => {
   const { presence, shown, hear } = await join([peer(2, 'Ann'), peer(3, 'Bo')])
   presence.follow(2)

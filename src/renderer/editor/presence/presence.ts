@@ -2,6 +2,7 @@ import type { Peer } from '../../../../engine/index.ts'
 import { isLooking, type RoomPeer, type RoomPolicy, type RoomRole } from '../../../shared/cloud/room.ts'
 import { sameValue } from '../../../shared/document/index.ts'
 import type { Point } from '../../../shared/geometry/matrix.ts'
+import { Emitter } from '../../../shared/store/emitter.ts'
 import { Store } from '../controller/store.ts'
 import { AudioCall, type AudioDevices, type AudioState } from './audio-call.ts'
 import { Cursors } from './cursors.ts'
@@ -147,6 +148,8 @@ export class Presence {
 
   readonly get = (): PresenceState => this.#state.get()
   readonly subscribe = (listener: () => void): (() => void) => this.#state.subscribe(listener)
+  /** Emits when somebody may look different on the canvas. */
+  readonly moved = new Emitter<void>()
 
   start(): void {
     if (this.#unwatch) return
@@ -370,6 +373,7 @@ export class Presence {
     })
     this.#wake()
     this.changed()
+    this.moved.emit()
     const { following } = this.get()
     if (following && (following.who !== before?.who || looksElsewhere(following, before))) this.followNow()
   }
@@ -389,15 +393,17 @@ export class Presence {
     )
   }
 
-  /** One frame. A still room costs nothing. */
-  draw(): void {
+  /** One frame. Answers after how many ms the next one looks different by itself: never in a still room. */
+  draw(): number {
     const scene = {
       page: this.screen.page(),
       followed: this.#watching.following,
       showsCursors: this.screen.showsCursors(),
       showsChat: this.chatAllowed,
     }
-    this.#draw(this.#cursors.draw(this.get().peers, scene, Date.now()))
+    const now = Date.now()
+    this.#draw(this.#cursors.draw(this.get().peers, scene, now))
+    return this.#cursors.due - now
   }
 
   #draw(people: Peer[]): void {

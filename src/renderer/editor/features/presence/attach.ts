@@ -29,17 +29,20 @@ export function attachPresence(ed: EditorController, { area, view }: EditorParts
     ed.store.subscribe(topic, () => presence.changed()),
   )
 
-  // frames are asked for only while there is somebody to draw
+  // frames are asked for only while a pointer is on its way or words fade
   let frame = 0
-  const draw = () => {
-    frame = 0
-    presence.draw()
-    if (presence.get().peers.length > 0) frame = requestAnimationFrame(draw)
-  }
+  let rest: ReturnType<typeof setTimeout> | undefined
   const wake = () => {
+    clearTimeout(rest)
     frame ||= requestAnimationFrame(draw)
   }
-  offs.push(presence.subscribe(wake))
+  const draw = () => {
+    frame = 0
+    const wait = presence.draw()
+    if (wait <= 0) wake()
+    else if (wait < Number.POSITIVE_INFINITY) rest = setTimeout(wake, wait)
+  }
+  offs.push(presence.moved.on(wake), ed.ui.subscribe(wake), ed.store.subscribe('page', wake))
 
   // whoever follows sees the canvas, not two panels
   let before: boolean | null = null
@@ -60,6 +63,7 @@ export function attachPresence(ed: EditorController, { area, view }: EditorParts
     room.disconnect()
     end.abort()
     cancelAnimationFrame(frame)
+    clearTimeout(rest)
     presence.stop()
   }
 }

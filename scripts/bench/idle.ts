@@ -1,0 +1,119 @@
+// What an open shared file costs while people only think: frames that its page asks for, and how often any thread of the
+// application wakes up, both in a minute. Aims: no frame and 3,000 wake-ups with two colleagues who rest; a few frames of
+// the caret's with a text open.
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Frame } from 'playwright-core'
+import type { WebSocket } from 'ws'
+import { startApplication } from '../../e2e/application.ts'
+import { openEditor, switchTo } from '../../e2e/editor.ts'
+import { generatedFiles } from '../../e2e/generated-files.ts'
+import { CloudProcess, ownBrowser, shareByLink } from '../../e2e/people.ts'
+import { buildAll } from '../build.mjs'
+import { joinRoom, point } from './_colleagues.ts'
+
+const MEASURED_MS = 20_000
+/** What opening a file leaves to do. */
+const SETTLED_MS = 20_000
+/** As often as the application tells where a pointer is. */
+const SEND_MS = 50
+
+/** How often the threads of a process and of all that it started gave up their core by themselves: each had woken before. */
+function wakeUps(root: number): number {
+  const parents = new Map<number, number>()
+  for (const name of readdirSync('/proc')) {
+    if (!/^\d+$/.test(name)) continue
+    const stat = read(`/proc/${name}/stat`)
+    parents.set(Number(name), Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1]))
+  }
+  const isOurs = (pid: number): boolean => pid === root || (pid > 1 && isOurs(parents.get(pid) ?? 0))
+  let all = 0
+  for (const pid of [...parents.keys()].filter(isOurs))
+    for (const thread of tasks(pid))
+      all += Number(
+        /^voluntary_ctxt_switches:\s*(\d+)/m.exec(read(`/proc/${pid}/task/${thread}/status`))?.[1] ?? 0,
+      )
+  return all
+}
+
+/** It may have ended since it was listed. */
+function read(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}
+function tasks(pid: number): string[] {
+  try {
+    return readdirSync(`/proc/${pid}/task`)
+  } catch {
+    return []
+  }
+}
+
+/** From now on; answers what tells how many frames the page has asked for. */
+async function countFrames(page: Frame): Promise<() => Promise<number>> {
+  await page.evaluate(() => {
+    const ask = window.requestAnimationFrame
+    const seen = { frames: 0 }
+    Object.assign(window, { seen })
+    window.requestAnimationFrame = (run) => {
+      seen.frames++
+      return ask.call(window, run)
+    }
+  })
+  return () => page.evaluate(() => (window as unknown as { seen: { frames: number } }).seen.frames)
+}
+
+await buildAll()
+const { userData, files } = await generatedFiles(4, 200)
+const cloud = new CloudProcess()
+await cloud.start()
+const browser = ownBrowser()
+const app = await startApplication({ userData, env: { ...browser.env, MIRELO_HEADLESS: '1440x900' } })
+let sockets: WebSocket[] = []
+let moving: NodeJS.Timeout | undefined
+try {
+  for (const [i, file] of files.slice(1).entries()) await openEditor(app, `File ${i + 2}`, file)
+  const editor = await openEditor(app, 'File 1', files[0])
+  const { page } = editor
+  await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
+  const link = await shareByLink(app, editor, browser, cloud.origin)
+  const framesOf = await countFrames(page)
+  const measure = async (name: string) => {
+    const [frames, wakes] = [await framesOf(), wakeUps(app.process.pid!)]
+    await sleep(MEASURED_MS)
+    const aMinute = (count: number) => Math.round((count * 60_000) / MEASURED_MS)
+    console.log(`idle.${name}.frames ${aMinute((await framesOf()) - frames)} frames`)
+    console.log(`idle.${name}.wakeups ${aMinute(wakeUps(app.process.pid!) - wakes)} wakeups`)
+  }
+  sockets = await joinRoom(cloud.origin, link, 2)
+  for (const [i, socket] of sockets.entries()) point(socket, 300 + i * 100, 300)
+  await page.locator('.people-face').nth(1).waitFor()
+  await sleep(SETTLED_MS)
+  await measure('together')
+
+  let turn = 0
+  moving = setInterval(() => {
+    turn++
+    point(sockets[0]!, 600 + Math.cos(turn / 10) * 200, 400 + Math.sin(turn / 10) * 200)
+  }, SEND_MS)
+  await measure('moving')
+  clearInterval(moving)
+  for (const socket of sockets.splice(0)) socket.terminate()
+
+  await switchTo(app, 'File 1', editor)
+  await app.window.keyboard.press('t')
+  await editor.click(700, 700)
+  await page.locator('[data-canvas-text]:focus').waitFor()
+  await sleep(SETTLED_MS)
+  await measure('typing')
+} finally {
+  clearInterval(moving)
+  for (const socket of sockets) socket.terminate()
+  await app.end()
+  await cloud.stop()
+  await sleep(500)
+  rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 })
+}
