@@ -1,6 +1,14 @@
 import type { CanvasKit, Path } from 'canvaskit-wasm'
 import { least, most } from '../../src/shared/extremes.ts'
-import { CUBIC, EMPTY_PATH, joinPaths, type PathData, Pen, POINTS_OF } from '../../src/shared/look/path.ts'
+import {
+  CUBIC,
+  EMPTY_PATH,
+  joinPaths,
+  type PathData,
+  Pen,
+  POINTS_OF,
+  pathBounds,
+} from '../../src/shared/look/path.ts'
 import { type Contour, contourPath, contoursOf, curveAt, reversedContour, signedArea } from './contour.ts'
 import { dashedPath } from './measure.ts'
 
@@ -101,7 +109,43 @@ export function united(kit: CanvasKit, paths: readonly PathData[]): PathData | n
     if (!simple) return null
     turned.push(clockwise(simple))
   }
-  return turned.length === 1 ? turned[0] : simplified(kit, joinPaths(turned))
+  return turned.length === 1 ? turned[0] : unitedNear(kit, turned)
+}
+
+/** So many edges come together at once. */
+const AT_ONCE = 2500
+/**
+ * Beyond so many, edges that lie within the union stay: they fill the same area, and a file that holds such a union
+ * still opens.
+ */
+const MOST_EDGES = 300_000
+
+/**
+ * The time for a union grows with the square of its edges, and most edges of a map's regions vanish where neighbours
+ * meet: so neighbours come together first, half by half.
+ */
+function unitedNear(kit: CanvasKit, turned: PathData[]): PathData | null {
+  const all = joinPaths(turned)
+  if (all.verbs.length > MOST_EDGES) return all
+  if (turned.length <= 2 || all.verbs.length <= AT_ONCE) return simplified(kit, all)
+  const middles = turned.flatMap((path) => {
+    const box = pathBounds(path)
+    return box ? { path, x: box.x0 + box.x1, y: box.y0 + box.y1 } : []
+  })
+  const spread = (values: number[]) => most(values) - least(values)
+  const axis = spread(middles.map(({ x }) => x)) > spread(middles.map(({ y }) => y)) ? 'x' : 'y'
+  middles.sort((a, b) => a[axis] - b[axis])
+  const half = middles.length >> 1
+  const halves: PathData[] = []
+  for (const part of [middles.slice(0, half), middles.slice(half)]) {
+    const area = unitedNear(
+      kit,
+      part.map(({ path }) => path),
+    )
+    if (!area) return null
+    halves.push(clockwise(area))
+  }
+  return simplified(kit, joinPaths(halves))
 }
 
 /** A simple even-odd path as a non-zero one: outer loops clockwise, holes the other way. */

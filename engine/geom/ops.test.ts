@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest'
+import { type PathData, transformPath } from '../../src/shared/look/path.ts'
+import { startLookInNode } from '../look/fixture.ts'
+import { contoursOf, signedArea } from './contour.ts'
+import { united } from './ops.ts'
+import { boxPath, ellipsePath } from './shapes.ts'
+
+const at = (path: PathData, x: number, y: number) =>
+  transformPath(path, { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+
+it('makes one area of hundreds of neighbours, with the hole that they leave', async () => {
+  const kit = await startLookInNode()
+  const places = Array.from({ length: 30 * 30 }, (_, i) => [i % 30, Math.floor(i / 30)])
+  const isLake = (x: number, y: number) => x > 9 && x < 15 && y > 3 && y < 20
+  const regions = places.flatMap(([x, y]) =>
+    isLake(x, y)
+      ? []
+      : [at(boxPath(10, 10, [0, 0, 0, 0]), x * 10, y * 10), at(ellipsePath(9, 9), x * 10, y * 10)],
+  )
+  const contours = contoursOf(united(kit, regions)!)
+  expect(contours.map((contour) => Math.round(Math.abs(signedArea(contour)))).sort()).toEqual([8000, 90_000])
+})
