@@ -1,5 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it } from 'vitest'
+import type { Paint } from '../../src/shared/schema/index.ts'
 import { runCommand } from '../commands/run.ts'
 import { type CommandName, E_READONLY, OK } from '../engine.ts'
 import { CanvasInput } from '../input/input.ts'
@@ -523,12 +524,15 @@ describe('tracing a picture', () => {
     ])
   })
 
-  it('keeps a faint layer as faint as it is', () => {
-    const engine = engineOf(kit, [{ w: 100, h: 100, fillPaints: blue }])
+  it('keeps a layer as faint as it is, and how it mixes with what lies below', () => {
+    const fillPaints: Paint[] = [{ ...blue[0], blendMode: 'MULTIPLY' }]
+    const engine = engineOf(kit, [{ w: 100, h: 100, fillPaints }])
     const pixels = new Uint8ClampedArray(20 * 20 * 4).fill(51)
     const begun = hooks.calls.vectorizeBegin?.(engine, '1:10', { pixels, width: 20, height: 20 })
     expect(hooks.calls.vectorizeUpdate?.(engine, { colors: 8 })?.layers).toBe(1)
-    expect(engine.doc.node((begun as { frame: string }).frame)?.get('opacity')).toBeCloseTo(0.2)
+    const frame = engine.doc.node((begun as { frame: string }).frame)!
+    expect(frame.get('opacity')).toBeCloseTo(0.2)
+    expect(frame.get('blendMode')).toBe('MULTIPLY')
   })
 
   it('finds its colours and areas, and leaves nothing when it is not wanted', () => {

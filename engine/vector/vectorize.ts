@@ -1,16 +1,26 @@
 import { placedBox, translation } from '../../src/shared/geometry/matrix.ts'
 import { VECTORIZE_DEFAULTS } from '../../src/shared/look/constants.ts'
 import { transformPath } from '../../src/shared/look/path.ts'
+import type { BlendMode } from '../../src/shared/schema/index.ts'
 import { placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { E_NOT_FOUND, type EnginePixels, type Traced, type TraceOptions } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { standingOver } from '../layout/standing.ts'
+import { blends } from '../look/blend.ts'
+import { isShown } from '../look/paints.ts'
 import { OpenStep } from './edit/gesture.ts'
 import { fittedFields, networkOfPath } from './network.ts'
 import { placeOf } from './targets.ts'
 import { strengthOf, tracePixels } from './trace.ts'
+
+/** How a picture mixes with what lies below: by itself, or by its one fill. */
+function blendOf(node: DocNode): BlendMode {
+  const own = node.get('blendMode')
+  const fills = node.get('fillPaints').filter(isShown)
+  return (!blends(own) && fills.length === 1 && fills[0].blendMode) || own
+}
 
 interface Session {
   step: OpenStep
@@ -86,6 +96,7 @@ export const vectorizeCalls = {
         transform: placeUnder(node.parent, translation(x, y)),
         fillPaints: [],
         opacity: Math.round(strengthOf(image) * 100) / 100 || 1,
+        blendMode: blendOf(node),
       },
       placeOf(node) + 1,
     )

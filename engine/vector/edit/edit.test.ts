@@ -2,7 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it } from 'vitest'
 import { IDENTITY } from '../../../src/shared/geometry/matrix.ts'
 import { emptyNetwork } from '../../../src/shared/look/network.ts'
-import { pathBounds } from '../../../src/shared/look/path.ts'
+import { parsePathText, pathBounds } from '../../../src/shared/look/path.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
 import { runCommand } from '../../commands/run.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -13,7 +13,7 @@ import type { PointerInput } from '../../kernel.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../../look/fixture.ts'
 import { networkOf, outline } from '../../look/outline.ts'
 import { hooks } from '../../parts.ts'
-import { fittedFields } from '../network.ts'
+import { fittedFields, networkOfPath } from '../network.ts'
 import { gradientHandles } from './gradient.ts'
 import { VectorEdit } from './mode.ts'
 
@@ -611,6 +611,26 @@ describe('commands on points', () => {
     engine.steps.undo()
     engine.steps.undo()
     expect(first(engine).type).toBe('ROUNDED_RECTANGLE')
+  })
+
+  it('close a drawing of two halves, one pair of ends after the other', () => {
+    const path = parsePathText('M40 0C0 0 0 80 40 80M40 80C80 80 80 0 40 0')!
+    const engine = engineOf(kit, [box])
+    engine.write('Draw', (write) => {
+      write.set(first(engine), { type: 'VECTOR', ...fittedFields(engine.doc, networkOfPath(path), IDENTITY) })
+    })
+    const edit = new VectorEdit(engine, [first(engine)])
+    engine.setMode(edit)
+    const [drawn] = edit.paths
+    const join = (...ends: number[]) => {
+      drawn.vertices.clear()
+      for (const end of ends) drawn.vertices.add(end)
+      runCommand(engine, 'VECTOR_JOIN')
+      return [...drawn.vertices]
+    }
+    expect(join(1, 2)).toEqual([1])
+    expect(join(0, 2)).toEqual([0])
+    expect(outline(first(engine)).closed).toBe(true)
   })
 
   it('refuse without points', () => {

@@ -121,7 +121,7 @@ export class Freehand implements InputMode {
     const node = step.write.create(parent, {
       type: 'VECTOR',
       name: freeName(it, 'Vector'),
-      ...fittedFields(it.doc, networkOfPath(path, false), placeUnder(parent, IDENTITY)),
+      ...fittedFields(it.doc, networkOfPath(path, closed), placeUnder(parent, IDENTITY)),
       ...strokeFields(it, this.tool, this.ink),
     })
     it.select([node.key])

@@ -126,8 +126,17 @@ const commands: Hooks['commands'] = {
       (p) => [...p.vertices].filter((v) => openEnds(p.net).includes(v)).length === 2,
     )
     if (edit && path) {
-      const [a, b] = [...path.vertices].filter((v) => openEnds(path.net).includes(v))
-      edit.edit('Join', (p) => (p === path ? joinedEnds(p.net, a, b) : null))
+      const [a, b] = [...path.vertices].filter((v) => openEnds(path.net).includes(v)).sort((x, y) => x - y)
+      edit.edit('Join', (p) => {
+        if (p !== path) return null
+        const net = joinedEnds(p.net, a, b)
+        // where two points became one, those behind the second have other numbers now
+        if (net.vertices.length < p.net.vertices.length) {
+          p.vertices.clear()
+          p.vertices.add(a)
+        }
+        return net
+      })
       return
     }
     return joinLayers(it, targetsOf(it, refs))
