@@ -3,7 +3,8 @@ import type { EngineInstance } from '../instance.ts'
 import type { CameraMove } from '../kernel.ts'
 import type { Box, Vector } from '../layer.ts'
 
-const LEAST_ZOOM = 0.02
+/** A street drawn 1:1 in millimetres is seen whole. */
+const LEAST_ZOOM = 0.002
 const MOST_ZOOM = 256
 /** So many units of a pinch double or halve the zoom. */
 const PINCH_RATE = Math.LN2 / 50

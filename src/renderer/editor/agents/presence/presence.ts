@@ -83,7 +83,7 @@ const MOVE_MS = 450
 /** Of the view that a followed agent's layers may take. */
 const SHARE = 0.7
 const MOST_ZOOM = 2
-const LEAST_ZOOM = 0.02
+const LEAST_ZOOM = 0.002
 
 /** The view that shows what an agent works on. */
 function fitCamera({ x, y, width, height }: Box, { w, h }: { w: number; h: number }): View {

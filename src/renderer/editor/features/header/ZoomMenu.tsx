@@ -115,6 +115,11 @@ function choose(ed: EditorController, id: string) {
   ed.focusCanvas()
 }
 
+/** Far away, whole percents are too coarse. */
+const TENTHS_BELOW = 10
+
+const percentOf = (zoom: number) => `${Number((zoom * 100).toFixed(zoom * 100 < TENTHS_BELOW ? 1 : 0))}%`
+
 /** The zoom in percent, and what the canvas shows. */
 export function ZoomMenu() {
   const t = useT()
@@ -132,7 +137,7 @@ export function ZoomMenu() {
       onSelect={(id) => choose(ed, id)}
       head={(close) => <ZoomField zoom={zoom} onDone={close} />}
     >
-      {`${Math.round(zoom * 100)}%`}
+      {percentOf(zoom)}
       <Icon name="16.chevron.down" />
     </MenuButton>
   )
@@ -146,7 +151,8 @@ function ZoomField({ zoom, onDone }: { zoom: number; onDone: () => void }) {
   const onExit = (reason: ExitReason) => {
     if (reason === 'enter') {
       const text = stripUnit(typed.current, '%')
-      const percent = Math.trunc(evaluate(text)) || Number.parseInt(text, 10)
+      const value = evaluate(text)
+      const percent = (value < TENTHS_BELOW ? value : Math.trunc(value)) || Number.parseInt(text, 10)
       if (percent > 0) zoomTo(ed, percent / 100)
       onDone()
       ed.focusCanvas()
@@ -159,7 +165,7 @@ function ZoomField({ zoom, onDone }: { zoom: number; onDone: () => void }) {
     <div ref={field} className="editor-zoom-field">
       <TextInput
         label={t('Zoom')}
-        value={`${Math.round(zoom * 100)}%`}
+        value={percentOf(zoom)}
         onCommit={(text) => {
           typed.current = text
         }}
