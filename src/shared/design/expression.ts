@@ -4,9 +4,13 @@
 const LONGEST = 1000
 const ALLOWED = /^[\d.+\-*/()^m%x]+$/
 
+/** Input methods write wide signs, and a full stop of their own. */
+const narrow = (text: string): string =>
+  text.replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0)).replace(/[。｡]/g, '.')
+
 /** Spaces go; other signs for times, divide and minus, and commas in numbers, mean what they look like. */
 function normalize(text: string): string {
-  return text
+  return narrow(text)
     .toLowerCase()
     .replace(/\s+/g, '')
     .replace(/[×·]/g, '*')
@@ -83,7 +87,7 @@ export const evaluate = (text: string): number => evaluateWith(text)
 
 /** The text without the field's own unit at its end: "50%" in a percent field is 50, and so is a Turkish "%50". */
 export function stripUnit(text: string, unit?: string): string {
-  const plain = text.trim()
+  const plain = narrow(text).trim()
   if (unit === '%' && plain.startsWith(unit)) return plain.slice(1).trimStart()
   return unit && plain.toLowerCase().endsWith(unit.toLowerCase())
     ? plain.slice(0, -unit.length).trimEnd()
@@ -126,6 +130,8 @@ export function formatNumber(value: number, precision = 2): string {
 
 export type Typed = number | 'clear' | { each: Relative } | null
 
+const THOUSANDS = /(?<![\d.,])[1-9]\d{0,2}(\.\d{3})+(?![\d.,])/g
+
 /** What typed text means for a field: a new value, emptiness, a rule for each item, or no change. */
 export function commitTyped(
   text: string,
@@ -133,7 +139,10 @@ export function commitTyped(
   limits: Limits & { unit?: string } = {},
 ): Typed {
   if (!text.trim()) return current === null ? null : 'clear'
-  const parsed = parseExpression(text, limits.unit)
+  // between whole numbers "12.500" can't be twelve and a half
+  const plain =
+    limits.precision === 0 ? text.replace(THOUSANDS, (number) => number.replaceAll('.', '')) : text
+  const parsed = parseExpression(plain, limits.unit)
   if (parsed === null) return null
   if (typeof parsed === 'function' && current === null)
     return { each: (value) => clampRound(parsed(value), limits) }

@@ -17,6 +17,7 @@ describe('expressions', () => {
     ['1,250', 1250],
     ['1,250.5 + 1.250,5', 2501],
     ['1.250', 1.25],
+    ['１２＋。５', 12.5],
     ['1.250.000', 1250000],
     ['12px', 12],
   ])('%s', (text, value) => expect(evaluateWith(text)).toBe(value))
@@ -43,6 +44,15 @@ describe('typed text', () => {
     expect(commitTyped('50%', 80, { unit: '%' })).toBe(50)
     expect(commitTyped('%50', 80, { unit: '%' })).toBe(50)
     expect(commitTyped('50%', 80)).toBe(40)
+  })
+  it.each([
+    ['12.500', 12500],
+    ['1.250.000+1', 1250001],
+    ['12.5', 13],
+    ['0.125', 0],
+    ['１２', 12],
+  ])('reads %s between whole numbers as %d', (text, value) => {
+    expect(commitTyped(text, 1, { precision: 0 })).toBe(value)
   })
   it('gives a rule for items that differ', () => {
     const typed = commitTyped('2x', null)
