@@ -1,4 +1,5 @@
 /** The browser's pages and frames, each with the session through which it is driven. */
+import { isBrowserKey } from '../../shared/browser-keys.ts'
 import type { Answer, Browser } from './browser.ts'
 
 interface Target {
@@ -33,10 +34,17 @@ export interface TargetEvents {
 
 /**
  * Pages that others wrote have no origin of their own. Their policy decides what they reach, but for connections
- * between browsers, which no policy covers: they would lead any document out to anybody.
+ * between browsers, which no policy covers: they would lead any document out to anybody. The browser's own keys would
+ * load the whole window anew from there; those that change how a text looks are no such keys.
  */
-const SHUT_IN = `if (self.origin === 'null')
-  for (const name of Object.getOwnPropertyNames(self)) if (/^(webkit)?RTC/.test(name)) delete self[name]`
+const SHUT_IN = `if (self.origin === 'null') {
+  for (const name of Object.getOwnPropertyNames(self)) if (/^(webkit)?RTC/.test(name)) delete self[name]
+  const isBrowserKey = ${isBrowserKey}
+  addEventListener('keydown', (event) => {
+    const isLook = event.target.isContentEditable && /^[biu]$/i.test(event.key)
+    if (isBrowserKey(event) && !isLook) event.preventDefault()
+  })
+}`
 
 /** Before its first script, and so for the frames within, however deep. */
 function shutIn(browser: Browser, session: string) {

@@ -2,6 +2,7 @@
 import { Suspense } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { ICON } from '../../shared/icon.ts'
+import { keepCompositions } from '../compositions.ts'
 import '../design/base.css'
 import { installHeldFocus } from '../design/overlay/held-focus.ts'
 import { DevTools } from './DevTools.tsx'
@@ -36,6 +37,7 @@ const page =
 
 if (!window.__textFieldKeys) {
   window.__textFieldKeys = true
+  keepCompositions()
   installTextFieldKeys()
   installHeldFocus()
   // React listens to them all, and each button that the pointer passes sends six: nobody here uses them

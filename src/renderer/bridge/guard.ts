@@ -1,7 +1,7 @@
 import { pressed } from '../../shared/accelerator.ts'
+import { isBrowserKey } from '../../shared/browser-keys.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
 import { afterPage } from './after-page.ts'
-import { isBrowserKey } from './browser-keys.ts'
 import { keepFocus } from './focus.ts'
 import type { Line } from './line.ts'
 import { isPreviewName, type Previews } from './preview.ts'

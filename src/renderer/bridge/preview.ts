@@ -1,6 +1,8 @@
 /** The one window that an editor may open and draw into. */
 import { PREVIEW_WINDOW } from '../../shared/bridge.ts'
+import { isBrowserKey } from '../../shared/browser-keys.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
+import { afterPage } from './after-page.ts'
 import type { Line } from './line.ts'
 
 const DEFAULT_FEATURES = 'popup=yes,width=400,height=800'
@@ -19,6 +21,11 @@ export function previewsOf(start: BridgeStart, line: Line): Previews {
   const open = window.open.bind(window)
   let preview: Window | null = null
   let arrived: (opened: Window | null) => void = () => {}
+  /** Loaded anew, it would stand empty. */
+  const keep = (opened: Window | null) => {
+    if (opened) afterPage('keydown', (event) => isBrowserKey(event) && event.preventDefault(), opened)
+    return opened
+  }
   const close = () => {
     preview?.close()
     preview = null
@@ -31,7 +38,7 @@ export function previewsOf(start: BridgeStart, line: Line): Previews {
   const openNow = (name: string, features = DEFAULT_FEATURES) => {
     if (start.isolation !== 'document') return null
     close()
-    preview = open('about:blank', name, features)
+    preview = keep(open('about:blank', name, features))
     return preview
   }
   return {
@@ -47,7 +54,7 @@ export function previewsOf(start: BridgeStart, line: Line): Previews {
         arrived = (opened) => {
           arrived = () => {}
           clearTimeout(late)
-          preview = opened
+          preview = keep(opened)
           done(opened)
         }
       })

@@ -4,9 +4,10 @@
  */
 import './host.css'
 import { pressed } from '../../shared/accelerator.ts'
+import { isBrowserKey } from '../../shared/browser-keys.ts'
 import { SocketLine } from '../../shared/socket-line.ts'
 import type { FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
-import { isBrowserKey } from '../bridge/browser-keys.ts'
+import { keepCompositions } from '../compositions.ts'
 import { hasBox, showBox, showFolders, withdrawBox } from './boxes.ts'
 import { focusFrame, keepBlank, placeFrame, removeFrame, takeFocus } from './frames.ts'
 import { menuKey, showMenu } from './menu.ts'
@@ -119,6 +120,7 @@ addEventListener(
   { passive: false },
 )
 
+keepCompositions()
 addEventListener('keydown', (event) => {
   if (menuKey(event.key)) return event.preventDefault()
   if (event.defaultPrevented) return

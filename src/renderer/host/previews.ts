@@ -1,3 +1,5 @@
+import { isBrowserKey } from '../../shared/browser-keys.ts'
+
 /** Preview windows, for browsers in which an editor can't open its own. */
 const previews = new Map<string, Window>()
 
@@ -7,6 +9,7 @@ export function openPreview(id: string, url: string, features: string) {
   const preview = window.open('about:blank', '_blank', features)
   if (!preview) return
   previews.set(id, preview)
+  preview.addEventListener('keydown', (event) => isBrowserKey(event) && event.preventDefault())
   const frame = preview.document.createElement('iframe')
   frame.allow = 'cross-origin-isolated; fullscreen; autoplay'
   frame.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; border: 0'

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { keepCompositions } from './compositions.ts'
+
+test.each([
+  [{ key: 'Enter', isComposing: true }, false],
+  [{ key: 'Enter', keyCode: 229 }, false],
+  [{ key: 'Escape', isComposing: true }, false],
+  [{ key: 'Enter' }, true],
+  [{ key: 'a', isComposing: true }, true],
+])('a field hears of %j: %s', (press, isHeard) => {
+  const page = new EventTarget()
+  keepCompositions(page)
+  let heard = false
+  page.addEventListener('keydown', () => {
+    heard = true
+  })
+  page.dispatchEvent(Object.assign(new Event('keydown'), press))
+  expect(heard).toBe(isHeard)
+})

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { isBrowserKey } from './browser-keys.ts'
+
+const press = (keys: string, code = '') => {
+  const held = keys.split('+')
+  const key = held.pop()!
+  const has = (name: string) => held.includes(name)
+  return {
+    key,
+    code,
+    ctrlKey: has('Ctrl'),
+    metaKey: has('Meta'),
+    shiftKey: has('Shift'),
+    altKey: has('Alt'),
+    getModifierState: has,
+  }
+}
+
+test.each([
+  'BrowserRefresh',
+  'BrowserBack',
+  'F5',
+  'Alt+ArrowLeft',
+  'Ctrl+r',
+  'Ctrl+p',
+  'Shift+Escape',
+  'Ctrl+Shift+Delete',
+  'Meta+Shift+Backspace',
+  'Ctrl+Shift+C',
+  'Alt+Shift+P',
+])('%s is the browser’s', (keys) => {
+  expect(isBrowserKey(press(keys))).toBe(true)
+})
+
+test.each([
+  ['Escape'],
+  ['Shift+Delete'],
+  ['Delete'],
+  ['a'],
+  ['Shift+P'],
+  ['Ctrl+c'],
+  ['Ctrl+Shift+Z'],
+  ['Ctrl+Shift+V'],
+  ['Ctrl+Shift+ArrowLeft'],
+  ['Ctrl+Shift+Backspace'],
+  ['AltGraph+Ctrl+Alt+q'],
+  ['Alt+1'],
+  // a Russian keyboard copies, too
+  ['Ctrl+с', 'KeyC'],
+])('%s stays the page’s', (keys, code?: string) => {
+  expect(isBrowserKey(press(keys, code))).toBe(false)
+})
+
+test('goes into other pages as it stands', () => {
+  const copy = new Function(`return ${isBrowserKey}`)() as typeof isBrowserKey
+  expect([copy(press('BrowserRefresh')), copy(press('Ctrl+c'))]).toEqual([true, false])
+})
