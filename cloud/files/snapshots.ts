@@ -143,7 +143,7 @@ function mayFill(service: Service, { upload_installation, created_at }: FileRow,
 }
 
 /**
- * Keeps the newest snapshots, what versions are read from, and the last one that is a month old with all frames since.
+ * Keeps the newest snapshots, what versions are read from, and the last one that is a month old with its frame and all since.
  * So whoever stores nonsense, as often as they like, takes the file away from nobody: the way around it stays.
  */
 async function forgetOld(t: Db, room: string, now: number) {
@@ -163,7 +163,7 @@ async function forgetOld(t: Db, room: string, now: number) {
     [room, oldest, base],
   )
   const dropped = await t.all<{ size: number }>(
-    `DELETE FROM frames WHERE room = $1 AND seq <= $2 AND NOT EXISTS (
+    `DELETE FROM frames WHERE room = $1 AND seq < $2 AND NOT EXISTS (
        SELECT 1 FROM versions v WHERE v.room = $1 AND v.object IS NULL AND v.seq >= frames.seq
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.room = $1 AND s.seq >= frames.seq AND s.seq <= v.seq))
      RETURNING length(bytes) - CASE WHEN key_name IS NULL THEN 0 ELSE ${SEAL} END AS size`,

@@ -1,4 +1,4 @@
-import { encodeChangeDown, type FromRoom } from '../../src/shared/cloud/room.ts'
+import { encodeChangeDown, type FromRoom, frameMark } from '../../src/shared/cloud/room.ts'
 import type { DataKeys } from '../engines/data-keys.ts'
 import type { Db } from '../engines/db.ts'
 
@@ -58,6 +58,12 @@ export async function reachesBack(db: Db, room: string, after: number, head: num
     [room, after, head],
   )
   return n === head - after
+}
+
+/** What tells a stored frame from others with its number; undefined where it isn't kept any more. */
+export async function markOf(service: Parameters<typeof readFrames>[0], room: string, seq: number) {
+  const [frame] = await readFrames(service, room, seq - 1, seq, 0)
+  return frame && frameMark({ sessionID: frame.session, batch: frame.batch, message: frame.bytes })
 }
 
 export const downFrame = ({ seq, session, batch, bytes }: Omit<Frame, 'schema_sha1'>): Uint8Array =>

@@ -3,7 +3,7 @@ import { CLOSE, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 import { snapshotSeqOf } from '../files/snapshots.ts'
 import type { Service } from '../service.ts'
 import { BAD, type Hello } from './door.ts'
-import { reachesBack } from './frames.ts'
+import { markOf, reachesBack } from './frames.ts'
 import { iceFor } from './ice.ts'
 import { endTooOld, type Replay } from './replay.ts'
 import type { Room } from './room.ts'
@@ -34,10 +34,10 @@ export async function join(
   await room.settled()
 
   const { since } = hello
-  if (!(await reachesBack(service.db, room.key, since, room.head))) {
-    return endTooOld(session)
-  }
+  if (!(await reachesBack(service.db, room.key, since, room.head)))
+    return endTooOld(session, since > room.head)
   const snapshotSeq = await snapshotSeqOf(service.db, room.key)
+  const last = await markOf(service, room.key, since)
   const id = await nextId()
   if (session.ended) return
   if (room.closed) return room.end(session, CLOSE.moving)
@@ -60,6 +60,7 @@ export async function join(
     label: session.judged.label,
     ...(session.cursorHidden && { cursorHidden: true }),
     peers,
+    last,
     snapshotSeq,
     schema: hello.schema,
     ...(session.judged.policy && { policy: session.judged.policy }),

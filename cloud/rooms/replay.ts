@@ -13,13 +13,13 @@ const PATIENCE = 10_000
 /** ms between two looks for a place. */
 const LOOK = 50
 
-/** The copy has to be fetched anew. */
-export function endTooOld(session: Session): void {
-  session.say({
-    t: 'error',
-    code: 'too-old',
-    message: 'The file’s history doesn’t reach back to this copy',
-  })
+/** The copy has to be fetched anew. `isPast`: it has frames that the room never had, or lost. */
+export function endTooOld(session: Session, isPast = false): void {
+  session.say(
+    isPast
+      ? { t: 'error', code: 'parted', message: 'This copy has changes that the file lacks' }
+      : { t: 'error', code: 'too-old', message: 'The file’s history doesn’t reach back to this copy' },
+  )
   session.room.end(session, CLOSE.tooOld)
 }
 

@@ -278,7 +278,7 @@ it('turns away whom it can’t serve, and says why', async () => {
     [address(locked, 'stranger'), [hello], error('forbidden'), CLOSE.access],
     [address(key, 'suspended'), [hello], error('account_suspended'), CLOSE.access],
     [address(key, 'owner'), [{ ...hello, v: 2 }], signal('client-too-old'), CLOSE.full],
-    [address(key, 'owner'), [{ ...hello, since: 1 }], error('too-old'), CLOSE.tooOld],
+    [address(key, 'owner'), [{ ...hello, since: 1 }], error('parted'), CLOSE.tooOld],
     [address(key, 'owner'), [{ ...hello, since: -1 }], error('bad-frame'), 1008],
     [address(key, 'owner'), [{ ...hello, schema: 'f'.repeat(40) }], error('unknown-schema'), 1008],
     [address(key, 'owner'), [{ t: 'presence', data: 1 }], error('bad-frame'), 1008],

@@ -150,18 +150,22 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     return owned
   }
 
-  /** Null where there is no such file. The epoch shuts out what an earlier owner began, even one that only slept. */
+  /**
+   * Null where there is no such file. The epoch shuts out what an earlier owner began, even one that only slept. Numbers of
+   * sessions go on from the time, in seconds: a service that was restored from a backup doesn't know which it gave since,
+   * and whoever had one would take another's changes for their own.
+   */
   async function takeRoom(key: string): Promise<Room | null> {
     const mine = await one(
       db.all<{ epoch: number; head: number; next_session: number }>(
         `INSERT INTO rooms (key, owner, epoch, next_session, key_name)
          SELECT key, $2, 1, $3, ${KEY_OF_ROOM} FROM files WHERE key = $1
          ON CONFLICT (key) DO UPDATE SET owner = $2, epoch = rooms.epoch + 1,
-           next_session = rooms.next_session + $4
+           next_session = CASE WHEN rooms.next_session < $6 THEN $6 ELSE rooms.next_session END + $4
          WHERE rooms.owner IS NULL OR rooms.owner = $2
            OR NOT EXISTS (SELECT 1 FROM nodes n WHERE n.id = rooms.owner AND n.alive_until > $5)
          RETURNING epoch, head, next_session`,
-        [key, nodes.id, 1 + IDS, IDS, nodes.clock()],
+        [key, nodes.id, 1 + IDS, IDS, nodes.clock(), Math.floor(nodes.clock() / 1000)],
       ),
     )
     if (mine) {

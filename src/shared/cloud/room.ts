@@ -1,3 +1,5 @@
+import { crc32 } from '../container/crc32.ts'
+
 // The room's socket, /files/{key}/ws?token&pass. Numbers are big-endian.
 
 /** The socket on which an account hears what is new, wherever it is; its token comes as `token`. */
@@ -131,6 +133,11 @@ export type FromRoom =
       label?: FileLabel
       cursorHidden?: boolean
       peers: RoomPeer[]
+      /**
+       * Of the frame that the hello named: a service that was restored from a backup has others under the same numbers.
+       * Missing where it isn't kept any more, and from services of earlier builds.
+       */
+      last?: string
       snapshotSeq: number
       policy?: RoomPolicy
       /** The one that was named in the hello: frames were written under it until the room says otherwise. */
@@ -169,6 +176,11 @@ const CHANGES_DOWN = 2
 export const CHANGES_UP_HEADER = 5
 /** Type, seq, session and batch. */
 export const CHANGES_DOWN_HEADER = 13
+
+const MARKED = 65_536
+/** Tells a frame from any other that had its number. The beginning of a large one is enough. */
+export const frameMark = ({ sessionID, batch, message }: Omit<ChangeDown, 'seq'>): string =>
+  `${sessionID}.${batch}.${message.length}.${crc32(message.subarray(0, MARKED))}`
 
 export interface ChangeUp {
   /** The sender's own number of the change; its parts share it. */

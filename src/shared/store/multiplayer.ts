@@ -58,7 +58,7 @@ export const onlyViews = ({ role, limited }: Together): boolean => role === 'vie
 export type Opening =
   { received: number; total: number | null; reading?: true } | { done: true } | { error: string }
 
-export type ReplacedWhy = 'too-old' | 'read-only' | 'too-large'
+export type ReplacedWhy = 'too-old' | 'parted' | 'read-only' | 'too-large'
 
 /** News of a file and its room. */
 export interface MultiplayerEvent {

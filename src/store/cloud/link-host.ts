@@ -31,7 +31,7 @@ export interface Kept {
 
 /** Why a link is over; the copy needs something else than a new connection. */
 export type LinkEnd =
-  | { why: 'unshared' | 'too-old' | 'too-large' | 'read-only' }
+  | { why: 'unshared' | 'too-old' | 'parted' | 'too-large' | 'read-only' }
   | { why: 'closed'; code: string; gate?: unknown }
 
 export interface LinkHost {

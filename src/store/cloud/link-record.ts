@@ -12,6 +12,8 @@ export interface LinkRecord {
   copy: string
   /** The last frame of the room that this copy holds. */
   since: number
+  /** Tells that frame from another one with its number. Missing until the room said it. */
+  last?: { seq: number; mark: string }
   /** The last entry of the file's journal that the room has; those before it aren't sent again. */
   acked: number
   /** When it was last in step with the room, in ms since the epoch. Missing in records of earlier builds. */
@@ -92,6 +94,9 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   if (copied.length > 0) record.copied = copied.slice(-KEPT_SESSIONS)
   if (saved.isBranch === true) record.isBranch = true
   if (saved.pendingUpload === true) record.pendingUpload = true
+  const last = (saved.last ?? {}) as Record<string, unknown>
+  if (Number.isInteger(last.seq) && typeof last.mark === 'string')
+    record.last = { seq: last.seq as number, mark: last.mark }
   const { seq, sha1 } = (saved.sent ?? {}) as Record<string, unknown>
   if (Number.isInteger(seq) && typeof sha1 === 'string') record.sent = { seq: seq as number, sha1 }
   if (typeof uid === 'string' && uid) record.uid = uid

@@ -5,6 +5,7 @@ import {
   decodeChangeDown,
   encodeChangeUp,
   type FromRoom,
+  frameMark,
   HEARTBEAT_REPLY,
   isLooking,
   PROTOCOL_VERSION,
@@ -299,7 +300,7 @@ export class RoomLink {
     const { code, message, gate } = refusal
     this.host.log('warn', `the room refused: ${code} ${message}`)
     if (closesFile(code)) return this.#end({ why: 'closed', code, gate })
-    if (code === 'too-old') return this.#end({ why: 'too-old' })
+    if (code === 'too-old' || code === 'parted') return this.#end({ why: code })
     if (code === 'unknown-schema') return this.host.schemaLost?.()
     this.host.hear(refusal)
     if (code !== 'bad-frame') return
@@ -354,6 +355,11 @@ export class RoomLink {
     const { host } = this
     const { record } = host
     this.#unanswered = 0
+    const { last } = message
+    // the service was restored from a backup, or people worked with a copy of it: nothing from here fits what followed there
+    if (last !== undefined && record.last?.seq === record.since && record.last.mark !== last)
+      return this.#end({ why: 'parted' })
+    if (last !== undefined) record.last = { seq: record.since, mark: last }
     this.#session = message.sessionID
     this.#sessions.add(message.sessionID)
     this.limited = message.limited === 'editors'
@@ -405,6 +411,7 @@ export class RoomLink {
     const { host } = this
     const { record } = host
     if (seq <= record.since) return
+    const mark = frameMark({ sessionID, batch, message })
     if (this.#knows(sessionID, batch, message)) this.#echoed(batch, seq)
     else {
       const read = this.#readable(message)
@@ -414,6 +421,7 @@ export class RoomLink {
     }
     // first: a record that has a frame's entry behind it, but not the frame, would take that in again
     record.since = seq
+    record.last = { seq, mark }
     this.#advance()
     this.#keepTexts()
     await host.save(false)

@@ -3,6 +3,7 @@ import { isLooking, type RoomPeer, type RoomPolicy, type RoomRole } from '../../
 import { sameValue } from '../../../shared/document/index.ts'
 import type { Point } from '../../../shared/geometry/matrix.ts'
 import { Emitter } from '../../../shared/store/emitter.ts'
+import type { ReplacedWhy } from '../../../shared/store/index.ts'
 import { Store } from '../controller/store.ts'
 import { AudioCall, type AudioDevices, type AudioState } from './audio-call.ts'
 import { Cursors } from './cursors.ts'
@@ -51,7 +52,7 @@ export interface RoomEvent {
   signal?: { from: number; data: unknown }
   /** The file that took this one's place. */
   replacedBy?: string
-  replacedWhy?: 'read-only' | 'too-large' | 'too-old'
+  replacedWhy?: ReplacedWhy
 }
 
 /** The store's repository "multiplayer", for the open file. */

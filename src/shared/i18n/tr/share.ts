@@ -86,6 +86,8 @@ export const share: Catalogue = {
     'Bir değişiklik bu dosyaya kaydedilemeyecek kadar büyüktü. Taslaklarındaki bu kopyada duruyor; son sürüm dosyalarında.',
   'This file was deleted, or isn’t shared with you any more. You keep this copy.':
     'Bu dosya silindi ya da artık seninle paylaşılmıyor. Bu kopya sende kalır.',
+  'The server was set back to an earlier state and lacks changes that were made in this file. They’re kept in this copy, in your drafts; the latest version is in your files.':
+    'Sunucu daha eski bir durumuna döndürüldü ve bu dosyada yapılan bazı değişiklikler onda yok. Taslaklarındaki bu kopyada duruyorlar; son sürüm dosyalarında.',
   'This file changed a lot while you were away. The latest version is in your files; this copy is no longer shared.':
     'Sen yokken bu dosya çok değişti. Son sürüm dosyalarında; bu kopya artık paylaşılmıyor.',
   'Open latest': 'Son sürümü aç',

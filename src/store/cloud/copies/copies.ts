@@ -188,19 +188,20 @@ export class Copies {
   }
 
   /**
-   * Takes the room's document for a copy that has nothing of its own. False where it has, or is in use, unless `whileOpen`:
-   * whoever has it open must not draw meanwhile.
+   * Takes the room's document for a copy that has nothing of its own. False where it has, or is in use. Whoever only views
+   * draws nothing meanwhile, nor can they have what the room lacks.
    */
-  async refill(fileKey: string, { whileOpen = false } = {}): Promise<boolean> {
+  async refill(fileKey: string, { isViewer = false } = {}): Promise<boolean> {
     const { links, host } = this
     const record = links.record(fileKey)
     const isFree = async () =>
-      !(await links.hasUnsent(fileKey)) && (whileOpen || !(await host.isOpen(fileKey)))
+      !(await links.hasUnsent(fileKey)) && (isViewer || !(await host.isOpen(fileKey)))
     if (!record || !(await isFree())) return false
     const read = await this.#read(record.key)
     const { seq, message, document } = read
     // somebody may have opened it meanwhile
-    if (links.record(fileKey) !== record || record.since > seq || !(await isFree())) return false
+    if (links.record(fileKey) !== record || (record.since > seq && !isViewer) || !(await isFree()))
+      return false
     links.part(fileKey)
     try {
       if (await host.isOpen(fileKey)) await host.turnInto(fileKey, document, seq)
@@ -216,7 +217,7 @@ export class Copies {
 
   /** A link that is over for another reason than the connection. */
   async ended(fileKey: string, { why }: LinkEnd): Promise<void> {
-    if (why === 'too-old' || why === 'read-only' || why === 'too-large') await this.replace(fileKey, why)
+    if (why !== 'unshared' && why !== 'closed') await this.replace(fileKey, why)
   }
 
   /** A fresh copy takes over; the old one stays beside it with all its own work, but only once the fresh one is there. */
@@ -229,8 +230,10 @@ export class Copies {
     this.#replacing.add(fileKey)
     try {
       // whoever was away for weeks would find a second copy of every file, and who may not copy it would get one
-      const isBehind = why === 'too-old' && !(await host.hasOwn(fileKey, record.acked))
-      if (isBehind && (await this.refill(fileKey, { whileOpen: record.role === 'viewer' }))) return
+      const isViewer = record.role === 'viewer'
+      const isBehind = why === 'too-old' || (why === 'parted' && isViewer)
+      const hasNothing = isBehind && !(await host.hasOwn(fileKey, record.acked))
+      if (hasNothing && (await this.refill(fileKey, { isViewer }))) return
       await this.#make(fresh, record.key, host.kept(fileKey), record, fileKey)
     } catch (error) {
       host.log('error', 'no fresh copy of a shared file could be had', error)

@@ -63,9 +63,13 @@ function tellReplaced(fileKey: string, why: MultiplayerEvent['replacedWhy']): vo
         ? t(
             'A change was too large to save to this file. It’s kept in this copy, in your drafts; the latest version is in your files.',
           )
-        : t(
-            'This file changed a lot while you were away. The latest version is in your files; this copy is no longer shared.',
-          )
+        : why === 'parted'
+          ? t(
+              'The server was set back to an earlier state and lacks changes that were made in this file. They’re kept in this copy, in your drafts; the latest version is in your files.',
+            )
+          : t(
+              'This file changed a lot while you were away. The latest version is in your files; this copy is no longer shared.',
+            )
   showToast({
     message,
     duration: 0,

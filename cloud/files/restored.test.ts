@@ -1,0 +1,90 @@
+import { cp, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, it, vi } from 'vitest'
+import { computer } from '../../src/store/cloud/computer.ts'
+import { type Running, startService } from '../start.ts'
+import { newcomer } from '../testing/newcomer.ts'
+import { freePort } from '../testing/process.ts'
+import { startTestCloud } from '../testing/service.ts'
+
+// A service that was restored from a backup numbers on from there, and knows nothing of what came after it.
+
+const ends: (() => Promise<unknown>)[] = []
+afterEach(async () => {
+  for (const end of ends.splice(0).toReversed()) await end()
+})
+const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 15_000)
+
+it('gives back its state to whose copy went another way, and takes nobody’s work', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'mirelo-restored-'))
+  ends.push(() => rm(folder, { recursive: true, force: true }))
+  const [data, backup] = [join(folder, 'data'), join(folder, 'backup')]
+  const cloud = await startTestCloud({ data, port: await freePort() })
+  const { origin, settings } = cloud.service
+  let service: Running = cloud.service as Running
+  ends.push(() => service.stop())
+
+  const people = { ada: await newcomer(cloud), ben: await newcomer(cloud), eve: await newcomer(cloud) }
+  const tokens = {
+    ada: await people.ada.login(),
+    ben: await people.ben.login(),
+    eve: await people.eve.login(),
+  }
+  const at = async (
+    who: keyof typeof people,
+    workspace?: string,
+    first?: (made: Awaited<ReturnType<typeof computer>>) => unknown,
+  ) => {
+    const made = await computer(origin, { live: true, folder: workspace })
+    ends.push(() => made.end().catch(() => {}))
+    await first?.(made)
+    await made.signIn(tokens[who])
+    return made
+  }
+  const ada = await at('ada')
+  const { fileKey } = await ada.api.workspace.createFile({ name: 'Plan' })
+  await soon(() => expect(ada.links.live(fileKey)?.connection).toBe('live'))
+  await ada.multiplayer.setLinkAccess(fileKey, 'editor')
+  const { key } = ada.links.record(fileKey)!
+  const ben = await at('ben')
+  const { fileKey: bens } = await ben.multiplayer.openShared(key)
+  await ada.draw(fileKey, 'Before')
+  await soon(async () => expect(await ben.layers(bens)).toEqual(['Before']))
+
+  await service.stop()
+  await cp(data, backup, { recursive: true })
+  service = await startService(settings)
+  for (const { links } of [ada, ben]) links.hurry()
+  await soon(() => expect(ben.links.live(bens)?.connection).toBe('live'))
+  const numbers = [ben.links.live(bens)!.sessionID]
+  await ben.draw(bens, 'Ben’s')
+  await soon(async () => expect(await ada.layers(fileKey)).toEqual(['Before', 'Ben’s']))
+  const folders = [await ada.quit(), await ben.quit()]
+
+  await service.stop()
+  await rm(data, { recursive: true })
+  // nobody restores a service within a second
+  await new Promise((done) => setTimeout(done, 1000))
+  await cp(backup, data, { recursive: true })
+  service = await startService(settings)
+  const eve = await at('eve')
+  const { fileKey: eves } = await eve.multiplayer.openShared(key)
+  await soon(() => expect(eve.links.live(eves)?.connection).toBe('live'))
+  numbers.push(eve.links.live(eves)!.sessionID)
+  expect(numbers[1]).toBeGreaterThan(numbers[0]!)
+  for (const name of ['Eve’s', 'Eve’s too']) await eve.draw(eves, name)
+  await soon(async () => expect(await eve.links.hasUnsent(eves)).toBe(false))
+
+  for (const [i, who] of (['ada', 'ben'] as const).entries()) {
+    const again = await at(who, folders[i], (made) => made.draw([fileKey, bens][i]!, 'Not sent'))
+    await soon(async () => {
+      const fresh = again.links.copyOf(key)!
+      expect(again.store.ws.files.get(fresh)?.name).toBe('Plan')
+      expect(await again.layers(fresh)).toEqual(['Before', 'Eve’s', 'Eve’s too'])
+      const own = again.file('Plan (your copy)')
+      expect(own && (await again.layers(own.fileKey))).toEqual(['Before', 'Ben’s', 'Not sent'])
+    })
+  }
+  expect(await eve.layers(eves)).toEqual(['Before', 'Eve’s', 'Eve’s too'])
+}, 90_000)
