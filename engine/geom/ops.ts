@@ -151,21 +151,24 @@ function unitedNear(kit: CanvasKit, turned: PathData[]): PathData | null {
 /** A simple even-odd path as a non-zero one: outer loops clockwise, holes the other way. */
 function clockwise(path: PathData): PathData {
   const contours = contoursOf(path).filter((c) => c.curves.length > 0)
-  if (contours.length === 1) {
-    return contourPath([signedArea(contours[0]) < 0 ? reversedContour(contours[0]) : contours[0]])
-  }
-  const boxes = contours.map(roughBox)
+  const depths = depthsOf(contours)
   return contourPath(
-    contours.map((c, i) => {
-      // In a simple path a contour lies in as many others as hold any one of its points.
-      const { x0: x, y0: y } = c.curves[0]
-      let depth = 0
-      contours.forEach((other, j) => {
-        if (i !== j && isIn(boxes[j], x, y) && holds(other, x, y)) depth++
-      })
-      return signedArea(c) > 0 === (depth % 2 === 0) ? c : reversedContour(c)
-    }),
+    contours.map((c, i) => (signedArea(c) > 0 === (depths[i] % 2 === 0) ? c : reversedContour(c))),
   )
+}
+
+/** In how many others each contour of a simple path lies: 0 for outer ones, 1 for their holes, 2 for what lies in these. */
+export function depthsOf(contours: readonly Contour[]): number[] {
+  if (contours.length === 1) return [0]
+  const boxes = contours.map(roughBox)
+  return contours.map(({ curves: [{ x0: x, y0: y }] }, i) => {
+    // any one of its points tells for all
+    let depth = 0
+    contours.forEach((other, j) => {
+      if (i !== j && isIn(boxes[j], x, y) && holds(other, x, y)) depth++
+    })
+    return depth
+  })
 }
 
 interface RoughBox {

@@ -473,6 +473,46 @@ describe('the path tool', () => {
     expect(engine.steps.undoState().undoLabel).toBe('Offset')
   })
 
+  it('grows a flower evenly into its hole', () => {
+    const petals = Array.from({ length: 6 }, (_, i): Drawn => {
+      const [c, s] = [Math.cos((i * Math.PI) / 3), Math.sin((i * Math.PI) / 3)]
+      const transform = { m00: c, m01: -s, m02: 80 + s * 15, m10: s, m11: c, m12: 80 - c * 15 }
+      return { type: 'ELLIPSE', w: 80, h: 30, transform }
+    })
+    const hole: Drawn = { type: 'ELLIPSE', x: 55, y: 55, w: 50, h: 50 }
+    const flower: Drawn = {
+      type: 'BOOLEAN_OPERATION',
+      booleanOperation: 'UNION',
+      w: 160,
+      h: 160,
+      children: petals,
+    }
+    const engine = engineOf(kit, [
+      {
+        type: 'BOOLEAN_OPERATION',
+        booleanOperation: 'SUBTRACT',
+        w: 160,
+        h: 160,
+        fillPaints: red,
+        children: [flower, hole],
+      },
+    ])
+    runCommand(engine, 'FLATTEN', { refs: ['1:10'] })
+    runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'] })
+    hooks.calls.pathTool?.(engine, { op: 'set', offset: 8 })
+    hooks.calls.pathTool?.(engine, { op: 'apply' })
+    const shot = picture(engine)
+    // all round, just within and beyond the edge that the hole has now
+    const reds = [15, 19].map(
+      (radius) =>
+        Array.from({ length: 36 }, (_, i) => {
+          const [x, y] = [Math.cos(i / 5.73), Math.sin(i / 5.73)].map((v) => Math.round(100 + v * radius))
+          return shot[(y * 200 + x) * 4 + 1] < 128
+        }).filter(Boolean).length,
+    )
+    expect(reds).toEqual([0, 36])
+  })
+
   it('stays when it is chosen again, and gives way to the other one with what it did', () => {
     const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
     const choose = (name: 'VECTOR_OFFSET' | 'VECTOR_SIMPLIFY') =>

@@ -1,5 +1,6 @@
 import { number, oneOf, optional, refs, type Shape } from '../../../src/shared/calls/args.ts'
-import { joinPaths, type PathData } from '../../../src/shared/look/path.ts'
+import { most } from '../../../src/shared/extremes.ts'
+import { EMPTY_PATH, joinPaths, type PathData } from '../../../src/shared/look/path.ts'
 import { command } from '../../commands/command.ts'
 import { isLibraryCopy } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -8,7 +9,7 @@ import { chainPath, strokeChains } from '../../geom/chains.ts'
 import { type Curve, contourPath, contoursOf, curveAt, curveLength, directionAt } from '../../geom/contour.ts'
 import { removeSegments } from '../../geom/edits.ts'
 import { fitCurves } from '../../geom/fit.ts'
-import { combined, lineArea, united } from '../../geom/ops.ts'
+import { combined, depthsOf, lineArea, united } from '../../geom/ops.ts'
 import type { Point } from '../../geom/smooth.ts'
 import type { Hooks } from '../../hooks.ts'
 import { type EngineInstance, Failed } from '../../instance.ts'
@@ -65,10 +66,33 @@ function simplifiedPath(path: PathData, side: number, threshold: number): PathDa
 function offsetPath(path: PathData, distance: number, join: Join): PathData {
   if (Math.abs(distance) < 1e-3) return path
   const closed = contoursOf(path).every((c) => c.closed)
-  const band = lineArea(kit(), path, { width: Math.abs(distance) * 2, join, cap: 'ROUND' }, 10)
-  if (!closed) return united(kit(), [band]) ?? band
-  const result = distance > 0 ? united(kit(), [path, band]) : combined(kit(), path, band, 'SUBTRACT')
+  if (!closed) {
+    const band = bandOf(path, distance, join)
+    return united(kit(), [band]) ?? band
+  }
+  const contours = contoursOf(united(kit(), [path]) ?? path).filter((c) => c.curves.length > 0)
+  const depths = depthsOf(contours)
+  // Each contour by itself: the corners of one would reach through a narrow area into the next.
+  let result: PathData | null = EMPTY_PATH
+  for (let depth = 0; depth <= most(depths); depth++) {
+    const isHole = depth % 2 === 1
+    const level = united(
+      kit(),
+      contours.flatMap((contour, i) =>
+        depths[i] === depth ? [moveEdge(contourPath([contour]), isHole ? -distance : distance, join)] : [],
+      ),
+    )
+    result = result && level && combined(kit(), result, level, isHole ? 'SUBTRACT' : 'UNION')
+  }
   return result ?? path
+}
+
+const bandOf = (path: PathData, distance: number, join: Join): PathData =>
+  lineArea(kit(), path, { width: Math.abs(distance) * 2, join, cap: 'ROUND' }, 10)
+
+function moveEdge(area: PathData, distance: number, join: Join): PathData {
+  const band = bandOf(area, distance, join)
+  return (distance > 0 ? united(kit(), [area, band]) : combined(kit(), area, band, 'SUBTRACT')) ?? area
 }
 
 interface Part {
