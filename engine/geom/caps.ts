@@ -1,8 +1,10 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
-import { contoursOf, drawContour } from './contour.ts'
+import { profileAt, type WidthPoint } from '../../src/shared/look/width-profile.ts'
+import { type Contour, contoursOf, drawContour } from './contour.ts'
 import { partOf, pointAt, ruler } from './measure.ts'
 import { type LineStyle, lineArea, united } from './ops.ts'
+import { profileArea } from './profile.ts'
 import { ellipsePath } from './shapes.ts'
 
 interface CapPair {
@@ -54,6 +56,34 @@ export function withCaps(
   const dashCap = style.cap === 'ROUND' || style.cap === 'SQUARE' ? style.cap : 'NONE'
   const body = lineArea(kit, lines.path(), { ...style, cap: style.dash ? dashCap : 'NONE' }, 4)
   return { path: united(kit, [body, ...ends]) ?? joinPaths([body, ...ends]), line: null }
+}
+
+/** A stroke of varying width with its ends: plain ones are as wide as it is there, drawn ones as on any line. */
+export function profileWithCaps(
+  kit: CanvasKit,
+  contour: Contour,
+  style: LineStyle,
+  points: readonly WidthPoint[],
+  caps: CapPair,
+): PathData {
+  const r = ruler(contour)
+  if (contour.closed || r.length === 0) return profileArea(contour, style.width, points)
+  const capAt = (cap: string, position: 0 | 1) => {
+    const { x, y, dx, dy } = pointAt(r, position * r.length)
+    const out = position ? 1 : -1
+    if (cap !== 'ROUND' && cap !== 'SQUARE') return capAreas(kit, cap, x, y, dx * out, dy * out, style)
+    const { ascent, descent } = profileAt(points, position)
+    const aside = ((ascent - descent) / 2) * style.width
+    const width = (ascent + descent) * style.width
+    return capAreas(kit, cap, x + dy * aside, y - dx * aside, dx * out, dy * out, { ...style, width })
+  }
+  const left = [setback(caps.start, style.width), setback(caps.end, style.width)] as const
+  const parts = [
+    profileArea(contour, style.width, points, left),
+    ...capAt(caps.start, 0),
+    ...capAt(caps.end, 1),
+  ]
+  return parts.length === 1 ? parts[0] : (united(kit, parts) ?? joinPaths(parts))
 }
 
 /** How far before its end a line stops, so that it doesn't stick out of the drawn shape. */

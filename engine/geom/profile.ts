@@ -4,12 +4,21 @@ import type { Contour } from './contour.ts'
 import { pointAt, ruler } from './measure.ts'
 import { type Point, smoothThrough } from './smooth.ts'
 
-/** The area of a stroke whose width follows a profile from the first point of its path to the last. */
-export function profileArea(contour: Contour, weight: number, points: readonly WidthPoint[]): PathData {
+/**
+ * The area of a stroke whose width follows a profile from the first point of its path to the last. What its ends
+ * stand for is left out of it.
+ */
+export function profileArea(
+  contour: Contour,
+  weight: number,
+  points: readonly WidthPoint[],
+  [without, withoutEnd]: readonly [number, number] = [0, 0],
+): PathData {
   const r = ruler(contour)
-  if (r.length === 0) return EMPTY_PATH
+  const [begin, end] = [Math.min(without, r.length / 2), r.length - Math.min(withoutEnd, r.length / 2)]
+  if (begin >= end) return EMPTY_PATH
   // Runs between corners: a smooth side must not bend round a corner.
-  const stops = [0]
+  const stops = [begin]
   contour.curves.forEach((c, i) => {
     const next = contour.curves[i + 1]
     if (
@@ -21,10 +30,11 @@ export function profileArea(contour: Contour, weight: number, points: readonly W
         next.y1 - next.y0 || next.y3 - next.y0,
       )
     ) {
-      stops.push(r.starts[i + 1])
+      const at = r.starts[i + 1]
+      if (at > begin && at < end) stops.push(at)
     }
   })
-  stops.push(r.length)
+  stops.push(end)
   const left: Point[][] = []
   const right: Point[][] = []
   for (let s = 0; s + 1 < stops.length; s++) {

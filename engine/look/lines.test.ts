@@ -62,6 +62,25 @@ const line: Drawn = {
 }
 const curve: Drawn = { ...line, type: 'VECTOR', x: 40, y: 80, w: 120, h: 60, strokeAlign: 'CENTER' }
 
+const wedge: Drawn = {
+  ...curve,
+  strokeWeight: 10,
+  variableWidthPoints: [
+    { position: 0, ascent: 0.5, descent: 1 },
+    { position: 1, ascent: 1, descent: 1 },
+  ],
+}
+
+test.each([
+  ['ROUND', (Math.PI / 8) * (15 ** 2 + 20 ** 2)],
+  ['SQUARE', (15 ** 2 + 20 ** 2) / 2],
+] as const)('a stroke of varying width has its %s ends, as wide as it is there', (strokeCap, area) => {
+  const drawn = { ...wedge, vectorData: { vectorNetworkBlob: 0 } }
+  const areaOf = (layer: Drawn) => inkOf(layer, [bow]).points.length
+  const ends = areaOf({ ...drawn, strokeCap }) - areaOf(drawn)
+  expect(Math.abs(ends - area)).toBeLessThan(area / 10)
+})
+
 describe('a stroke is hit where it is painted, lies in its layer’s bounds, and nowhere else', () => {
   test.each([
     ['an arrow', { ...line, strokeCap: 'ARROW' }],
@@ -78,6 +97,7 @@ describe('a stroke is hit where it is painted, lies in its layer’s bounds, and
         ],
       },
     ],
+    ['a wedge with an arrow', { ...wedge, strokeCap: 'ARROW' }],
     [
       'a wavy ring',
       {

@@ -5,11 +5,10 @@ import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
 import { paintsItself } from '../doc/layers.ts'
 import { sourceOf } from '../doc/sources.ts'
 import { movedBox, type RoundBox, ringPath, roundBoxPath, rrectOf, type Sides } from '../geom/box.ts'
-import { withCaps } from '../geom/caps.ts'
+import { profileWithCaps, withCaps } from '../geom/caps.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { dashLengths, trimmedPath } from '../geom/measure.ts'
 import { combined, type LineStyle, lineArea, united } from '../geom/ops.ts'
-import { profileArea } from '../geom/profile.ts'
 import { ellipsePath } from '../geom/shapes.ts'
 import { withoutSpikes } from '../geom/spikes.ts'
 import type { Layer } from '../layer.ts'
@@ -326,7 +325,16 @@ function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly
   const contours = contoursOf(path())
   // A profile runs from one end to the other: with branches there is no telling which.
   if (contours.length !== 1) return null
-  return [area(profileArea(contours[0], style.width, points))]
+  const cap = style.cap ?? 'NONE'
+  const ends = layer.get('pathTrim') ? null : shape.ends?.[0]
+  return [
+    area(
+      profileWithCaps(kit(), contours[0], style, points, {
+        start: ends?.start ?? cap,
+        end: ends?.end ?? cap,
+      }),
+    ),
+  ]
 }
 
 /** Fill and strokes together, without asking what paints them. */
