@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
+import { rotation } from '../../src/shared/geometry/matrix.ts'
 import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
 import { type CommandName, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
@@ -545,6 +546,20 @@ test('duplicates go as far again as the last ones were moved, and count their na
   expect([box().x, name()]).toEqual([start.x + 14, `${original} copy 2`])
   engine.command('DUPLICATE')
   expect([box().x, name()]).toEqual([start.x + 21, `${original} copy 3`])
+})
+
+test('duplicates go on turning round the same centre', () => {
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { ...at(0, 0), size: { x: 100, y: 40 } })))
+  const turned = (degrees: number) => rotation((degrees * Math.PI) / 180, 50, 120)
+  engine.setSelection(['1:1'])
+  engine.command('DUPLICATE')
+  engine.setProps(engine.getSelection().refs, { transform: turned(60) })
+  for (const degrees of [120, 180]) {
+    engine.command('DUPLICATE')
+    const { transform } = engine.readNode(engine.getSelection().refs[0]!)!
+    for (const [part, value] of Object.entries(turned(degrees)))
+      expect(transform![part as keyof typeof transform]).toBeCloseTo(value, 3)
+  }
 })
 
 test('distributing a grid spreads its columns, and leaves each in one piece', () => {

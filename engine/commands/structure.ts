@@ -1,6 +1,16 @@
 import { flag, type Given, optional } from '../../src/shared/calls/args.ts'
 import { holdsDesigns, isGroup, isInstance, isMain } from '../../src/shared/document/kinds.ts'
-import { invert, moved, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
+import {
+  IDENTITY,
+  invert,
+  type Matrix,
+  moved,
+  multiply,
+  sameMatrix,
+  settleTurn,
+  translation,
+  union,
+} from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { byParent, endEmptied, isPinned, layerBox, outermost, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -8,7 +18,7 @@ import { type Command, hooks } from '../hooks.ts'
 import { keepInView } from '../input/camera.ts'
 import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, NodeChange, Vector } from '../layer.ts'
+import type { Box, NodeChange } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/grid-tracks.ts'
 import {
   fillInstead,
@@ -179,8 +189,8 @@ function duplicate(
     if (it.view.renameDuplicatedLayers && hasOwnName(copy)) fields.name = copyName(node.get('name'))
     if (step) fields.transform = moved(node.transform, step.x, step.y)
     if (again) {
-      const onPage = moved(it.doc.pageMatrix(node), again.x, again.y)
-      fields.transform = placeUnder(parent, onPage)
+      const onPage = multiply(again, it.doc.pageMatrix(node))
+      fields.transform = settleTurn(placeUnder(parent, onPage))
     }
     write.set(copy, fields)
   }
@@ -197,15 +207,25 @@ function duplicate(
   return copies
 }
 
-/** From layers to the copies made of them last, if these are meant and were moved by hand: the next go as far again. */
-function movedSince(it: EngineInstance, nodes: readonly DocNode[]): Vector | null {
+/**
+ * From layers to the copies made of them last, if these are meant and were moved or turned by hand: the next go as far
+ * again, round the same centre.
+ */
+function movedSince(it: EngineInstance, nodes: readonly DocNode[]): Matrix | null {
   const last = lastCopies.get(it)
   const source = it.doc.node(last?.sources[0])
   if (!source || last!.copies.length !== nodes.length || nodes.some(({ key }, i) => key !== last!.copies[i]))
     return null
+  const turn = settleTurn(multiply(it.doc.pageMatrix(nodes[0]!), invert(it.doc.pageMatrix(source))))
+  // a mirrored copy would be followed by one that lies on its source
+  if (
+    !sameMatrix(turn, { ...IDENTITY, m02: turn.m02, m12: turn.m12 }) &&
+    turn.m00 * turn.m11 > turn.m01 * turn.m10
+  )
+    return turn
   const [from, to, { put }] = [layerBox(source), layerBox(nodes[0]!), last!]
   if (put && put.x === to.x && put.y === to.y) return null
-  return { x: to.x - from.x, y: to.y - from.y }
+  return translation(to.x - from.x, to.y - from.y)
 }
 
 export const structureCommands: Record<string, Command> = {
