@@ -44,7 +44,7 @@ export interface Shelf {
   cache: LibraryCache
   records: Map<string, LibraryRecord>
   offers: Offers
-  /** Versions never change: by library and number. */
+  /** By library and number. */
   versions: Map<string, Map<number, LibraryVersion>>
   /** Until when a library isn't asked for. */
   absent: Map<string, number>
@@ -207,10 +207,11 @@ export class OrgLibraries {
     const shelf = await this.shelf()
     try {
       // a list may hold thousands of assets: it isn't read again to learn that nothing is new
-      const wanted =
-        version ?? (shelf.versions.has(key) ? (await this.getRecord(key))?.latestVersion : undefined)
+      const record = version === undefined && shelf.versions.has(key) ? await this.getRecord(key) : null
+      const wanted = version ?? record?.latestVersion
       const kept = wanted === undefined ? null : await this.#kept(shelf, key, wanted)
-      if (kept) return kept
+      // a service that was restored from a backup gives a number again
+      if (kept && (!record || record.lastPublishedAt === kept.publishedAt)) return kept
       const manifest = await this.cloud.client.call('GET /libraries/:library/versions/:version', {
         params: { library: key, version: String(version ?? 'latest') },
       })

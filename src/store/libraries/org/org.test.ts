@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { packFrames, readFrames } from '../../../shared/cloud/frames.ts'
-import { parsePayloadFrames } from './libraries.ts'
+import { cacheInMemory } from './cache.ts'
+import type { LibraryCloud, LibraryHost } from './host.ts'
+import { OrgLibraries, parsePayloadFrames } from './libraries.ts'
 import { bundlesOf, type Item } from './publish.ts'
 import { cleanQuery, cleanSettings } from './repository.ts'
 
@@ -12,6 +14,24 @@ test('items travel in as few bundles as the limits allow, and one that is too la
   expect(counts([], { bytes: 100, items: 2 })).toEqual([])
   expect(counts([1, 2, 3], { bytes: 1000, items: 2 })).toEqual([[1, 2], [3]])
   expect(counts([10, 200, 10, 10], { bytes: 150, items: 9 })).toEqual([[10], [200], [10, 10]])
+})
+
+test('a number that a restored service gave again stands for its own version', async () => {
+  let at = 1
+  let lists = 0
+  const call = async (route: string) =>
+    route === 'GET /libraries/:library'
+      ? { library: { libraryFileKey: 'kit', latestVersion: 5, lastPublishedAt: at } }
+      : { libraryFileKey: 'kit', version: 5, publishedAt: at, assets: [], description: `list ${++lists}` }
+  const host = { now: () => 0, log: () => {}, cacheOf: cacheInMemory, blobs: { has: async () => [] } }
+  const libraries = new OrgLibraries(
+    { userId: 'ada', client: { call } } as unknown as LibraryCloud,
+    host as unknown as LibraryHost,
+  )
+  const read = async () => (await libraries.getVersion('kit')).description
+  expect([await read(), await read()]).toEqual(['list 1', 'list 1'])
+  at = 2
+  expect([await read(), await read()]).toEqual(['list 2', 'list 2'])
 })
 
 test('payloads that were cut short or bear no name are refused whole', () => {
