@@ -15,9 +15,14 @@ try {
   if (code) console.log(aboutSetup(code))
   if (!settings.origin && !isLoopback(settings.host))
     console.log('Letters and links lead to this address. MIRELO_CLOUD_ORIGIN names the one people use.')
-  const stop = () => service.stop().then(() => process.exit(0))
+  let isStopping = false
+  const stop = () => {
+    if (!isStopping) void service.stop().then(() => process.exit(0))
+    isStopping = true
+  }
   process.once('SIGINT', stop)
-  process.once('SIGTERM', stop)
+  // who ends a whole group of processes says it twice: here, and by the one that started this
+  process.on('SIGTERM', stop)
 } catch (error) {
   const { code, syscall } = error as NodeJS.ErrnoException
   const taken = code === 'EADDRINUSE'

@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { checkNode, installPackages, root } from './setup.mjs'
 
+const parent = process.ppid
 checkNode()
 installPackages()
 installPackages(join(root, 'cloud'))
@@ -18,4 +19,10 @@ const service = spawn(
 // the terminal interrupts both; other signals reach only this one
 process.on('SIGINT', () => {})
 process.on('SIGTERM', () => service.kill('SIGTERM'))
+// npm's shell passes no signal on: it ends, and leaves this behind
+const watch = setInterval(() => {
+  if (!process.env.npm_lifecycle_event || process.ppid === parent) return
+  clearInterval(watch)
+  service.kill('SIGTERM')
+}, 200)
 service.on('exit', (code) => process.exit(code ?? 1))
