@@ -171,6 +171,19 @@ it('changes go on while the service says nothing about a picture, which follows 
   await expect.poll(() => has(there, sha1), { timeout: 10_000 }).toBe(true)
 })
 
+it('a picture on its way while the network becomes a hotel’s log-in page follows once that is over', async () => {
+  const { here, there, fileKey, copy } = await pair()
+  const page = () => new Response('<html>Welcome', { headers: { 'content-type': 'text/html' } })
+  here.net.pass = async (url, answer) => (/blobs\/\w{40}/.test(url) ? page() : answer)
+  const { sha1 } = await here.api.blobs.put(picture())
+  await here.draw(fileKey, 'Photo', sha1)
+  await saw(there, copy, 'Photo')
+  await expect.poll(() => here.links.record(fileKey)?.owed).toEqual([sha1])
+  here.net.pass = async (_, answer) => answer
+  here.links.rejoin(fileKey)
+  await expect.poll(() => has(there, sha1), { timeout: 10_000 }).toBe(true)
+})
+
 it('a damaged picture never leaves, and follows once it is whole again', async () => {
   const { here, there, fileKey, copy } = await pair()
   const bytes = picture()

@@ -1,3 +1,4 @@
+import { isPage } from '../shared/cloud/answers.ts'
 import { spaceOf } from '../shared/store/records.ts'
 import type { Account } from './account/account.ts'
 import type { Platform } from './platform/types.ts'
@@ -190,7 +191,7 @@ export function initGovernanceReports({
         body: JSON.stringify(body),
         signal: AbortSignal.timeout(POST_TIMEOUT_MS),
       })
-      if (answer.status >= 500 || answer.status === 429)
+      if (answer.status >= 500 || answer.status === 429 || isPage(answer))
         throw new Error(`the service answers ${answer.status}`)
     },
   })

@@ -28,6 +28,8 @@ let gone: string[]
 /** What accounts each server was asked about. */
 let askedOf: unknown[]
 let isDown: boolean
+/** How the network answers everything with its own log-in page. */
+let page: { status: number } | null
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'account-'))
@@ -39,12 +41,14 @@ beforeEach(() => {
   gone = []
   askedOf = []
   isDown = false
+  page = null
   vi.stubEnv('MIRELO_SERVER', HERE)
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.stubGlobal('fetch', async (address: string | URL, request: RequestInit = {}) => {
     const { host, origin, pathname } = new URL(address)
     if (host.startsWith('127.')) return reach(address, request)
     if (isDown) throw new TypeError('fetch failed')
+    if (page) return new Response('<!doctype html>Welcome to our hotel', page)
     asked.push(`${request.method ?? 'GET'} ${origin}${pathname}`)
     if (pathname === '/health') return Response.json({ ok: true })
     if (pathname === '/accounts/deleted') {
@@ -212,6 +216,22 @@ test('no other service hears of an account, nor can it call one deleted to get i
   await vi.waitFor(() => expect(askedOf).toEqual([[HERE, ['ada at here.test']]]))
   expect(told).not.toHaveBeenCalledWith(expect.objectContaining({ isDeleted: true }))
 })
+
+test.each([200, 401])(
+  'a hotel’s log-in page with status %s saves, ends and deletes nothing',
+  async (status) => {
+    await draws()
+    page = { status }
+    for (const [method, path] of [
+      ['PATCH', '/me/profile'],
+      ['DELETE', '/me'],
+    ])
+      expect(await shell.account.request({ method, path, body: {} })).toMatchObject({ status: 0 })
+    page = null
+    expect(await request()).toMatchObject({ status: 200 })
+    expect(shell.settings.read()).not.toHaveProperty('deleted')
+  },
+)
 
 test('who logs out reads before that their files open only after they log in, if nobody can', async () => {
   const page = await draws()

@@ -4,6 +4,7 @@ import { isAccountRequest } from '../../shared/account/paths.ts'
 import { type AccountSession, accountUser } from '../../shared/account/session.ts'
 import { isTenantId, SignInError, type SignInOptions } from '../../shared/account/sign-in.ts'
 import type { AccountState, SignInResult } from '../../shared/account/state.ts'
+import { saidIn } from '../../shared/cloud/answers.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { AccountList, MAX_ACCOUNTS } from './account-list.ts'
 import type { AccountsFile } from './accounts-file.ts'
@@ -303,8 +304,7 @@ export class Accounts {
     let told: unknown
     try {
       answer = await this.#ask(session, method as string, path as string, body, REQUEST_TIMEOUT)
-      const text = await answer.text()
-      told = parsed(text)
+      told = await saidIn(answer)
     } catch {
       return { status: 0, body: { error: t("You're offline") } }
     }
@@ -334,7 +334,7 @@ export class Accounts {
     const session = this.#list.current
     const answer =
       session && (await this.#ask(session, 'GET', '/me', undefined, ME_TIMEOUT).catch(() => null))
-    const body = answer && parsed(await answer.text().catch(() => ''))
+    const body = answer && (await saidIn(answer).catch(() => null))
     if (!session || !answer || !body) return null
     if (answer.status === 401) this.#refused(session, body)
     if (!answer.ok) return null
@@ -354,12 +354,4 @@ export class Accounts {
 /** How a session ended, by the word that it was refused with. */
 export function endingOf(code: unknown): 'idle' | 'deleted' | 'lost' {
   return code === 'idle_timeout' ? 'idle' : code === 'account_deleted' ? 'deleted' : 'lost'
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
 }

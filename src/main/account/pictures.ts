@@ -1,3 +1,5 @@
+import { isPage } from '../../shared/cloud/answers.ts'
+
 const TIMEOUT = 10_000
 /** A picture that didn't come is asked for again after this, in ms. */
 const AGAIN = 60_000
@@ -33,6 +35,8 @@ export class Pictures {
   async #fetch(picture: string): Promise<string | null> {
     const answer = await this.send(new URL(picture), { signal: AbortSignal.timeout(TIMEOUT) })
     const type = (answer.headers.get('content-type') ?? '').split(';')[0]!.trim()
+    // the page of a network that one has to log in to: the picture may come later
+    if (answer.ok && isPage(answer)) throw new Error('a page, not a picture')
     const isFit = answer.ok && TYPES.includes(type) && Number(answer.headers.get('content-length')) <= LARGEST
     if (!isFit) return null
     const bytes = Buffer.from(await answer.arrayBuffer())

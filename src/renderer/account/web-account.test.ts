@@ -13,7 +13,7 @@ class Kept {
 }
 
 let went: string | null
-let answers: Record<string, [number, object]>
+let answers: Record<string, [number, object | string]>
 async function load(address: string, pending?: object) {
   vi.resetModules()
   went = null
@@ -40,7 +40,7 @@ async function load(address: string, pending?: object) {
   vi.stubGlobal('fetch', async (to: URL, { method = 'GET' } = {}) => {
     asked.push(`${method} ${to.pathname}`)
     const [status, body] = answers[`${method} ${to.pathname}`] ?? [500, {}]
-    return new Response(JSON.stringify(body), { status })
+    return new Response(typeof body === 'string' ? body : JSON.stringify(body), { status })
   })
   return { ...(await import('./web-account.ts')), here, session, asked }
 }
@@ -61,6 +61,14 @@ test('a code that comes back is traded once, and leaves the address', async () =
   expect([page.asked, page.here.search]).toEqual([['POST /auth/token'], '?editor=&file=a'])
 
   await page.webAccount.request({ method: 'PATCH', path: '/me/profile', body: {} })
+  expect((await page.webAccount.get()).user?.name).toBe('Ada L.')
+  // a hotel's log-in page neither deletes the account nor ends its session
+  Object.assign(answers, { 'DELETE /me': [200, '<html>Welcome'], 'GET /me/usage': [401, '<html>Welcome'] })
+  for (const [method, path] of [
+    ['DELETE', '/me'],
+    ['GET', '/me/usage'],
+  ] as const)
+    expect(await page.webAccount.request({ method, path })).toMatchObject({ status: 0 })
   expect((await page.webAccount.get()).user?.name).toBe('Ada L.')
   await page.webAccount.request({ method: 'GET', path: '/me/profile' })
   expect((await page.webAccount.get()).user).toBe(null)

@@ -13,6 +13,7 @@ import {
   wayBackError,
 } from '../../shared/account/sign-in.ts'
 import type { AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
+import { saidIn } from '../../shared/cloud/answers.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { forgetFilesOf } from '../../store/page/index.ts'
 import { webRoute } from '../boot/web.ts'
@@ -138,7 +139,7 @@ async function ask(session: AccountSession, method: string, path: string, body?:
     },
     ...(body !== undefined && { body: JSON.stringify(body) }),
   })
-  return { status: answer.status, ok: answer.ok, body: (await answer.json().catch(() => null)) as unknown }
+  return { status: answer.status, ok: answer.ok, body: await saidIn(answer) }
 }
 
 /** The server refused a session: it is over, unless the call just needs an account. */

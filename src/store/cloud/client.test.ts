@@ -134,6 +134,29 @@ test('reads again what failed for a moment, and sends changes once', async () =>
   expect(attempts).toEqual([2, 3])
 })
 
+test('a network’s log-in page is no answer of the service, whatever its status says', async () => {
+  const page = (status: number) =>
+    new Response('<!doctype html>Welcome to our hotel', {
+      status,
+      headers: { 'content-type': 'text/html; charset=utf-8' },
+    })
+  const there = clientOf(page(200), page(200), new Response('Welcome'), page(401))
+  const params = { key: KEY, sha1: 'a'.repeat(40) }
+  const sent: number[] = []
+  const photo = there.client.ask('PUT /files/:key/blobs/:sha1', {
+    params,
+    bytes: new Uint8Array(3),
+    onSent: (bytes) => sent.push(bytes),
+  })
+  await expect(photo).rejects.toMatchObject({ code: 'offline' })
+  const get = there.client.bytes('GET /files/:key/blobs/:sha1', { params })
+  await expect(get).rejects.toMatchObject({ code: 'offline' })
+  const trash = () => there.client.call('POST /files/:key/trash', { params: { key: KEY } })
+  await expect(trash()).rejects.toMatchObject({ code: 'offline' })
+  await expect(trash()).rejects.toMatchObject({ code: 'unavailable' })
+  expect([sent, there.ended]).toEqual([[], []])
+})
+
 test('a session ends once, and never by an answer to an earlier one', async () => {
   const there = clientOf(json(401, { code: 'idle_timeout' }), json(401, {}))
   const both = await Promise.allSettled([info(there), info(there)])

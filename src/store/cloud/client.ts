@@ -1,10 +1,19 @@
+import { isPage, saidIn } from '../../shared/cloud/answers.ts'
 import { INBOX_PATH } from '../../shared/cloud/room.ts'
 import type { Answer, Body, Params, Query, RouteName } from '../../shared/cloud/routes.ts'
 import { getLocale, t } from '../../shared/i18n/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { closesFile, errorOf } from './refusals.ts'
-import { asObject, type Delays, fetchWithRetry, isAbort, READ_RETRY_DELAYS, type Sleep } from './retry.ts'
+import {
+  asObject,
+  type Delays,
+  fetchWithRetry,
+  isAbort,
+  isErrorPage,
+  READ_RETRY_DELAYS,
+  type Sleep,
+} from './retry.ts'
 import { countedBody, readCounting } from './transfers/counting.ts'
 
 /** Who is signed in, and where. */
@@ -92,8 +101,7 @@ export class CloudClient {
   /** The JSON that a route answers. */
   async call<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
     const answer = await this.ask(route, sent)
-    const text = await answer.text().catch(fail)
-    return (text ? JSON.parse(text) : {}) as Answer<R>
+    return ((await saidIn(answer).catch(fail)) ?? {}) as Answer<R>
   }
 
   async bytes<R extends RouteName>(
@@ -141,6 +149,7 @@ export class CloudClient {
     }
     const answer = await fetchWithRetry(method, readDelays, () => send(address, request), sleep).catch(fail)
     if (answer.ok) {
+      if (isPage(answer)) throw unreachable()
       if (bytes && !isCounted) onSent?.(bytes.length)
       return answer
     }
@@ -148,7 +157,8 @@ export class CloudClient {
       .clone()
       .text()
       .catch(() => '')
-    if (session === this.#session) this.#heed(answer.status, asObject(text) ?? {}, roomKey)
+    if (session === this.#session && !isErrorPage(text))
+      this.#heed(answer.status, asObject(text) ?? {}, roomKey)
     throw await errorOf(answer)
   }
 
