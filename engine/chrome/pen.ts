@@ -6,6 +6,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'
 import { fillPath } from '../look/shape.ts'
+import { runPath } from '../look/text.ts'
 import type { PixelRoom } from '../paint/pixels.ts'
 import { withEvenInk } from '../text/ink.ts'
 import { specOf } from '../text/spec.ts'
@@ -164,9 +165,14 @@ export class CanvasPen implements ChromePen {
     const paint = this.fill(color)
     const baseline = layout.lines[0]?.baseline ?? size
     withEvenInk(this.kit, paint, () => {
-      for (const { ids, positions, instance, size } of layout.runs)
-        if (ids.length)
-          this.canvas.drawGlyphs(ids, positions, x, y - baseline, faces.font(instance, size), paint)
+      for (const run of layout.runs) {
+        const { ids, positions, instance, size } = run
+        if (!ids.length) continue
+        if (instance.outlined) {
+          const place = { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y - baseline }
+          fillPath(this.canvas, transformPath(runPath(run), place), paint)
+        } else this.canvas.drawGlyphs(ids, positions, x, y - baseline, faces.font(instance, size), paint)
+      }
     })
   }
 

@@ -145,9 +145,7 @@ export function drawRuns(
   for (const run of runs) {
     if (run.ids.length === 0) continue
     if (run.instance.outlined) {
-      const pen = new Pen()
-      addRun(pen, run)
-      withPaints(stylePaints(layer, run.style), (paint) => fillPath(canvas, pen.path(), paint))
+      withPaints(stylePaints(layer, run.style), (paint) => fillPath(canvas, runPath(run), paint))
       continue
     }
     const font = faces.font(run.instance, run.size)
@@ -266,6 +264,13 @@ function bentPath(path: PathData, bent: NonNullable<TextLayout['bent']>): PathDa
   let last: [number, number] = [0, 0]
   const bend = (x: number, y: number) => (last = bentPoint(bent, x, y) ?? last)
   for (const contour of contoursOf(path)) bendContour(pen, contour, bend, 4)
+  return pen.path()
+}
+
+/** A run's letters as outlines. */
+export function runPath(run: GlyphRun): PathData {
+  const pen = new Pen()
+  addRun(pen, run)
   return pen.path()
 }
 

@@ -62,7 +62,8 @@ function underlines(cache: ShapeCache, slice: Slice, line: TextLine, index: numb
     ? line.baseline + (decoration.offset ?? metrics.underlineOffset * size - thickness / 2)
     : line.baseline - metrics.strikeOffset * size - thickness / 2
   const box = { y, height: thickness, kind, under, style: style.id, line: index }
-  if (!decoration.skipInk || !under || kind !== 'SOLID') return [{ ...box, x: slice.x, width: slice.width }]
+  if (!decoration.skipInk || slice.piece.instance.outlined || !under || kind !== 'SOLID')
+    return [{ ...box, x: slice.x, width: slice.width }]
   return gapsAround(cache, slice, line.baseline, y, thickness).map(([x, width]) => ({ ...box, x, width }))
 }
 

@@ -5,6 +5,7 @@ import type { Box } from '../../src/shared/geometry/matrix.ts'
 import type { FontVariation } from '../../src/shared/schema/index.ts'
 import { composesNothing } from './gsub.ts'
 import { type Feature, type HarfBuzz, type Shaped, tagNumber } from './harfbuzz.ts'
+import { PageLetters } from './page-letters.ts'
 import { readFace, tableOf } from './sfnt.ts'
 import type { Face, FaceInstance } from './types.ts'
 
@@ -38,6 +39,8 @@ export class Fonts {
   private uncomposed: boolean[] = []
   /** By face: some of its letters have colours of their own. */
   private colored: boolean[] = []
+  private pageLetters = new Map<string, PageLetters | null>()
+  private drawn = new Map<FaceInstance, PageLetters>()
   /** The upright and the slanted face that ship with the application. */
   private builtIn: Face[] = []
   fallbackFamilies: readonly string[] = []
@@ -225,7 +228,20 @@ export class Fonts {
     return instance
   }
 
+  /** What the page itself draws in such a style, for letters that no face has; null where there is no page. */
+  drawnByPage(style: string): FaceInstance | null {
+    const { weight, italic } = styleWeight(style)
+    const key = `${weight}${italic}`
+    let letters = this.pageLetters.get(key)
+    if (letters === undefined)
+      this.pageLetters.set(key, (letters = PageLetters.in(style, this.standIn(style).face)))
+    if (letters) this.drawn.set(letters.instance, letters)
+    return letters?.instance ?? null
+  }
+
   shape(instance: FaceInstance, text: string, rtl: boolean, features: readonly Feature[]): Shaped {
+    const drawn = this.drawn.get(instance)
+    if (drawn) return drawn.shape(text, rtl)
     const simple =
       !rtl &&
       !features.length &&
@@ -283,6 +299,7 @@ export class Fonts {
   }
 
   covers(instance: FaceInstance, text: string): boolean {
+    if (instance.outlined) return true
     const first = this.byId[instance.id].glyphs[0]
     for (let i = 0; i < text.length; i++) {
       const unit = text.charCodeAt(i)

@@ -368,7 +368,7 @@ function addCovered(cut: Cut, stretch: Stretch) {
       ? instance
       : cache.fonts.fallback(segment, wanted, style.size, familiesFor(segment, shown, paragraph))
     if (!found) cut.flags |= LACKING
-    const next = found ?? instance
+    const next = found ?? drawnByPage(cache.fonts, segment, wanted) ?? instance
     if (next !== face && index > start) {
       add(shown.slice(start, index), sliceMap(map, start, index), sourceAt(start), sourceAt(index), face)
       start = index
@@ -377,6 +377,10 @@ function addCovered(cut: Cut, stretch: Stretch) {
   }
   add(shown.slice(start), sliceMap(map, start, shown.length), sourceAt(start), to, face)
 }
+
+/** Pages know neither the signs that each font draws otherwise nor pictures as outlines. */
+const drawnByPage = (fonts: Fonts, cluster: string, style: string) =>
+  PICTURE.test(cluster) || /\p{Co}/u.test(cluster) ? null : fonts.drawnByPage(style)
 
 function sliceMap(map: Uint32Array | null, from: number, to: number): Uint32Array | null {
   if (!map) return null

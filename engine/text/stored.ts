@@ -2,9 +2,10 @@ import { decodePath, EMPTY_PATH, type PathData } from '../../src/shared/look/pat
 import type { Baseline, DerivedTextData, Glyph } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { ShapeCache } from './items.ts'
+import { outlinedInstance } from './outlined.ts'
 import { familiesFor } from './scripts.ts'
 import type { TextSpec } from './spec.ts'
-import type { Face, FaceInstance, GlyphRun, TextDecorationBox, TextLayout, TextLine } from './types.ts'
+import type { Face, GlyphRun, TextDecorationBox, TextLayout, TextLine } from './types.ts'
 
 /** A text drawn from the letters that came with the document, as far as it can be seen and clicked. */
 export function storedLayout(data: DerivedTextData, spec: TextSpec, doc: Doc, cache: ShapeCache): TextLayout {
@@ -66,9 +67,9 @@ function runsOf(
   cache: ShapeCache,
 ): GlyphRun[] {
   const outlines: PathData[] = []
-  const outlined = spec.styles.map(({ family, style }): FaceInstance => {
-    return { id: -++instances, face: { ...MISSING_FACE, family, style }, axes: [], outlined: outlines }
-  })
+  const outlined = spec.styles.map(({ family, style }) =>
+    outlinedInstance({ ...MISSING_FACE, family, style }, (id) => outlines[id]),
+  )
   const ids = new Map<number | undefined, number>()
   const idOf = ({ commandsBlob: blob }: Glyph) => {
     if (!ids.has(blob))
@@ -135,8 +136,6 @@ function outlineOf(bytes: Uint8Array | null): PathData {
   if (!path) decoded.set(bytes, (path = decodePath(bytes) ?? EMPTY_PATH))
   return path
 }
-
-let instances = 0
 
 const MISSING_FACE: Face = {
   id: -1,

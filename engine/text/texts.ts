@@ -138,7 +138,7 @@ export function purgeTexts(kit: CanvasKit | null) {
 
 /** A glyph's outline in em, y down. Kept: the same letter is asked for again and again. */
 export function glyphOutline(instance: FaceInstance, glyph: number): PathData {
-  if (instance.outlined) return instance.outlined[glyph]
+  if (instance.outlined) return instance.outlined(glyph)
   let own = outlines.get(instance.id)
   if (!own) outlines.set(instance.id, (own = new Map()))
   let outline = own.get(glyph)

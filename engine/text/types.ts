@@ -57,8 +57,8 @@ export interface FaceInstance {
   readonly face: Face
   /** By axis, in the order of `face.axes`; empty for a static face. */
   readonly axes: readonly number[]
-  /** Its letters by glyph, in em, where the font itself is missing. */
-  readonly outlined?: readonly PathData[]
+  /** A letter by its glyph, in em, where the font itself is missing. */
+  readonly outlined?: (glyph: number) => PathData
 }
 
 /** Glyphs of one instance, size and character style that follow one another on one line. */

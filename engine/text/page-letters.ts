@@ -1,0 +1,224 @@
+import { styleWeight } from '../../src/shared/fonts/match.ts'
+import { EMPTY_PATH, type PathData, Pen } from '../../src/shared/look/path.ts'
+import { cutGraphemes } from '../../src/shared/text-rules.ts'
+import type { Shaped } from './harfbuzz.ts'
+import { outlinedInstance } from './outlined.ts'
+import type { Face, FaceInstance } from './types.ts'
+
+/** Pixels of an em in which letters are drawn to be outlined. */
+const EM = 64
+/** How far letters reach, in ems: above the baseline, below it, and to the sides of their width. */
+const ABOVE = 1.3
+const BELOW = 0.6
+const BESIDE = 0.2
+const HEIGHT = Math.ceil(EM * (ABOVE + BELOW))
+/** Room for some thirty letters: reading one takes a page as long as reading them all. */
+const SHEET = 3000
+/** Scripts whose letters change their form beside others: a word is one picture. */
+const JOINED = /[\u0600-\u08ff\u0900-\u0dff\u0f00-\u109f\u1780-\u18af\ufb50-\ufdff\ufe70-\ufefc]/
+
+/** All fonts have them as wide as high. */
+const SQUARE = /^[\p{Script=Han}\u3041-\u30ff]$/u
+
+let context: OffscreenCanvasRenderingContext2D | null | undefined
+
+function canvas(): OffscreenCanvasRenderingContext2D | null {
+  if (context === undefined)
+    context =
+      typeof OffscreenCanvas === 'undefined'
+        ? null
+        : new OffscreenCanvas(SHEET, HEIGHT).getContext('2d', { willReadFrequently: true })
+  return context
+}
+
+interface Piece {
+  text: string
+  /** In ems. */
+  advance: number
+  outline: PathData | null
+}
+
+/**
+ * Letters that no font here has, as the page draws them itself: a browser uses the computer's fonts, though pages can't
+ * read those. They serve until a font or the document brings better ones.
+ */
+export class PageLetters {
+  readonly instance: FaceInstance
+  readonly #font: string
+  readonly #glyphs = new Map<string, number>()
+  readonly #pieces: Piece[] = []
+  /** Those that nobody has seen yet. */
+  #unseen = new Set<Piece>()
+
+  private constructor(style: string, metrics: Face) {
+    const { weight, italic } = styleWeight(style)
+    this.#font = `${italic ? 'italic ' : ''}${weight} ${EM}px sans-serif`
+    this.instance = outlinedInstance({ ...metrics, id: -1, style, builtIn: false }, (glyph) =>
+      this.#outline(glyph),
+    )
+  }
+
+  /** Null where there is no page. Lines are as high as with the other face. */
+  static in(style: string, metrics: Face): PageLetters | null {
+    return canvas() && new PageLetters(style, metrics)
+  }
+
+  shape(text: string, rtl: boolean): Shaped {
+    const parts = JOINED.test(text)
+      ? [...text.matchAll(/\s|\S+/g)].map(({ 0: segment, index }) => ({ segment, index }))
+      : [...cutGraphemes(text)]
+    if (rtl) parts.reverse()
+    const ids = Uint16Array.from(parts, ({ segment }) => this.#glyph(segment))
+    const advances = Float32Array.from(ids, (id) => this.#pieces[id].advance)
+    return {
+      ids,
+      advances,
+      offsets: null,
+      clusters: Uint32Array.from(parts, ({ index }) => index),
+      unsafe: null,
+      width: advances.reduce((sum, advance) => sum + advance, 0),
+    }
+  }
+
+  #glyph(text: string): number {
+    let glyph = this.#glyphs.get(text)
+    if (glyph === undefined) {
+      const pen = canvas()!
+      pen.font = this.#font
+      const isBlank = !text.trim()
+      // looking for the font of each takes a browser long
+      const advance = SQUARE.test(text) ? 1 : pen.measureText(text).width / EM
+      const piece = { text, advance, outline: isBlank ? EMPTY_PATH : null }
+      if (!isBlank) this.#unseen.add(piece)
+      glyph = this.#pieces.push(piece) - 1
+      this.#glyphs.set(text, glyph)
+    }
+    return glyph
+  }
+
+  #outline(glyph: number): PathData {
+    const piece = this.#pieces[glyph]
+    if (!piece.outline) this.#draw(piece)
+    return piece.outline ?? EMPTY_PATH
+  }
+
+  /** Outlines a letter, and as many of those that will be asked for next as there is room for. */
+  #draw(wanted: Piece) {
+    const pen = canvas()!
+    pen.font = this.#font
+    pen.clearRect(0, 0, SHEET, HEIGHT)
+    const placed: { piece: Piece; left: number; width: number }[] = []
+    let left = 0
+    for (const piece of new Set([wanted, ...this.#unseen])) {
+      const width = Math.min(SHEET, Math.ceil((piece.advance + 2 * BESIDE) * EM))
+      if (left + width > SHEET) break
+      pen.fillText(piece.text, left + BESIDE * EM, ABOVE * EM)
+      placed.push({ piece, left, width })
+      left += width
+    }
+    const { data } = pen.getImageData(0, 0, left, HEIGHT)
+    for (const each of placed) {
+      const ink = new Uint8Array(each.width * HEIGHT)
+      for (let y = 0, at = 0; y < HEIGHT; y++)
+        for (let x = 0; x < each.width; x++) ink[at++] = data[(y * left + each.left + x) * 4 + 3]
+      each.piece.outline = outlineOf(ink, each.width)
+      this.#unseen.delete(each.piece)
+    }
+  }
+}
+
+/** The sides of a square of four pixels. */
+const [TOP, RIGHT, BOTTOM, LEFT] = [0, 1, 2, 3]
+/**
+ * From which side to which the edge of the ink runs through such a square, ink on its right: by the corners that are
+ * covered, 1 the upper left one, then clockwise.
+ */
+const WAYS: readonly (readonly number[])[] = [
+  [],
+  [TOP, LEFT],
+  [RIGHT, TOP],
+  [RIGHT, LEFT],
+  [BOTTOM, RIGHT],
+  [TOP, LEFT, BOTTOM, RIGHT],
+  [BOTTOM, TOP],
+  [BOTTOM, LEFT],
+  [LEFT, BOTTOM],
+  [TOP, BOTTOM],
+  [RIGHT, TOP, LEFT, BOTTOM],
+  [RIGHT, BOTTOM],
+  [LEFT, RIGHT],
+  [TOP, RIGHT],
+  [LEFT, TOP],
+  [],
+]
+/** Half covered: the edge of a shape runs through such a pixel's middle. */
+const HALF = 127.5
+/** How far a line may pass by the points that it replaces, in pixels. */
+const CLOSE = 0.08
+
+/** By side of a square: the one that the edge runs to from there. Even ones lie along the pixels' rows. */
+let next = new Int32Array(0)
+
+/** The edge of what was drawn, in ems. How much of each pixel is covered tells where it runs between their middles. */
+function outlineOf(ink: Uint8Array, width: number): PathData {
+  if (next.length < ink.length * 2) next = new Int32Array(ink.length * 2).fill(-1)
+  const starts: number[] = []
+  for (let y = 0; y < HEIGHT - 1; y++) {
+    let left = 0
+    for (let x = 0; x < width - 1; x++) {
+      const at = y * width + x
+      // covered by half: such numbers have their highest bit
+      const right = (ink[at + 1] >> 7) | ((ink[at + width + 1] >> 7) << 1)
+      const way = WAYS[(left & 1) | (right << 1) | ((left & 2) << 2)]
+      left = right
+      if (!way.length) continue
+      const sides = [at * 2, at * 2 + 3, (at + width) * 2, at * 2 + 1]
+      for (let i = 0; i < way.length; i += 2) {
+        next[sides[way[i]]] = sides[way[i + 1]]
+        starts.push(sides[way[i]])
+      }
+    }
+  }
+  const pointOn = (side: number): [number, number] => {
+    const at = side >> 1
+    const down = (side & 1) === 1
+    const share = (HALF - ink[at]) / (ink[down ? at + width : at + 1] - ink[at])
+    const [x, y] = [(at % width) + 0.5, Math.floor(at / width) + 0.5]
+    return down ? [x, y + share] : [x + share, y]
+  }
+  const pen = new Pen()
+  for (const start of starts) {
+    if (next[start] < 0) continue
+    const loop: [number, number][] = []
+    for (let side = start; next[side] >= 0; ) {
+      loop.push(pointOn(side))
+      const to = next[side]
+      next[side] = -1
+      side = to
+    }
+    withoutNeedless(loop).forEach(([x, y], i) => {
+      const [left, top] = [x / EM - BESIDE, y / EM - ABOVE]
+      if (i) pen.line(left, top)
+      else pen.move(left, top)
+    })
+    pen.close()
+  }
+  return pen.path()
+}
+
+/** Without the points that lie on the line between those before and behind them. */
+function withoutNeedless(loop: readonly [number, number][]): [number, number][] {
+  const kept = [loop[0]]
+  let from = 0
+  for (let to = 2; to < loop.length; to++) {
+    const [ax, ay] = loop[from]
+    const [dx, dy] = [loop[to][0] - ax, loop[to][1] - ay]
+    const most = CLOSE * Math.hypot(dx, dy)
+    let at = from + 1
+    while (at < to && Math.abs((loop[at][0] - ax) * dy - (loop[at][1] - ay) * dx) <= most) at++
+    if (at === to) continue
+    from = to - 1
+    kept.push(loop[from])
+  }
+  return kept
+}
