@@ -6,11 +6,11 @@ import {
   apply,
   IDENTITY,
   invert,
+  isFlat,
   type Matrix,
   moved,
   multiply,
   placedBox,
-  rotation,
   union,
 } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
@@ -19,7 +19,7 @@ import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
 import { fitsScaled, remember, scaleAll } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box } from '../layer.ts'
+import type { Box, Vector } from '../layer.ts'
 import { standsInFlow } from '../layout/slots.ts'
 import { isPlacedByFlow } from '../layout/standing.ts'
 import { stepInFlow } from '../layout/stepping.ts'
@@ -41,18 +41,25 @@ export function needSome(it: EngineInstance, refs: readonly string[]): DocNode[]
 }
 
 /**
- * How far the sides of a turned frame lean from the page's, for what is put in order in there. It is less than an eighth
- * of a turn, so that its left is the side that people see there.
+ * How the sides of a turned or skewed frame lean from the page's, for what is put in order in there. Its left is the
+ * side that people see there.
  */
 function leanOf(it: EngineInstance, nodes: readonly DocNode[]): Matrix {
   const { parent } = nodes[0]!
   if (!parent || parent.type === 'CANVAS' || nodes.some((node) => node.parent !== parent)) return IDENTITY
-  const { m00, m10 } = it.doc.pageMatrix(parent)
-  const angle = Math.atan2(m10, m00)
-  const lean = angle - Math.round(angle / QUARTER) * QUARTER
-  return Math.abs(lean) < 1e-6 ? IDENTITY : rotation(lean)
+  const { m00, m01, m10, m11 } = it.doc.pageMatrix(parent)
+  const [along, down] = [unit(m00, m10), unit(m01, m11)]
+  const [x, y] = Math.abs(along.x) > Math.abs(along.y) ? [along, down] : [down, along]
+  const [right, below] = [x.x < 0 ? -1 : 1, y.y < 0 ? -1 : 1]
+  const lean = { m00: x.x * right, m10: x.y * right, m01: y.x * below, m11: y.y * below, m02: 0, m12: 0 }
+  const isUpright = Math.abs(lean.m10) < 1e-6 && Math.abs(lean.m01) < 1e-6
+  return isUpright || isFlat(lean) ? IDENTITY : lean
 }
-const QUARTER = Math.PI / 2
+
+function unit(x: number, y: number): Vector {
+  const length = Math.hypot(x, y) || 1
+  return { x: x / length, y: y / length }
+}
 
 /** Moves a layer on its page, or along the sides of the frame that leans; one in a flow stays where that puts it. */
 function shift(it: EngineInstance, node: DocNode, dx: number, dy: number, lean = IDENTITY) {

@@ -43,6 +43,13 @@ const surroundings: Record<string, [frame: Fields, first: Fields, second: Fields
   'tied to the right and the bottom': [{}, corner, corner, {}],
   'tied to both sides': [{}, {}, corner, {}],
   'in a turned frame': [box(100, 100, 400, 300, 0.5), corner, corner, {}],
+  // one side of an isometric house
+  'in a skewed frame': [
+    { transform: { m00: 0.866, m01: 0, m02: 100, m10: 0.5, m11: 1, m12: 100 } },
+    corner,
+    corner,
+    {},
+  ],
 }
 const grows: Fields = { stackChildPrimaryGrow: 1 }
 const stretches: Fields = { stackChildAlignSelf: 'STRETCH' }
@@ -223,18 +230,21 @@ test('layers that stand free in a row become one inside it', () => {
   expect(places(engine, [FIRST, SECOND])).toBe(before)
 })
 
-test('layers of a turned frame go to its own edges, and lie in line with them', () => {
-  const engine = scene('in a turned frame')
-  const first = () => places(engine, [FIRST])
-  engine.command('ALIGN_BOTTOM', { refs: [FIRST] })
-  expect(first()).toBe('200 260 40 40')
-  engine.command('ALIGN_LEFT', { refs: [FIRST] })
-  expect(first()).toBe('0 260 40 40')
-  engine.command('ALIGN_BOTTOM', { refs: both })
-  expect(places(engine, [SECOND])).toBe('300 240 40 60')
-  engine.command('FLIP_HORIZONTAL', { refs: both })
-  expect([first(), places(engine, [SECOND])]).toEqual(['300 260 40 40', '0 240 40 60'])
-})
+test.each(['in a turned frame', 'in a skewed frame'])(
+  'layers %s go to its own edges, and lie in line with them',
+  (around) => {
+    const engine = scene(around)
+    const first = () => places(engine, [FIRST])
+    engine.command('ALIGN_BOTTOM', { refs: [FIRST] })
+    expect(first()).toBe('200 260 40 40')
+    engine.command('ALIGN_LEFT', { refs: [FIRST] })
+    expect(first()).toBe('0 260 40 40')
+    engine.command('ALIGN_BOTTOM', { refs: both })
+    expect(places(engine, [SECOND])).toBe('300 240 40 60')
+    engine.command('FLIP_HORIZONTAL', { refs: both })
+    expect([first(), places(engine, [SECOND])]).toEqual(['300 260 40 40', '0 240 40 60'])
+  },
+)
 
 test.each(['in a row', 'in cells of a grid'])(
   'layers %s can’t be put in order along it, which is said',
