@@ -95,7 +95,8 @@ export function openedVersion(
 
 const DAY = 86_400_000
 
-const newestFirst = (a: VersionRecord, b: VersionRecord) => b.createdAt - a.createdAt || b.seq - a.seq
+/** By the file's journal: the computer's clock may have been wrong meanwhile. */
+const newestFirst = (a: VersionRecord, b: VersionRecord) => b.seq - a.seq || b.createdAt - a.createdAt
 
 /** A version as a file's own list keeps it; `countedMedia` as in a file's state. */
 export type StoredVersion = VersionRecord & { sha1?: string; isKept?: true; countedMedia?: number }

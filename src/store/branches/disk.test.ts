@@ -255,6 +255,16 @@ it('never thins out what undoing a merge goes back to', () => {
   expect(thinVersions(all, 31 * DAY).drop.map(({ id }) => id)).toEqual(['first'])
 })
 
+it('lists versions in the order in which they were made, though the clock was a day ahead for a while', async () => {
+  const DAY = 86_400_000
+  const made = (id: string, seq: number, now: number) => ({
+    ...versionRecord({ kind: 'named' }, { now, seq, sizeBytes: 0, blobRefs: [] }),
+    id,
+  })
+  const all = [made('right again', 9, 100 * DAY), made('ahead', 5, 101 * DAY), made('before', 2, 99 * DAY)]
+  expect(thinVersions(all, 100 * DAY).keep.map(({ id }) => id)).toEqual(['right again', 'ahead', 'before'])
+})
+
 it('gives branches session numbers that their main file never takes, also when its state is lost', async () => {
   const { store, main, branch } = await parted('numbers')
   const owner = {}

@@ -262,6 +262,7 @@ export interface DocumentSource {
   saveThumbnail?(png: Uint8Array, size: { width: number; height: number }): Promise<void>
   readonly hasThumbnail?: boolean
   readonly recovery?: Recovery | null
+  /** The newest first. */
   listVersions?(): Promise<VersionInfo[]>
   saveVersion?(input?: VersionInput): Promise<VersionInfo>
   updateVersion?(id: string, patch: VersionInput): Promise<VersionInfo>

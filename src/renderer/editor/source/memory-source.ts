@@ -86,7 +86,7 @@ function versionsOf(snapshot: () => EngineMessage) {
         description: description ?? null,
         createdAt: Date.now(),
       }
-      saved.push({ info, message: structuredClone(snapshot()) })
+      saved.unshift({ info, message: structuredClone(snapshot()) })
       return { ...info }
     },
     async updateVersion(id: string, patch: VersionInput) {

@@ -181,6 +181,7 @@ export function withRoomVersions(files: FilesRepository, versions: RoomVersions)
         if (own.length === 0) throw error
         return []
       })
+      if (own.length === 0) return others
       return [...others, ...own].sort((a, b) => b.createdAt - a.createdAt)
     },
     createVersion(fileKey, input) {

@@ -17,19 +17,20 @@ const idsOf = (rows: readonly HistoryRow[]) =>
   rows.map((row) => (row.type === 'group' ? `${row.id}${row.open ? '+' : ''}` : row.version.id))
 
 const HISTORY = [
-  version('a', 1, named),
-  version('b', 2),
-  version('c', 3),
-  version('d', 4),
-  version('e', 5, named),
   version('f', 6),
+  version('e', 5, named),
+  // the computer's clock was ahead
+  version('d', 9),
+  version('c', 3),
+  version('b', 2),
+  version('a', 1, named),
 ]
 
 it('folds autosaves that follow each other, unless the chosen one is among them', () => {
   const show = { showAutosaves: true }
   expect(idsOf(historyRows(HISTORY, show, NONE, null))).toEqual(['f', 'e', 'group-d', 'a'])
   expect(idsOf(historyRows(HISTORY, show, NONE, 'c'))).toEqual(['f', 'e', 'group-d+', 'a'])
-  expect(idsOf(historyRows(HISTORY.slice(1, 4), show, NONE, null))).toEqual(['group-d+'])
+  expect(idsOf(historyRows(HISTORY.slice(2, 5), show, NONE, null))).toEqual(['group-d+'])
   expect(idsOf(historyRows(HISTORY, { showAutosaves: false }, NONE, null))).toEqual(['e', 'a'])
   const ids = shownVersions(historyRows(HISTORY, show, new Set(['group-d']), null)).map(({ id }) => id)
   expect(ids).toEqual(['f', 'e', 'd', 'c', 'b', 'a'])

@@ -14,7 +14,7 @@ export type HistoryRow =
   | { type: 'version'; version: VersionInfo }
   | { type: 'group'; id: string; versions: VersionInfo[]; open: boolean }
 
-/** Versions as the list shows them, the newest first: autosaves that follow each other are one row. */
+/** Versions, the newest first, as the list shows them: autosaves that follow each other are one row. */
 export function historyRows(
   versions: readonly VersionInfo[],
   { showAutosaves, onlyYours }: VersionFilter,
@@ -22,8 +22,7 @@ export function historyRows(
   selected: string | null,
   shown = VERSIONS_PAGE,
 ): HistoryRow[] {
-  const kept = [...versions]
-    .sort((a, b) => b.createdAt - a.createdAt)
+  const kept = versions
     .slice(0, shown)
     // of old versions nobody knows who made them
     .filter(({ editors }) => !onlyYours || !editors || editors.includes(onlyYours))
