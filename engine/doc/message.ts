@@ -231,7 +231,7 @@ export function encoded(write: (buffer: ByteBuffer) => void): Uint8Array {
   scratch = null
   buffer.position = 0
   write(buffer)
-  if (buffer.data.length <= MOST_SCRATCH) scratch = buffer
+  if (buffer.position <= MOST_SCRATCH) scratch = buffer
   return buffer.toBytes()
 }
 

@@ -51,7 +51,7 @@ export function codecModule(definitions: SchemaDefinition[]): string {
     '// Written by scripts/generate-schema.ts from schema/document. Change that file instead.',
     "import { ByteBuffer } from './buffer.ts'",
     "import { invalidEnum, invalidMessage, missing } from './codec-errors.ts'",
-    "import { emptyList, FieldPlaces, holdAnyNumber, namesOf, nodeWithId, numbersOf, plainObjects, writeSorted } from './codec-parts.ts'",
+    "import { emptyList, FieldPlaces, holdAnyNumber, namesOf, nodeWithId, numbersOf, plainObjects, roomOf, writeSorted } from './codec-parts.ts'",
     "import { readKnownGuid, readRepeated } from './repeated.ts'",
     "import type * as T from './types.generated.ts'",
     '',
@@ -81,7 +81,7 @@ function doors(name: string): string {
 export function encode${name}(value: T.${name}, buffer: ByteBuffer): void
 export function encode${name}(value: T.${name}, buffer?: ByteBuffer): Uint8Array | undefined {
   const b = buffer ?? new ByteBuffer()
-  write${name}(b, value)
+${name === 'Message' ? '  b.room(roomOf(value))\n' : ''}  write${name}(b, value)
   return buffer ? undefined : b.toBytes()
 }
 export function decode${name}(source: Uint8Array | ByteBuffer): T.${name} {

@@ -32,6 +32,9 @@ const floatBits = new Uint32Array(float.buffer)
 
 /** A growing byte buffer with the primitives of the wire format, to write at the end or read in order. */
 export class ByteBuffer {
+  /** As long as there is one, large garbage collections leave the codec its compiled code. */
+  static readonly kept = new ByteBuffer()
+
   data: Uint8Array
   /** where the next value is read or written */
   position = 0
@@ -167,7 +170,8 @@ export class ByteBuffer {
 
   // ---- writing ----
 
-  private room(bytes: number) {
+  /** Growing copies all that was written: whoever knows how much is to come asks once. */
+  room(bytes: number) {
     const needed = this.position + bytes
     if (needed <= this.data.length) return
     const grown = new Uint8Array(Math.max(needed, this.data.length * 2))

@@ -1,6 +1,6 @@
 // What the generated codec leans on.
 import type { ByteBuffer } from './buffer.ts'
-import type { GUID, NodeChange } from './types.generated.ts'
+import type { GUID, Message, NodeChange } from './types.generated.ts'
 
 /** The names of an enumeration by number; a number without a name gives nothing. */
 export function namesOf<Name extends string>(table: object): (Name | undefined)[] {
@@ -35,6 +35,16 @@ export class FieldPlaces {
     return place
   }
 }
+
+/** More than most layers take. Memory that isn't written costs nothing. */
+const BYTES_A_NODE = 256
+
+/** The bytes that a message will hardly exceed. */
+export const roomOf = ({ nodeChanges, blobs }: Message): number =>
+  (blobs ?? []).reduce(
+    (sum, { bytes }) => sum + (bytes?.length ?? 0) + 8,
+    (nodeChanges?.length ?? 0) * BYTES_A_NODE,
+  )
 
 /** Longer lists grow as they are read: lists nested in lists could each claim all the bytes left. */
 const MADE_WHOLE = 64

@@ -1,7 +1,7 @@
 // Written by scripts/generate-schema.ts from schema/document. Change that file instead.
 import { ByteBuffer } from './buffer.ts'
 import { invalidEnum, invalidMessage, missing } from './codec-errors.ts'
-import { emptyList, FieldPlaces, holdAnyNumber, namesOf, nodeWithId, numbersOf, plainObjects, writeSorted } from './codec-parts.ts'
+import { emptyList, FieldPlaces, holdAnyNumber, namesOf, nodeWithId, numbersOf, plainObjects, roomOf, writeSorted } from './codec-parts.ts'
 import { readKnownGuid, readRepeated } from './repeated.ts'
 import type * as T from './types.generated.ts'
 
@@ -659,6 +659,7 @@ export function encodeMessage(value: T.Message): Uint8Array
 export function encodeMessage(value: T.Message, buffer: ByteBuffer): void
 export function encodeMessage(value: T.Message, buffer?: ByteBuffer): Uint8Array | undefined {
   const b = buffer ?? new ByteBuffer()
+  b.room(roomOf(value))
   writeMessage(b, value)
   return buffer ? undefined : b.toBytes()
 }
