@@ -1,3 +1,4 @@
+import { plainText } from '../../../../shared/clipboard/plain-text.ts'
 import {
   isSpreadsheetHtml,
   spreadsheetCells,
@@ -62,11 +63,7 @@ const svgInTransfer = (flavour: (type: string) => string | undefined): string | 
 
 /** Text without the traces of the program it comes from; null when nothing readable is left. */
 function pastableText(text: string | null | undefined): string | null {
-  const clean = text
-    ?.replace(/\r\n?/g, '\n')
-    // what no font draws
-    .replace(/[\0-\x08\x0b\x0c\x0e-\x1f\x7f\ufeff]/g, '')
-    .replace(/\n+$/, '')
+  const clean = text && plainText(text).replace(/\n+$/, '')
   return clean?.trim() ? clean : null
 }
 
