@@ -6,13 +6,22 @@ const LISTS = [
   { typed: /^1\.$/, lineType: 'ORDERED_LIST' },
 ] as const
 
+/**
+ * What word processors write before the items of a list: a bullet, in whichever font, or a number, a letter or a dash with
+ * a tab behind it.
+ */
+const MARKER = /^[ \t]*(?:[•◦▪▫●○■□‣⁃·\uf0a7\uf0b7\uf0d8\uf0fc][ \t]+|(?:[-–*o§]|\w{1,4}[.)])\t[ \t]*)/gm
+
 /** Puts typed or pasted text in; what it turns into by itself can be undone alone. */
 export function typed(edit: TextEdit, text: string, pasted: boolean) {
-  edit.insert(text, pasted ? 'Paste' : 'Type')
   if (pasted) {
+    // a list has its own markers
+    const isListed = (edit.lineAt(edit.from).lineType ?? 'PLAIN') !== 'PLAIN'
+    edit.insert(isListed ? text.replace(MARKER, '') : text, 'Paste')
     edit.endBurst()
     return
   }
+  edit.insert(text, 'Type')
   if (text === ' ' && startList(edit)) return
   if (edit.it.view.smartQuotes) smartPunctuation(edit)
 }
