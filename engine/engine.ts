@@ -428,6 +428,8 @@ export interface ReadCalls {
     range: { from: number; to: number },
   ): { values: Partial<EngineNodeChange>; mixed: string[] } | null
   textSelection(): string
+  /** The same with their look, as plain data. */
+  copiedWords(): CopiedWords | null
   variableCollections(options?: { includeRemote?: boolean }): VariableCollectionInfo[]
   variables(collection?: string | null, options?: { includeRemote?: boolean }): VariableInfo[]
   variable(id: string): VariableInfo | null
@@ -609,6 +611,8 @@ export interface ViewCalls {
   key(phase: 'down' | 'up', code: string, key: string, modifiers: number, repeat?: boolean): number
   /** "" deletes the selection. */
   textInput(text: string): void
+  /** Puts copied words in place of the selection, as far as they are sound. */
+  pasteWords(words: CopiedWords): Status
   textComposition(text: string, selectionStart: number, selectionEnd: number): void
   textCompositionEnd(text: string): void
   blur(): void
@@ -914,6 +918,13 @@ export interface FontInfo {
   underlineOffset: number
   underlineThickness: number
 }
+/** Words of a text with their look. */
+export interface CopiedWords {
+  /** The text that they come from; null for one of another file. */
+  ref: string | null
+  textData: object
+}
+
 export interface TextLayoutInfo {
   size: Point
   lines: { y: number; height: number; baseline: number; x: number; width: number; from: number; to: number }[]

@@ -1,9 +1,10 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
-import { MODEL, type NodeChange, toEngineValue } from '../../src/shared/schema/index.ts'
+import { MODEL, type NodeChange, type TextData, toEngineValue } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { directionOfText } from '../../src/shared/text/direction.ts'
 import type { DocNode } from '../doc/node.ts'
+import { checkedFields, Misfit } from '../doc/walk.ts'
 import {
   E_INVALID,
   E_NOT_FOUND,
@@ -18,6 +19,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { TextEdit } from './edit/text-edit.ts'
+import { wordsOf } from './edit/words.ts'
 import { familiesIn, fontVariables } from './font-variables.ts'
 import { pairKey } from './fonts.ts'
 import { textLayoutOf, textStarted, texts } from './texts.ts'
@@ -151,6 +153,24 @@ export const textCalls = {
   },
 
   textSelection: (it) => editOf(it)?.selected ?? '',
+  copiedWords(it) {
+    const edit = editOf(it)
+    if (!edit?.selected) return null
+    const textData = wordsOf(edit.data, edit.from, edit.to)
+    return { ref: edit.layer.id, textData: toEngineValue(MODEL, 'TextData', false, textData) as object }
+  },
+  pasteWords(it, { ref, textData }) {
+    const edit = editOf(it)
+    if (!edit) return E_NOT_FOUND
+    try {
+      const words = checkedFields({ textData }).textData as TextData
+      edit.paste(words, ref === edit.layer.id ? 'text' : ref ? 'file' : 'elsewhere')
+      return OK
+    } catch (error) {
+      if (error instanceof Misfit) return E_INVALID
+      throw error
+    }
+  },
   textInput(it, text) {
     editOf(it)?.input(text)
   },

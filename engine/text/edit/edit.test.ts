@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { COMPONENTS_DOCUMENT } from '../../../src/renderer/editor/samples/components.ts'
 import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
-import { PointerType } from '../../engine.ts'
+import { OK, PointerType } from '../../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../fixture.ts'
 import { CanvasInput } from '../../input/input.ts'
 import type { InputMode, PointerInput } from '../../kernel.ts'
@@ -291,6 +291,70 @@ test('a style goes to the selection, from a bare caret to what is typed next', (
   engine.it.setMode(null)
   engine.setProps(['1:2'], { fontSize: 12 })
   expect(engine.textRangeStyle('1:2', { from: 0, to: 12 })?.mixed).toEqual(['textCase'])
+})
+
+test.each([
+  ['a bullet', '• Phở\n•\tBánh mì\no\tchay', 'Phở\nBánh mì\nchay'],
+  ['a number', '1.\tOne\n2.\tTwo', 'One\nTwo'],
+  ['but no other beginning', '2. Bundesliga - 5', '2. Bundesliga - 5'],
+])('a list that is pasted into one loses %s', (_, pasted, left) => {
+  const engine = editing('')
+  type(engine, '- ')
+  engine.textInput(pasted)
+  expect(text(engine)).toBe(left)
+  engine.it.setMode(null)
+  const plain = editing('')
+  plain.textInput(pasted)
+  expect(text(plain)).toBe(pasted)
+})
+
+const styled = (engine: TestEngine) =>
+  Array.from(text(engine) ?? '', (_, at) => {
+    const { fontSize } = engine.textRangeStyle('1:2', { from: at, to: at + 1 })!.values
+    return fontSize === 30 ? 'B' : 'r'
+  }).join('')
+
+test.each([
+  ['their text', '1:2'],
+  ['another text', '1:1'],
+  ['another file', null],
+])('words keep their look when they are pasted into %s', (_, ref) => {
+  const engine = editing('one two')
+  edit(engine).selectRange(0, 3)
+  engine.setProps(['1:2'], { fontSize: 30 })
+  const words = JSON.parse(JSON.stringify(engine.copiedWords()))
+  edit(engine).moveTo(7)
+  expect(engine.pasteWords({ ...words, ref })).toBe(OK)
+  expect([text(engine), styled(engine)]).toEqual(['one twoone', 'BBBrrrrBBB'])
+  engine.undo()
+  expect(styled(engine)).toBe('BBBrrrr')
+})
+
+test('plain words that are moved within their text stay plain beside others, and items of lists stay such', () => {
+  const engine = editing('one two')
+  edit(engine).selectRange(0, 3)
+  engine.setProps(['1:2'], { fontSize: 30 })
+  edit(engine).selectRange(4, 7)
+  const words = engine.copiedWords()!
+  edit(engine).moveTo(2)
+  engine.pasteWords(words)
+  expect([text(engine), styled(engine)]).toEqual(['ontwoe two', 'BBrrrBrrrr'])
+
+  const list = editing('')
+  type(list, '- a')
+  press(list, 'Enter')
+  type(list, 'b')
+  edit(list).selectRange(0, 2)
+  const item = list.copiedWords()!
+  list.textInput('')
+  edit(list).selectRange(0, 1)
+  const { lines } = list.readNode('1:2')!.textData!
+  expect(lines).toHaveLength(1)
+  list.setProps(['1:2'], { textData: { characters: 'x\ny', lines: [] } })
+  edit(list).moveTo(2)
+  list.pasteWords(item)
+  const kinds = list.readNode('1:2')?.textData?.lines?.map(({ lineType }) => lineType)
+  expect([text(list), kinds]).toEqual(['x\na\ny', ['PLAIN', 'UNORDERED_LIST', 'PLAIN']])
 })
 
 test('another style of the font ends a weight set by hand, not the optical size', () => {

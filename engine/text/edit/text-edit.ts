@@ -25,6 +25,7 @@ import { caretAt, caretPlace, nextStop, paragraphAt, rangeBoxes, wordAt } from '
 import { drawTextEdit, type Mark } from './draw.ts'
 import { keyAction } from './keys.ts'
 import { typed } from './typing.ts'
+import { type Origin, putWords } from './words.ts'
 
 /** Without input for so long, typing goes on in a new step. */
 const BURST = 1000
@@ -180,11 +181,22 @@ export class TextEdit implements InputMode {
   insert(text: string, label = TYPED) {
     const { from, to } = this
     if (!text && from === to) return
-    const data = this.replaced(from, to, text)
-    const at = from + text.length
-    this.change(text ? label : 'Delete text', { textData: data, ...this.sideFor(data) }, text.includes('\n'))
+    this.put(text ? label : 'Delete text', this.replaced(from, to, text), from, text)
+  }
+
+  private put(label: string, textData: TextData, from: number, text: string) {
+    this.change(label, { textData, ...this.sideFor(textData) }, text.includes('\n'))
     if (text.includes('\n')) this.endBurst()
-    this.moveTo(at)
+    this.moveTo(from + text.length)
+  }
+
+  /** Puts words in place of the selection that were copied with their look. */
+  paste(words: TextData, origin: Origin) {
+    this.stopComposing()
+    const { from, to, data, layer } = this
+    this.endBurst()
+    this.put('Paste', putWords(layer, data, from, to, words, origin), from, words.characters ?? '')
+    this.endBurst()
   }
 
   /** A new text stands on the side where its writing begins, until somebody says otherwise. */

@@ -21,6 +21,7 @@ export function attachCanvasInput(
     shortcuts: [],
     onTextKey,
     onTextPaste,
+    fileKey: () => ed.source.fileKey ?? null,
     isCovered,
   }).attach()
 }

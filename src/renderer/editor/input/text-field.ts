@@ -1,4 +1,6 @@
-import { type Engine, type EngineEvent, KEY_HANDLED } from '../../../../engine/index.ts'
+import { type Engine, type EngineEvent, KEY_HANDLED, OK } from '../../../../engine/index.ts'
+import { plainText } from '../../../shared/clipboard/plain-text.ts'
+import { isSpreadsheetHtml } from '../../../shared/clipboard/table.ts'
 import { modifiersOf } from './keys.ts'
 import { refusesLength } from './long-text.ts'
 
@@ -7,7 +9,12 @@ export interface TextFieldOptions {
   onTextKey?(event: KeyboardEvent): boolean
   /** Pasted plain text; true when it was taken. */
   onTextPaste?(text: string): boolean
+  /** The open file: words pasted elsewhere can't take all of their look along. */
+  fileKey?(): string | null
 }
+
+/** Beside the plain text, for this application alone. */
+const WORDS_TYPE = 'application/x-mirelo-words'
 
 /**
  * The hidden field that stands at the engine's caret while text is edited, so that typing, input methods and the
@@ -117,13 +124,28 @@ export class CanvasTextField {
     if (!text) return
     event.preventDefault()
     event.clipboardData?.setData('text/plain', text)
+    const words = this.engine.copiedWords()
+    const file = this.options.fileKey?.() ?? null
+    if (words) event.clipboardData?.setData(WORDS_TYPE, JSON.stringify({ ...words, file }))
   }
 
   #paste(event: ClipboardEvent) {
     event.preventDefault()
     event.stopPropagation()
-    const text = event.clipboardData?.getData('text/plain') ?? ''
-    if (refusesLength(text)) return
-    if (text && !this.options.onTextPaste?.(text)) this.engine.textInput(text.replace(/\r\n?/g, '\n'))
+    const data = event.clipboardData
+    const text = plainText(data?.getData('text/plain') ?? '')
+    if (!data || !text || refusesLength(text) || this.options.onTextPaste?.(text)) return
+    if (this.#pasteWords(data.getData(WORDS_TYPE), text)) return
+    // a cell's text ends its row
+    this.engine.textInput(isSpreadsheetHtml(data.getData('text/html')) ? text.replace(/\n$/, '') : text)
+  }
+
+  #pasteWords(copied: string, text: string): boolean {
+    if (!copied) return false
+    const { file, ref, textData } = JSON.parse(copied)
+    // another program may have changed the text alone
+    if (plainText(textData.characters) !== text) return false
+    const isHere = file === (this.options.fileKey?.() ?? null)
+    return this.engine.pasteWords({ ref: isHere ? ref : null, textData }) === OK
   }
 }

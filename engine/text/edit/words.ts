@@ -1,0 +1,81 @@
+import type { NodeChange, TextData } from '../../../src/shared/schema/index.ts'
+import { countParagraphs, fitLines, replaceText, styleRange } from '../../../src/shared/text/text-data.ts'
+import type { Layer } from '../../layer.ts'
+import { RUN_FIELDS } from '../write.ts'
+
+/** Where copied words come from: the text that they are put into, another one of this file, or another file. */
+export type Origin = 'text' | 'file' | 'elsewhere'
+
+const isList = ({ lineType = 'PLAIN' }: { lineType?: string }) => lineType !== 'PLAIN'
+const beginsParagraph = (text: string, at: number) => at === 0 || text[at - 1] === '\n'
+const endsParagraph = (text: string, at: number) => at === text.length || text[at] === '\n'
+
+/** A part of a text as one of its own. Whole paragraphs of lists stay such. */
+export function wordsOf(data: TextData, from: number, to: number): TextData {
+  const { characters: all = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = data
+  const characters = all.slice(from, to)
+  const used = new Set(ids.slice(from, to))
+  const words: TextData = {
+    characters,
+    characterStyleIDs: ids.slice(from, to),
+    styleOverrideTable: table.filter(({ styleID }) => styleID && used.has(styleID)),
+  }
+  const isWhole = beginsParagraph(all, from) && (characters.endsWith('\n') || endsParagraph(all, to))
+  const first = countParagraphs(all.slice(0, from)) - 1
+  const lines = data.lines?.slice(first, first + countParagraphs(characters))
+  return isWhole && lines?.some(isList) ? { ...words, lines } : words
+}
+
+/** Puts such words in place of a range. What had no look of its own looks like what it stands beside. */
+export function putWords(
+  layer: Layer,
+  data: TextData,
+  from: number,
+  to: number,
+  words: TextData,
+  origin: Origin,
+): TextData {
+  const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = words
+  const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, layer.get(field)]))
+  // in its own text nothing around it counts
+  const plain = origin === 'text' ? Object.fromEntries(RUN_FIELDS.map((field) => [field, undefined])) : {}
+  let next = replaceText(data, from, to, characters)
+  for (let start = 0, end = 0; start < characters.length; start = end) {
+    const id = ids[start] ?? 0
+    while (end < characters.length && (ids[end] ?? 0) === id) end++
+    const look = lookOf(
+      table.find(({ styleID }) => id && styleID === id),
+      origin,
+    )
+    next = styleRange<NodeChange, TextData>(next, base, from + start, from + end, { ...plain, ...look })
+  }
+  return withLists(next, from, words)
+}
+
+/** What a run can take along. Another file has neither its styles and variables nor its pictures. */
+function lookOf(run: NodeChange | undefined, origin: Origin): Partial<NodeChange> {
+  if (!run) return {}
+  const look = Object.fromEntries(RUN_FIELDS.map((field) => [field, run[field]]).filter(([, value]) => value))
+  if (origin !== 'elsewhere') return look
+  const { styleIdForFill: _fill, styleIdForText: _text, fillPaints, hyperlink, ...own } = look as NodeChange
+  const isPlain = fillPaints?.every(({ type, colorVar }) => type === 'SOLID' && !colorVar)
+  return {
+    ...own,
+    ...(isPlain && { fillPaints }),
+    ...(hyperlink?.url && { hyperlink: { url: hyperlink.url } }),
+  }
+}
+
+function withLists(data: TextData, from: number, { characters = '', lines }: TextData): TextData {
+  const all = data.characters ?? ''
+  if (!lines || !beginsParagraph(all, from)) return data
+  const first = countParagraphs(all.slice(0, from)) - 1
+  // the last one goes on with what stood there
+  const count =
+    countParagraphs(characters) -
+    (endsParagraph(all, from + characters.length) && !characters.endsWith('\n') ? 0 : 1)
+  const kept = data.lines?.length ? data.lines : [{ lineType: 'PLAIN' as const, indentationLevel: 0 }]
+  const next = fitLines(kept, countParagraphs(all))
+  next.splice(first, count, ...fitLines(lines, count))
+  return { ...data, lines: next }
+}
