@@ -170,6 +170,23 @@ export class Cell {
     return own + this.outer[1] + this.outer[3]
   }
 
+  /** Whether a variable gives it a side or a place. */
+  isBound(field: 'WIDTH' | 'HEIGHT' | 'X_POSITION' | 'Y_POSITION'): boolean {
+    const bound = this.layer.get('parameterConsumptionMap')?.entries
+    return !!bound?.some(({ variableField }) => variableField === field)
+  }
+
+  /** One side in proportion to the other's length. */
+  proportional(axis: 'x' | 'y', length: number): number {
+    const { record, layer } = this
+    const [across, own, other] =
+      axis === 'x' ? (['y', 'WIDTH', 'HEIGHT'] as const) : (['x', 'HEIGHT', 'WIDTH'] as const)
+    if (length === record[across] || !(record[across] > 0) || this.isBound(own)) return record[axis]
+    // a variable's size that something overrules doesn't belong to the recorded other side
+    const size = (this.isBound(other) && layer.node.rec.size) || record
+    return (size[axis] * length) / size[across]
+  }
+
   limit(axis: 'x' | 'y', side: number): number {
     const { min, max } = this
     return min === NOTHING && max === NOTHING ? side : limited(side, { min: min[axis], max: max[axis] })

@@ -47,7 +47,7 @@ function hasOneOf(fields: object, names: ReadonlySet<string>): boolean {
 /** What gives a side its length: the layer's own size, what lies in it, the flow or the edges around it. */
 type Ruler = 'SIZE' | 'CONTENT' | 'FLOW' | 'EDGES'
 
-function rulerOf(
+export function rulerOf(
   layer: Layer,
   axis: Axis,
   fields: Partial<NodeChange> = {},

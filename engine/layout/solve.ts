@@ -43,18 +43,14 @@ interface Frame {
   matrix: Matrix
 }
 
-type Place = 'X_POSITION' | 'Y_POSITION'
-const isPlacedBy = ({ layer }: Cell, field: Place) =>
-  !!layer.get('parameterConsumptionMap')?.entries?.some(({ variableField }) => variableField === field)
-
 /**
  * Whether a group can't move to where its content begins. Where a variable places a layer it comes to lie each time: a
  * group that followed would creep on for ever, and one that is placed itself would jump back.
  */
-const isHeld = (group: Cell, field: Place) =>
-  isPlacedBy(group, field) ||
-  (group.turned && isPlacedBy(group, field === 'X_POSITION' ? 'Y_POSITION' : 'X_POSITION')) ||
-  group.kids.some((kid) => isPlacedBy(kid, field))
+const isHeld = (group: Cell, field: 'X_POSITION' | 'Y_POSITION') =>
+  group.isBound(field) ||
+  (group.turned && group.isBound(field === 'X_POSITION' ? 'Y_POSITION' : 'X_POSITION')) ||
+  group.kids.some((kid) => kid.isBound(field))
 
 /**
  * Lays out one tree from its records. Widths come first, from the outside in, since the height of a text
@@ -160,8 +156,7 @@ export class Solver {
         if (text) return cell.limit('x', Math.ceil(text.width - 0.001))
       }
     } else if (cell.hugsWidth) width = this.contentWidth(cell)
-    else if (cell.tall >= 0 && record.y > 0 && cell.inputs.proportionsConstrained)
-      width = (record.x * cell.tall) / record.y
+    else if (cell.tall >= 0 && cell.inputs.proportionsConstrained) width = cell.proportional('x', cell.tall)
     return Math.max(LEAST, cell.limit('x', width))
   }
 
@@ -288,7 +283,7 @@ export class Solver {
         if (text) height = Math.ceil(text.height - 0.001)
       }
     } else if (cell.hugsHeight) height = this.contentHeight(cell)
-    else if (cell.inputs.proportionsConstrained && record.x > 0) height = (record.y * width) / record.x
+    else if (cell.inputs.proportionsConstrained) height = cell.proportional('y', width)
     const limited = cell.limit('y', height)
     return cell.inputs.type === 'LINE' ? limited : Math.max(LEAST, limited)
   }
@@ -434,8 +429,8 @@ export class Solver {
     for (const kid of flow) {
       if (fillsAlong(kid)) {
         const height = heights[next++]
-        if (kid.inputs.proportionsConstrained && !stretches(kid) && kid.record.y > 0)
-          this.setWidth(kid, Math.max(LEAST, kid.limit('x', (kid.record.x * height) / kid.record.y)))
+        if (kid.inputs.proportionsConstrained && !stretches(kid))
+          this.setWidth(kid, Math.max(LEAST, kid.limit('x', kid.proportional('x', height))))
         this.setHeight(kid, height)
       } else this.giveHeight(kid, null)
       rooms += kid.roomY
@@ -496,7 +491,9 @@ export class Solver {
       const higher = box.height > 0 ? down.length / box.height : 1
       const width = record.x * (upright ? wider : higher)
       const height = record.y * (upright ? higher : wider)
-      this.size(cell, width === record.x ? null : width, height === record.y ? null : height)
+      const isWide = width === record.x || cell.isBound('WIDTH')
+      const isHigh = height === record.y || cell.isBound('HEIGHT')
+      this.size(cell, isWide ? null : width, isHigh ? null : height)
     } else {
       this.size(cell, null, null)
       x += (across.length - box.width) / 2

@@ -259,10 +259,11 @@ test.each(['in a row', 'in cells of a grid'])(
 
 describe('sizes and gaps that follow a variable', () => {
   const ids = ['1:1', '1:2', '1:3']
-  const start = (frame: Fields, target: string) => {
+  const start = (frame: Fields, target: string, around?: Fields) => {
     const engine = testEngine(
       documentOf(
-        layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 100), ...frame }),
+        ...(around ? [layer('1:9', '0:1', '!', { type: 'FRAME', ...around })] : []),
+        layer('1:1', around ? '1:9' : '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 100), ...frame }),
         layer('1:2', '1:1', '!', { ...box(10, 0, 180, 20), horizontalConstraint: 'STRETCH' }),
         layer('1:3', '1:1', '"', { ...box(150, 50, 40, 20), horizontalConstraint: 'MAX' }),
       ),
@@ -295,6 +296,37 @@ describe('sizes and gaps that follow a variable', () => {
     expect(seen()).toEqual(before)
     engine.redo()
     expect(seen()).toEqual(after)
+  })
+
+  test.each<[how: string, overruled: Fields, free: Fields]>([
+    ['a row that it fills', { stackChildPrimaryGrow: 1 }, { stackChildPrimaryGrow: 0 }],
+    [
+      'a row that it fills in proportion',
+      { stackChildPrimaryGrow: 1, proportionsConstrained: true },
+      { stackChildPrimaryGrow: 0 },
+    ],
+    ['a least width', { minSize: { value: { x: 400, y: 0 } } }, { minSize: { value: { x: 0, y: 0 } } }],
+  ])('leave layers as wide as they show where %s overrules them', (_, overruled, free) => {
+    const { engine, seen } = start({}, 'WIDTH', { size: { x: 400, y: 300 }, ...row })
+    const before = seen()
+    engine.setProps(['1:1'], overruled)
+    const wide = seen()
+    expect(wide[1]).toBe('10 0 380 20')
+    for (const opacity of [0.5, 0.6]) engine.setProps(['1:2'], { opacity })
+    const [copy] = engine.runCommand('DUPLICATE', { refs: ['1:9'] }).created
+    const reopened = testEngine()
+    reopened.loadKiwi(engine.encodeDocumentKiwi()!)
+    const inside = (each: TestEngine, ref: string): unknown[] =>
+      each.it.doc.node(ref)!.nodes.flatMap(({ key, size }) => [size, ...inside(each, key)])
+    const sizes = inside(engine, '1:9')
+    expect([inside(engine, copy!), inside(reopened, '1:9'), inside(reopened, copy!)]).toEqual([
+      sizes,
+      sizes,
+      sizes,
+    ])
+    expect(seen()).toEqual(wide)
+    engine.setProps(['1:1'], free)
+    expect(seen()[1]).toBe(before[1])
   })
 
   test('leave layers where they show when their list becomes a section', () => {

@@ -1,5 +1,6 @@
 import { isFlow, isFrame, isLayer, type Kind } from '../../src/shared/document/kinds.ts'
 import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
+import type { Axis } from '../../src/shared/geometry/sizing.ts'
 import type { Doc } from '../doc/doc.ts'
 import { borrowMarks, returnMarks } from '../doc/marks.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -9,9 +10,10 @@ import type { Write } from '../steps/write.ts'
 import { TEXT_LAYOUT_FIELDS } from '../text/spec.ts'
 import { kindOf } from './cell.ts'
 import { noteDebts } from './debts.ts'
+import { limited } from './flow.ts'
 import { storeRows, storeUsedRows } from './grid-tracks.ts'
 import { inputsOf } from './inputs.ts'
-import { noteSizes, saysSize } from './kept-size.ts'
+import { noteSizes, rulerOf, saysSize } from './kept-size.ts'
 import { type DerivedLayer, layOutMarked } from './run.ts'
 import { anchorsAt, laidGrid } from './slots.ts'
 import { isPlacedByFlow } from './standing.ts'
@@ -39,11 +41,29 @@ export function spaceOf(doc: Doc, container: Layer): Vector {
   )
 }
 
-/** What fills a slot shows the slot's size, which isn't the one in which the layers in it were recorded. */
-const recordedSize = (layer: Layer): Vector =>
-  (!layer.holder && layer.node.rec.isSlotContent && layer.node.rec.size) || layer.get('size')
+/**
+ * What fills a slot shows the slot's size, and a variable may give one that a flow or a limit overrules: neither is the
+ * size in which the layers in it were recorded.
+ */
+function recordedSize(layer: Layer): Vector {
+  const shown = layer.get('size')
+  if (layer.holder) return shown
+  const { size, isSlotContent } = layer.node.rec
+  if (!size || size === shown) return shown
+  if (isSlotContent) return size
+  if (layer.node.type === 'INSTANCE') return shown
+  return { x: isOverruled(layer, 'x') ? size.x : shown.x, y: isOverruled(layer, 'y') ? size.y : shown.y }
+}
 
-/** Before a variable gives a layer another size: those in it follow its edges from the one that it shows still. */
+function isOverruled(layer: Layer, axis: Axis): boolean {
+  const ruler = rulerOf(layer, axis)
+  if (ruler === 'FLOW' || ruler === 'CONTENT') return true
+  const [min, max] = [layer.get('minSize')?.value?.[axis] ?? 0, layer.get('maxSize')?.value?.[axis] ?? 0]
+  const shown = layer.get('size')[axis]
+  return limited(shown, { min, max }) !== shown
+}
+
+/** Before a variable's size changes or counts otherwise: those in it follow its edges from the one that it shows still. */
 export function openSpace(doc: Doc, node: DocNode) {
   const { trace } = doc
   const isBound = node.rec.parameterConsumptionMap?.entries?.some(
@@ -52,7 +72,7 @@ export function openSpace(doc: Doc, node: DocNode) {
   if (!trace?.isWrite || !isBound || !node.page || !node.nodes.length) return
   const open = spaces.get(trace) ?? new Map<DocNode, Vector>()
   spaces.set(trace, open)
-  if (!open.has(node)) open.set(node, node.over ? node.get('size') : node.laid.size)
+  if (!open.has(node)) open.set(node, node.over ? recordedSize(node) : node.laid.size)
 }
 
 const TYPED = [...TEXT_LAYOUT_FIELDS, 'textAutoResize', 'styleIdForText', 'size'] as const
@@ -72,6 +92,7 @@ export function beforeWrite(
     fold(doc, node)
     return
   }
+  if ('minSize' in fields || 'maxSize' in fields) openSpace(doc, node)
   const ends = noteInside(doc, node, fields)
   if (!ends && saysSize(fields) && isPlacedByFlow(node)) storeStanding(doc, node)
   if (node.type === 'TEXT' && TYPED.some((field) => field in fields)) noteRetyped(node)
@@ -148,7 +169,7 @@ function storeBox(doc: Doc, node: DocNode) {
   if (node.nodes.length && kindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
     const open = spaces.get(doc.trace!) ?? new Map<DocNode, Vector>()
     spaces.set(doc.trace!, open)
-    if (!open.has(node)) open.set(node, was)
+    if (!open.has(node)) open.set(node, recordedSize(node))
   }
   doc.fits.delete(node)
   doc.assign(node, { size: round(now), transform })
