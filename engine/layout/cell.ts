@@ -2,6 +2,7 @@ import { effective } from '../../src/shared/document/index.ts'
 import { isFrame, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { boundsOf, IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
+import { directionOfText } from '../../src/shared/text/direction.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MOST_NESTED } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
@@ -176,6 +177,19 @@ export class Cell {
     return !!bound?.some(({ variableField }) => variableField === field)
   }
 
+  /** A text as large as its words grows away from the side on which they stand. */
+  keepSide() {
+    const { record, layer, width, height, transform: m } = this
+    if (record === NOTHING) return
+    const more = (hugs: boolean, was: number, is: number) =>
+      hugs && Math.abs(is - was) > 0.001 ? is - was : 0
+    const [wider, higher] = [more(this.hugsWidth, record.x, width), more(this.hugsHeight, record.y, height)]
+    const x = wider && wider * shareAcross(layer)
+    const y = higher && higher * shareDown(layer)
+    if (x || y)
+      this.transform = { ...m, m02: m.m02 - m.m00 * x - m.m01 * y, m12: m.m12 - m.m10 * x - m.m11 * y }
+  }
+
   /** One side in proportion to the other's length. */
   proportional(axis: 'x' | 'y', length: number): number {
     const { record, layer } = this
@@ -211,6 +225,18 @@ export class Cell {
     const stays = laid.m02 === m02 && laid.m12 === m12 && laid.m00 === m00 && laid.m11 === m11
     this.transform = stays && laid.m01 === m01 && laid.m10 === m10 ? laid : { m00, m01, m02, m10, m11, m12 }
   }
+}
+
+/** Which part of the free room lies before a text's lines. */
+function shareAcross(text: Layer): number {
+  const align = text.get('textAlignHorizontal') ?? 'LEFT'
+  if (align === 'JUSTIFIED') return directionOfText(text.get('textData')) === 'RTL' ? 1 : 0
+  return align === 'CENTER' ? 0.5 : align === 'RIGHT' ? 1 : 0
+}
+/** Which part of it lies above them. */
+export function shareDown(text: Layer): number {
+  const align = text.get('textAlignVertical')
+  return align === 'CENTER' ? 0.5 : align === 'BOTTOM' ? 1 : 0
 }
 
 const flows = ({ inputs }: Cell) => inputs.visible !== false && inputs.stackPositioning !== 'ABSOLUTE'

@@ -36,7 +36,7 @@ export function payDebts(it: EngineInstance) {
   })
   const { steps } = it
   const store = (write: Write | null, nodes: readonly DocNode[]) => {
-    for (const node of nodes) write?.set(node, { size: node.laid.size })
+    for (const node of nodes) write?.set(node, { size: node.laid.size, transform: node.laid.transform })
   }
   const newest = steps.history().at(-1)
   const edited = wrong.length ? newest?.edits.unpack() : undefined

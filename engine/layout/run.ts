@@ -10,7 +10,7 @@ import { inputsOf } from './inputs.ts'
 import { hugsContent } from './sides.ts'
 import { type Environment, Solver } from './solve.ts'
 import { spaceOf } from './store.ts'
-import { measureText } from './texts.ts'
+import { isPut, measureText } from './texts.ts'
 
 /** A paint, an opacity or a note changes no box. */
 const MATTERS =
@@ -35,6 +35,7 @@ function environmentOf(doc: Doc): Environment {
   return {
     space: (container) => spaceOf(doc, container),
     text: measureText,
+    isPut,
     place(layer, size, transform) {
       counts.laidLayers++
       if (layer.holder) return (layer as DerivedLayer).takeLaid({ size, transform })
@@ -57,6 +58,7 @@ function environmentOf(doc: Doc): Environment {
 export const dryRun: Environment = {
   space: (layer) => layer.get('size'),
   text: measureText,
+  isPut,
   place() {},
   fit() {},
 }

@@ -1,5 +1,5 @@
 import { effective } from '../../src/shared/document/index.ts'
-import type { Cell } from './cell.ts'
+import { type Cell, shareDown } from './cell.ts'
 import { isSpread } from './flow.ts'
 
 // What a record's fields mean for the sides and places of a container's children.
@@ -84,7 +84,4 @@ export function alignOf({ inputs, kind }: Cell, kid: Cell): string {
 /** Share of the free room before a thing. */
 export const shareOf = (align: string) => (align === 'CENTER' ? 0.5 : align === 'MAX' ? 1 : 0)
 
-export function textTop({ layer, height }: Cell, lines: number): number {
-  const align = layer.get('textAlignVertical')
-  return align === 'CENTER' ? (height - lines) / 2 : align === 'BOTTOM' ? height - lines : 0
-}
+export const textTop = ({ layer, height }: Cell, lines: number): number => (height - lines) * shareDown(layer)

@@ -27,6 +27,8 @@ import {
 export interface Environment {
   /** The lines of a text so wide; null when it keeps its recorded box. */
   text(layer: Layer, width: number): { width: number; height: number; baseline: number } | null
+  /** Whether an open write says where a text lies, however long it was before. */
+  isPut(text: Layer): boolean
   /** The size that the recorded boxes of a container's children belong to. */
   space(container: Layer): Vector
   place(layer: Layer, size: Vector, transform: Matrix): void
@@ -464,6 +466,7 @@ export class Solver {
     if (cell.kind === 'GROUP') this.fitGroup(cell, frame)
     else if (frame) this.follow(cell, frame)
     else this.size(cell, null, null)
+    if (cell.kind === 'TEXT' && !this.env.isPut(cell.layer)) cell.keepSide()
     cell.settled = true
   }
 
@@ -499,7 +502,10 @@ export class Solver {
       x += (across.length - box.width) / 2
       y += (down.length - box.height) / 2
     }
-    const now = boundsOf(full, 0, 0, cell.width, cell.height)
+    // a text that grows with its words does so from where it lies
+    const isText = cell.kind === 'TEXT'
+    const [wide, high] = [isText && cell.hugsWidth, isText && cell.hugsHeight]
+    const now = boundsOf(full, 0, 0, wide ? record.x : cell.width, high ? record.y : cell.height)
     const moved = { ...full, m02: full.m02 + x - now.x, m12: full.m12 + y - now.y }
     cell.transform = matrix === IDENTITY ? moved : multiply(invert(matrix), moved)
   }

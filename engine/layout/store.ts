@@ -17,7 +17,7 @@ import { noteSizes, rulerOf, saysSize } from './kept-size.ts'
 import { type DerivedLayer, layOutMarked } from './run.ts'
 import { anchorsAt, laidGrid } from './slots.ts'
 import { isPlacedByFlow } from './standing.ts'
-import { noteRetyped } from './texts.ts'
+import { isPut, isRetyped, notePut, noteRetyped } from './texts.ts'
 
 /**
  * A container's recorded size and the recorded boxes of the children that follow its edges belong together.
@@ -95,7 +95,10 @@ export function beforeWrite(
   if ('minSize' in fields || 'maxSize' in fields) openSpace(doc, node)
   const ends = noteInside(doc, node, fields)
   if (!ends && saysSize(fields) && isPlacedByFlow(node)) storeStanding(doc, node)
-  if (node.type === 'TEXT' && TYPED.some((field) => field in fields)) noteRetyped(node)
+  if (node.type === 'TEXT') {
+    if (TYPED.some((field) => field in fields)) noteRetyped(node)
+    if ('size' in fields || 'transform' in fields) notePut(node)
+  }
   if ('gridReflowEnabled' in fields && !fields.gridReflowEnabled) keepCells(doc, node)
   const { parent } = node
   if (
@@ -232,7 +235,9 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
   for (let container = queue.pop(); container; container = queue.pop()) {
     if (inputsOf(container).stackMode === 'GRID') storeRows(doc, container)
     // a size that a variable gives is no news to its record, but what lies in it has moved with that
-    const laidAnew = differs(container) || (!!resized?.has(container) && isRecordOld(container))
+    const laidAnew =
+      (differs(container) && !isOnlyMeasured(container)) ||
+      (!!resized?.has(container) && isRecordOld(container))
     if (laidAnew) found.add(container)
     // a group alone in another stays at that one's corner, and it is the outer one that moves
     if (found.has(container) || kindOf(container) === 'GROUP') open(container.parent)
@@ -247,7 +252,7 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
         seen.delete(child)
         open(child)
       }
-      if (!differs(child)) continue
+      if (!differs(child) || (!follows && isOnlyMeasured(child))) continue
       found.add(child)
       if (holds || kindOf(child) === 'GRID') open(child)
     }
@@ -266,6 +271,16 @@ function differs(node: DocNode): boolean {
     (size !== recorded && (far(size.x, recorded.x) || far(size.y, recorded.y))) ||
     (transform !== own && (far(transform.m02, own.m02) || far(transform.m12, own.m12)))
   )
+}
+
+/**
+ * A text that measures otherwise here than where it was written, and so begins elsewhere: that is no news to the file, nor
+ * to those who have its fonts.
+ */
+function isOnlyMeasured(node: DocNode): boolean {
+  if (node.type !== 'TEXT' || isRetyped(node) || isPut(node)) return false
+  if (!node.parent || kindOf(node.parent) === 'GROUP' || isPlacedByFlow(node)) return false
+  return !sameMatrix(node.transform, node.get('transform'))
 }
 
 const isRecordOld = ({ rec, size }: DocNode) =>

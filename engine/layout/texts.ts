@@ -15,6 +15,21 @@ export function noteRetyped(node: DocNode) {
   if (trace) retyped.set(trace, (retyped.get(trace) ?? new Set<DocNode>()).add(node))
 }
 
+export const isRetyped = (node: DocNode) => !!node.doc.trace && !!retyped.get(node.doc.trace)?.has(node)
+
+/** By open write, the texts whose place or size it said. */
+const put = new WeakMap<object, Set<DocNode>>()
+
+export function notePut(node: DocNode) {
+  const { trace } = node.doc
+  if (trace) put.set(trace, (put.get(trace) ?? new Set<DocNode>()).add(node))
+}
+
+export function isPut({ holder, node }: Layer): boolean {
+  const { trace } = node.doc
+  return !holder && !!trace && !!put.get(trace)?.has(node)
+}
+
 /** By document, the texts of components that an instance measured without their fonts. */
 const guessed = new WeakMap<object, Set<DocNode>>()
 
@@ -54,8 +69,7 @@ export const measureText: Environment['text'] = (layer, width) => {
 function outgrowsRecord(layer: Layer, setting: Setting): boolean {
   if (isSetByOthers(layer)) return true
   if (layer.holder) return setting.stamp !== settingOf(layer.node).stamp
-  const { trace } = layer.node.doc
-  return isComposed(layer) || (!!trace && !!retyped.get(trace)?.has(layer.node))
+  return isComposed(layer) || isRetyped(layer.node)
 }
 
 /** Variables and styles give a text other words or another type, and write nothing into its record. */
