@@ -32,6 +32,10 @@ export const grows = ({ grow }: Cell) => grow > 0
 export const stretches = (kid: Cell) => kid.self === 'STRETCH' && !kid.turned && scales(kid)
 export const fillsAlong = (kid: Cell) => grows(kid) && !kid.turned && scales(kid)
 
+/** Whether its width follows from the height that it fills in a column. */
+export const followsHeight = (kid: Cell) =>
+  fillsAlong(kid) && !!kid.inputs.proportionsConstrained && !stretches(kid)
+
 /**
  * A group takes a given side by scaling what lies in it. Texts and frames as large as their content won't be
  * scaled: stretched from record to record such a group would grow with every edit.

@@ -12,6 +12,7 @@ import {
   decisive,
   fillerOf,
   fillsAlong,
+  followsHeight,
   gapOf,
   grows,
   isFlow,
@@ -184,16 +185,32 @@ export class Solver {
     return kid.settled ? kid.roomX : width + kid.outer[0] + kid.outer[2]
   }
 
-  /** A row of a set height gives it to what stretches before the widths are shared out. */
+  /** A flow of a set height gives it to what fills that before the widths are shared out. */
   private noteHeights(cell: Cell) {
     const { kind, inputs, flow, record } = cell
-    if (kind !== 'ROW' || inputs.stackWrap === 'WRAP') return
+    if ((kind !== 'ROW' && kind !== 'COLUMN') || inputs.stackWrap === 'WRAP') return
     if (cell.tall < 0 && cell.hugsHeight) return
     const { top, bottom } = cell.padding
     const inner = (cell.tall < 0 ? cell.limit('y', record.y) : cell.tall) - top - bottom
+    if (kind === 'COLUMN') return this.noteShares(cell, inner)
     for (const kid of flow)
       if (kid.self === 'STRETCH' && !kid.turned)
         kid.tall = Math.max(LEAST, kid.limit('y', inner - kid.outer[1] - kid.outer[3]))
+  }
+
+  /** In a column as wide as its widest layer, one that keeps its proportions is as wide as its share of the height makes it. */
+  private noteShares(cell: Cell, inner: number) {
+    const { flow } = cell
+    if (!cell.hugsWidth || !flow.some(followsHeight)) return
+    let free = inner - gapOf(cell) * (flow.length - 1)
+    for (const kid of flow) {
+      if (!fillsAlong(kid) && !stretches(kid)) this.giveWidth(kid, null)
+      // what stretches gets its width from the column, which isn't known yet
+      const height = fillsAlong(kid) ? 0 : stretches(kid) ? kid.record.y : this.heightOf(kid)
+      free -= kid.settled ? kid.roomY : height + kid.outer[1] + kid.outer[3]
+    }
+    const heights = this.shares(cell, flow, 'y', free)
+    for (const [i, kid] of flow.filter(fillsAlong).entries()) if (followsHeight(kid)) kid.tall = heights[i]
   }
 
   setWidth(cell: Cell, width: number) {
@@ -431,7 +448,7 @@ export class Solver {
     for (const kid of flow) {
       if (fillsAlong(kid)) {
         const height = heights[next++]
-        if (kid.inputs.proportionsConstrained && !stretches(kid))
+        if (followsHeight(kid))
           this.setWidth(kid, Math.max(LEAST, kid.limit('x', kid.proportional('x', height))))
         this.setHeight(kid, height)
       } else this.giveHeight(kid, null)
@@ -473,7 +490,8 @@ export class Solver {
   private size(cell: Cell, width: number | null, height: number | null) {
     if (height !== null && !cell.hugsHeight) cell.tall = cell.limit('y', height)
     const wide = width === null || cell.hugsWidth ? this.ownWidth(cell) : cell.limit('x', width)
-    this.setWidth(cell, cell.kind === 'TEXT' ? wide : Math.max(LEAST, wide))
+    // a text without words has no width
+    this.setWidth(cell, cell.kind === 'TEXT' && cell.hugsWidth ? wide : Math.max(LEAST, wide))
     const high = height === null || cell.hugsHeight ? this.ownHeight(cell) : cell.limit('y', height)
     this.setHeight(cell, cell.inputs.type === 'LINE' ? high : Math.max(LEAST, high))
   }
