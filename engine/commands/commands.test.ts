@@ -141,6 +141,23 @@ test('a layer dragged about in the row that hugs it stays in it, and the row goe
   expect(boxes(engine, ['1:1'])).toEqual([[0, 0, 100, 100]])
 })
 
+test('a card that fills its row is copied out of it as wide as it shows', () => {
+  const size = { x: 400, y: 100 }
+  const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', size }
+  const card = { type: 'FRAME', stackChildPrimaryGrow: 1, size }
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', row), layer('1:2', '1:1', '!', card)))
+  const point = (y: number) => ({ x: 60, y, page: { x: 60, y }, alt: true }) as PointerInput
+  const moving = new Moving(engine.it, point(50), ['1:2'])
+  for (const y of [60, 500]) moving.move(point(y))
+  moving.release()
+  engine.it.steps.commit()
+  const [copy] = engine.getSelection().refs
+  expect(boxes(engine, [copy!, '1:2'])).toEqual([
+    [0, 450, 400, 100],
+    [0, 0, 400, 100],
+  ])
+})
+
 test('a card dragged over its neighbour in a row changes places with it, and goes into it only with Mod', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 300, y: 100 } }
   const card = (id: string, position: string, x: number) =>

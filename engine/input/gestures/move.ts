@@ -268,6 +268,7 @@ export class Moving implements Gesture {
         })
       }
       this.#copies = copyInFront(this.#write, this.#sources)
+      this.#layIntoFlow(this.#copies)
       this.#places = placesOf(this.#copies)
       if (it.view.renameDuplicatedLayers)
         for (const copy of this.#copies)
@@ -282,6 +283,20 @@ export class Moving implements Gesture {
     this.#write.label = on ? 'Duplicate' : 'Move'
     it.settle()
     this.#snap.carry(this.carried)
+  }
+
+  /** Copies leave a flow as large as layers would that leave it themselves, not squeezed in beside those. */
+  #layIntoFlow(copies: readonly DocNode[]) {
+    const flowing = this.#moved.flatMap(({ source, parent, positioning }, i) =>
+      positioning !== 'ABSOLUTE' && isFlow(parent.get('stackMode'))
+        ? { source, positioning, copy: copies[i]! }
+        : [],
+    )
+    if (!flowing.length) return
+    for (const { source } of flowing) this.#write.set(source, { stackPositioning: 'ABSOLUTE' })
+    this.it.settle()
+    for (const { copy } of flowing) this.#write.set(copy, { stackPositioning: 'ABSOLUTE' })
+    for (const { source, positioning } of flowing) this.#write.set(source, { stackPositioning: positioning })
   }
 
   cancel() {
