@@ -74,3 +74,13 @@ test('what is pasted lies in front of all that is selected', () => {
   const names = engine.readNodes(['0:1'], { subtree: true }).map(({ name }) => name)
   expect(names).toEqual(['Page 1', '1:0', '1:1', '1:2', '1:0', '1:2', '1:3'])
 })
+
+test('copies keep their order in a row whose first layer lies in front', () => {
+  const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackReverseZIndex: true }
+  const cards = ['1:2', '1:3'].map((id, i) => layer(id, '1:1', '!"'[i]!))
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', row), ...cards))
+  engine.setSelection(['1:3', '1:2'])
+  engine.pasteKiwi(engine.encodeSelectionKiwi()!)
+  const names = engine.readNodes(['1:1'], { subtree: true }).map(({ name }) => name)
+  expect(names).toEqual(['1:1', '1:2', '1:3', '1:2', '1:3'])
+})

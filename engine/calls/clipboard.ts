@@ -30,7 +30,7 @@ import {
 import { readSocial } from '../../src/shared/social/records.ts'
 import { makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
 import { measureCopies, measuredAmong } from '../commands/measured.ts'
-import { chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
+import { byTree, chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { isCalled } from '../doc/names.ts'
 import { byPosition, type DocNode, MOST_NESTED } from '../doc/node.ts'
@@ -42,7 +42,6 @@ import { standInFlow } from '../input/pick.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
 import { dropIdleSize, withShownSize } from '../layout/kept-size.ts'
-import { sceneOf } from '../scene/scenes.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { Write } from '../steps/write.ts'
 import { newFillAt } from '../text/new-fill.ts'
@@ -79,9 +78,9 @@ function outermost(it: EngineInstance, refs: readonly string[]): Layer[] {
 function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly string[]): Message | null {
   const page = it.page
   if (!page) return null
-  const scene = sceneOf(it, page)
-  const layers = (refs ? outermost(it, refs) : it.selected).sort(
-    (a, b) => scene.indexOf(storedAround(a)) - scene.indexOf(storedAround(b)),
+  it.settle()
+  const layers = (refs ? outermost(it, refs) : it.selected).sort((a, b) =>
+    byTree(storedAround(a), storedAround(b)),
   )
   const [tops, nodes]: DocNode[][] = [[], []]
   const add = (node: DocNode) => {

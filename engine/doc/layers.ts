@@ -9,7 +9,7 @@ import {
 import { type Box, boundsOf, invert, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
-import { type DocNode, MAX_DEPTH } from './node.ts'
+import { byPosition, type DocNode, MAX_DEPTH } from './node.ts'
 
 /** What a layer is by its place in the tree; `src/shared/document/kinds.ts` says what it is by itself. */
 
@@ -18,6 +18,15 @@ export function chain<L extends Layer>(layer: L | null): L[] {
   const found: L[] = []
   for (let up = layer; up && found.length < MAX_DEPTH; up = up.parent as L | null) found.push(up)
   return found
+}
+
+/** As the list of layers has them, back to front: a row may be painted the other way round. */
+export function byTree(a: DocNode, b: DocNode): number {
+  if (a.parent === b.parent) return byPosition(a, b)
+  const [ups, others] = [chain(a).reverse(), chain(b).reverse()]
+  const fork = ups.findIndex((up, i) => up !== others[i])
+  const [up, other] = [ups[fork], others[fork]]
+  return up && other ? byPosition(up, other) : ups.length - others.length
 }
 
 /** Without layers that lie in another one of the list: what takes that one along takes them along. */

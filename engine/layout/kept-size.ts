@@ -1,6 +1,6 @@
 import { overrideAt } from '../../src/shared/components/overrides.ts'
 import { holdsDesigns } from '../../src/shared/document/kinds.ts'
-import { type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import { exactMatrix, exactSize, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type Axis, isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -179,10 +179,13 @@ function keepSize(doc: Doc, node: DocNode, shown: Shown) {
   }
 }
 
+const exactLaid = ({ laid }: DocNode) => ({ size: exactSize(laid.size), transform: exactMatrix(laid.transform) })
+
 const isRuledAround = (node: DocNode, axis: Axis) => ['FLOW', 'EDGES'].includes(rulerOf(node, axis))
 
-/** An instance's record for a copy that comes to lie elsewhere: as large as it shows here. */
+/** A record for a copy that comes to lie elsewhere: an instance or a text is as large there as it shows here. */
 export function withShownSize(node: DocNode, copied: NodeChange): NodeChange {
+  if (node.type === 'TEXT' && copied.size) return { ...copied, ...exactLaid(node) }
   if (node.type !== 'INSTANCE' || !AXES.some((axis) => isRuledAround(node, axis))) return copied
   return { ...copied, ...hooks.ownFields(copied, { size: node.laid.size }) }
 }
