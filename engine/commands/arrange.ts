@@ -1,5 +1,5 @@
 import { flag, number, optional } from '../../src/shared/calls/args.ts'
-import { isFlow } from '../../src/shared/document/kinds.ts'
+import { isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { least, most } from '../../src/shared/extremes.ts'
 import { type Lane, lanesOf } from '../../src/shared/geometry/lanes.ts'
 import {
@@ -17,7 +17,7 @@ import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import { byParent, isLibraryCopy, isPinned, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
-import { fitsScaled, remember, scaleAll } from '../input/scale.ts'
+import { fitsScaled, remember, scaleAll, stretchGroup } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Vector } from '../layer.ts'
 import { standsInFlow } from '../layout/slots.ts'
@@ -346,6 +346,19 @@ export const arrangeCommands: Record<string, Command> = {
       if (scaled.some(({ start }) => !fitsScaled(start, factor)))
         it.refuse({ code: 'wrong-arguments', name: 'factor' })
       for (const { node, start } of scaled) scaleAll(it.steps.write!, node, start, factor)
+    },
+  ),
+  RESIZE_GROUPS: layerCommand(
+    'Resize',
+    { width: optional(number()), height: optional(number()) },
+    (it, { width, height }, refs) => {
+      const write = it.steps.write!
+      for (const group of needSome(it, refs).filter(isSizedByContent)) {
+        const size = { x: width ?? group.size.x, y: height ?? group.size.y }
+        const pulled = { x: width === undefined ? 0 : 1, y: height === undefined ? 0 : 1 }
+        stretchGroup(write, group, remember(group), size, pulled)
+        write.set(group, { size }, true)
+      }
     },
   ),
   FLIP_HORIZONTAL: flip('x'),

@@ -213,6 +213,7 @@ export const CommandId = {
   VECTOR_ALIGN_POINTS: 400,
   CONVERT_COLORS: 401,
   SCALE_LAYERS: 402,
+  RESIZE_GROUPS: 403,
 } as const
 
 export type CommandName = keyof typeof CommandId

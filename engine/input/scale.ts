@@ -9,11 +9,13 @@ import {
   straightened,
   translation,
 } from '../../src/shared/geometry/matrix.ts'
+import { hugs } from '../../src/shared/geometry/sizing.ts'
 import { canFit, fitSpans, type Span } from '../../src/shared/geometry/spans.ts'
 import { scaledFields } from '../../src/shared/look/scaled.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { NodeChange, Vector } from '../layer.ts'
+import { sizingNode } from '../layout/slots.ts'
 import type { Write } from '../steps/write.ts'
 
 type Rec = Readonly<NodeChange>
@@ -33,17 +35,34 @@ export function remember(node: DocNode, into = new Map<DocNode, Rec>()): Map<Doc
   return into
 }
 
+/** On which of its own sides a layer keeps its length. */
+type Kept = Readonly<Record<'x' | 'y', boolean>>
+const NONE_KEPT: Kept = { x: false, y: false }
+const BOTH_KEPT: Kept = { x: true, y: true }
+
+/** The sides that follow its words, or what lies in it. */
+function followed(node: DocNode): Kept {
+  const own = sizingNode(node)
+  return { x: hugs(own, 'x'), y: hugs(own, 'y') }
+}
+
+const canGrow = (node: DocNode): boolean => {
+  if (isSizedByContent(node)) return node.nodes.some(canGrow)
+  const { x, y } = followed(node)
+  return !x || !y
+}
+
 /** Where a stretched layer comes to lie: lines go from end to end, others keep their turn around their middle. */
-export function stretched(size: Vector, m: Matrix, stretch: Matrix, keepsSize = false): Placing {
+export function stretched(size: Vector, m: Matrix, stretch: Matrix, kept = NONE_KEPT): Placing {
   if (isLine(size)) {
     const { transform, length } = straightened(multiply(stretch, m), size.x)
     return { size: { x: Math.max(LEAST, length), y: 0 }, transform }
   }
   // its sides grow by how far each points along the stretched axes
   const along = (x: number, y: number) =>
-    keepsSize ? 1 : Math.hypot(x * stretch.m00, y * stretch.m11) / (Math.hypot(x, y) || 1)
-  const width = Math.max(LEAST, size.x * along(m.m00, m.m10))
-  const height = Math.max(LEAST, size.y * along(m.m01, m.m11))
+    Math.hypot(x * stretch.m00, y * stretch.m11) / (Math.hypot(x, y) || 1)
+  const width = kept.x ? size.x : Math.max(LEAST, size.x * along(m.m00, m.m10))
+  const height = kept.y ? size.y : Math.max(LEAST, size.y * along(m.m01, m.m11))
   const middle = apply(m, size.x / 2, size.y / 2)
   const { x, y } = apply(stretch, middle.x, middle.y)
   const m02 = x - (m.m00 * width + m.m01 * height) / 2
@@ -61,7 +80,7 @@ export function stretchContent(
   for (const child of group.nodes) {
     const { size, transform } = start.get(child) ?? child.rec
     if (!size || !transform) continue
-    const next = stretched(size, transform, stretch)
+    const next = stretched(size, transform, stretch, followed(child))
     write.setRecord(child, next)
     if (isSizedByContent(child))
       stretchContent(write, child, start, scaling(next.size.x / (size.x || 1), next.size.y / (size.y || 1)))
@@ -81,41 +100,50 @@ export function fitsScaled(start: ReadonlyMap<DocNode, Rec>, factor: number): bo
 const hasLentSize = (rec: Rec) =>
   isText(rec.type) && !!(rec.styleIdForText?.guid || rec.parameterConsumptionMap?.entries?.length)
 
+/** Whether a group is pulled at one side only, so that the others stay where they are. */
+const isSide = (pulled: Vector) => !pulled.x || !pulled.y
+
 /**
- * The layers in a group with the room that they take there. `turned` are those that keep their size when it is pulled:
- * they lie aslant, or are groups of which nothing else can grow.
+ * The layers in a group with the room that they take there, and the sides that keep their length when it is pulled: those
+ * that follow words or content, those of layers that lie aslant where one side is pulled, and those of groups in which
+ * nothing else can grow.
  */
 function boxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector) {
   return group.nodes.flatMap((node) => {
     const { size, transform: m } = start.get(node) ?? node.rec
     if (!size || !m) return []
-    const isAslant = !isLine(size) && Math.min(Math.hypot(m.m00, m.m11), Math.hypot(m.m01, m.m10)) > 1e-6
-    const isStill = isAslant || isStiff(node, start, pulledIn(m, pulled))
-    return [{ node, size, m, turned: isStill, box: placedBox(m, size) }]
+    const [upright, onSide] = [Math.hypot(m.m01, m.m10), Math.hypot(m.m00, m.m11)].map((part) => part < 1e-6)
+    const isAslant = !isLine(size) && !upright && !onSide
+    const isStill = (isAslant && isSide(pulled)) || isStiff(node, start, pulledIn(m, pulled))
+    const kept = isStill ? BOTH_KEPT : followed(node)
+    const across = isAslant ? kept.x || kept.y : onSide ? kept.y : kept.x
+    const down = isAslant ? across : onSide ? kept.x : kept.y
+    return [{ node, size, m, kept, across, down, box: placedBox(m, size) }]
   })
 }
 
-/** The same side as a layer sees it that is mirrored or lies on its side. */
-const pulledIn = ({ m00, m01, m10, m11 }: Matrix, { x, y }: Vector): Vector => ({
-  x: Math.round(m00 * x + m10 * y),
-  y: Math.round(m01 * x + m11 * y),
-})
+/** The same pull as a layer sees it that is mirrored or lies on its side. */
+const pulledIn = ({ m00, m01, m10, m11 }: Matrix, pulled: Vector): Vector =>
+  isSide(pulled)
+    ? { x: Math.round(m00 * pulled.x + m10 * pulled.y), y: Math.round(m01 * pulled.x + m11 * pulled.y) }
+    : { x: 1, y: 1 }
 
 function isStiff(node: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): boolean {
   if (!isSizedByContent(node) || !node.nodes.length) return false
-  return !canFit(spansOf(boxesIn(node, start, pulled), !!pulled.x))
+  return isSide(pulled) && !canFit(spansOf(boxesIn(node, start, pulled), !!pulled.x))
 }
 
 const spansOf = (layers: ReturnType<typeof boxesIn>, isAcross: boolean): Span[] =>
-  layers.map(({ box: { x, y, width, height }, turned }) =>
-    isAcross ? { from: x, to: x + width, turned } : { from: y, to: y + height, turned },
+  layers.map(({ box: { x, y, width, height }, across, down }) =>
+    isAcross ? { from: x, to: x + width, turned: across } : { from: y, to: y + height, turned: down },
   )
 
 /**
- * The same where one side of the group is pulled: the other three stay where they are. So layers that lie aslant keep
- * their size and only move, and the rest makes up for them. Where they are too long for it, the pulled side stops.
+ * Gives a group a size by what lies in it. Where one side is pulled the other three stay where they are. So layers that lie
+ * aslant keep their size and only move, as those do that are as large as their content, and the rest makes up for them.
+ * Where they are too long for it, the pulled side stops.
  */
-export function stretchAlong(
+export function stretchGroup(
   write: Write,
   group: DocNode,
   start: ReadonlyMap<DocNode, Rec>,
@@ -124,7 +152,7 @@ export function stretchAlong(
 ) {
   const layers = boxesIn(group, start, pulled)
   const [across, down] = [spansOf(layers, true), spansOf(layers, false)]
-  if (!canFit(pulled.x ? across : down)) {
+  if (isSide(pulled) && !canFit(pulled.x ? across : down) && canGrow(group)) {
     // nothing but their size can make up for it, and that grows to all sides
     const { size = to } = start.get(group) ?? group.rec
     const by = pulled.x ? to.x / (size.x || 1) : to.y / (size.y || 1)
@@ -137,10 +165,10 @@ export function stretchAlong(
   if (pulled.x < 0) x.shift += to.x - x.length
   if (pulled.y < 0) y.shift += to.y - y.length
   const stretch = multiply(translation(x.shift, y.shift), scaling(x.by, y.by))
-  for (const { node, size, m, turned } of layers) {
-    const next = stretched(size, m, stretch, turned)
+  for (const { node, size, m, kept } of layers) {
+    const next = stretched(size, m, stretch, kept)
     write.setRecord(node, next)
-    if (isSizedByContent(node)) stretchAlong(write, node, start, next.size, pulledIn(m, pulled))
+    if (isSizedByContent(node)) stretchGroup(write, node, start, next.size, pulledIn(m, pulled))
   }
 }
 

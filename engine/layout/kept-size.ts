@@ -179,7 +179,10 @@ function keepSize(doc: Doc, node: DocNode, shown: Shown) {
   }
 }
 
-const exactLaid = ({ laid }: DocNode) => ({ size: exactSize(laid.size), transform: exactMatrix(laid.transform) })
+const exactLaid = ({ laid }: DocNode) => ({
+  size: exactSize(laid.size),
+  transform: exactMatrix(laid.transform),
+})
 
 const isRuledAround = (node: DocNode, axis: Axis) => ['FLOW', 'EDGES'].includes(rulerOf(node, axis))
 

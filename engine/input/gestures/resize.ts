@@ -10,7 +10,7 @@ import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Matrix, NodeChange, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
 import { type Handle, type SelectionBox, screenBox, selectionBox } from '../box.ts'
-import { remember, scaleAll, stretchAlong, stretchContent, stretched } from '../scale.ts'
+import { remember, scaleAll, stretched, stretchGroup } from '../scale.ts'
 import { Snapping } from '../snap.ts'
 
 const LEAST = 0.01
@@ -200,10 +200,9 @@ export class Resizing implements Gesture {
         this.#write.set(node, { transform })
       } else if (isSizedByContent(node)) {
         const [kx, ky] = [next.x / (start.size?.x || 1), next.y / (start.size?.y || 1)]
-        const isSide = !this.handle.x || !this.handle.y
-        if (isSide && Math.abs(kx - ky) > 1e-9)
-          stretchAlong(this.#write, node, this.#start, next, this.handle)
-        else stretchContent(this.#write, node, this.#start, scaling(kx, ky))
+        const { x, y } = this.handle
+        const isEven = Math.abs(kx - ky) < 1e-9
+        stretchGroup(this.#write, node, this.#start, next, isEven ? { x: x || 1, y: y || 1 } : { x, y })
         this.#write.set(node, { transform, size: next }, true)
       } else {
         const axes = { x: next.x !== start.size?.x, y: next.y !== start.size?.y }

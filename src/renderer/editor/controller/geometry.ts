@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { isGroup, isLayer } from '../../../shared/document/kinds.ts'
+import { isGroup, isLayer, isSizedByContent } from '../../../shared/document/kinds.ts'
 import {
   type Box,
   IDENTITY,
@@ -38,7 +38,7 @@ export function* upFrom(ed: Reader, ref?: string | null): Generator<NodeRecord> 
 export function groupChain(ed: Reader, node: NodeRecord): Matrix {
   let chain = IDENTITY
   let up = parentOf(ed, node)
-  for (let level = 0; up && isGroup(up) && level < MOST_GROUPS; level++) {
+  for (let level = 0; up && isSizedByContent(up) && level < MOST_GROUPS; level++) {
     chain = multiply(up.transform ?? IDENTITY, chain)
     up = parentOf(ed, up)
   }

@@ -134,6 +134,28 @@ export const exitToCanvas =
     if (reason === 'enter' || reason === 'escape') ed.focusCanvas()
   }
 
+/**
+ * Every handler of a number field that stands for several numbers of each layer: `write` applies a rule to each of them,
+ * as they were when the gesture began.
+ */
+export function perNumber(
+  ed: EditorController,
+  label: string,
+  refs: readonly string[],
+  write: (node: NodeRecord, start: NodeRecord, next: (value: number) => number) => Fields | null | undefined,
+): FieldHandlers {
+  const each = (info: ChangeInfo, next: (value: number) => number) =>
+    void editEach(ed, label, info, refs, (node, start) => write(node, start, next))
+  return {
+    onChange: (value, info) => each(info, () => value),
+    onStep: (delta) => each(FINAL('step'), (value) => value + delta),
+    onExpression: (rule, info) => each(info, rule),
+    onScrubBy: (offset, info) => each(info, (value) => scrubFrom(value, offset)),
+    onCancel: () => cancelScrub(ed),
+    onExit: exitToCanvas(ed),
+  }
+}
+
 /** Every handler of a number field over several layers; see the top of this file. */
 export function perLayer(
   ed: EditorController,
@@ -143,14 +165,8 @@ export function perLayer(
   set: (node: NodeRecord, value: number, start: NodeRecord) => Fields | null | undefined,
   clamp: (value: number) => number = (value) => value,
 ): FieldHandlers {
-  const each = (info: ChangeInfo, next: (value: number) => number) =>
-    void editEach(ed, label, info, refs, (node, start) => set(node, clamp(next(get(start))), start))
   return {
+    ...perNumber(ed, label, refs, (node, start, next) => set(node, clamp(next(get(start))), start)),
     onChange: (value, info) => void editEach(ed, label, info, refs, (node, start) => set(node, value, start)),
-    onStep: (delta) => each(FINAL('step'), (value) => value + delta),
-    onExpression: (rule, info) => each(info, rule),
-    onScrubBy: (offset, info) => each(info, (value) => scrubFrom(value, offset)),
-    onCancel: () => cancelScrub(ed),
-    onExit: exitToCanvas(ed),
   }
 }

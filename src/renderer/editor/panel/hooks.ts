@@ -33,7 +33,7 @@ export const childIds = (ed: EditorController, ref: string): string[] =>
 const DEEPEST = 64
 
 /** The layers inside groups, in the groups' place; `opens` may see more than groups as such. */
-export function withoutGroups(
+function withoutGroups(
   ed: EditorController,
   nodes: readonly NodeRecord[],
   opens: (node: NodeRecord) => boolean = isGroup,

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isGroup } from '../../../../shared/document/kinds.ts'
+import { isSizedByContent } from '../../../../shared/document/kinds.ts'
 import { type Axis, type Sizing, sizingOf, withLimit } from '../../../../shared/geometry/sizing.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import type { VariableField as FieldName } from '../../../../shared/schema/index.ts'
@@ -95,7 +95,7 @@ function sizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: 
     (node, value, start) => sizeFields(ed, node, parentOf(ed, node), axis, value, start),
     (value) => Math.max(0.01, value),
   )
-  if (!nodes.some(isGroup)) return handlers
+  if (!nodes.some(isSizedByContent)) return handlers
   // a group passes its size on to what is in it: each value scales the layers as they were before the gesture
   return {
     ...handlers,

@@ -1,28 +1,14 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isFlow, isSizedByContent } from '../../../../shared/document/kinds.ts'
 import {
-  apply,
-  IDENTITY,
-  invert,
-  type Matrix,
-  multiply,
-  placedBox,
-  scaling,
-  straightened,
-  translation,
-} from '../../../../shared/geometry/matrix.ts'
-import {
   type Axis,
   isInFlow,
   type Sizing,
   sizingChanges,
   sizingOf,
 } from '../../../../shared/geometry/sizing.ts'
-import { fitSpans } from '../../../../shared/geometry/spans.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { worldTransform } from '../../controller/geometry.ts'
 import type { Fields } from '../handlers.ts'
-import { withoutGroups } from '../hooks.ts'
 import { isInstanceLayer } from '../sections.ts'
 
 /** How the panel gives layers a size. */
@@ -34,7 +20,7 @@ export const canFill = (node: NodeRecord, parent: NodeRecord | null): boolean =>
 
 /** In an instance it's the component that says how large a layer is, unless a layout or another component does. */
 export const ownsSize = (node: NodeRecord, parent: NodeRecord | null): boolean =>
-  !isInstanceLayer(node) || node.type === 'INSTANCE' || isInFlow(node, parent)
+  !isInstanceLayer(node) || node.type === 'INSTANCE' || (isInFlow(node, parent) && !isSizedByContent(node))
 
 export const hasSizingMenu = (
   nodes: readonly NodeRecord[],
@@ -112,12 +98,21 @@ export function sizeFields(
   // a line is as long as it is wide
   if (node.type === 'LINE' && axis === 'y') return null
   const size = resized(node, axis, value, start)
+  const isLocked = node.proportionsConstrained === true
   if (isSizedByContent(node)) {
-    scaleGroupTo(ed, node, size)
+    const sides = { x: { width: size.x }, y: { height: size.y } }
+    const asked = isLocked ? { ...sides.x, ...sides.y } : sides[axis]
+    ed.engine.command('RESIZE_GROUPS', { refs: [node.guid], ...asked })
     return null
   }
-  const fixed =
-    sizingOf(node, parent, axis) === 'FIXED' ? {} : sizingChanges(node, parent, axis, 'FIXED').node
+  let fixed: Fields = {}
+  for (const side of ['x', 'y'] as const) {
+    const sizing = sizingOf(node, parent, side)
+    // in proportion to a side that goes on following something else the typed one would jump back
+    const isBound = isLocked && (sizing === 'FILL' || axis === 'y')
+    if (sizing !== 'FIXED' && (side === axis || isBound))
+      fixed = { ...fixed, ...sizingChanges({ ...node, ...fixed } as NodeRecord, parent, side, 'FIXED').node }
+  }
   return { ...fixed, size }
 }
 
@@ -130,71 +125,6 @@ export function resizeOne(
 ): void {
   const fields = sizeFields(ed, node, parent, axis, value)
   if (fields) ed.engine.setProps([node.guid], fields)
-}
-
-const linear = (m: Matrix): Matrix => ({ ...m, m02: 0, m12: 0 })
-
-/** How a group's own space is scaled to make the group as large as asked, whatever turned layers take of it. */
-function scaleTo(ed: EditorController, leaves: readonly NodeRecord[], world: Matrix, now: Size, size: Size) {
-  const [x, y] = [size.x / now.x, size.y / now.y]
-  if (Math.abs(x - y) < 1e-9) return scaling(x, y)
-  const back = invert(world)
-  const boxes = leaves.map((leaf) => {
-    const at = multiply(back, worldTransform(ed, leaf))
-    const aslant = Math.min(Math.hypot(at.m00, at.m11), Math.hypot(at.m01, at.m10)) > 1e-6
-    return { ...placedBox(at, leaf.size ?? { x: 0, y: 0 }), turned: aslant && leaf.type !== 'LINE' }
-  })
-  const across = fitSpans(
-    boxes.map(({ x, width, turned }) => ({ from: x, to: x + width, turned })),
-    size.x,
-  )
-  const down = fitSpans(
-    boxes.map(({ y, height, turned }) => ({ from: y, to: y + height, turned })),
-    size.y,
-  )
-  return multiply(translation(across.shift, down.shift), scaling(across.by, down.by))
-}
-
-/**
- * Scales the layers of a group along its own axes, inside the caller's edit. The scale goes into their sizes, so
- * strokes and corners stay as they are; lines go from end to end, other layers turned against the group only move.
- */
-function scaleGroupTo(ed: EditorController, group: NodeRecord, size: Size): void {
-  const now = group.size ?? { x: 0, y: 0 }
-  if (!(now.x > 0 && now.y > 0)) return
-  const world = worldTransform(ed, group)
-  const leaves = withoutGroups(ed, [group], isSizedByContent)
-  const scale = multiply(multiply(world, scaleTo(ed, leaves, world, now, size)), invert(world))
-  const writes = leaves.map((leaf) => {
-    const at = worldTransform(ed, leaf)
-    // from the page to the leaf's parent: the leaf's own transform after its place on the page
-    const toParent = multiply(leaf.transform ?? IDENTITY, invert(at))
-    const extent = leaf.size ?? { x: 0, y: 0 }
-    const next = multiply(scale, at)
-    if (leaf.type === 'LINE') {
-      const { length, transform } = straightened(next, extent.x)
-      return {
-        guid: leaf.guid,
-        fields: { size: { x: length, y: 0 }, transform: multiply(toParent, transform) },
-      }
-    }
-    const change = linear(multiply(invert(at), next))
-    if (Math.abs(change.m01) < 1e-6 && Math.abs(change.m10) < 1e-6) {
-      const [x, y] = [Math.abs(change.m00) || 1, Math.abs(change.m11) || 1]
-      return {
-        guid: leaf.guid,
-        fields: {
-          size: { x: extent.x * x, y: extent.y * y },
-          transform: multiply(toParent, multiply(next, scaling(1 / x, 1 / y))),
-        },
-      }
-    }
-    const centre = apply(at, extent.x / 2, extent.y / 2)
-    const to = apply(scale, centre.x, centre.y)
-    const moved = { ...at, m02: at.m02 + to.x - centre.x, m12: at.m12 + to.y - centre.y }
-    return { guid: leaf.guid, fields: { transform: multiply(toParent, moved) } }
-  })
-  ed.engine.setEach(writes.map(({ guid, fields }) => ({ refs: [guid], fields })))
 }
 
 // ---------------------------------------------------------------- limits

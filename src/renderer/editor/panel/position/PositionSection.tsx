@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isFlow, isGroup } from '../../../../shared/document/kinds.ts'
+import { isFlow, isSizedByContent } from '../../../../shared/document/kinds.ts'
 import {
   NumericInput,
   PanelSection,
@@ -115,7 +115,7 @@ function placeLook(read: (node: NodeRecord) => number): Look {
       if (node.parentIndex?.guid === parent) continue
       parent = node.parentIndex?.guid
       const holder = parentOf(ed, node)
-      if (holder && isGroup(holder)) return UNKNOWN
+      if (holder && isSizedByContent(holder)) return UNKNOWN
     }
     return look(layers, ed)
   }

@@ -17,7 +17,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { editEach, FINAL, perLayer } from '../handlers.ts'
+import { editEach, FINAL, type Fields, perLayer, perNumber } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { EACH_CHANGE, numberLook, type Shows } from '../looks.ts'
 import { common, commonNumber, mixed, mixedNumber, refsOf } from '../mixed.ts'
@@ -76,14 +76,16 @@ function weightOf(node: NodeRecord): number {
   return side === 'ALL' || side === 'CUSTOM' ? effective(node, 'strokeWeight') : sideWeight(node, side)
 }
 
-/** A weight for all sides that have one. */
-function weightFields(node: NodeRecord, value: number): Record<string, unknown> {
-  const side = strokeSideOf(node)
-  if (side === 'ALL') return { strokeWeight: value }
-  if (side !== 'CUSTOM') return { strokeWeight: value, [SIDE_FIELD[side]]: value }
+/** A weight for all sides that have one, by a rule of what each has. */
+function weightFields(_: NodeRecord, start: NodeRecord, next: (weight: number) => number): Fields {
+  const by = (weight: number) => Math.max(0, next(weight))
+  const side = strokeSideOf(start)
+  const strokeWeight = by(weightOf(start))
+  if (side === 'ALL') return { strokeWeight }
+  if (side !== 'CUSTOM') return { strokeWeight, [SIDE_FIELD[side]]: strokeWeight }
   return {
-    strokeWeight: value,
-    ...Object.fromEntries(Object.values(SIDE_FIELD).map((field) => [field, value])),
+    strokeWeight,
+    ...Object.fromEntries(SIDE_KEYS.map((key) => [SIDE_FIELD[key], by(sideWeight(start, key))])),
   }
 }
 
@@ -95,7 +97,6 @@ function StrokeRows({ nodes }: Props) {
   const side = common(nodes, strokeSideOf)
   const sided = nodes.every(hasCorners)
   const custom = side === 'CUSTOM'
-  const hold = (value: number) => Math.max(0, value)
   const settings = <StrokeSettingsButton nodes={nodes} />
   const fieldsOf = (strokeAlign: Place) => ({ strokeAlign })
   return (
@@ -123,7 +124,7 @@ function StrokeRows({ nodes }: Props) {
                 ? mixedNumber(nodes.flatMap((node) => SIDE_KEYS.map((key) => sideWeight(node, key))))
                 : commonNumber(nodes, weightOf)
             }
-            {...perLayer(ed, 'Stroke weight', refs, weightOf, weightFields, hold)}
+            {...perNumber(ed, 'Stroke weight', refs, weightFields)}
           />
         </VariableField>
       </PropertyRow>

@@ -1,0 +1,55 @@
+import { beforeAll, expect, test } from 'vitest'
+import { documentOf, layer } from '../../../../../engine/fixture.ts'
+import { startTextInNode } from '../../../../../engine/text/fixture.ts'
+import { moved, rotation } from '../../../../shared/geometry/matrix.ts'
+import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
+import { testEditor } from '../../controller/fixture.ts'
+import { resizeOne } from './resize.ts'
+
+beforeAll(startTextInNode)
+
+type Fields = Partial<EngineNodeChange>
+const at = (x: number, y: number): Fields => ({
+  transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+})
+const group: Fields = { type: 'FRAME', resizeToFit: true }
+const label: Fields = {
+  type: 'TEXT',
+  textData: { characters: 'Add to basket' },
+  textAutoResize: 'WIDTH_AND_HEIGHT',
+  fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+}
+const bar = (side: number) => ({
+  size: { x: 16, y: 2 },
+  transform: moved(rotation((side * Math.PI) / 4), side > 0 ? 10 : 8, 0),
+})
+const fill = { stackChildAlignSelf: 'STRETCH', proportionsConstrained: true } as const
+
+test.each<[what: string, parts: Fields[], axis: 'x' | 'y', value: number, around?: Fields, own?: Fields]>([
+  ['a group of an icon and a label', [{ size: { x: 24, y: 24 } }, { ...label, ...at(32, 4) }], 'x', 194],
+  ['a close icon of two crossed bars', [bar(1), bar(-1)], 'x', 24],
+  ['a close icon of two crossed bars', [bar(1), bar(-1)], 'x', 100],
+  [
+    'a photo that fills a card',
+    [],
+    'y',
+    100,
+    { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED' },
+    fill,
+  ],
+])('%s is as large as somebody types', async (_, parts, axis, value, around, own = group) => {
+  const ed = await testEditor(
+    documentOf(
+      layer('1:9', '0:1', '!', { size: { x: 400, y: 400 }, ...(around ?? { type: 'FRAME' }) }),
+      layer('1:1', '1:9', '!', { size: { x: 300, y: 200 }, ...own }),
+      ...parts.map((fields, i) => layer(`1:${i + 2}`, '1:1', '!"'[i]!, fields)),
+    ),
+  )
+  ed.setProps(['1:9'], { opacity: 0.5 }, 'Opacity')
+  const words = ed.engine.readNode('1:3')?.size
+  resizeOne(ed, ed.engine.readNode('1:1')!, ed.engine.readNode('1:9')!, axis, value)
+  expect(ed.engine.readNode('1:1')!.size![axis]).toBeCloseTo(value, 3)
+  if (parts[1]?.type === 'TEXT') expect(ed.engine.readNode('1:3')!.size).toEqual(words)
+  // both bars grow as one
+  if (parts[0]?.transform) expect(ed.engine.readNode('1:2')!.size).toEqual(ed.engine.readNode('1:3')!.size)
+})
