@@ -1,5 +1,6 @@
 import type { Matrix } from '../geometry/matrix.ts'
 import { groupBy } from '../group-by.ts'
+import { ACROSS, type Along, DOWN } from './along.ts'
 import type { Insets } from './catalogue.ts'
 import { photoBlocks, stepInBlock } from './photo-blocks.ts'
 
@@ -90,11 +91,6 @@ function place(at: number, size: number, newSize: number, { from, to, old, now, 
   return next
 }
 
-/** The names of a box's place and length along an axis, then across it. */
-type Along = readonly ['x', 'w', 'y', 'h'] | readonly ['y', 'h', 'x', 'w']
-const ACROSS: Along = ['x', 'w', 'y', 'h']
-const DOWN: Along = ['y', 'h', 'x', 'w']
-
 /** A headline and the text under it begin on one line, or end on one: they are placed together. */
 function placeBeside(
   layers: readonly LayerBox[],
@@ -130,6 +126,19 @@ function besideWide(
   return null
 }
 
+/** A name goes with its photo, and keeps to that one's edge or middle. */
+function besidePhoto(name: LayerBox, photo: LayerBox, step: AdaptStep): AdaptStep {
+  const { scale } = step
+  const { w = photo.w * scale, h = photo.h * scale } = step
+  // as wide as its photo it stays so
+  const isWide = step.w !== undefined && name.w >= COVER * photo.w
+  const size = { w: name.w * (isWide ? w / photo.w : scale), h: name.h * scale }
+  const none = [0, 0] as const
+  const left = place(name.x - photo.x, name.w, size.w, { from: photo.w, to: w, old: none, now: none, scale })
+  const top = place(name.y - photo.y, name.h, size.h, { from: photo.h, to: h, old: none, now: none, scale })
+  return { id: name.id, scale, x: step.x + left, y: step.y + top, ...(isWide && size) }
+}
+
 export function planAdapt(
   layers: readonly LayerBox[],
   from: Size,
@@ -159,7 +168,7 @@ export function planAdapt(
     scale,
   }
   const blocks = photoBlocks(layers)
-  const inBlocks = new Set(blocks.flatMap(({ members }) => members))
+  const inBlocks = new Set(blocks.flatMap(({ members, names }) => [...members, ...names.map(({ at }) => at)]))
   const boxes = [...layers.filter((_, at) => !inBlocks.has(at)), ...blocks]
   const stepOf = ({ id, x, y, w, h }: LayerBox): AdaptStep => {
     const isWide = w >= COVER * from.w
@@ -177,6 +186,8 @@ export function planAdapt(
   for (const block of blocks) {
     const step = stepOf(block)
     for (const at of block.members) steps[at] = stepInBlock(block, step, layers[at]!)
+    for (const { at, photo } of block.names)
+      steps[at] = besidePhoto(layers[at]!, layers[photo]!, steps[photo]!)
   }
   const grounds = groupBy([...layers.keys()], (at) => groundOf(layers, at, from))
   const stayOn = (moved: ReadonlySet<number> = new Set()) => {

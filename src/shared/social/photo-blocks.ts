@@ -1,4 +1,5 @@
 import type { AdaptStep, LayerBox } from './adapt.ts'
+import { ACROSS, type Along, DOWN } from './along.ts'
 
 /** Photos beside or under each other that make one picture, such as before and after. */
 
@@ -7,9 +8,20 @@ const LINED = 4
 /** Photos that make one picture are no further apart than this share of the smaller one. */
 const GAP = 0.25
 
+/** A name stands no further from its photo than this share of that. */
+const NAME_GAP = 0.125
+
 interface Block extends LayerBox {
   /** Where its photos stand in the list of layers. */
   members: readonly number[]
+  names: readonly Name[]
+}
+
+/** What stands under a photo of a row, or beside one of a column, such as a person's name. */
+interface Name {
+  /** Where both stand in the list of layers. */
+  at: number
+  photo: number
 }
 
 const isLined = (a: number, b: number) => Math.abs(a - b) <= LINED
@@ -23,24 +35,61 @@ function follows(a: LayerBox, b: LayerBox): boolean {
   )
 }
 
-function joined(a: Block, b: Block): Block {
+function around(a: LayerBox, b: LayerBox): LayerBox {
   const [x, y] = [Math.min(a.x, b.x), Math.min(a.y, b.y)]
   const [right, bottom] = [Math.max(a.x + a.w, b.x + b.w), Math.max(a.y + a.h, b.y + b.h)]
-  return { id: a.id, x, y, w: right - x, h: bottom - y, members: [...a.members, ...b.members] }
+  return { id: a.id, x, y, w: right - x, h: bottom - y }
 }
 
-/** The blocks of two photos or more. */
+/** The names of a block's photos, each with what follows it as closely. */
+function namesIn(layers: readonly LayerBox[], members: readonly number[]): Name[] {
+  const names = new Map<number, number>()
+  const take = (boxes: readonly LayerBox[], [start, length, beside, breadth]: Along) => {
+    const behind = [...boxes.entries()].sort(([, a], [, b]) => a[start] - b[start])
+    for (const photo of members) {
+      const own = boxes[photo]!
+      const isBeside = (at: number) =>
+        at !== photo && isLined(boxes[at]![start], own[start]) && isLined(boxes[at]![length], own[length])
+      if (!members.some(isBeside)) continue
+      let end = own[start] + own[length]
+      for (const [at, each] of behind) {
+        const gap = each[start] - end
+        const isWithin =
+          each[beside] >= own[beside] - LINED &&
+          each[beside] + each[breadth] <= own[beside] + own[breadth] + LINED
+        if (each.isPhoto || names.has(at) || !isWithin || gap < 0 || gap > NAME_GAP * own[length]) continue
+        names.set(at, photo)
+        end = each[start] + each[length]
+      }
+    }
+  }
+  take(layers, DOWN)
+  take(layers, ACROSS)
+  // before a column's photos, too
+  const mirrored = layers.map((each) => ({ ...each, x: -each.x - each.w }))
+  take(mirrored, ACROSS)
+  return [...names].map(([at, photo]) => ({ at, photo }))
+}
+
+/** The blocks of two photos or more, with their names. */
 export function photoBlocks(layers: readonly LayerBox[]): Block[] {
-  let blocks: Block[] = layers.flatMap((layer, at) => (layer.isPhoto ? [{ ...layer, members: [at] }] : []))
+  let blocks = layers.flatMap((layer, at) => (layer.isPhoto ? [{ ...layer, members: [at] }] : []))
   const pair = () => {
     for (const a of blocks) for (const b of blocks) if (a !== b && follows(a, b)) return [a, b] as const
     return null
   }
   for (let found = pair(); found; found = pair()) {
     const [a, b] = found
-    blocks = [...blocks.filter((each) => each !== a && each !== b), joined(a, b)]
+    const both = { ...around(a, b), members: [...a.members, ...b.members] }
+    blocks = [...blocks.filter((each) => each !== a && each !== b), both]
   }
-  return blocks.filter(({ members }) => members.length > 1)
+  return blocks
+    .filter(({ members }) => members.length > 1)
+    .map((block) => {
+      const names = namesIn(layers, block.members)
+      const box = names.reduce<LayerBox>((all, { at }) => around(all, layers[at]!), block)
+      return { ...box, members: block.members, names }
+    })
 }
 
 /** Where a photo goes when its whole block takes a step. */

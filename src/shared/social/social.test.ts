@@ -267,6 +267,37 @@ test.each([
   expect(steps[0]!.y).toBe(steps[1]!.y)
 })
 
+test('the name under a photo of a row, or beside one of a column, goes with its photo', () => {
+  const none = { top: 0, right: 0, bottom: 0, left: 0 }
+  const adapt = (layers: Parameters<typeof planAdapt>[0], to: { w: number; h: number }) =>
+    planAdapt(layers, { w: 1080, h: 1080 }, to, none, none)
+  const person = { y: 250, w: 440, h: 440, isPhoto: true }
+  const name = { y: 714, w: 300, h: 50 }
+  const row = [
+    { id: 'Ada', x: 80, ...person },
+    { id: 'Ben', x: 560, ...person },
+    { id: 'name of Ada', x: 80, ...name },
+    { id: 'name of Ben', x: 630, ...name },
+    { id: 'headline', x: 80, y: 100, w: 500, h: 80 },
+  ]
+  const [ada, ben, first, second] = adapt(row, { w: 1200, h: 628 })
+  const { scale } = ada!
+  expect(first!.x).toBeCloseTo(ada!.x)
+  expect(second!.x + 150 * scale).toBeCloseTo(ben!.x + 220 * scale)
+  for (const each of [first, second]) expect(each!.y).toBeCloseTo(ada!.y + 464 * scale)
+
+  const face = { x: 390, w: 300, h: 300, isPhoto: true }
+  const column = [
+    { id: 'Ada', y: 200, ...face },
+    { id: 'Ben', y: 540, ...face },
+    { id: 'name of Ada', x: 714, y: 325, w: 200, h: 50 },
+    { id: 'name of Ben', x: 166, y: 665, w: 200, h: 50 },
+  ]
+  const [upper, lower, right, left] = adapt(column, { w: 1080, h: 1920 })
+  expect([right!.x - upper!.x, right!.y - upper!.y]).toEqual([324, 125])
+  expect([left!.x - lower!.x, left!.y - lower!.y]).toEqual([-224, 125])
+})
+
 test('a story that becomes a reel clears what the reel’s player shows', () => {
   const size = { w: 1080, h: 1920 }
   const [story, reel] = ['instagram.story', 'instagram.reel'].map(
