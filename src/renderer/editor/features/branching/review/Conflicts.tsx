@@ -2,7 +2,8 @@ import type { MergeChunk, MergeSide } from '../../../../../shared/merge/index.ts
 import type { MergePreview, Picks } from '../../../../../shared/store/index.ts'
 import { Badge, Button, Icon, MenuButton, ScrollArea, useT } from '../../../../design/index.ts'
 import { ChunkCompare } from './ChunkCompare.tsx'
-import { chunkName } from './changes.ts'
+import { ConflictValues } from './ConflictValues.tsx'
+import { chunkName, hasPicture } from './changes.ts'
 import type { SideDocs } from './sides.ts'
 
 interface ConflictsProps {
@@ -89,18 +90,22 @@ export function Conflicts(props: ConflictsProps) {
       </div>
       {shown && (
         <div className="branch-main">
-          <ChunkCompare
-            key={shown.index}
-            docs={docs}
-            preview={preview}
-            chunk={shown}
-            picks={shown.conflicts.every((id) => id in picks) ? picks : null}
-            modes={false}
-            sides={[
-              { side: 'main', caption: t('Main file') },
-              { side: 'branch', caption: t('Branch') },
-            ]}
-          />
+          {hasPicture(shown) ? (
+            <ChunkCompare
+              key={shown.index}
+              docs={docs}
+              preview={preview}
+              chunk={shown}
+              picks={shown.conflicts.every((id) => id in picks) ? picks : null}
+              modes={false}
+              sides={[
+                { side: 'main', caption: t('Main file') },
+                { side: 'branch', caption: t('Branch') },
+              ]}
+            />
+          ) : (
+            <ConflictValues docs={docs} preview={preview} chunk={shown} />
+          )}
           <div className="branch-picks">
             <Button variant={pick === 'main' ? 'primary' : 'secondary'} onClick={() => keep('main')}>
               {t('Keep main')}

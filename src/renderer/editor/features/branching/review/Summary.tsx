@@ -2,12 +2,10 @@ import { Banner, EmptyState, SegmentedControl, Spinner, useT } from '../../../..
 import { ChangeDetails, ChangeList } from './ChangeList.tsx'
 import { ChunkCompare, type ComparedSide } from './ChunkCompare.tsx'
 import { Conflicts, isDecided } from './Conflicts.tsx'
+import { hasPicture } from './changes.ts'
 import type { Previewed } from './use-preview.ts'
 
 export type SummaryView = 'changes' | 'conflicts'
-
-/** Pages and collections have no picture. */
-const NO_PICTURE = ['DOCUMENT', 'CANVAS', 'VARIABLE_SET', 'VARIABLE']
 
 interface SummaryProps {
   previewed: Previewed
@@ -61,9 +59,7 @@ export function Summary({ previewed, view, onView, sides, onNext }: SummaryProps
         </div>
         {chunk && (
           <div className="branch-main">
-            {!NO_PICTURE.includes(chunk.displayType) && (
-              <ChunkCompare docs={docs} preview={preview} chunk={chunk} sides={sides} />
-            )}
+            {hasPicture(chunk) && <ChunkCompare docs={docs} preview={preview} chunk={chunk} sides={sides} />}
             <ChangeDetails chunk={chunk} />
           </div>
         )}

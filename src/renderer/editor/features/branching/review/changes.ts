@@ -16,12 +16,18 @@ const CHANGES = {
   changed: '{property} changed',
 }
 
+export const fieldName = (field: string): string => tx('paint', fieldLabel(field))
+
+/** Pages and collections have no picture. */
+export const hasPicture = ({ displayType }: MergeChunk): boolean =>
+  !['DOCUMENT', 'CANVAS', 'VARIABLE_SET', 'VARIABLE'].includes(displayType)
+
 /** What became of one layer, in a person's words. */
 export function detailLines({ phase, fields }: ChangeDetail): string[] {
   if (phase !== 'updated') return [phase === 'created' ? t('Added') : t('Removed')]
   const lines = new Map<string, string>()
   for (const { field, change } of fields) {
-    const property = tx('paint', fieldLabel(field))
+    const property = fieldName(field)
     if (!lines.has(property)) lines.set(property, t(CHANGES[change], { property }))
   }
   return [...lines.values()]

@@ -1,0 +1,85 @@
+import { useEffect, useState } from 'react'
+import type { Engine } from '../../../../../../engine/index.ts'
+import { valueText } from '../../../../../shared/dev/changes/values.ts'
+import type { MergeChunk } from '../../../../../shared/merge/index.ts'
+import type { VariableData } from '../../../../../shared/schema/index.ts'
+import type { MergePreview, PreviewConflict } from '../../../../../shared/store/index.ts'
+import { formatLiteral } from '../../../../../shared/variables/format.ts'
+import { fromData, isVarType } from '../../../../../shared/variables/values.ts'
+import { Spinner, useT } from '../../../../design/index.ts'
+import { fieldName } from './changes.ts'
+import type { SideDocs } from './sides.ts'
+
+interface ConflictValuesProps {
+  docs: SideDocs
+  preview: MergePreview
+  chunk: MergeChunk
+}
+
+/** What has no picture, such as a variable, shows both sides' values. */
+export function ConflictValues({ docs, preview, chunk }: ConflictValuesProps) {
+  const t = useT()
+  /** They know names; without them the values stand alone. */
+  const [engines, setEngines] = useState<readonly Engine[] | null>(null)
+  useEffect(() => {
+    let open = true
+    Promise.all((['main', 'branch'] as const).map((side) => docs.side(preview, side))).then(
+      (sides) => open && setEngines(sides.map(({ engine }) => engine)),
+      () => open && setEngines([]),
+    )
+    return () => {
+      open = false
+    }
+  }, [docs, preview])
+  const conflicts = preview.conflicts.filter(({ id }) => chunk.conflicts.includes(id))
+  return (
+    <div className="branch-values">
+      {engines ? (
+        conflicts.map((conflict) => (
+          <p key={conflict.id}>
+            <strong>{conflictName(engines, conflict)}</strong>
+            <span>
+              {t('Main file')}: {sideText(engines, conflict, conflict.main?.value)} · {t('Branch')}:{' '}
+              {sideText(engines, conflict, conflict.branch?.value)}
+            </span>
+          </p>
+        ))
+      ) : (
+        <Spinner size={16} />
+      )}
+    </div>
+  )
+}
+
+const VALUES = 'variableDataValues'
+
+const nameIn = (engines: readonly Engine[], id: string): string | undefined =>
+  engines
+    .map((engine) => engine.readNode(id, { fields: ['name'] })?.name ?? engine.variable(id)?.name)
+    .find(Boolean)
+
+/** A variable by its name, and by the mode where it has several. */
+export function conflictName(
+  engines: readonly Engine[],
+  { guid, field, itemKey }: Pick<PreviewConflict, 'guid' | 'field' | 'itemKey'>,
+): string {
+  const name = nameIn(engines, guid) ?? ''
+  if (field !== VALUES) return [name, field && fieldName(field)].filter(Boolean).join(', ')
+  const collections = engines.flatMap((engine) => engine.variableCollections())
+  const modes = collections.find((each) => each.modes.some(({ modeId }) => modeId === itemKey))?.modes ?? []
+  const mode = modes.length > 1 && modes.find(({ modeId }) => modeId === itemKey)?.name
+  return mode ? `${name}, ${mode}` : name
+}
+
+export function sideText(
+  engines: readonly Engine[],
+  { field }: Pick<PreviewConflict, 'field'>,
+  stored: unknown,
+): string {
+  const data = field === VALUES ? (stored as { variableData?: VariableData } | null)?.variableData : null
+  const value = fromData(data)
+  if (!value) return valueText(field ?? '', stored)
+  if (value.kind === 'alias') return nameIn(engines, value.id) ?? value.id
+  const type = data!.resolvedDataType
+  return isVarType(type) ? formatLiteral(type, value.value) : valueText('', value.value)
+}
