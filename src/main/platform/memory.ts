@@ -241,6 +241,7 @@ export function memoryPlatform(
     },
     system: Object.assign(new Events<SystemEvents>(), {
       theme: { dark: false, contrast: false },
+      memoryMb: 16_384,
       openExternal() {},
       openPath() {},
       becomeHandler: async () => {},

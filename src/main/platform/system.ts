@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { totalmem } from 'node:os'
 import { dirname } from 'node:path'
 import { Events } from './events.ts'
 import type { System, SystemEvents } from './types.ts'
@@ -21,6 +22,8 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
     this.#theme = lastTheme(file)
     this.#watchSleep()
   }
+
+  readonly memoryMb = totalmem() / 2 ** 20
 
   /** What the system looked like last time, until the first window tells. */
   get theme(): Theme {

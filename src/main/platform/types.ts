@@ -287,6 +287,8 @@ export interface SystemEvents {
 }
 export interface System extends Source<SystemEvents> {
   readonly theme: { dark: boolean; contrast: boolean }
+  /** All memory that the computer has. */
+  readonly memoryMb: number
   openExternal(url: string): void
   openPath(path: string): void
   /** Links of ours and `.fig` files open with this application from now on. */

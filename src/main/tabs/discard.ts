@@ -9,6 +9,11 @@ const DISCARD_KEEP_LIVE = 4
 export const DISCARD_SWEEP_MS = 10 * 60 * 1000
 export const DISCARD_IDLE_MS = 30 * 60 * 1000
 const LIVE_AT_START = 3
+const MB_PER_EDITOR = 256
+
+/** The editors that a computer bears. With more of them the system ends some. */
+export const mostLive = (memoryMb: number): number =>
+  Math.max(DISCARD_KEEP_LIVE, Math.floor(memoryMb / MB_PER_EDITOR))
 
 /** The loaded tabs that a sweep may offload, the longest unseen first. */
 export function discardable(state: TabsState, loaded: string[], now: number): string[] {

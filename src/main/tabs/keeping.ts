@@ -1,9 +1,9 @@
 /** Nothing is lost: saving before tabs close, and what happens when their pages crash or hang. */
-import { DISCARD_IDLE_MS, DISCARD_SWEEP_MS, discardable } from './discard.ts'
+import { DISCARD_IDLE_MS, DISCARD_SWEEP_MS, discardable, mostLive } from './discard.ts'
 import { askFlush, type FlushOutcome } from './flush.ts'
 import type { TabManager, TabRuntime } from './manager.ts'
 import { shownTitle } from './manager.ts'
-import { isPageTab } from './state.ts'
+import { isPageTab, type TabRecord } from './state.ts'
 
 /** Home and the tab strip hold no more than a name that is being typed: nobody is asked about them. */
 const NAMES_TIMEOUT_MS = 2000
@@ -226,6 +226,21 @@ export class Keeping {
     for (const id of discardable(this.#tabs.state, loaded, Date.now())) await this.discard(id)
   }
 
+  /** Offloads the longest unseen files of all windows beyond what the computer's memory bears. */
+  async makeRoom() {
+    const { windows, platform } = this.#tabs.needs
+    const live = () =>
+      [...windows.controllers.values()].flatMap(({ tabs }) =>
+        tabs.state.tabs.filter((tab) => tabs.keeping.#live(tab.id)).map((tab) => ({ tabs, tab })),
+      )
+    const most = mostLive(platform.system.memoryMb)
+    const seen = ({ tab }: { tab: TabRecord }) => tab.viewedAt ?? 0
+    for (const { tabs, tab } of live().sort((a, b) => seen(a) - seen(b))) {
+      if (live().length <= most) return
+      if (tab.kind === 'file') await tabs.keeping.discard(tab.id)
+    }
+  }
+
   /** Gives a tab's memory back; true when it did. */
   async discard(id: string): Promise<boolean> {
     const runtime = this.#live(id)
@@ -246,9 +261,7 @@ export class Keeping {
     const outcome = await askFlush(runtime.view, 'discard')
     const mb = await memory
     if (!outcome.ok || refused()) return false
-    this.#tabs.runtime.delete(id)
-    this.#tabs.menuStates.delete(id)
-    runtime.view.destroy()
+    this.#tabs.unload(id)
     this.#tabs.dispatch({ type: 'status', id, status: 'discarded' })
     if (mb !== null) this.#tabs.freed.set(id, mb)
     return true

@@ -225,6 +225,45 @@ test('tabs unseen for two days give their memory back, unless their last changes
   expect([status(), tabs.freed.size]).toEqual(['ab---fghi', 3])
 })
 
+test('a walk past sleeping tabs wakes only the one at which it ends', async () => {
+  const tabs = await start()
+  for (const letter of 'abcd') openFile(tabs, { fileKey: key(letter), title: letter, background: true })
+  for (const [index, { id }] of tabs.state.tabs.entries()) {
+    tabs.dispatch({ type: 'activate', id, at: Date.now() })
+    // its page came, and goes on with its file behind the others
+    if (index !== 1) pageOf(index).state = 'loading'
+  }
+  expect(tabs.state.tabs.map(({ status }) => status)).toEqual([
+    'discarded',
+    'loading',
+    'discarded',
+    'loading',
+  ])
+  expect(memory.made.filter(({ role, destroyed }) => role === 'editor' && !destroyed).length).toBe(2)
+})
+
+test('beyond what the memory bears the longest unseen tabs of all windows sleep once they have saved', async () => {
+  const tabs = await start()
+  Object.assign(memory.system, { memoryMb: 1500 })
+  const other = shell.windows.newWindow(tabs.ctl).tabs
+  const open = async (into: typeof tabs, letter: string) => {
+    openFile(into, { fileKey: key(letter), title: letter })
+    await vi.advanceTimersByTimeAsync(10)
+  }
+  await open(tabs, 'a')
+  pageOf(0, tabs.ctl).saving = () => 'No'
+  for (const letter of 'bc') await open(tabs, letter)
+  for (const letter of 'def') await open(other, letter)
+  const awake = () =>
+    [tabs, other].map(({ state }) =>
+      state.tabs.map((tab) => (tab.status === 'discarded' ? '-' : tab.title)).join(''),
+    )
+  expect(awake()).toEqual(['a-c', 'def'])
+  for (const letter of 'gh') await open(other, letter)
+  // what a window shows stays
+  expect(awake()).toEqual(['a-c', '--fgh'])
+})
+
 test('the spare editor takes the next file and is replaced; one that keeps dying is not', async () => {
   const tabs = await start()
   const home = tabs.home as MemoryView

@@ -31,6 +31,8 @@ export interface TabRuntime {
   crashed: boolean
   /** The page shows why its file can't be opened. */
   failed?: boolean
+  /** It was made for a tab that slept. */
+  woken: boolean
   /** Withdraws the open question about a hung page. */
   hung: AbortController | null
   /** The question about a crash is up. */
@@ -144,12 +146,7 @@ export class TabManager {
     this.state = next
     const splits = (state: TabsState) => state.tabs.map((tab) => splitPartner(state, tab.id)?.id).join()
     for (const id of this.freed.keys()) if (this.tab(id)?.status !== 'discarded') this.freed.delete(id)
-    for (const [id, { view }] of [...this.runtime]) {
-      if (this.tab(id)) continue
-      this.runtime.delete(id)
-      this.menuStates.delete(id)
-      view.destroy()
-    }
+    for (const id of [...this.runtime.keys()]) if (!this.tab(id)) this.unload(id)
     const partner = (state: TabsState) => splitPartner(state, state.active)?.id
     const lost = this.shown !== null && this.shown !== HOME && !this.runtime.has(this.shown)
     if (next.active !== before.active || partner(next) !== partner(before) || lost) this.show()
@@ -177,6 +174,14 @@ export class TabManager {
     this.applyMenu()
   }
 
+  /** Ends a tab's page, which has saved or never came. */
+  unload(id: string) {
+    const view = this.runtime.get(id)?.view
+    this.runtime.delete(id)
+    this.menuStates.delete(id)
+    view?.destroy()
+  }
+
   /** Brings the front tab, or Home, into view. */
   show() {
     const front = this.front
@@ -194,6 +199,12 @@ export class TabManager {
       const runtime = this.runtime.get(id)
       const tab = this.tab(id)
       if (this.visible.includes(id) || !runtime || !tab || isPageTab(tab)) continue
+      // somebody walks past many tabs: no page starts behind the one they go to
+      if (runtime.woken && runtime.view.state === 'loading') {
+        this.unload(id)
+        this.state = tabsReducer(this.state, { type: 'status', id, status: 'discarded' })
+        continue
+      }
       runtime.view.push('tab:visibility', { visible: false })
       if (!runtime.crashed) void askFlush(runtime.view, 'hide')
     }
@@ -202,7 +213,10 @@ export class TabManager {
       if (before.includes(id) || isPageTab(tab)) continue
       this.runtime.get(id)!.view.push('tab:visibility', { visible: true })
     }
-    if (changed) this.#noteViewed(front?.fileKey ?? null)
+    if (changed) {
+      this.#noteViewed(front?.fileKey ?? null)
+      void this.keeping.makeRoom()
+    }
     if (target !== this.#hasKeyboard) target.focus()
     this.applyMenu()
     if (front?.status === 'crashed') void this.keeping.promptCrashed(front.id)
@@ -256,10 +270,11 @@ export class TabManager {
     const at = request?.fileKey === tab.fileKey ? request.at : Date.now()
     const record = { at, fileKey: tab.fileKey, tabId: tab.id, adopted: adopted !== null, view: view.id }
     this.#opens = [...this.#opens, record].slice(-MOST_OPENS)
-    const runtime: TabRuntime = { view, crashed: false, hung: null, asking: false, restarting: false }
+    const woken = tab.status === 'discarded'
+    const runtime: TabRuntime = { view, crashed: false, woken, hung: null, asking: false, restarting: false }
     this.runtime.set(tab.id, runtime)
     this.#wire(tab.id, runtime)
-    if (tab.status === 'discarded') {
+    if (woken) {
       this.state = tabsReducer(this.state, { type: 'status', id: tab.id, status: 'loading' })
       this.freed.delete(tab.id)
     }

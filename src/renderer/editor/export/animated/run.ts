@@ -14,7 +14,12 @@ const busy = new Map<EditorController, number>()
 export function takeAnimatedExport(ed: EditorController): (() => void) | null {
   if (busy.has(ed)) return null
   busy.set(ed, 0)
-  return () => void busy.delete(ed)
+  const works = () => busy.has(ed)
+  ed.atWork.add(works)
+  return () => {
+    busy.delete(ed)
+    ed.atWork.delete(works)
+  }
 }
 
 /** Draws the timelines one after another and saves what came out. A toast says how far it is, and can end it. */

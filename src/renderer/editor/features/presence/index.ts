@@ -48,9 +48,13 @@ export const feature: Feature = {
       if (target === ed.canvas) pointer = { x, y }
     }
     window.addEventListener('pointermove', follow, { passive: true })
+    // people talk on while they look at another file
+    const talks = () => presenceOf(ed)?.get().audio.inCall === true
+    ed.atWork.add(talks)
     const offs = [attachPresence(ed, parts), attachNotices(ed)].filter((off) => off !== undefined)
     return () => {
       window.removeEventListener('pointermove', follow)
+      ed.atWork.delete(talks)
       endAll(offs)
     }
   },
