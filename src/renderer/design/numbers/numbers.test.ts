@@ -119,3 +119,41 @@ it('gives the pointer back when a quick drag is over before its lock is granted'
   grant(null)
   expect(lost).toBe(1)
 })
+
+describe('a locked pointer', () => {
+  // of 1440 × 880 px, pressed near its right edge
+  const view = {
+    screenX: 0,
+    screenY: 20,
+    outerWidth: 1440,
+    outerHeight: 880,
+    innerWidth: 1440,
+    innerHeight: 840,
+  }
+  it.each([
+    ['a mouse', [4, 4, 4]],
+    ['a quick mouse', [150, 150, -150]],
+    // the browser tells each time how far from the middle the hand is
+    ['a tablet', [517, 521, 525], 12],
+    ['a mouse whose way back to the middle is counted', [-513, 4, 4], 8],
+    ['a tablet whose way back is counted, too', [-513, 517, -517, 521], 8],
+  ])('goes as far as %s', (_, moves, way = moves.reduce((sum, by) => sum + by, 0)) => {
+    const style = {}
+    const page = {
+      defaultView: view,
+      body: { append() {} },
+      createElement: () => ({ style, setAttribute() {} }),
+      pointerLockElement: null as unknown,
+    }
+    const handle = { ownerDocument: page } as unknown as HTMLElement
+    const lock = new ScrubLock(handle, '', () => {})
+    const at = { clientX: 1233, clientY: 220, screenX: 1233, screenY: 279 }
+    lock.move({ ...at, movementX: 4, movementY: 0 })
+    page.pointerLockElement = handle
+    for (const by of moves) {
+      const isJump = Math.abs(by) > 500
+      lock.move({ ...at, movementX: by, movementY: isJump ? -181 * Math.sign(by) : 0 })
+    }
+    expect([lock.x, lock.y]).toEqual([1233 + way, 220])
+  })
+})

@@ -7,12 +7,25 @@ const CURSOR_SVG = `<svg width="24" height="24" viewBox="0 0 24 24" fill="none" 
 <g stroke="#fff" stroke-width="4"><path d="M4 12h16M7 9l-3 3 3 3M17 9l3 3-3 3"/></g>
 <g stroke="#000" stroke-width="1.5"><path d="M4 12h16M7 9l-3 3 3 3M17 9l3 3-3 3"/></g></svg>`
 
+/** No hand goes so many px between two events; a pointer that is put elsewhere does. */
+const JUMP = 120
+
+interface Way {
+  x: number
+  y: number
+}
+const length = ({ x, y }: Way) => Math.hypot(x, y)
+const sum = (a: Way, b: Way, sign = 1): Way => ({ x: a.x + sign * b.x, y: a.y + sign * b.y })
+
 const wrap = (at: number, length: number) => ((at % length) + length) % length
 
 export class ScrubLock {
   /** The pointer in page pixels; it runs on beyond the window while the lock holds. */
   x = 0
   y = 0
+  /** Both from the window's middle, in px of the screen. */
+  private pointer: Way = { x: 0, y: 0 }
+  private hand = this.pointer
   private cursor: HTMLElement | null = null
   private wasLocked = false
   private ended = false
@@ -36,15 +49,39 @@ export class ScrubLock {
     Promise.resolve(this.handle.requestPointerLock()).catch(this.stopListening)
   }
 
-  move(event: Pick<PointerEvent, 'clientX' | 'clientY' | 'movementX' | 'movementY'>): void {
+  move(event: Pick<PointerEvent, `${'client' | 'screen' | 'movement'}${'X' | 'Y'}`>): void {
     if (!this.locked) {
       this.x = event.clientX
       this.y = event.clientY
+      const { screenX, screenY, outerWidth, outerHeight } = this.handle.ownerDocument.defaultView ?? window
+      this.pointer = this.hand = {
+        x: event.screenX - screenX - outerWidth / 2,
+        y: event.screenY - screenY - outerHeight / 2,
+      }
       return
     }
-    this.x += event.movementX
-    this.y += event.movementY
+    const { x, y } = this.byHand({ x: event.movementX, y: event.movementY })
+    this.x += x
+    this.y += y
     this.draw()
+  }
+
+  /**
+   * What the hand did of a move. Browsers put a locked pointer back into the window's middle when it comes near an edge.
+   * A tablet or a remote screen then tells once more where the hand is, and either jump may be counted as a move.
+   */
+  private byHand(moved: Way): Way {
+    if (length(moved) > JUMP) {
+      const fromMiddle = sum(moved, this.hand, -1)
+      if (length(fromMiddle) < length(moved) / 2) {
+        this.pointer = this.hand = moved
+        return fromMiddle
+      }
+      if (length(sum(moved, this.pointer)) < length(moved) / 2) return (this.pointer = { x: 0, y: 0 })
+    }
+    this.pointer = sum(this.pointer, moved)
+    this.hand = sum(this.hand, moved)
+    return moved
   }
 
   end(): void {
