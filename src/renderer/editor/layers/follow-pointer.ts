@@ -1,3 +1,5 @@
+import type { PointerEvent as ReactPointerEvent } from 'react'
+
 export interface Follower {
   move(event: PointerEvent): void
   release(event: PointerEvent): void
@@ -5,6 +7,22 @@ export interface Follower {
   cancel(reason: 'escape' | 'lost'): void
   /** Whether Escape belongs to the gesture now; else it goes on to whoever wants it. */
   takesEscape?(): boolean
+}
+
+/** So many px a finger may stray and still have tapped. */
+const TAP = 10
+
+/** Chooses what is pressed in a list: at once, but for a finger, which may be about to scroll, when it lifts again. */
+export function choosePressed(press: ReactPointerEvent, choose: () => void): void {
+  if (press.pointerType !== 'touch') return choose()
+  followPointer(press, {
+    takesEscape: () => false,
+    move: () => {},
+    release: ({ clientX, clientY }) => {
+      if (Math.hypot(clientX - press.clientX, clientY - press.clientY) <= TAP) choose()
+    },
+    cancel: () => {},
+  })
 }
 
 /** Follows a press to its end, wherever on the page that is. Returns what ends it early. */

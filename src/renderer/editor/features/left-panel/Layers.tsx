@@ -14,6 +14,7 @@ import { pressedSelection } from '../../../../shared/dev/panel/layers.ts'
 import { LAYER_ROW_LARGE, LayerRow, size, useT, VirtualList } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { pref } from '../../controller/preferences.ts'
+import { choosePressed } from '../../layers/follow-pointer.ts'
 import { LayerThumb } from '../../layers/LayerThumb.tsx'
 import { useRenameAnimations } from '../../layers/rename-animation.ts'
 import { type LayerThumbnails, layerThumbnailsOf } from '../../layers/thumbnails.ts'
@@ -62,10 +63,15 @@ function Layers({ list }: { list: LayerList }) {
   const rowHeight = large ? LAYER_ROW_LARGE : size['layer-row']
   const height = useRef(rowHeight)
   height.current = rowHeight
-  const gestures = useMemo(() => {
-    const view = () => holder.current?.querySelector<HTMLElement>('.ds-scroll-viewport') ?? null
-    return new LayerGestures(list, view, () => height.current)
-  }, [list])
+  const gestures = useMemo(
+    () =>
+      new LayerGestures(
+        list,
+        () => viewOf(holder.current),
+        () => height.current,
+      ),
+    [list],
+  )
   useEffect(() => () => gestures.stop(), [gestures])
 
   const texts = useRenameAnimations()
@@ -74,6 +80,14 @@ function Layers({ list }: { list: LayerList }) {
   const width = useSyncExternalStore(list.subscribe, () => list.width)
   const revealed = useSyncExternalStore(list.subscribe, () => list.revealed)
   useLayoutEffect(() => keepCellsInView(holder.current), [width])
+  useEffect(() => {
+    const view = viewOf(holder.current)
+    if (!view) return
+    // the panel is dragged wider and narrower
+    const follow = new ResizeObserver(() => keepCellsInView(holder.current))
+    follow.observe(view)
+    return () => follow.disconnect()
+  }, [])
 
   const thumbs = large ? layerThumbnailsOf(ed) : null
   const renderRow = useCallback(
@@ -109,9 +123,12 @@ function Layers({ list }: { list: LayerList }) {
   )
 }
 
+const viewOf = (holder: HTMLElement | null) =>
+  holder?.querySelector<HTMLElement>('.ds-scroll-viewport') ?? null
+
 /** Locks and eyes stand at the panel's edge, however wide the rows are. */
 function keepCellsInView(holder: HTMLElement | null) {
-  const view = holder?.querySelector<HTMLElement>('.ds-scroll-viewport')
+  const view = viewOf(holder)
   if (!holder || !view) return
   const set = (name: string, px: number) => {
     const value = `${Math.max(0, px)}px`
@@ -169,7 +186,7 @@ const Row = memo(function Row({ id, list, gestures, thumbs, still }: ListProps &
 function pressStill(event: PointerEvent, list: LayerList, id: string) {
   if (event.button !== 0) return
   const adding = event.shiftKey || event.metaKey || event.ctrlKey
-  list.select(pressedSelection(list.ed.selection, id, adding))
+  choosePressed(event, () => list.select(pressedSelection(list.ed.selection, id, adding)))
 }
 
 function rename(list: LayerList, id: string, name: string | null, exit: ExitReason) {

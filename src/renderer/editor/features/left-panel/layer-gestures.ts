@@ -13,7 +13,7 @@ import {
   toggleSelection,
 } from '../../controller/layer-rows.ts'
 import { EdgeScroll } from '../../layers/edge-scroll.ts'
-import { followPointer } from '../../layers/follow-pointer.ts'
+import { choosePressed, followPointer } from '../../layers/follow-pointer.ts'
 import type { LayerList } from './layer-list.ts'
 
 /** px of travel before a press on a row becomes a drag. */
@@ -74,6 +74,10 @@ export class LayerGestures {
 
   press(event: ReactPointerEvent, id: string): void {
     if (event.button !== 0) return
+    choosePressed(event, () => this.#choose(event, id))
+  }
+
+  #choose(event: ReactPointerEvent, id: string) {
     const { list } = this
     const { ed, tree, rows } = list
     const { refs } = ed.store.selection
@@ -96,7 +100,9 @@ export class LayerGestures {
       ed.ui.set({ anchor: id })
     } else if (refs.includes(id)) deferred = true
     else this.#selectOnly(id)
-    this.#follow(event, id, deferred)
+    // a finger that moves scrolls the list
+    if (event.pointerType !== 'touch') this.#follow(event, id, deferred)
+    else if (deferred) this.#selectOnly(id)
   }
 
   #selectOnly(id: string) {
@@ -243,7 +249,8 @@ export class LayerGestures {
       cancel: (reason) => {
         finish()
         if (engine.destroyed) return
-        if (reason === 'escape') engine.txnCancel()
+        // a finger scrolls the list
+        if (reason === 'escape' || event.pointerType === 'touch') engine.txnCancel()
         else engine.txnCommit()
       },
     })
