@@ -67,6 +67,10 @@ export class CanvasController {
   #size = ''
   /** The mouse button of the press that goes on, as `buttons` has it; 0 for none. */
   #held = 0
+  /** The pen that is pressed down. */
+  #pen: number | null = null
+  /** Touches beside a pen: they mean nothing until they lift. */
+  readonly #resting = new Set<number>()
 
   constructor(
     public canvas: HTMLCanvasElement,
@@ -81,16 +85,18 @@ export class CanvasController {
     canvas.tabIndex = 0
     canvas.style.touchAction = 'none'
     canvas.style.outline = 'none'
-    this.#listen('pointerdown', (event) => this.#down(event))
-    this.#listen('pointermove', (event) => this.#move(event))
-    this.#listen('pointerup', (event) => this.#up(event, PointerType.UP))
-    this.#listen('pointercancel', (event) => this.#up(event, PointerType.CANCEL))
-    // a finger's tap comes once more as a mouse's, and would press what opened under it
-    this.#listen('touchend', (event) => event.cancelable && event.preventDefault(), { passive: false })
+    this.#follow('pointerdown', (event) => this.#down(event))
+    this.#follow('pointermove', (event) => this.#move(event))
+    this.#follow('pointerup', (event) => this.#up(event, PointerType.UP))
+    this.#follow('pointercancel', (event) => this.#up(event, PointerType.CANCEL))
+    // a finger's tap comes once more as a mouse's, and would press what opened under it; after a quick stroke the
+    // browser would take the next tap for one that halts a scrolling page
+    for (const type of ['touchmove', 'touchend'] as const)
+      this.#listen(type, (event) => event.cancelable && event.preventDefault(), { passive: false })
     // whoever else takes the pointer also gets its release
-    this.#listen('lostpointercapture', (event) => this.#held && this.#up(event, PointerType.UP))
-    this.#listen('pointerenter', (event) => void this.#send(PointerType.ENTER, event))
-    this.#listen('pointerleave', (event) => this.#leave(event))
+    this.#follow('lostpointercapture', (event) => this.#held && this.#up(event, PointerType.UP))
+    this.#follow('pointerenter', (event) => void this.#send(PointerType.ENTER, event))
+    this.#follow('pointerleave', (event) => this.#leave(event))
     this.#listen('wheel', (event) => this.#onWheel(event), { passive: false })
     this.#listen('keydown', (event) => this.#keyDown(event))
     this.#listen('keyup', (event) => {
@@ -143,6 +149,28 @@ export class CanvasController {
 
   // ---------------------------------------------------------------- pointers
 
+  #follow(
+    type: 'lostpointercapture' | `pointer${'down' | 'move' | 'up' | 'cancel' | 'enter' | 'leave'}`,
+    handler: (event: PointerEvent) => void,
+  ) {
+    this.#listen(type, (event) => {
+      if (event.pointerType !== 'touch') return handler(event)
+      const { pointerId: id } = event
+      if (this.#pen !== null && (type === 'pointerenter' || type === 'pointerdown')) this.#resting.add(id)
+      if (!this.#resting.has(id)) return handler(event)
+      // the last that is heard of a finger
+      if (type === 'pointerleave') this.#resting.delete(id)
+    })
+  }
+
+  /** The hand that lay on the screen before its pen came did nothing. */
+  #takePen(event: PointerEvent) {
+    this.#pen = event.pointerId
+    const touches = this.#pinch.letGo()
+    for (const id of touches) this.#resting.add(id)
+    if (touches.length > 0) this.#send(PointerType.CANCEL, event)
+  }
+
   #at(event: MouseEvent): { x: number; y: number } {
     const box = this.canvas.getBoundingClientRect()
     return { x: event.clientX - box.left, y: event.clientY - box.top }
@@ -170,6 +198,7 @@ export class CanvasController {
     else canvas.focus({ preventScroll: true })
     const at = this.#at(event)
     const touch = event.pointerType === 'touch'
+    if (event.pointerType === 'pen') this.#takePen(event)
     if (touch) {
       // the first finger's gesture ends where a pinch begins
       if (this.#pinch.down(event.pointerId, at.x, at.y)) this.#send(PointerType.CANCEL, event)
@@ -220,6 +249,7 @@ export class CanvasController {
 
   #up(event: PointerEvent, type: PointerType) {
     this.#held = 0
+    if (event.pointerId === this.#pen) this.#pen = null
     if (event.pointerType === 'touch' && this.#pinch.up(event.pointerId)) return
     if (this.#send(type, event) & POINTER_HANDLED) event.preventDefault()
   }

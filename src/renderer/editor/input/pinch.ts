@@ -58,6 +58,14 @@ export class TouchPinch {
     return pinched
   }
 
+  /** Forgets the touches, and says which there were. */
+  letGo(): number[] {
+    const ids = [...this.touches.keys()]
+    this.touches.clear()
+    this.pinching = false
+    return ids
+  }
+
   #measure() {
     const [a, b] = this.touches.values()
     if (!a || !b) return

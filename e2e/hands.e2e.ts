@@ -1,0 +1,101 @@
+import type { CDPSession, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { webBuild } from './web.ts'
+
+/** Fingers and a pen on a screen. */
+const web = webBuild()
+type Point = readonly [x: number, y: number]
+
+async function open(doc: string): Promise<{ page: Page; hand: CDPSession }> {
+  const page = await web.open(`editor&doc=${doc}`, { hasTouch: true })
+  await page.waitForFunction(() => window.__quorixEditor)
+  return { page, hand: await page.context().newCDPSession(page) }
+}
+
+const touch = (hand: CDPSession, type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: Point[]) =>
+  hand.send('Input.dispatchTouchEvent', { type, touchPoints: points.map(([x, y], id) => ({ x, y, id })) })
+
+async function stroke(hand: CDPSession, from: Point, to: Point) {
+  await touch(hand, 'touchStart', from)
+  for (let i = 1; i <= 5; i++)
+    await touch(hand, 'touchMove', [
+      from[0] + ((to[0] - from[0]) * i) / 5,
+      from[1] + ((to[1] - from[1]) * i) / 5,
+    ])
+  await touch(hand, 'touchEnd')
+}
+
+const drawn = (page: Page) =>
+  page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const paths = engine.readNodes([store.page], { subtree: true }).filter(({ type }) => type === 'VECTOR')
+    return {
+      paths: paths.map(({ size }) => Math.round(size!.x * store.camera.zoom)),
+      camera: engine.getCamera(),
+    }
+  })
+
+test('a pen draws its whole stroke, whatever the hand beside it touches', async () => {
+  const { page, hand } = await open('empty')
+  await page.mouse.click(700, 300)
+  await page.keyboard.press('Shift+P')
+  const before = await drawn(page)
+  const pen = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number) =>
+    hand.send('Input.dispatchMouseEvent', {
+      type,
+      x,
+      y: 300,
+      button: 'left',
+      buttons: type === 'mouseReleased' ? 0 : 1,
+      clickCount: 1,
+      pointerType: 'pen',
+    })
+  for (const rest of ['before', 'during'] as const) {
+    if (rest === 'before') await touch(hand, 'touchStart', [600, 500])
+    await pen('mousePressed', 500)
+    await pen('mouseMoved', 550)
+    if (rest === 'during') await touch(hand, 'touchStart', [600, 500])
+    await touch(hand, 'touchMove', [620, 520])
+    await touch(hand, 'touchMove', [620, 520], [700, 560])
+    await touch(hand, 'touchMove', [640, 540], [760, 580])
+    await pen('mouseMoved', 650)
+    if (rest === 'during') await touch(hand, 'touchEnd')
+    await pen('mouseMoved', 700)
+    await pen('mouseReleased', 700)
+    if (rest === 'before') await touch(hand, 'touchEnd')
+  }
+  const after = await drawn(page)
+  expect(after).toEqual({ camera: before.camera, paths: [200, 200] })
+  // a finger alone draws again
+  await stroke(hand, [500, 400], [600, 400])
+  expect((await drawn(page)).paths).toHaveLength(3)
+})
+
+test('a tap counts right after a quick stroke', async () => {
+  const { page, hand } = await open('empty')
+  await page.mouse.click(700, 300)
+  await page.keyboard.press('Shift+P')
+  await stroke(hand, [500, 300], [800, 500])
+  const tab = page.getByRole('tab', { name: 'Prototype' })
+  const { x, y, width, height } = (await tab.boundingBox())!
+  await touch(hand, 'touchStart', [x + width / 2, y + height / 2])
+  await touch(hand, 'touchEnd')
+  await expect.poll(() => tab.getAttribute('aria-selected')).toBe('true')
+})
+
+test('a finger scrolls the layers without choosing one, and chooses with a tap', async () => {
+  const { page, hand } = await open('sample')
+  const rows = page.locator('[data-ds=LayerRow]')
+  await rows.first().waitFor()
+  const selected = () => page.evaluate(() => window.__quorixEditor!.selection)
+  await page.setViewportSize({ width: 1280, height: 400 })
+  await rows.nth(0).click()
+  const before = await selected()
+  const { x, y } = (await rows.nth(3).boundingBox())!
+  await stroke(hand, [x + 60, y + 10], [x + 60, y - 60])
+  expect(await selected()).toEqual(before)
+  const next = (await rows.nth(2).boundingBox())!
+  await touch(hand, 'touchStart', [next.x + 60, next.y + 10])
+  await touch(hand, 'touchEnd')
+  await expect.poll(selected).not.toEqual(before)
+})
