@@ -207,7 +207,7 @@ function addCased(cut: Cut, from: number, to: number, level: number) {
   if (style.textCase === 'ORIGINAL') return plain(source, null)
   if (style.textCase === 'SMALL_CAPS' || style.textCase === 'SMALL_CAPS_FORCED')
     return addSmallCapitals(cut, source, from, to, level)
-  const { capital, upper, lower } = casesIn(cut.text, from)
+  const { capital, upper, lower } = casesIn(cut.text, from, style.turkish)
   const { cased, map } =
     style.textCase === 'UPPER'
       ? changeCase(source, upper)
@@ -238,9 +238,9 @@ const greekCapitals = (paragraph: string) =>
  * How the paragraph around a character changes the case of what follows it: in Turkish an i keeps its dot, and an I has
  * none; a Greek word ends in another s.
  */
-function casesIn(text: string, at: number) {
+function casesIn(text: string, at: number, known = false) {
   const paragraph = paragraphAround(text, at)
-  const turkish = TURKISH.test(paragraph)
+  const turkish = known || TURKISH.test(paragraph)
   const ahead = at - text.lastIndexOf('\n', at) - 1
   const capitals = greekCapitals(paragraph)
   const capital = (letter: string) => (turkish && letter === 'i' ? 'İ' : letter.toUpperCase())
@@ -266,7 +266,7 @@ function addSmallCapitals(cut: Cut, source: string, from: number, to: number, le
     return
   }
   const { features } = style
-  const { upper } = casesIn(cut.text, from)
+  const { upper } = casesIn(cut.text, from, style.turkish)
   let at = 0
   const addPlain = (end: number) => {
     if (end > at) {

@@ -26,6 +26,8 @@ export interface RunStyle {
   /** Pixels after every cluster. */
   spacing: number
   textCase: TextCase
+  /** Absent: the letters themselves tell. */
+  turkish?: true
   features: readonly Feature[]
   featureKey: string
   decoration: Decoration | null
@@ -69,6 +71,7 @@ export const TEXT_LAYOUT_FIELDS = [
   'lineHeight',
   'letterSpacing',
   'textCase',
+  'textLanguage',
   'toggledOnOTFeatures',
   'toggledOffOTFeatures',
   'fontVariantNumericFigure',
@@ -164,6 +167,7 @@ function runStyle(id: number, run: TextSource): RunStyle {
     featureKey: features.length ? features.map((f) => `${f.tag}${f.value}`).join() : '',
     decoration: decorationOf(run, size),
     link: linkOf(run.hyperlink),
+    ...(run.textLanguage === 'tr' && { turkish: true }),
   }
 }
 

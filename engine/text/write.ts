@@ -4,6 +4,7 @@ import { nameOf } from '../../src/shared/text/clip.ts'
 import { fitted, setCharacters, styleRange, withoutFields } from '../../src/shared/text/text-data.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Layer } from '../layer.ts'
+import { isAmongTurkish } from './language.ts'
 
 /** Fields that a single run can have for itself. */
 export const RUN_FIELDS = [
@@ -129,6 +130,17 @@ function endedStyles(fields: Partial<NodeChange>): string[] {
   })
 }
 
+const isCased = (run: Partial<NodeChange>) => (run.textCase ?? 'ORIGINAL') !== 'ORIGINAL'
+
+/** Kept with a text whose case is changed: whoever opens the file sees the same letters. */
+function languageFor(layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> {
+  const { characters = '', styleOverrideTable = [] } = fields.textData ?? layer.get('textData') ?? {}
+  const textCase = 'textCase' in fields ? fields.textCase : layer.get('textCase')
+  if (!/i/i.test(characters) || ![{ textCase }, ...styleOverrideTable].some(isCased)) return {}
+  const textLanguage = isAmongTurkish(layer) ? 'tr' : undefined
+  return textLanguage === (layer.get('textLanguage') || undefined) ? {} : { textLanguage }
+}
+
 /** What a write on a text means for its record: runs keep their styles, names follow the words. */
 export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>): Partial<NodeChange> {
   const fields = withoutAxes(layer, written)
@@ -167,6 +179,7 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
       result.textData = withoutFields<NodeChange, TextData>(old, [...styled, ...ended])
     }
   }
+  if ('textCase' in fields || result.textData) Object.assign(result, languageFor(layer, result))
   if (layer.get('autoRename')) {
     if (data?.characters !== undefined && fields.name === undefined) {
       const name = nameOf(data.characters)

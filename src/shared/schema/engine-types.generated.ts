@@ -469,6 +469,8 @@ export interface EngineNodeChange {
   audioTracks?: EngineAudioTrack[]
   textElementDelayBehaviour?: TextElementDelayBehaviour
   audioBeatAnalyses?: EngineAudioBeatAnalysis[]
+  /** "tr": its letters change their case as in Turkish, though none of them tells */
+  textLanguage?: string
 }
 
 export interface EngineGUIDPath {

@@ -601,6 +601,8 @@ export interface NodeChange {
   audioTracks?: AudioTrack[]
   textElementDelayBehaviour?: TextElementDelayBehaviour
   audioBeatAnalyses?: AudioBeatAnalysis[]
+  /** "tr": its letters change their case as in Turkish, though none of them tells */
+  textLanguage?: string
 }
 
 export interface Color {
