@@ -79,8 +79,9 @@ export const selectCommands: Record<string, Command> = {
     const wanted = new Set(it.selected.map(pathInDesign).filter(Boolean))
     const found: string[] = []
     const visit = (layers: readonly Layer[]) => {
-      for (const layer of layers) {
-        if (pickable(layer) && wanted.has(pathInDesign(layer))) found.push(layer.id)
+      // nobody sees or changes what lies in a hidden or locked screen
+      for (const layer of layers.filter(pickable)) {
+        if (wanted.has(pathInDesign(layer))) found.push(layer.id)
         visit(layer.children)
       }
     }

@@ -24,6 +24,29 @@ test('equal radii look the same however they are stored', () => {
   expect(looks({ cornerRadius: 0, ...corners(0) })).toBe(looks({}))
 })
 
+test('what is seen counts, where it can be changed, and the layer one began with stays selected', async () => {
+  const ed = await testBoard()
+  const paint = (r: number) => [{ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }] as NodeRecord['fillPaints']
+  const place: [number, number, number, number] = [0, 0, 100, 100]
+  const frame = put(ed, ed.store.page, place, { type: 'FRAME', fillPaints: paint(0.1) })
+  const began = put(ed, frame, place, { type: 'ELLIPSE', fillPaints: paint(Math.fround(0.1)) })
+  const letters = put(ed, ed.store.page, place, {
+    type: 'TEXT',
+    fillPaints: paint(0.5),
+    textData: {
+      characters: 'Hi',
+      characterStyleIDs: [1, 1],
+      styleOverrideTable: [{ styleID: 1, fillPaints: paint(0.1) }],
+    },
+  })
+  const closed = put(ed, ed.store.page, place, { type: 'FRAME', locked: true })
+  put(ed, closed, place, { type: 'ELLIPSE', fillPaints: paint(0.1) })
+  ed.engine.setSelection([began])
+  selectSameCommands.find(({ id }) => id === 'edit.select-same-fill')!.run!(ed)
+  expect(ed.engine.getSelection().refs.toSorted()).toEqual([began, letters].toSorted())
+  closeBoard(ed)
+})
+
 test('radii count only for layers that have corners', async () => {
   const ed = await testBoard()
   const rounded = { ...corners(8), rectangleCornerRadiiIndependent: true }

@@ -14,10 +14,20 @@ const USUAL: Readonly<Fields> = {
   effects: DEFAULTS.Effect,
 }
 
-const inOrder = (_: string, part: unknown) =>
-  part && typeof part === 'object' && !Array.isArray(part)
+/** Numbers as a file holds them: what a program just wrote is more exact. */
+function inOrder(_: string, part: unknown) {
+  if (typeof part === 'number') return Math.fround(part)
+  return part && typeof part === 'object' && !Array.isArray(part)
     ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
     : part
+}
+
+/** A text as its letters show it: where all have looks of their own, the layer's own one is seen nowhere. */
+function asSeen(node: NodeRecord): NodeRecord {
+  const { characters = '', characterStyleIDs: ids = [], styleOverrideTable = [] } = node.textData ?? {}
+  if (!characters || ids.length < characters.length || ids.includes(0)) return node
+  return { ...node, ...styleOverrideTable.find(({ styleID }) => styleID === ids[0]), guid: node.guid }
+}
 
 /** One value of a layer; null for none. Whoever wrote it may have left out what is usual. */
 function valueOf(node: NodeRecord, field: string): unknown {
@@ -50,21 +60,39 @@ function selectSame(ed: EditorController, fields: readonly string[]) {
   const { engine, store } = ed
   // layers of a large page mostly look like others, and putting what they have in order takes a while
   const known = new Map<string, string | null>()
-  const lookOf = (node: NodeRecord) => {
+  const lookOf = (read: NodeRecord) => {
+    const node = asSeen(read)
     const written = JSON.stringify([node.type, ...fields.map((field) => (node as unknown as Fields)[field])])
     let found = known.get(written)
     if (found === undefined) known.set(written, (found = look(node, fields)))
     return found
   }
-  const wanted = new Set(engine.readNodes(ed.selection, { fields: [...fields] }).map(lookOf))
+  const begun = engine.readNodes(ed.selection, { fields: [...fields, 'textData'] })
+  const wanted = new Set(begun.map(lookOf))
   wanted.delete(null)
   const all = engine.readNodes([store.page], {
-    fields: [...fields, 'locked'],
+    fields: [...fields, 'textData', 'locked', 'parentIndex'],
     subtree: true,
     visibleOnly: true,
   })
+  // containers come before what lies in them
+  const holders = new Map<string, string>()
+  const locked = new Set<string>()
+  for (const node of all) {
+    const holder = node.parentIndex?.guid ?? ''
+    holders.set(node.guid, holder)
+    if (node.locked === true || locked.has(holder)) locked.add(node.guid)
+  }
+  // of layers in one another only one can be selected: the one that somebody began with stays
+  const around = new Set<string>()
+  for (const { guid } of begun)
+    for (let at = holders.get(guid); at && !around.has(at); at = holders.get(at)) around.add(at)
   const same = all.filter(
-    (node) => node.guid !== store.page && node.locked !== true && wanted.has(lookOf(node)),
+    (node) =>
+      node.guid !== store.page &&
+      !around.has(node.guid) &&
+      !locked.has(node.guid) &&
+      wanted.has(lookOf(node)),
   )
   if (same.length > 0) engine.setSelection(same.map(({ guid }) => guid))
 }

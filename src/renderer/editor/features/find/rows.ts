@@ -96,6 +96,7 @@ const FILTERS: Readonly<Record<string, FindFilter>> = {
   FRAME: 'frame',
   GROUP: 'frame',
   SECTION: 'frame',
+  BOOLEAN_OPERATION: 'shape',
   SYMBOL: 'component',
   INSTANCE: 'instance',
 }
