@@ -86,13 +86,58 @@ const COMMON = [
   { name: 'engine', test: /engine.(index|module.assets-page)\.ts/ },
 ]
 
+/** What loads modules that the editor needs too, the lightest first. */
+const READERS = {
+  light: ['home/index.tsx', 'tabs/index.tsx', 'welcome/index.tsx', 'admin/index.tsx'],
+  store: ['../store/page/dev-store.ts'],
+  dialogs: [
+    'settings/SettingsHost.tsx',
+    'file-settings/FileSettingsDialog.tsx',
+    'brands/BrandsView.tsx',
+    'account/way-past.tsx',
+    'home/organizations/OrgSpace.tsx',
+    'home/organizations/Console.tsx',
+  ],
+  cloud: ['../store/page/cloud.ts'],
+  player: ['present/index.tsx'],
+  viewers: ['preview/index.tsx', 'gallery/index.tsx', 'playground/index.tsx'],
+  editor: ['editor/index.tsx'],
+}
+
+/** By reader: all that it can't do without. */
+const needs = new Map<string, Set<string>>()
+
+/** Follows the imports once all are known. */
+const readers: Plugin = {
+  name: 'readers',
+  apply: 'build',
+  buildEnd(error) {
+    if (error) return
+    for (const [reader, roots] of Object.entries(READERS)) {
+      const found = new Set(roots.map((root) => join(import.meta.dirname, 'src/renderer', root)))
+      for (const id of found) {
+        const info = this.getModuleInfo(id)
+        if (!info) throw new Error(`${id} is no part of the pages`)
+        for (const next of info.importedIds) found.add(next)
+      }
+      needs.set(reader, found)
+    }
+  },
+}
+
+/** The editor's modules in a file for each reader: asking for a hundred small ones takes longer than to read them. */
+const EDITOR = Object.keys(READERS).map((reader) => ({
+  name: `for-${reader}`,
+  test: (id: string) => needs.get('editor')!.has(id) && needs.get(reader)!.has(id),
+}))
+
 /** Where the bundler's time went concerns whoever works on the build, not whoever starts the application. */
 const checks = { bundlerTimings: false }
 
 export default defineConfig({
   root: 'src/renderer',
   base: './',
-  plugins: [noNodeModules, packagePatches, react(), usages, deviceFrames, stylesLast],
+  plugins: [noNodeModules, packagePatches, react(), usages, readers, deviceFrames, stylesLast],
   worker: {
     format: 'es',
     plugins: () => [noNodeModules, packagePatches],
@@ -108,6 +153,9 @@ export default defineConfig({
     chunkSizeWarningLimit: 4000,
     reportCompressedSize: false,
     // for one character beyond ASCII the browser holds a whole script at two bytes for each
-    rolldownOptions: { checks, output: { charset: 'ascii', codeSplitting: { groups: COMMON } } },
+    rolldownOptions: {
+      checks,
+      output: { charset: 'ascii', codeSplitting: { groups: [...COMMON, ...EDITOR] } },
+    },
   },
 })

@@ -160,7 +160,9 @@ async function buildPreview() {
     configFile: false,
     root: join(root, 'src/renderer/preview'),
     base: './',
-    plugins: pages.plugins.filter((plugin) => !['device-frames', 'styles-last'].includes(plugin?.name)),
+    plugins: pages.plugins.filter(
+      (plugin) => !['device-frames', 'readers', 'styles-last'].includes(plugin?.name),
+    ),
     worker: pages.worker,
     logLevel: 'warn',
     build: {
