@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
-import { fill, run } from './fixture.ts'
+import { fill, find, run } from './fixture.ts'
 
 const [blue, red, green] = [fill(0, 0, 1), fill(1, 0, 0), fill(0, 1, 0)]
 
@@ -47,4 +47,20 @@ test.each<[string, (engine: TestEngine) => unknown]>([
   expect(shown()).toEqual(refs.map(() => red[0]!.color))
   engine.setProps(['1:2'], { fillPaints: green })
   expect(shown()).toEqual(refs.map(() => green[0]!.color))
+})
+
+test('what instances changed stays when that part of their component becomes one, whichever came first, change or property', () => {
+  const engine = scene()
+  const [card, button] = ['I1:7;1:5', '1:6']
+  const words = (ref: string) => find(engine, ref, 'Label').textData?.characters
+  engine.setProps([find(engine, card, 'Label').guid], { textData: { characters: 'Stop' } })
+  engine.setProps([find(engine, button, 'Label').guid], { visible: false })
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'BOOL', name: 'Seen', bind: ['1:3'] })
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  expect([words('1:2'), words(card), words(button)]).toEqual(['Go', 'Stop', 'Go'])
+  expect(find(engine, button, 'Label').visible).toBe(false)
+  // the rest goes by the properties as before
+  run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words', defaultValue: 'Begin' })
+  expect([words(card), words(button)]).toEqual(['Stop', 'Begin'])
 })

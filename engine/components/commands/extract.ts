@@ -6,20 +6,24 @@ import { translation } from '../../../src/shared/geometry/matrix.ts'
 import {
   type ComponentPropAssignment,
   type ComponentPropDef,
+  type ComponentPropValue,
   type GUID,
   type NodeChange,
   parseGuid,
   type VariableDataMapEntry,
 } from '../../../src/shared/schema/index.ts'
+import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
 import { layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { keyRef } from '../../variables/refs.ts'
 import { shelfOf } from '../../variables/shelf.ts'
-import { contentOf } from '../assigned.ts'
+import { contentOf, valueIn } from '../assigned.ts'
 import { copyAs } from '../copies.ts'
 import { layerAt } from '../inner.ts'
+import { recordOf } from '../instances.ts'
 import { definerOf, effectiveKey, mainRecord } from '../mains.ts'
+import { assign } from '../write.ts'
 import { textOf } from './common.ts'
 import { tree } from './defs.ts'
 
@@ -47,7 +51,9 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | nul
   while (top.parent && !holdsDesigns(top.parent.type)) top = top.parent
   it.settle()
   const box = layerBox(top)
-  const { defs, assignments } = around ? takeProperties(it, main, around) : { defs: [], assignments: [] }
+  const older = around ? olderChanges(it, main) : []
+  const taken = around ? takeProperties(it, main, around, older) : null
+  const { defs = [], assignments = [] } = taken ?? {}
   const inner = new Set([...tree(main)].slice(1).map(({ rec }) => effectiveKey(rec)))
   write.move(main, main.page!, Number.POSITIVE_INFINITY)
   const left = entries.filter((entry) => !own.includes(entry) && !propertyOf(entry as never))
@@ -64,22 +70,65 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | nul
     { ...instance, ...(assignments.length && { componentPropAssignments: assignments }) },
     index,
   )
-  if (around) leadInside(it, around, inner)
+  if (!around) return
+  leadInside(it, around, inner)
+  it.settle()
+  for (const { top, holder, layer, property, value } of older) {
+    const nested = layerAt(top, [...holder, key])
+    const id = taken!.propertyFor(layer, property)
+    if (nested && id) assign(write, nested, id, { value })
+  }
+}
+
+interface OlderChange {
+  top: DocNode
+  /** The way to the instance of the component. */
+  holder: readonly GUID[]
+  layer: DocNode
+  property: string
+  value: ComponentPropValue
+}
+
+/** What instances changed of a component's layers before those went by a property, which has no value there. */
+function olderChanges(it: EngineInstance, main: DocNode): OlderChange[] {
+  const found: OlderChange[] = []
+  for (const layer of tree(main)) {
+    const bindings = layer === main ? [] : (layer.rec.parameterConsumptionMap?.entries ?? [])
+    if (!bindings.some((entry) => propertyOf(entry as never))) continue
+    for (const top of shelfOf(it.doc).users(keyRef(effectiveKey(layer.rec))))
+      for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
+        const path = entry.guidPath?.guids ?? []
+        const shown = layerAt(top, path)
+        const content = shown?.node === layer && contentOf(shown.holder)
+        if (!content) continue
+        for (const binding of bindings) {
+          const property = propertyOf(binding as never)
+          const def = property && !content.assigned.has(property) && content.main.defs.get(property)
+          const isChanged = FIELDS_OF[binding.variableField!]?.some((field) => entry[field] !== undefined)
+          const value = def && isChanged && valueIn(recordOf(shown), def.type!)
+          if (value) found.push({ top, holder: path.slice(0, -1), layer, property, value })
+        }
+      }
+  }
+  return found
 }
 
 /** Gives the new component properties for those of the old one that its layers go by, which hand on their values. */
-function takeProperties(it: EngineInstance, main: DocNode, around: DocNode) {
+function takeProperties(it: EngineInstance, main: DocNode, around: DocNode, older: readonly OlderChange[]) {
   const known = definerOf(around).rec.componentPropDefs ?? []
   const taken = new Map<string, ComponentPropDef>()
+  // a layer that shows something else somewhere than others of its property needs one of its own
+  const keyOf = (layer: DocNode, id: string) =>
+    older.some((each) => each.layer === layer && each.property === id) ? `${id} ${layer.key}` : id
   const assignments: ComponentPropAssignment[] = []
-  const rebound = (entry: VariableDataMapEntry): VariableDataMapEntry => {
+  const rebound = (layer: DocNode, entry: VariableDataMapEntry): VariableDataMapEntry => {
     const id = propertyOf(entry as never)
     const def = id && known.find((each) => textOf(each.id) === id)
     if (!def) return entry
-    let own = taken.get(id)
+    let own = taken.get(keyOf(layer, id))
     if (!own) {
       own = { ...def, ...newPropertyDef(def.type!, it.doc.newGuid(), def.name ?? '', def.initialValue) }
-      taken.set(id, own)
+      taken.set(keyOf(layer, id), own)
       const varValue = {
         dataType: 'PROP_REF',
         resolvedDataType: BINDING_OF[def.type!]?.resolved,
@@ -95,9 +144,12 @@ function takeProperties(it: EngineInstance, main: DocNode, around: DocNode) {
   for (const layer of tree(main)) {
     const entries = layer === main ? null : layer.rec.parameterConsumptionMap?.entries
     if (entries?.some((entry) => propertyOf(entry as never)))
-      it.steps.write!.set(layer, { parameterConsumptionMap: { entries: entries.map(rebound) } })
+      it.steps.write!.set(layer, {
+        parameterConsumptionMap: { entries: entries.map((entry) => rebound(layer, entry)) },
+      })
   }
-  return { defs: [...taken.values()], assignments }
+  const propertyFor = (layer: DocNode, id: string) => textOf(taken.get(keyOf(layer, id))?.id)
+  return { defs: [...taken.values()], assignments, propertyFor }
 }
 
 /**
