@@ -64,3 +64,15 @@ test('what instances changed stays when that part of their component becomes one
   run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words', defaultValue: 'Begin' })
   expect([words(card), words(button)]).toEqual(['Stop', 'Begin'])
 })
+
+test('a component gets words pushed to it that are older than their property', () => {
+  const engine = scene()
+  const label = find(engine, '1:6', 'Label').guid
+  engine.setProps([label], { textData: { characters: 'Stop' } })
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  run(engine, 'PUSH_CHANGES_TO_MAIN', { refs: ['1:6'] })
+  const words = () => ['1:1', '1:6', '1:7'].map((ref) => find(engine, ref, 'Label').textData?.characters)
+  expect(words()).toEqual(['Stop', 'Stop', 'Stop'])
+  engine.setProps(['1:3'], { textData: { characters: 'Go on' } })
+  expect(words()).toEqual(['Go on', 'Go on', 'Go on'])
+})

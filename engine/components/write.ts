@@ -66,20 +66,24 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
   if (layer instanceof InnerLayer) return writeInside(write, layer, changes)
   const node = layer as DocNode
   changes = withFontVariable(node, fields, changes)
+  setFirstValues(write, node, changes)
+  write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node.rec, changes) : changes, keepChildren)
+  return OK
+}
+
+/** What a component shows is its properties' first values: they take what is written to a layer that goes by them. */
+export function setFirstValues(write: Write, node: DocNode, fields: Fields) {
   const main = mainAround(node.parent)
   const definer = main && definerOf(main)
   const defs = definer?.rec.componentPropDefs
-  const { props } = propertyFields(node.rec, changes, defs)
-  // what a component shows is its properties' first values
-  if (props.length)
-    write.set(definer!, {
-      componentPropDefs: defs!.map((def) => {
-        const given = props.find(({ id }) => def.id && guidKey(def.id) === id)
-        return given ? { ...def, initialValue: given.value, varValue: undefined } : def
-      }),
-    })
-  write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node.rec, changes) : changes, keepChildren)
-  return OK
+  const { props } = propertyFields(node.rec, fields, defs)
+  if (!props.length) return
+  write.set(definer!, {
+    componentPropDefs: defs!.map((def) => {
+      const given = props.find(({ id }) => def.id && guidKey(def.id) === id)
+      return given ? { ...def, initialValue: given.value, varValue: undefined } : def
+    }),
+  })
 }
 
 /** Styles that an instance shows by its component already are no change of its own. */

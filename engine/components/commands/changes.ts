@@ -27,7 +27,7 @@ import { InnerLayer, layerAt } from '../inner.ts'
 import { expansionOf } from '../instances.ts'
 import { layOver } from '../merge.ts'
 import { standalone } from '../standalone.ts'
-import { assign } from '../write.ts'
+import { assign, setFirstValues } from '../write.ts'
 import { isInstance, onEach, rootCopies, textOf } from './common.ts'
 
 type Rec = Readonly<NodeChange>
@@ -186,7 +186,19 @@ function push(it: EngineInstance, top: DocNode) {
     const fields = [...touched(pushed)].filter((field) =>
       root ? isRootField(field) : !isNested || !isRootField(field),
     )
-    write.set(at, Object.fromEntries(fields.map((field) => [field, whole[field as keyof NodeChange]])))
+    const given = Object.fromEntries(fields.map((field) => [field, whole[field as keyof NodeChange]]))
+    // a value that the instance gives a property stays with it
+    const held = new Set(
+      at.rec.parameterConsumptionMap?.entries?.flatMap((entry) =>
+        content.assigned.has(propertyOf(entry as never) ?? '') ? FIELDS_OF[entry.variableField!] : [],
+      ),
+    )
+    setFirstValues(
+      write,
+      at,
+      only(given, (field) => !held.has(field as 'name')),
+    )
+    write.set(at, given)
   }
   keep(it, top, rest)
 }
