@@ -31,12 +31,13 @@ interface PropertyWrite {
 
 /**
  * Parts a write into what component properties take and what remains. `defs`: those there are around the layer, which
- * may still name one that it was taken away from.
+ * may still name one that it was taken away from. `words`: what a text shows, which its property then has already.
  */
 export function propertyFields(
   rec: Readonly<NodeChange>,
   fields: Partial<NodeChange>,
   defs: readonly ComponentPropDef[] = [],
+  words?: string,
 ): { props: PropertyWrite[]; rest: Partial<NodeChange> } {
   const props: PropertyWrite[] = []
   let rest = fields
@@ -49,7 +50,8 @@ export function propertyFields(
       rest = others
     } else if (variableField === 'TEXT_DATA' && fields.textData) {
       const { textData, name, ...others } = rest
-      props.push({ id, value: textValue(textData!.characters ?? '', variableData) })
+      const { characters = '' } = textData!
+      if (characters !== words) props.push({ id, value: textValue(characters, variableData) })
       rest = others
       if (name !== undefined && !('textData' in fields && rec.autoRename)) rest = { ...others, name }
     } else if (variableField === 'OVERRIDDEN_SYMBOL_ID' && fields.overriddenSymbolID) {

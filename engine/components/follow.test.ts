@@ -76,3 +76,35 @@ test('a component gets words pushed to it that are older than their property', (
   engine.setProps(['1:3'], { textData: { characters: 'Go on' } })
   expect(words()).toEqual(['Go on', 'Go on', 'Go on'])
 })
+
+test('coloured words of an instance, whose text is a property, take another colour and follow their component', () => {
+  const engine = scene()
+  const characterStyleIDs = [1, 0]
+  const styled = {
+    characters: 'Go',
+    characterStyleIDs,
+    styleOverrideTable: [{ styleID: 1, fillPaints: red }],
+  }
+  engine.setProps(['1:3'], { textData: styled })
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  const label = find(engine, '1:6', 'Label').guid
+  const shown = (ref = label) => {
+    const { characters, styleOverrideTable = [] } = engine.readNode(ref)!.textData!
+    return [characters, styleOverrideTable[0]?.fillPaints?.[0]?.color]
+  }
+  engine.setProps([label], {
+    textData: { ...styled, styleOverrideTable: [{ styleID: 1, fillPaints: green }] },
+  })
+  expect(shown()).toEqual(['Go', green[0]!.color])
+  engine.setProps([label], { fillPaints: blue })
+  expect(shown()).toEqual(['Go', undefined])
+  engine.setProps([label], {
+    textData: { ...styled, styleOverrideTable: [{ styleID: 1, fillPaints: green }] },
+  })
+  engine.setProps(['1:3'], { textData: { characters: 'Begin' } })
+  expect(shown()[0]).toBe('Begin')
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Go' })
+  expect(shown()).toEqual(['Go', green[0]!.color])
+  run(engine, 'RESET_OVERRIDES', { refs: ['1:6'] })
+  expect(shown()).toEqual(shown('1:3'))
+})

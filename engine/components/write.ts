@@ -15,6 +15,8 @@ import {
   type NodeChange,
   type PrototypeInteraction,
   parseGuid,
+  type TextData,
+  type VariableDataMapEntry,
 } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
 import { idText } from '../../src/shared/variables/values.ts'
@@ -269,8 +271,10 @@ function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
   }
   const known = contentOf(layer.holder)?.main.defs.values()
   const unscaled = atScaleOne(fields, (contentOf(layer) ?? layer.sub.content).scale)
-  const { props, rest } = propertyFields(layer.sub.merged.rec, unscaled, [...(known ?? [])])
   const text = given.textData && layer.get('textData')
+  const defs = [...(known ?? [])]
+  const { props, rest: others } = propertyFields(layer.sub.merged.rec, unscaled, defs, text?.characters ?? '')
+  const rest = text && !others.textData ? { ...others, ...lookOfText(layer, text, unscaled) } : others
   for (const { id, value } of props) {
     const seen = text && value.textValue && { textValue: { characters: text.characters ?? '' } }
     assign(write, layer.holder, id, { value }, seen)
@@ -286,6 +290,25 @@ function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
     break
   }
   return OK
+}
+
+/** The property of a text gives its words alone: how they look is a change of the layer, which goes on following them. */
+function lookOfText(layer: InnerLayer, shown: TextData, fields: Fields): Fields {
+  const { merged } = layer.sub
+  const { textData } = fields
+  const { characters, characterStyleIDs, lines } = textData!
+  const hasLook =
+    characterStyleIDs?.some(Boolean) || lines?.some(({ lineType = 'PLAIN' }) => lineType !== 'PLAIN')
+  if (characters !== shown.characters && !hasLook) return {}
+  const isWords = ({ variableField }: VariableDataMapEntry) => variableField === 'TEXT_DATA'
+  const binding = merged.rec.parameterConsumptionMap?.entries?.find(isWords)
+  // words that are older than their property stay as they are
+  if (!binding || merged.fixed?.has('TEXT_DATA')) return { textData }
+  const own = (fields.parameterConsumptionMap ?? storedOf(layer).parameterConsumptionMap)?.entries ?? []
+  return {
+    textData,
+    parameterConsumptionMap: { entries: [...own.filter((each) => !isWords(each)), binding] },
+  }
 }
 
 /** Instances that nothing sizes any more once their container has these fields keep the size that they show. */

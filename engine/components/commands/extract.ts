@@ -6,7 +6,6 @@ import { translation } from '../../../src/shared/geometry/matrix.ts'
 import {
   type ComponentPropAssignment,
   type ComponentPropDef,
-  type ComponentPropValue,
   type GUID,
   type NodeChange,
   parseGuid,
@@ -26,6 +25,7 @@ import { definerOf, effectiveKey, mainRecord } from '../mains.ts'
 import { assign } from '../write.ts'
 import { textOf } from './common.ts'
 import { tree } from './defs.ts'
+import { keepValues, shownValue } from './handover.ts'
 
 /** From a frame to the component that was made of something in it. */
 const BESIDE = 100
@@ -51,8 +51,8 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | nul
   while (top.parent && !holdsDesigns(top.parent.type)) top = top.parent
   it.settle()
   const box = layerBox(top)
-  const older = around ? olderChanges(it, main) : []
-  const taken = around ? takeProperties(it, main, around, older) : null
+  if (around) valuesForOlder(it, main, around)
+  const taken = around && takeProperties(it, main, around)
   const { defs = [], assignments = [] } = taken ?? {}
   const inner = new Set([...tree(main)].slice(1).map(({ rec }) => effectiveKey(rec)))
   write.move(main, main.page!, Number.POSITIVE_INFINITY)
@@ -70,65 +70,69 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | nul
     { ...instance, ...(assignments.length && { componentPropAssignments: assignments }) },
     index,
   )
-  if (!around) return
-  leadInside(it, around, inner)
-  it.settle()
-  for (const { top, holder, layer, property, value } of older) {
-    const nested = layerAt(top, [...holder, key])
-    const id = taken!.propertyFor(layer, property)
-    if (nested && id) assign(write, nested, id, { value })
+  if (around) leadInside(it, around, inner, taken!.rebound)
+}
+
+type Binding = VariableDataMapEntry
+
+/**
+ * What instances changed of a component's layers before those went by a property comes to be its value, which can be handed
+ * on. Where other layers go by the property, too, the changed one leaves it.
+ */
+function valuesForOlder(it: EngineInstance, main: DocNode, around: DocNode) {
+  const write = it.steps.write!
+  const bindings = [...tree(main)].slice(1).flatMap((layer) =>
+    (layer.rec.parameterConsumptionMap?.entries ?? []).flatMap((binding) => {
+      const property = propertyOf(binding as never)
+      return property ? { layer, binding, property, field: binding.variableField! } : []
+    }),
+  )
+  for (const { layer, binding, property, field } of bindings) {
+    const older = olderChanges(it, layer, property, field)
+    if (!older.length) continue
+    const isBound = ({ rec }: DocNode) =>
+      rec.parameterConsumptionMap?.entries?.some((each) => propertyOf(each as never) === property)
+    if ([...tree(around)].some((each) => each !== layer && isBound(each))) {
+      keepValues(it, [[layer, field]], property)
+      const entries = layer.rec.parameterConsumptionMap!.entries!.filter((each) => each !== binding)
+      write.set(layer, { ...shownValue(layer, field), parameterConsumptionMap: { entries } })
+    } else for (const { holder, value } of older) assign(write, holder, property, { value })
+    it.settle()
   }
 }
 
-interface OlderChange {
-  top: DocNode
-  /** The way to the instance of the component. */
-  holder: readonly GUID[]
-  layer: DocNode
-  property: string
-  value: ComponentPropValue
-}
-
-/** What instances changed of a component's layers before those went by a property, which has no value there. */
-function olderChanges(it: EngineInstance, main: DocNode): OlderChange[] {
-  const found: OlderChange[] = []
-  for (const layer of tree(main)) {
-    const bindings = layer === main ? [] : (layer.rec.parameterConsumptionMap?.entries ?? [])
-    if (!bindings.some((entry) => propertyOf(entry as never))) continue
-    for (const top of shelfOf(it.doc).users(keyRef(effectiveKey(layer.rec))))
-      for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
-        const path = entry.guidPath?.guids ?? []
-        const shown = layerAt(top, path)
-        const content = shown?.node === layer && contentOf(shown.holder)
-        if (!content) continue
-        for (const binding of bindings) {
-          const property = propertyOf(binding as never)
-          const def = property && !content.assigned.has(property) && content.main.defs.get(property)
-          const isChanged = FIELDS_OF[binding.variableField!]?.some((field) => entry[field] !== undefined)
-          const value = def && isChanged && valueIn(recordOf(shown), def.type!)
-          if (value) found.push({ top, holder: path.slice(0, -1), layer, property, value })
-        }
-      }
-  }
-  return found
+/** The instances in which a layer shows a change that is older than its property, and what it shows there. */
+function olderChanges(it: EngineInstance, layer: DocNode, property: string, field: string) {
+  const changed = FIELDS_OF[field as 'VISIBLE'] ?? []
+  return shelfOf(it.doc)
+    .users(keyRef(effectiveKey(layer.rec)))
+    .flatMap((top) =>
+      (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
+        const shown = changed.some((each) => entry[each] !== undefined)
+          ? layerAt(top, entry.guidPath?.guids)
+          : null
+        const content = shown?.node === layer ? contentOf(shown.holder) : null
+        const type = content?.main.defs.get(property)?.type
+        if (!type || content.assigned.has(property) || !shown!.sub.merged.fixed?.has(field)) return []
+        const value = valueIn(recordOf(shown!), type)
+        return value ? { holder: shown!.holder, value } : []
+      }),
+    )
 }
 
 /** Gives the new component properties for those of the old one that its layers go by, which hand on their values. */
-function takeProperties(it: EngineInstance, main: DocNode, around: DocNode, older: readonly OlderChange[]) {
+function takeProperties(it: EngineInstance, main: DocNode, around: DocNode) {
   const known = definerOf(around).rec.componentPropDefs ?? []
   const taken = new Map<string, ComponentPropDef>()
-  // a layer that shows something else somewhere than others of its property needs one of its own
-  const keyOf = (layer: DocNode, id: string) =>
-    older.some((each) => each.layer === layer && each.property === id) ? `${id} ${layer.key}` : id
   const assignments: ComponentPropAssignment[] = []
-  const rebound = (layer: DocNode, entry: VariableDataMapEntry): VariableDataMapEntry => {
+  const rebound = (entry: Binding): Binding => {
     const id = propertyOf(entry as never)
     const def = id && known.find((each) => textOf(each.id) === id)
     if (!def) return entry
-    let own = taken.get(keyOf(layer, id))
+    let own = taken.get(id)
     if (!own) {
       own = { ...def, ...newPropertyDef(def.type!, it.doc.newGuid(), def.name ?? '', def.initialValue) }
-      taken.set(keyOf(layer, id), own)
+      taken.set(id, own)
       const varValue = {
         dataType: 'PROP_REF',
         resolvedDataType: BINDING_OF[def.type!]?.resolved,
@@ -144,19 +148,21 @@ function takeProperties(it: EngineInstance, main: DocNode, around: DocNode, olde
   for (const layer of tree(main)) {
     const entries = layer === main ? null : layer.rec.parameterConsumptionMap?.entries
     if (entries?.some((entry) => propertyOf(entry as never)))
-      it.steps.write!.set(layer, {
-        parameterConsumptionMap: { entries: entries.map((entry) => rebound(layer, entry)) },
-      })
+      it.steps.write!.set(layer, { parameterConsumptionMap: { entries: entries.map(rebound) } })
   }
-  const propertyFor = (layer: DocNode, id: string) => textOf(taken.get(keyOf(layer, id))?.id)
-  return { defs: [...taken.values()], assignments, propertyFor }
+  return { defs: [...taken.values()], assignments, rebound }
 }
 
 /**
  * Layers of a component moved into one that an instance in it shows: changes that its instances have on them lead through
- * that instance from now on. `lost`: their keys.
+ * that instance from now on. `lost`: their keys; `rebound`: what goes by a property there, as it is in here.
  */
-export function leadInside(it: EngineInstance, main: DocNode, lost: ReadonlySet<string>) {
+export function leadInside(
+  it: EngineInstance,
+  main: DocNode,
+  lost: ReadonlySet<string>,
+  rebound = (binding: Binding) => binding,
+) {
   if (!lost.size) return
   it.settle()
   const through = new Map<string, GUID>()
@@ -175,7 +181,12 @@ export function leadInside(it: EngineInstance, main: DocNode, lost: ReadonlySet<
       if (!holder || contentOf(holder)?.main.node !== main) return entry
       const led = path.toSpliced(at, 0, through.get(pathKey([path[at]]))!)
       if (known.has(pathKey(led))) return entry
-      const moved = { ...entry, guidPath: { guids: led } }
+      const bindings = entry.parameterConsumptionMap?.entries?.map(rebound)
+      const moved = {
+        ...entry,
+        guidPath: { guids: led },
+        ...(bindings && { parameterConsumptionMap: { entries: bindings } }),
+      }
       // other variants may have the layer where it was
       return isComponentSet(main.parent) ? [entry, moved] : moved
     })
