@@ -108,3 +108,23 @@ test('coloured words of an instance, whose text is a property, take another colo
   run(engine, 'RESET_OVERRIDES', { refs: ['1:6'] })
   expect(shown()).toEqual(shown('1:3'))
 })
+
+test.each<[string, (engine: TestEngine, nested: string) => unknown]>([
+  ['that becomes a component', (engine) => run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })],
+  ['whose instance is detached', (engine) => run(engine, 'DETACH_INSTANCE', { refs: ['1:5'] })],
+])('what instances put into a slot %s stays there and can be changed', (_, change) => {
+  const engine = scene()
+  engine.setProps(['1:2'], { stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT' })
+  run(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
+  engine.applyChanges({ nodeChanges: [layer('3:1', '0:1', '~', { name: 'Own' })] } as never, 'user')
+  expect(engine.moveNodes(['3:1'], 'I1:7;1:5;1:2', 9)).toBe(1)
+  const names = () => engine.readNodes(['1:7'], { subtree: true }).map(({ name }) => name)
+  expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
+  change(engine, '1:5')
+  expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
+  run(engine, 'DUPLICATE', { refs: ['3:1'] })
+  expect(names().filter((name) => name === 'Own')).toHaveLength(2)
+  engine.undo()
+  engine.undo()
+  expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
+})

@@ -43,12 +43,19 @@ function create(it: EngineInstance, { mode }: Given<typeof CREATE>, refs: readon
   return created
 }
 
-/** Makes a frame a component where it stands; anything else gets one around it. */
+/** Around a slot, whose content decides how large it is in each instance. */
+const HUGGING = {
+  stackMode: 'VERTICAL',
+  stackPrimarySizing: 'RESIZE_TO_FIT',
+  stackCounterSizing: 'RESIZE_TO_FIT',
+} as const
+
+/** Makes a frame a component where it stands; anything else gets one around it, and so does a slot, which stays one. */
 function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
   const write = it.steps.write!
   const [only, more] = nodes
   let main: DocNode
-  if (!more && only!.rec.type === 'FRAME') {
+  if (!more && only!.rec.type === 'FRAME' && !only!.rec.isSlot) {
     main = only!
     const group = !!main.rec.resizeToFit
     const size = main.laid.size
@@ -61,6 +68,7 @@ function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
       type: 'SYMBOL',
       name: more ? freeName(it, 'Component') : only!.get('name') || 'Component',
       frameMaskDisabled: true,
+      ...(!more && only!.rec.isSlot ? HUGGING : {}),
     })
   write.set(main, { editInfo: { ...main.rec.editInfo, ...madeNow() } })
   if (inComponent(main.parent!)) moveOut(it, main, mainAround(main.parent))

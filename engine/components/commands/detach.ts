@@ -14,6 +14,7 @@ import { scaledRecord } from '../merge.ts'
 import { giveTracks, makeStandalone, standalone } from '../standalone.ts'
 import { isInstance, someInstance } from './common.ts'
 import { handOver } from './handover.ts'
+import { makeSlot } from './slots.ts'
 
 /** Makes an instance, laid out already, a frame with layers of its own; answers what each of its component became. */
 function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
@@ -54,7 +55,9 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
   )
   const made = makeStandalone(write, children as Sub[], node)
   giveTracks(write, node, (id) => made.get(content.main.find(id)!))
-  tell(made)
+  const { label } = write
+  tell(made, (frame) => makeSlot(it, frame))
+  write.label = label
   for (const [source, layer] of made)
     write.madeOf(layer, {
       instance: node.key,

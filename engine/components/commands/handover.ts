@@ -1,5 +1,5 @@
 import { withOverride } from '../../../src/shared/components/overrides.ts'
-import { propertyOf } from '../../../src/shared/components/properties.ts'
+import { propertyOf, slotProperty } from '../../../src/shared/components/properties.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { type ComponentPropAssignment, type NodeChange, parseGuid } from '../../../src/shared/schema/index.ts'
 import { storedAround } from '../../doc/layers.ts'
@@ -13,7 +13,7 @@ import { InnerLayer, layerAt } from '../inner.ts'
 import { recordOf } from '../instances.ts'
 import { effectiveKey, mainAround } from '../mains.ts'
 import { assignmentsFor } from '../properties.ts'
-import { writeEntry } from '../write.ts'
+import { assign, writeEntry } from '../write.ts'
 
 type Fields = Partial<NodeChange>
 type Given = readonly ComponentPropAssignment[] | undefined
@@ -80,13 +80,18 @@ interface Change {
   layer: DocNode | null
   after: readonly string[]
   fields: Fields
+  /** What it put into a slot. */
+  content?: string
 }
 
 /**
  * An instance in a component is about to get layers of its own. What instances around it change inside it concerns those
- * from then on: the answer takes what each layer became.
+ * from then on: the answer takes what each layer became, and who makes frames of the component slots again.
  */
-export function handOver(it: EngineInstance, nested: DocNode): (made: Map<DocNode, DocNode>) => void {
+export function handOver(
+  it: EngineInstance,
+  nested: DocNode,
+): (made: Map<DocNode, DocNode>, makeSlot: (frame: DocNode) => string) => void {
   const around = mainAround(nested.parent)
   const shelf = shelfOf(it.doc)
   const key = keyRef(effectiveKey(nested.rec))
@@ -101,7 +106,7 @@ export function handOver(it: EngineInstance, nested: DocNode): (made: Map<DocNod
       const at = way.findIndex(({ node }) => node === nested)
       if (at < 0) continue
       const holder = way[at]!
-      const add = ([layer, ...deeper]: readonly InnerLayer[], fields: Fields) =>
+      const add = ([layer, ...deeper]: readonly InnerLayer[], fields: Fields, content?: string) =>
         changes.push({
           top,
           entry,
@@ -110,6 +115,7 @@ export function handOver(it: EngineInstance, nested: DocNode): (made: Map<DocNod
           layer: layer ? (main?.counterpart(layer.node) ?? layer.node) : null,
           after: deeper.map(({ path }) => path.at(-1)!),
           fields,
+          content,
         })
       if (at < way.length - 1) {
         add(way.slice(at + 1), entry)
@@ -118,12 +124,19 @@ export function handOver(it: EngineInstance, nested: DocNode): (made: Map<DocNod
       const { componentPropAssignments, overriddenSymbolID, ...fields } = entry
       add([], fields)
       for (const { layer, field } of valuesIn(holder, componentPropAssignments))
-        add([layer], shownValue(layer, field))
+        add([layer], shownValue(layer, field), layer.sub.filling?.key)
     }
-  return (made) => {
-    for (const { top, entry, before, layer, after, fields } of changes) {
+  return (made, makeSlot) => {
+    for (const { top, entry, before, layer, after, fields, content } of changes) {
       const own = layer ? made.get(layer) : nested
       if (!own) continue
+      if (content) {
+        const property = slotProperty(own.rec) ?? makeSlot(own)
+        it.settle()
+        const holder = before.length ? layerAt(top, before.map(parseGuid)) : top
+        if (holder) assign(it.steps.write!, holder, property, { value: { guidValue: parseGuid(content) } })
+        continue
+      }
       const path = [...before, effectiveKey(own.rec), ...after].map(parseGuid)
       const { symbolData } = top.rec
       // other variants may still have the instance

@@ -18,18 +18,19 @@ import { addProperty } from './properties.ts'
 const inMain = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
   nodesOf(it, refs).filter((node) => node.parent && mainAround(node.parent))
 
-function makeSlot(it: EngineInstance, frame: DocNode): string {
+/** Makes a frame of a component a slot; answers its property. */
+export function makeSlot(it: EngineInstance, frame: DocNode): string {
   const definer = definerOf(mainAround(frame)!)
   const name = newPropertyName((definer.rec.componentPropDefs ?? []) as DefLike[], frame.rec.name || 'Slot')
-  addProperty(it, { type: 'SLOT', name, bind: [frame.key] }, [definer.key])
-  return frame.key
+  return addProperty(it, { type: 'SLOT', name, bind: [frame.key] }, [definer.key])[0]!
 }
 
 function convert(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const frames = inMain(it, refs).filter(({ rec }) => rec.type === 'FRAME' && !rec.isSlot)
   if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
   if (frames.some((frame) => frame.get('stackMode') === 'GRID')) it.refuse({ code: 'grid-slot' })
-  return frames.map((frame) => makeSlot(it, frame))
+  for (const frame of frames) makeSlot(it, frame)
+  return frames.map(({ key }) => key)
 }
 
 function wrapIn(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
@@ -37,9 +38,9 @@ function wrapIn(it: EngineInstance, _args: unknown, refs: readonly string[]): st
   if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
   const frame = wrapInFrame(it, nodes, { type: 'FRAME', name: 'Slot', frameMaskDisabled: true })
   it.settle()
-  const slot = makeSlot(it, frame)
-  it.select([slot])
-  return [slot]
+  makeSlot(it, frame)
+  it.select([frame.key])
+  return [frame.key]
 }
 
 /** The slot behind a layer that stands for it: the shown one, or the node that fills it. */
