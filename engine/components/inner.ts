@@ -1,6 +1,7 @@
 import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { BoxFields } from '../doc/box-fields.ts'
 import type { Doc } from '../doc/doc.ts'
+import { standsIn } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Fields, Laid, Layer, Posed } from '../layer.ts'
 import { type Body, Sub } from './body.ts'
@@ -176,7 +177,12 @@ function innerLayer(
 
 /** Layers that fill a slot take its place, under the node that holds them. */
 const wrapped = (layers: readonly Layer[], top: DocNode, holder: DocNode | InnerLayer): readonly Layer[] =>
-  layers.map((layer) => (layer instanceof Sub ? (layer.filling ?? named(layer, top, holder)) : layer))
+  layers.map((layer) => {
+    if (!(layer instanceof Sub)) return layer
+    const { filling } = layer
+    if (filling) standsIn(filling, layer)
+    return filling ?? named(layer, top, holder)
+  })
 
 /** What a component put into a slot is a layer of that component's instance, not of the nearest one. */
 function named(sub: Sub, top: DocNode, nearest: DocNode | InnerLayer): InnerLayer {

@@ -151,3 +151,17 @@ export function canMove(node: DocNode, parent: DocNode): boolean {
   if (!holdsLayers(parent.type)) return false
   return !chain(parent).includes(node) && !hooks.barredFrom([node], parent)
 }
+
+/** What stands for the layers that fill a slot, in the instance that shows them. */
+const slots = new WeakMap<DocNode, Layer>()
+export const standsIn = (filling: DocNode, slot: Layer) => slots.set(filling, slot)
+
+/**
+ * Where a layer lies among the children that it shows with. What fills a slot counts its own place from the instance that
+ * keeps it, which may be further out.
+ */
+export function placeWithin(layer: Layer): Matrix {
+  const { node } = layer
+  const slot = node === layer && node.rec.isSlotContent ? slots.get(node) : null
+  return (slot ?? layer).laid.transform
+}

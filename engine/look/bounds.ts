@@ -1,7 +1,7 @@
 import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
 import { SCATTER_DEFAULTS } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
-import { clipsChildren } from '../doc/layers.ts'
+import { clipsChildren, placeWithin } from '../doc/layers.ts'
 import { CAP_REACH } from '../geom/caps.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { pixels } from '../text/spec.ts'
@@ -112,8 +112,7 @@ function repeatedInk(layer: Layer): Edges {
   let content: Box = contentBox(layer)
   const places = repeatPlaces(content, layer.get('transformModifiers'))
   const moved = (box: Box, by: Matrix) => boundsOf(by, box.x, box.y, box.width, box.height)
-  for (const child of layer.children)
-    content = union(content, moved(drawnBounds(child), child.laid.transform))
+  for (const child of layer.children) content = union(content, moved(drawnBounds(child), placeWithin(child)))
   // what is blurred under it lies in its own box
   const own = { x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }
   const { x, y, width, height } = places.map((place) => moved(content, place)).reduce(union, own)
@@ -198,7 +197,7 @@ export function drawnBounds(layer: Layer, lines = false, effects?: readonly Effe
   for (const child of layer.children) {
     if (!lines && !child.get('visible')) continue
     const b = drawnBounds(child, lines)
-    const m = child.laid.transform
+    const m = placeWithin(child)
     for (const [x, y] of [
       [b.x, b.y],
       [b.x + b.width, b.y],

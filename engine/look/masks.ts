@@ -1,6 +1,7 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { transformPath } from '../../src/shared/look/path.ts'
+import { placeWithin } from '../doc/layers.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { drawnBounds } from './bounds.ts'
@@ -28,7 +29,7 @@ export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: Look
     throughMask(canvas, layer, shown, look)
     if (look.view.maskOutlines) {
       canvas.save()
-      canvas.concat(nativeMatrix(layer.laid.transform))
+      canvas.concat(nativeMatrix(placeWithin(layer)))
       drawOutline(canvas, layer, false)
       canvas.restore()
     }
@@ -41,7 +42,7 @@ function throughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], look:
   // it may scroll, or be on its way
   const stand = look.standIn?.(mask)
   const seen = stand ?? mask
-  const place = stand?.laid.transform ?? look.place?.(mask) ?? mask.laid.transform
+  const place = stand?.laid.transform ?? look.place?.(mask) ?? placeWithin(mask)
   canvas.save()
   if (type === 'OUTLINE') {
     clipPath(canvas, transformPath(inkArea(seen), place))

@@ -10,7 +10,7 @@ import {
   transformPath,
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { clipsChildren, paintsItself, shownKind } from '../doc/layers.ts'
+import { clipsChildren, paintsItself, placeWithin, shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { movedBox, rrectOf } from '../geom/box.ts'
 import { chainPath, regionPaths, sharpCorners, strokeChains } from '../geom/chains.ts'
@@ -300,7 +300,7 @@ function joinedAreas(paths: PathData[]): PathData {
 }
 
 /** A path as seen from the parent. */
-export const inParent = (layer: Layer, path: PathData): PathData => transformPath(path, layer.laid.transform)
+export const inParent = (layer: Layer, path: PathData): PathData => transformPath(path, placeWithin(layer))
 
 /** All that a layer covers, as one area: shapes by their outline, open paths by their stroke, texts by letters. */
 export function areaOf(layer: Layer): PathData {

@@ -1,6 +1,7 @@
 import { boundsOf, IDENTITY, multiply, rotation, translation } from '../../src/shared/geometry/matrix.ts'
 import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
 import type { Matrix, TransformModifier } from '../../src/shared/schema/index.ts'
+import { placeWithin } from '../doc/layers.ts'
 import type { Box, Layer } from '../layer.ts'
 
 /** More copies than this are left out: a few nested repeats would otherwise fill any memory. */
@@ -14,7 +15,7 @@ const LEAST_SIDE = 0.01
 export function contentBox(layer: Layer): Box {
   let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity]
   for (const child of layer.children) {
-    const b = boundsOf(child.laid.transform, 0, 0, sideOf(child.laid.size.x), sideOf(child.laid.size.y))
+    const b = boundsOf(placeWithin(child), 0, 0, sideOf(child.laid.size.x), sideOf(child.laid.size.y))
     x0 = Math.min(x0, b.x)
     y0 = Math.min(y0, b.y)
     x1 = Math.max(x1, b.x + b.width)

@@ -1,3 +1,4 @@
+import { placeWithin } from '../doc/layers.ts'
 import { hooks, type Look } from '../hooks.ts'
 import { nativeMatrix } from './paints.ts'
 
@@ -22,7 +23,7 @@ export function wholeLook(look: Look): Look {
     },
     child(canvas, layer) {
       canvas.save()
-      canvas.concat(nativeMatrix(look.place?.(layer) ?? layer.laid.transform))
+      canvas.concat(nativeMatrix(look.place?.(layer) ?? placeWithin(layer)))
       hooks.paint(canvas, layer, whole)
       canvas.restore()
     },

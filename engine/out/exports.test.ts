@@ -1,8 +1,9 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it, vi } from 'vitest'
 import { READY_TIMEOUT_MS } from '../../src/shared/export/settings.ts'
-import type { Paint } from '../../src/shared/schema/index.ts'
-import { E_INVALID } from '../engine.ts'
+import type { Effect, Paint } from '../../src/shared/schema/index.ts'
+import { E_INVALID, type EnginePixels } from '../engine.ts'
+import { documentOf, layer, testEngine } from '../fixture.ts'
 import type { EngineInstance } from '../instance.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
 import { addEncoded } from '../look/pictures.ts'
@@ -376,5 +377,54 @@ describe('a blurred ground that is transparent in places', () => {
     expect(inside[3]).toBeLessThan(opacity < 1 ? 225 : 190)
     expect(outside[3]).toBeGreaterThan(35)
     if (opacity === 1) expect(svg(engine)).toContain('\n<g mask="url(#ground0)">\n')
+  })
+})
+
+describe.each<[string, Effect[]]>([
+  ['alone', []],
+  [
+    'with a shadow',
+    [{ type: 'DROP_SHADOW', radius: 0, offset: { x: 5, y: 5 }, color: { r: 0, g: 0, b: 1, a: 1 } }],
+  ],
+  ['with a blur', [{ type: 'FOREGROUND_BLUR', radius: 1 }]],
+])('what fills the slot of an instance in another, %s,', (_, effects) => {
+  const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+  const frame = (width: number, height: number, x = 0, y = 0) => ({
+    size: { x: width, y: height },
+    ...at(x, y),
+  })
+  const filled = () => {
+    const engine = testEngine(
+      documentOf(
+        layer('2:1', '0:1', '!', { type: 'SYMBOL', ...frame(100, 40), effects }),
+        layer('2:2', '2:1', '!', { type: 'FRAME', name: 'Part', ...frame(60, 40, 30) }),
+        layer('2:3', '2:2', '!', { type: 'FRAME', name: 'Slot', ...frame(20, 20, 30, 10) }),
+        layer('2:4', '0:1', '"', { type: 'SYMBOL', ...frame(200, 100, 0, 100) }),
+        layer('2:5', '2:4', '!', { type: 'INSTANCE', symbolData: { symbolID: '2:1' }, ...at(80, 50) }),
+        layer('2:6', '0:1', '#', { type: 'INSTANCE', symbolData: { symbolID: '2:4' }, ...at(400, 0) }),
+        layer('2:7', '0:1', '$', { ...frame(20, 20), fillPaints: red }),
+      ),
+      1,
+      kit,
+    )
+    engine.runCommand('CONVERT_TO_SLOT', { refs: ['2:3'] })
+    expect(engine.moveNodes(['2:7'], 'I2:6;2:5;2:3', 0)).toBe(1)
+    engine.setProps(['2:7'], at(0, 0))
+    return engine.it
+  }
+
+  it('is exported where it shows', () => {
+    const [engine, settings] = [filled(), { useAbsoluteBounds: true }]
+    const answer = hooks.calls.exportNodes?.(engine, ['2:6'], settings)
+    const { width, pixels } = (answer as { pixels: EnginePixels }).pixels
+    const color = (x: number, y: number) => [...pixels.slice((y * width + x) * 4, (y * width + x) * 4 + 4)]
+    expect([color(150, 70), color(130, 70)]).toEqual([
+      [255, 0, 0, 255],
+      [0, 0, 0, 0],
+    ])
+    const file = hooks.calls.exportNodes?.(engine, ['2:6'], { ...settings, imageType: 'SVG' })
+    const text = new TextDecoder().decode((file as { bytes: Uint8Array }).bytes)
+    if (!effects.some(({ type }) => type === 'FOREGROUND_BLUR'))
+      expect(text).toMatch(/x="140" y="60"|M140 60/)
   })
 })

@@ -1,7 +1,7 @@
 import { isText } from '../../src/shared/document/kinds.ts'
 import { boundsOf, IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
-import { clipsChildren, paintsItself } from '../doc/layers.ts'
+import { clipsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { drawnBounds, effectReach } from '../look/bounds.ts'
 import { colorLetters } from '../look/color-letters.ts'
@@ -69,7 +69,7 @@ export function reachesOut(layer: Layer): boolean {
     x < -1e-3 || y < -1e-3 || x + width > w + 1e-3 || y + height > h + 1e-3
   const roughly = layer.children.some((child) => {
     const { x, y, width, height } = drawnBounds(child)
-    return child.get('visible') && isOut(boundsOf(child.laid.transform, x, y, width, height))
+    return child.get('visible') && isOut(boundsOf(placeWithin(child), x, y, width, height))
   })
   const ink = roughly && childrenBox(layer, IDENTITY)
   return ink ? isOut(ink) : false
@@ -124,7 +124,7 @@ function childrenBox(layer: Layer, m: Matrix): Box | null {
     let mask: Box | null | undefined
     for (const child of layer.children) {
       if (!child.get('visible')) continue
-      const own = inkBox(child, multiply(at, child.laid.transform))
+      const own = inkBox(child, multiply(at, placeWithin(child)))
       if (child.get('mask')) mask = own
       else box = unionOf(box, mask === undefined ? own : own && mask && meet(own, mask))
     }

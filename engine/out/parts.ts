@@ -1,4 +1,5 @@
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
+import { placeWithin } from '../doc/layers.ts'
 import type { EnginePixels } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -102,7 +103,7 @@ export function groundUnder(
     if (reached) return
     if (child === layer) reached = true
     canvas.save()
-    canvas.concat(nativeMatrix(child.laid.transform))
+    canvas.concat(nativeMatrix(placeWithin(child)))
     hooks.paint(canvas, reached ? bare : child, look)
     canvas.restore()
   })

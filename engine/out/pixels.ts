@@ -1,4 +1,5 @@
 import type { Canvas, MallocObj, Surface } from 'canvaskit-wasm'
+import { placeWithin } from '../doc/layers.ts'
 import type { EnginePixels, ViewOptions } from '../engine.ts'
 import { hooks, type Look } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -40,7 +41,7 @@ export function pictureLook(instance: EngineInstance, scale: number, child?: Loo
       child ??
       ((canvas, layer) => {
         canvas.save()
-        canvas.concat(nativeMatrix(layer.laid.transform))
+        canvas.concat(nativeMatrix(placeWithin(layer)))
         hooks.paint(canvas, layer, look)
         canvas.restore()
       }),
@@ -53,7 +54,7 @@ export function pieceLook(instance: EngineInstance, scale: number): Look {
   const look = pictureLook(instance, scale, (canvas, layer) => {
     const { x, y, width, height } = drawnBounds(layer)
     canvas.save()
-    canvas.concat(nativeMatrix(layer.laid.transform))
+    canvas.concat(nativeMatrix(placeWithin(layer)))
     if (!canvas.quickReject([x, y, x + width, y + height])) hooks.paint(canvas, layer, look)
     canvas.restore()
   })

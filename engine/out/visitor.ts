@@ -3,7 +3,7 @@ import { boundsOf, IDENTITY, invert, multiply, translation } from '../../src/sha
 import type { PathData } from '../../src/shared/look/path.ts'
 import { Pen, pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import { clipsChildren, paintsChildren, paintsItself } from '../doc/layers.ts'
+import { clipsChildren, paintsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
 import type { EnginePixels } from '../engine.ts'
 import { type LineStyle, lineArea } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -199,8 +199,7 @@ export class Visitor {
   private unseenTexts(layer: Layer, m: Matrix): void {
     if (isText(layer.get('type'))) this.sink.unseenText?.(layer, m)
     for (const child of layer.children)
-      if (child.get('visible') && !child.get('mask'))
-        this.unseenTexts(child, multiply(m, child.laid.transform))
+      if (child.get('visible') && !child.get('mask')) this.unseenTexts(child, multiply(m, placeWithin(child)))
   }
 
   private open(layer: Layer, matrix: Matrix, more: Partial<Group>): void {
@@ -443,7 +442,7 @@ export class Visitor {
     while (i < layers.length) {
       const layer = layers[i++]
       if (!layer.get('visible')) continue
-      const at = multiply(m, layer.laid.transform)
+      const at = multiply(m, placeWithin(layer))
       if (!layer.get('mask')) {
         this.layer(layer, at)
         continue

@@ -9,6 +9,7 @@ import {
   translation,
   union,
 } from '../../src/shared/geometry/matrix.ts'
+import { placeWithin } from '../doc/layers.ts'
 import type { Layer } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'
 import { sceneOf } from '../scene/scenes.ts'
@@ -112,10 +113,16 @@ export class Damage {
     const { run } = this
     const { motions } = run
     const matrices = new Map<Layer, Matrix>([[node, matrix]])
+    /** What a layer shows in. What fills a slot may do so further in than its parent. */
+    const aroundOf = (layer: Layer): Matrix | null => {
+      const around = layer.parent && matrixOf(layer.parent)
+      const [own, within] = [layer.laid.transform, placeWithin(layer)]
+      return around && own !== within ? multiply(around, multiply(own, invert(within))) : around
+    }
     const matrixOf = (layer: Layer): Matrix | null => {
       const known = matrices.get(layer)
       if (known) return known
-      const around = layer.parent && matrixOf(layer.parent)
+      const around = aroundOf(layer)
       if (!around) return null
       const target = run.placed(layer, shifts)
       const own = multiply(around, motions.standIn(layer, target)?.laid.transform ?? target.transform)
@@ -129,7 +136,7 @@ export class Damage {
     }
     for (const layer of new Set([...this.#movers, ...motions.moving()])) {
       const own = matrixOf(layer)
-      const around = layer === node ? matrix : layer.parent && matrixOf(layer.parent)
+      const around = layer === node ? matrix : aroundOf(layer)
       if (!own || !around) continue
       const target = run.placed(layer, shifts)
       const stand = motions.standIn(layer, target)

@@ -9,7 +9,7 @@ import {
 } from '../../src/shared/geometry/matrix.ts'
 import { deviceSize } from '../../src/shared/prototype/devices.ts'
 import { type Scale, scaleOrder } from '../../src/shared/prototype/screens.ts'
-import { layerBox } from '../doc/layers.ts'
+import { layerBox, placeWithin } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { GestureView } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -385,9 +385,9 @@ export class Run {
     return showOverlays([design], this.area, this.player.options.windowTop)[0] ?? null
   }
 
-  /** A layer's box with what scrolling does to it; a design itself stands wherever it is shown. */
+  /** A layer's box among those beside it, with what scrolling does to it; a design itself stands wherever it is shown. */
   placed(layer: Layer, shifts: Shifts): Laid {
-    const transform = layer === shifts.shown.node ? IDENTITY : placeIn(layer, shifts)
+    const transform = layer === shifts.shown.node ? IDENTITY : placeIn(layer, shifts, placeWithin(layer))
     return { size: layer.laid.size, transform }
   }
 
@@ -430,7 +430,7 @@ export class Run {
   }
 }
 
-function placeIn(layer: Layer, shifts: Shifts) {
+function placeIn(layer: Layer, shifts: Shifts, own = layer.laid.transform) {
   const by = shifts.of(layer)
-  return by ? moved(layer.laid.transform, by.x, by.y) : layer.laid.transform
+  return by ? moved(own, by.x, by.y) : own
 }

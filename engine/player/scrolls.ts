@@ -1,6 +1,6 @@
 import { isFlow } from '../../src/shared/document/kinds.ts'
 import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { clipsChildren } from '../doc/layers.ts'
+import { clipsChildren, placeWithin } from '../doc/layers.ts'
 import type { Layer, Vector } from '../layer.ts'
 import type { Shown } from './shown.ts'
 import { surveyOf } from './survey.ts'
@@ -23,8 +23,8 @@ export function reachOf(layer: Layer): Vector {
   let [right, bottom] = [0, 0]
   for (const child of layer.children) {
     if (!child.get('visible') || isFixed(child)) continue
-    const { size, transform } = child.laid
-    const box = boundsOf(transform, 0, 0, size.x, size.y)
+    const { size } = child.laid
+    const box = boundsOf(placeWithin(child), 0, 0, size.x, size.y)
     right = Math.max(right, box.x + box.width)
     bottom = Math.max(bottom, box.y + box.height)
   }

@@ -1,6 +1,7 @@
 import { isFrame, isRectangle } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, moved } from '../../src/shared/geometry/matrix.ts'
 import { effectiveKey } from '../components/mains.ts'
+import { placeWithin } from '../doc/layers.ts'
 import { absentIn, type DocNode } from '../doc/node.ts'
 import type { Fields, Laid, Layer, NodeChange } from '../layer.ts'
 import type { Motions } from './motions.ts'
@@ -63,7 +64,7 @@ export const fieldsOf = (layer: Layer): Readonly<Partial<NodeChange>> =>
 export function stillOf(layer: Layer, shifts: Shifts, motions: Motions, parent: Still | null = null): Still {
   const { size } = layer.laid
   // the outermost stands wherever its picture is put
-  const transform = parent ? layer.laid.transform : IDENTITY
+  const transform = parent ? placeWithin(layer) : IDENTITY
   const by = parent && shifts.of(layer)
   const target = {
     fields: fieldsOf(layer),

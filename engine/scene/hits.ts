@@ -1,5 +1,5 @@
 import { apply, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { clipsChildren } from '../doc/layers.ts'
+import { clipsChildren, placeWithin } from '../doc/layers.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
@@ -71,7 +71,7 @@ function hitInside(holder: Layer, matrix: Matrix, x: number, y: number, reach: n
   for (let i = children.length - 1; i >= 0; i--) {
     const layer = children[i]!
     if (!layer.get('visible')) continue
-    const place = multiply(matrix, layer.laid.transform)
+    const place = multiply(matrix, placeWithin(layer))
     const own = invert(place)
     const p = apply(own, x, y)
     const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
@@ -80,7 +80,7 @@ function hitInside(holder: Layer, matrix: Matrix, x: number, y: number, reach: n
     const mask = layer.get('mask')
       ? undefined
       : children.slice(0, i).findLast((below) => below.get('mask') && below.get('visible'))
-    if (mask && !covers(mask, multiply(matrix, mask.laid.transform), x, y)) continue
+    if (mask && !covers(mask, multiply(matrix, placeWithin(mask)), x, y)) continue
     hitInside(layer, place, x, y, reach, found)
     if (hit) found.push(layer)
   }
