@@ -741,7 +741,10 @@ export interface MotionFrameOptions {
 
 export interface MoveOptions {
   keepLocal?: boolean
-  /** A layer there that they are to replace: free of the flow as it is, in its cell, tied to its edges. */
+  /**
+   * A layer there that they are to replace: free of the flow as it is, in its cell, tied to its edges. The first of them
+   * also takes over its connections and component properties.
+   */
   inPlaceOf?: string
   /** One that they are to cover: in a flow they stand free. */
   inFrontOf?: string

@@ -10,6 +10,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { removeEmptied } from '../commands/structure.ts'
 import { inTurns } from '../commands/turns.ts'
+import { takePartOf } from '../components/replaced.ts'
 import { canFill, canMove, chain, isLibraryCopy, isPinned, outermost } from '../doc/layers.ts'
 import {
   addTree,
@@ -103,6 +104,7 @@ export const writeCalls = {
       const left = movable.flatMap((node) => node.parent ?? [])
       write.moveAll(movable, target, at, options)
       if (standing) for (const node of movable) write.set(node, standing)
+      if (replaced) takePartOf(it, replaced, movable[0]!)
       removeEmptied(write, left)
     })
     return movable.length

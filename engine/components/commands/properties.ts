@@ -163,7 +163,7 @@ function details(args: Given<typeof DETAILS>): Partial<ComponentPropDef> {
 }
 
 /** Binds a layer that may go by another property until now. */
-function rebindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
+export function rebindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
   const old = layer.rec.parameterConsumptionMap?.entries?.find((each) => each.variableField === field)
   const left = old && propertyOf(old as never)
   if (left && left !== textOf(def?.id)) keepValues(it, [[layer, field]], left)

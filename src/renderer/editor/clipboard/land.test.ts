@@ -48,3 +48,55 @@ test.each([
   for (const [part, value] of Object.entries(place.transform))
     expect(transform![part as 'm00']).toBeCloseTo(value, 3)
 })
+
+test('a layer that replaces another keeps its connections and its component properties', async () => {
+  const to = (transitionNodeID: string) => ({
+    prototypeInteractions: [
+      {
+        id: '8:1',
+        event: { interactionType: 'ON_CLICK' },
+        actions: [{ connectionType: 'INTERNAL_NODE', navigationType: 'NAVIGATE', transitionNodeID }],
+      },
+    ],
+  })
+  const icon = (id: string, position: string) => layer(id, '0:1', position, { type: 'SYMBOL', name: id })
+  const ed = await testEditor(
+    documentOf(
+      ...['5:1', '5:2', '5:3'].map((id, i) => icon(id, `${i}`)),
+      layer('1:1', '0:1', 'a', { type: 'SYMBOL', name: 'Button' }),
+      layer('1:2', '1:1', '!', {
+        type: 'INSTANCE',
+        name: 'Icon',
+        symbolData: { symbolID: '5:1' },
+        ...to('1:5'),
+      }),
+      ...['1:3', '1:4'].map((id) =>
+        layer(id, '0:1', id, { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+      ),
+      layer('1:5', '0:1', 'b', { type: 'FRAME', ...to('1:6') }),
+      layer('1:6', '0:1', 'c', { type: 'FRAME' }),
+      layer('1:7', '0:1', 'd', { type: 'INSTANCE', symbolData: { symbolID: '5:2' } }),
+    ),
+  )
+  const { engine } = ed
+  const replace = (ref: string, by: string) => {
+    engine.setSelection([by])
+    expect(pasteEncoded(ed, engine.encodeSelectionKiwi()!, { mode: 'replace', refs: [ref] })).toBe(1)
+    return ed.selection[0]!
+  }
+  const target = (ref: string) =>
+    engine.readNode(ref)!.prototypeInteractions![0]!.actions![0]!.transitionNodeID
+  const property = { ref: '1:1', type: 'INSTANCE_SWAP', name: 'Icon', bind: ['1:2'] }
+  expect(engine.runCommand('ADD_COMPONENT_PROPERTY', property).status).toBe(0)
+  engine.runCommand('SET_COMPONENT_PROPERTY', { refs: ['1:3'], prop: 'Icon', value: '5:3' })
+  const fresh = replace('1:2', '1:7')
+  const shown = ['1:1', '1:3', '1:4'].map(
+    (ref) => engine.componentInfo(engine.readNode(ref, { childIds: true })!.childIds![0]!)!.main!.ref,
+  )
+  expect(shown).toEqual(['5:2', '5:3', '5:2'])
+  expect(target(fresh)).toBe('1:5')
+  const screen = replace('1:5', '1:6')
+  expect([target(fresh), target(screen)]).toEqual([screen, '1:6'])
+  engine.undo()
+  expect(target(fresh)).toBe('1:5')
+})

@@ -1,0 +1,62 @@
+import { canBind, propertyOf } from '../../src/shared/components/properties.ts'
+import type { DefLike } from '../../src/shared/components/variants.ts'
+import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
+import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import { mapGuids } from '../doc/walk.ts'
+import type { EngineInstance } from '../instance.ts'
+import { valueIn } from './assigned.ts'
+import { textOf } from './commands/common.ts'
+import { tree } from './commands/defs.ts'
+import { rebindLayer } from './commands/properties.ts'
+import { recordOf } from './instances.ts'
+import { definerOf, mainAround } from './mains.ts'
+
+/**
+ * A layer comes in place of another: it leads where that one led, what led there leads to it, and it goes by the same
+ * properties, for which instances may have values of their own.
+ */
+export function takePartOf(it: EngineInstance, old: DocNode, fresh: DocNode) {
+  const write = it.steps.write!
+  const { prototypeInteractions, prototypeStartingPoint } = old.rec
+  if (liveInteractions(prototypeInteractions).length) write.setShown(fresh, { prototypeInteractions })
+  if (prototypeStartingPoint) write.set(fresh, { prototypeStartingPoint })
+  leadTo(it, old, fresh)
+  const main = mainAround(old.parent)
+  if (main && mainAround(fresh.parent) === main) takeProperties(it, definerOf(main), old, fresh)
+}
+
+/** Prototypes lead from one screen of a page to another. */
+function leadTo(it: EngineInstance, old: DocNode, fresh: DocNode) {
+  const guids = new Map([[old.key, fresh.guid]])
+  const led = <R extends Partial<NodeChange>>(rec: R): R => {
+    const { prototypeInteractions } = rec
+    if (!prototypeInteractions?.length) return rec
+    const mapped = mapGuids({ prototypeInteractions } as NodeChange, guids).prototypeInteractions
+    return mapped === prototypeInteractions ? rec : { ...rec, prototypeInteractions: mapped }
+  }
+  for (const node of old.page ? tree(old.page) : []) {
+    const { rec } = node
+    const { prototypeInteractions } = led(rec)
+    if (prototypeInteractions !== rec.prototypeInteractions)
+      it.steps.write!.set(node, { prototypeInteractions })
+    const entries = rec.symbolData?.symbolOverrides
+    const symbolOverrides = entries?.map(led)
+    if (symbolOverrides?.some((entry, i) => entry !== entries![i]))
+      it.steps.write!.set(node, { symbolData: { ...node.rec.symbolData, symbolOverrides } })
+  }
+}
+
+function takeProperties(it: EngineInstance, definer: DocNode, old: DocNode, fresh: DocNode) {
+  for (const binding of old.rec.parameterConsumptionMap?.entries ?? []) {
+    const id = propertyOf(binding as never)
+    const def = id && definer.rec.componentPropDefs?.find((each) => textOf(each.id) === id)
+    if (!def || !canBind(def as DefLike, fresh.type) || fresh.get('stackMode') === 'GRID') continue
+    const value = def.type === 'BOOL' ? undefined : valueIn(recordOf(fresh), def.type!)
+    rebindLayer(it, fresh, binding.variableField!, def)
+    // what was pasted shows in the component
+    const shown = (each: ComponentPropDef) =>
+      textOf(each.id) === id ? { ...each, initialValue: value, varValue: undefined } : each
+    if (value) it.steps.write!.set(definer, { componentPropDefs: definer.rec.componentPropDefs!.map(shown) })
+  }
+}
