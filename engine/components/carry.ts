@@ -8,6 +8,7 @@ import { contentOf } from './assigned.ts'
 import { InnerLayer, layerAt } from './inner.ts'
 import { familyOf, type Main } from './mains.ts'
 import { assignmentsFor } from './properties.ts'
+import { recolor, recoloredIn } from './recolored.ts'
 
 /**
  * Runs a change after which instances show other components, and keeps what was changed on them: what fits the new
@@ -16,10 +17,15 @@ import { assignmentsFor } from './properties.ts'
  */
 export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, change: () => void) {
   it.settle()
-  const carried = [...instances].map((top) => ({ top, main: contentOf(top)?.main, meant: meantBy(top) }))
+  const carried = [...instances].map((top) => ({
+    top,
+    main: contentOf(top)?.main,
+    meant: meantBy(top),
+    recolored: recoloredIn(top),
+  }))
   change()
   it.settle()
-  for (const { top, main, meant } of carried) {
+  for (const { top, main, meant, recolored } of carried) {
     const { symbolData, componentPropAssignments } = top.rec
     const entries = new Map<string, NodeChange>()
     for (const entry of symbolData?.symbolOverrides ?? []) {
@@ -34,6 +40,9 @@ export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, chan
       it.steps.write!.set(top, { symbolData: { ...symbolData, symbolOverrides } })
     const values = movedValues(componentPropAssignments, main, contentOf(top)?.main)
     if (values) it.steps.write!.set(top, { componentPropAssignments: values })
+    if (!recolored.length) continue
+    it.settle()
+    for (const each of recolored) recolor(it.steps.write!, top, each)
   }
 }
 

@@ -128,3 +128,33 @@ test.each<[string, (engine: TestEngine, nested: string) => unknown]>([
   engine.undo()
   expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
 })
+
+test('an icon in a colour of its own is all in that colour once it is swapped for one with more paths', () => {
+  const icon = (id: string, position: string, paths: number) => [
+    layer(id, '0:1', position, { type: 'SYMBOL' }),
+    ...Array.from({ length: paths }, (_, i) =>
+      layer(`${id}${i}`, id, `${i}`, { type: 'VECTOR', name: 'Vector', fillPaints: blue }),
+    ),
+  ]
+  const engine = testEngine(
+    documentOf(
+      ...icon('1:1', '!', 2),
+      ...icon('1:2', '"', 4),
+      layer('2:1', '0:1', '#', { type: 'SYMBOL' }),
+      layer('2:2', '2:1', '!', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+      layer('3:1', '0:1', '$', { type: 'INSTANCE', symbolData: { symbolID: '2:1' } }),
+    ),
+  )
+  const colors = () =>
+    engine
+      .readNodes(['I3:1;2:2'], { subtree: true })
+      .flatMap(({ type, fillPaints }) => (type === 'VECTOR' ? fillPaints![0]!.color : []))
+  engine.setProps(['I3:1;2:2;1:10'], { fillPaints: red })
+  run(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:2' })
+  const [b, r] = [blue[0]!.color, red[0]!.color]
+  expect(colors()).toEqual([r, b, b, b])
+  run(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:1' })
+  engine.setProps(['I3:1;2:2;1:10', 'I3:1;2:2;1:11'], { fillPaints: red })
+  run(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:2' })
+  expect(colors()).toEqual([r, r, r, r])
+})

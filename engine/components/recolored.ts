@@ -1,0 +1,80 @@
+import { overrideAt, pathKey } from '../../src/shared/components/overrides.ts'
+import { sameValue } from '../../src/shared/document/index.ts'
+import { isShape } from '../../src/shared/document/kinds.ts'
+import { type GUID, type NodeChange, type Paint, parseGuid } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Write } from '../steps/write.ts'
+import { contentOf } from './assigned.ts'
+import { layerAt } from './inner.ts'
+import type { Main } from './mains.ts'
+import { writeEntry } from './write.ts'
+
+type Fields = Partial<NodeChange>
+
+const PAINTS = [
+  ['fillPaints', 'styleIdForFill'],
+  ['strokePaints', 'styleIdForStrokeFill'],
+] as const
+
+interface Recolored {
+  /** The way to the icon. */
+  path: readonly GUID[]
+  main: Main
+  colors: Fields
+}
+
+/** An icon's paths with their keys; null for components that show anything else. */
+function pathsOf({ keys }: Main): [key: string, path: DocNode][] | null {
+  const paths: [string, DocNode][] = []
+  for (const [key, node] of keys) {
+    const isWhole = node.type === 'BOOLEAN_OPERATION' || isShape(node.type)
+    if (isWhole && node.parent?.type !== 'BOOLEAN_OPERATION') paths.push([key, node])
+    else if (!isWhole && node.type !== 'FRAME') return null
+  }
+  return paths
+}
+
+const isPainted = (paints: readonly Paint[]) => paints.some(({ visible }) => visible !== false)
+
+/** The icons in an instance, itself included, all of whose paths it gave one and the same colour. */
+export function recoloredIn(top: DocNode): Recolored[] {
+  const { symbolData } = top.rec
+  const holders = new Map<string, readonly GUID[]>()
+  for (const { guidPath, fillPaints, strokePaints } of symbolData?.symbolOverrides ?? []) {
+    const path = guidPath?.guids?.slice(0, -1) ?? []
+    if (fillPaints || strokePaints) holders.set(pathKey(path), path)
+  }
+  return [...holders.values()].flatMap((path) => {
+    const holder = path.length ? layerAt(top, path) : top
+    const main = holder && contentOf(holder)?.main
+    const paths = main && pathsOf(main)
+    if (!paths) return []
+    const colors: Fields = {}
+    for (const [field, style] of PAINTS) {
+      const [first, ...others] = paths
+        .filter(([, node]) => isPainted(node.get(field)))
+        .map(([key]) => overrideAt(symbolData, [...path.map((step) => pathKey([step])), key]) ?? {})
+      const isAlike = (each: Fields) => sameValue([each[field], each[style]], [first![field], first![style]])
+      if (first?.[field] && others.every(isAlike)) {
+        colors[field] = first[field]
+        if (first[style]) colors[style] = first[style]
+      }
+    }
+    return Object.keys(colors).length ? { path, main, colors } : []
+  })
+}
+
+/** An icon that came in place of one in a colour of its own gets that on all of its paths, however many it has. */
+export function recolor(write: Write, top: DocNode, { path, main, colors }: Recolored) {
+  const holder = path.length ? layerAt(top, path) : top
+  const now = holder && contentOf(holder)?.main
+  if (!now || now === main) return
+  for (const [key, node] of pathsOf(now) ?? []) {
+    const layer = layerAt(top, [...path, parseGuid(key)])
+    const own: Fields = {}
+    for (const [field, style] of PAINTS)
+      if (colors[field] && isPainted(node.get(field)))
+        Object.assign(own, { [field]: colors[field], ...(colors[style] && { [style]: colors[style] }) })
+    if (layer && Object.keys(own).length) writeEntry(write, layer, own)
+  }
+}
