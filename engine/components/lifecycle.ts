@@ -2,6 +2,7 @@ import { isComponentSet, isMain } from '../../src/shared/document/kinds.ts'
 import { groupBy } from '../../src/shared/group-by.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
+import { readCollection } from '../../src/shared/variables/records.ts'
 import { assetKey, keyHere } from '../assets/keys.ts'
 import { ownAssets } from '../assets/list.ts'
 import { pairedByKey } from '../assets/pairs.ts'
@@ -188,9 +189,13 @@ function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
   const isUsed = (asset: DocNode) => {
     const family = familyOf(asset)
     const isVariant = family !== asset && !going.has(family)
+    // a chosen mode alone says nothing, unless an extension gives it values
+    const byMode = asset.type !== 'VARIABLE_SET' || !!readCollection(asset.rec).parent
     return [asset, ...below(asset, isComponentSet(asset) ? undefined : isApart)]
       .flatMap(({ key, rec }) => (rec.layerKey || !isVariant ? [key] : [key, keyRef(key)]))
-      .some((ref) => shelf.users(ref).some((user) => !going.has(user) && user.page && refersTo(user, ref)))
+      .some((ref) =>
+        shelf.users(ref).some((user) => !going.has(user) && user.page && refersTo(user, ref, byMode)),
+      )
   }
   // what stays may use assets that were passed over before
   for (let count = 0; count !== going.size; ) {
@@ -201,7 +206,8 @@ function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
 }
 
 /** Whether it still does: the shelf hears of changes when the document settles, which an undo does at its end. */
-const refersTo = ({ rec }: DocNode, ref: string) => assetRefs(rec).includes(ref)
+const refersTo = ({ rec }: DocNode, ref: string, byMode: boolean) =>
+  assetRefs(byMode ? rec : { ...rec, variableModeBySetMap: undefined }).includes(ref)
 
 function* below(node: DocNode, isApart?: (node: DocNode) => boolean): Generator<DocNode> {
   for (const child of node.nodes) {

@@ -695,3 +695,19 @@ test('what a colleague adds on top stays there, though somebody puts a layer bet
   const order = engine.readNode('1:1', { childIds: true })?.childIds
   expect(order).toEqual(['1:2', '1:3', '1:4', '1:9', '1:5', '5:1'])
 })
+
+test.each(['CREATE_PAGE', 'DUPLICATE_PAGE', 'DELETE_PAGE'] as const)(
+  'redo of %s shows the page that showed when it was done, and undo the one before',
+  (name) => {
+    const engine = testEngine(frames)
+    const shown = () => engine.it.page!.key
+    const before = shown()
+    engine.command(name)
+    const after = shown()
+    expect(after).not.toBe(before)
+    engine.undo()
+    expect(shown()).toBe(before)
+    engine.redo()
+    expect(shown()).toBe(after)
+  },
+)

@@ -32,7 +32,9 @@ export interface Step {
   label: string
   at: number
   actor: number
+  /** The page on show before and after it. */
   page: string | null
+  pageAfter: string | null
   selBefore: string[]
   selAfter: string[]
   /** A run that a later one of the same name may continue. */
@@ -322,6 +324,7 @@ export class Steps {
       const merged = mergeEdits(this.host.doc, newest.edits.unpack(), edits.unpack(), isAnswer)
       newest.edits = new KeptEdits(merged)
       newest.selAfter = [...this.host.selection]
+      newest.pageAfter = this.host.pageKey
       // it made a layer and took it away again, or an answer was put back: an undo of that would seem to do nothing
       if (!merged.size || (open.actor && changesNothing(merged))) history.pop()
       shorten(history)
@@ -331,6 +334,7 @@ export class Steps {
         at: Date.now(),
         actor: open.actor,
         page: open.page,
+        pageAfter: this.host.pageKey,
         selBefore: open.selBefore,
         selAfter: [...this.host.selection],
         run: open.run,
@@ -463,7 +467,8 @@ export class Steps {
       to.push({ ...step, edits, run: false })
       if (history === 0) {
         this.#fresh = false
-        this.host.restoreSelection(step.page, redo ? step.selAfter : step.selBefore)
+        if (redo) this.host.restoreSelection(step.pageAfter, step.selAfter)
+        else this.host.restoreSelection(step.page, step.selBefore)
       }
       this.host.committed({
         kind: redo ? 'REDO' : 'UNDO',
