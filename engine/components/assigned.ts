@@ -12,6 +12,7 @@ import type { Layer } from '../layer.ts'
 import type { Content } from './content.ts'
 import { InnerLayer } from './inner.ts'
 import { expansionOf } from './instances.ts'
+import { initialOf } from './properties.ts'
 
 /** What an instance shows; null for other layers and where the component is missing. */
 export function contentOf(layer: Layer): Content | null {
@@ -49,7 +50,7 @@ export function valueOf(content: Content, def: ComponentPropDef): { value: unkno
   const id = idText(def.id)!
   const type = def.type ?? 'TEXT'
   const changed = content.assigned.has(id) ? content.assigned.get(id) : changedValue(content, id, type)
-  return { value: changed ?? fromPropValue(type, def.initialValue), isOwn: changed !== undefined }
+  return { value: changed ?? initialOf(def, content.place), isOwn: changed !== undefined }
 }
 
 function changedValue(content: Content, id: string, type: ComponentPropType): unknown {

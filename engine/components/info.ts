@@ -184,7 +184,7 @@ function instanceInfo(layer: Layer, content: Content) {
     return {
       ...info,
       ...variable,
-      value: isOwn ? value : info.value,
+      value: value ?? info.value,
       overridden: isOwn,
       ...(info.type === 'SLOT' && { boundLayers: slots.get(info.id) ?? [] }),
     }

@@ -3,6 +3,7 @@ import { type DefLike, variantFor } from '../../src/shared/components/variants.t
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import type { ComponentPropAssignment, ComponentPropDef } from '../../src/shared/schema/index.ts'
 import { evaluate } from '../../src/shared/variables/expressions.ts'
+import { boundVariable } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Place } from '../variables/shown.ts'
@@ -21,9 +22,13 @@ export function assignedValue(
   return fromPropValue(def.type ?? 'TEXT', value)
 }
 
+/** A variable that gives it wins over the plain value beside it, which is there for when the variable can't be had. */
 export function initialOf(def: ComponentPropDef, place: Place): unknown {
   const plain = fromPropValue(def.type ?? 'TEXT', def.initialValue)
-  return plain !== undefined || !def.varValue ? plain : evaluate(def.varValue, place)
+  const { varValue } = def
+  return varValue && (plain === undefined || boundVariable(varValue))
+    ? (evaluate(varValue, place) ?? plain)
+    : plain
 }
 
 /** Assignments by the property they mean here; those of another component find the one of equal name and type. */

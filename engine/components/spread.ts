@@ -2,7 +2,7 @@ import { sameValue } from '../../src/shared/document/index.ts'
 import { isComponentSet, isMotion } from '../../src/shared/document/kinds.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
-import { explicitModes, readCollection } from '../../src/shared/variables/records.ts'
+import { boundVariable, explicitModes, readCollection } from '../../src/shared/variables/records.ts'
 import type { Doc } from '../doc/doc.ts'
 import { groupsOf, Meaning, meaningOf } from '../doc/groups.ts'
 import { inComponent } from '../doc/layers.ts'
@@ -100,6 +100,8 @@ class Spread {
       return
     }
     if (isStyleNode(rec)) for (const user of shelf.users(key)) this.reach(user, groups)
+    // a variable may give a property its first value
+    if (rec.componentPropDefs?.some(({ varValue }) => boundVariable(varValue))) this.bound(node, groups)
     if (isComponentSet(node)) {
       for (const variant of variantsIn(node)) this.main(variant, groups)
       for (const user of shelf.users(key)) this.reach(user, groups)
@@ -162,6 +164,7 @@ class Spread {
         const main = mainAround(user)
         visit(main, groups)
         visit(main && definerOf(main), groups)
+        if (isComponentSet(user)) for (const variant of variantsIn(user)) visit(variant, groups)
       }
     }
     for (const id of collections)

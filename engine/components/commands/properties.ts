@@ -31,6 +31,7 @@ import {
   type NodeChange,
   type SlotPropConfig,
 } from '../../../src/shared/schema/index.ts'
+import { boundVariable } from '../../../src/shared/variables/records.ts'
 import { command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
@@ -120,8 +121,15 @@ export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: r
       ? layers[0] && valueIn(recordOf(layers[0]), type)
       : schemaValue({ type }, args.defaultValue).value
   const last = defs.reduce((key, def) => ((def.sortPosition ?? '') > key ? def.sortPosition! : key), '')
+  // words that a variable gives go on doing so, in each of its modes
+  const { field } = BINDING_OF[type] ?? {}
+  const binding = layers[0]?.rec.parameterConsumptionMap?.entries?.find(
+    (each) => each.variableField === field,
+  )
+  const varValue = args.defaultValue === undefined ? binding?.variableData : undefined
   const def: ComponentPropDef = {
     ...newPropertyDef(type, id, name, value),
+    ...(boundVariable(varValue) && { varValue }),
     sortPosition: keyAfter(last),
     ...details(args),
   }
