@@ -228,6 +228,66 @@ test('a name that is still being typed counts when the tab closes', async () => 
   expect(await names()).toContain('Poster')
 })
 
+test('a tab asks before it closes for as long as a photo is on its way to the others', async () => {
+  let goOn = () => {}
+  const line = new Promise<void>((done) => {
+    goOn = done
+  })
+  await ada.route('**/blobs/**', async (route) => {
+    await line
+    await route.continue()
+  })
+  await ada.evaluate(async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 300, height: 200 })
+    canvas.getContext('2d')!.fillRect(0, 0, 300, 200)
+    const photo = await new Promise<Blob | null>((done) => canvas.toBlob(done))
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': photo! })])
+  })
+  const before = await layers(ada)
+  await ada.keyboard.press('Control+V')
+  await drawn(ada, before + 1)
+  await drawn(ben, before + 1)
+  // its change has arrived by now, and the photo hasn't
+  const question = ada.waitForEvent('dialog')
+  await ada.close({ runBeforeUnload: true })
+  await (await question).dismiss()
+  goOn()
+  const asks = () =>
+    ada.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true })))
+  await expect.poll(asks).toBe(false)
+})
+
+test('a link leads to a frame that arrives only after it was opened, and visitors there at each load', async () => {
+  const shown = (page: Page) =>
+    page.evaluate(() => {
+      const { selection, store } = window.__quorixEditor!
+      return { page: store.page, selection }
+    })
+  await button(ada, 'Add new page').click()
+  await ada.keyboard.press('Escape')
+  await drag(ada, 'f', [500, 300], [600, 400])
+  await drawn(ada, 1)
+  const { page, selection } = await shown(ada)
+  const next = selection[0]!.replace(/\d+$/, (count) => `${Number(count) + 1}`)
+  const there = { page, selection: [next] }
+  const address = link.replace(/\?.*|$/, `?node-id=${next.replace(':', '-')}`)
+  await ben.goto(address)
+  await opened(ben)
+  expect((await shown(ben)).page).not.toBe(page)
+  await drag(ada, 'f', [650, 300], [750, 400])
+  await expect.poll(() => shown(ada)).toEqual(there)
+  await expect.poll(() => shown(ben)).toEqual(there)
+
+  const guest = await person()
+  await guest.goto(address)
+  await opened(guest)
+  await expect.poll(() => shown(guest)).toEqual(there)
+  await guest.reload()
+  await opened(guest)
+  await expect.poll(() => shown(guest)).toEqual(there)
+  await guest.context().close()
+})
+
 test('a file that is thrown away in another tab keeps all that was typed until its page left', async () => {
   const writing = await ada.context().newPage()
   await writing.goto(cloud.origin)

@@ -49,6 +49,8 @@ export interface Together {
   /** Not because the password changed: they were taken out, and only the link is left to them. */
   uninvited?: true
   unacked: { since: number | null; lastAckAt: number } | null
+  /** Photos of this copy are on their way to the room. Changes don't wait for them. */
+  sendsImages?: true
 }
 
 /** Whether this person may look at the file and no more. A full room keeps no editor from naming it or branching off. */

@@ -100,6 +100,8 @@ export class CloudLinks {
   /** As other pages of a browser saved the links of files that they keep in step. */
   readonly #elsewhere = new Map<string, LinkRecord | null>()
   readonly #requests = new Map<string, number>()
+  /** Files whose images are on their way to their rooms. */
+  readonly #sendingImages = new Set<string>()
   readonly #policies = new Map<string, RoomPolicy>()
   readonly #ice = new Map<string, IceServer[]>()
   #state: Promise<CloudState> | null = null
@@ -182,6 +184,7 @@ export class CloudLinks {
     this.#live.clear()
     this.#closed.clear()
     this.#requests.clear()
+    this.#sendingImages.clear()
     this.#policies.clear()
     this.#ice.clear()
     this.#cancelRetry?.()
@@ -646,6 +649,13 @@ export class CloudLinks {
     this.tell(fileKey)
   }
 
+  noteSendsImages(fileKey: string, sends: boolean): void {
+    if (this.#sendingImages.has(fileKey) === sends) return
+    if (sends) this.#sendingImages.add(fileKey)
+    else this.#sendingImages.delete(fileKey)
+    this.tell(fileKey)
+  }
+
   /** By the service's last word: to this person, or but for its prototype. */
   isClosed(fileKey: string): boolean {
     const { closed, locked, prototypeOnly } = this.#heard(fileKey) ?? {}
@@ -683,6 +693,7 @@ export class CloudLinks {
       locked: record?.locked === true,
       ...(record?.locked && record.invited && { uninvited: true }),
       unacked: link && { since: link.unackedSince, lastAckAt: link.lastAckAt },
+      ...(this.#sendingImages.has(fileKey) && { sendsImages: true }),
     }
   }
 }

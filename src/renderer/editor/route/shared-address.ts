@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import type { Together } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
+import { isWebVisitor } from '../../account/web-session.ts'
 import { isWebApp } from '../../boot/web.ts'
 
 /** What this entry of the tab's history says beside its address. */
@@ -16,10 +17,11 @@ const entry = (): Entry => history.state ?? {}
 export const shownBefore = (): string | null => entry().fileKey ?? null
 
 /** Whether this entry leads to what its address names: once, since a tab that is loaded again stays where it was. */
-export function followsAddress(): boolean {
-  if (entry().followed) return false
-  history.replaceState({ ...entry(), followed: true }, '')
-  return true
+export const followsAddress = (): boolean => !entry().followed
+
+/** The tab shows what its address names. Nothing keeps where visitors are: theirs leads there each time. */
+export function noteFollowed(): void {
+  if (!isWebVisitor()) history.replaceState({ ...entry(), followed: true }, '')
 }
 
 /** An address with the key of another file, and otherwise letter for letter the same. */

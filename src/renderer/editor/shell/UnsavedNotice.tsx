@@ -1,7 +1,9 @@
 import { useCallback, useEffect, useSyncExternalStore } from 'react'
-import { plainReason } from '../../../shared/store/index.ts'
+import { type MultiplayerEvent, plainReason } from '../../../shared/store/index.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
 import { Banner, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
+import { watchFile } from '../presence/service.ts'
 import { unsavedReason } from '../save-status/tracker.ts'
 
 /** Says that a change didn't reach the store, for as long as that is so, and asks before the page goes. */
@@ -18,14 +20,28 @@ export function UnsavedNotice() {
   useEffect(() => {
     // the desktop application asks by itself, after it had the file saved
     if (window.quorix) return
+    const { fileKey } = source
+    // colleagues would lack them until somebody opens the file here again
+    let sendsImages = false
+    const take = (state: MultiplayerEvent['state']) => {
+      sendsImages = state.sendsImages === true
+    }
+    const unwatch = fileKey && watchFile(fileKey, ({ state }) => take(state))
+    if (fileKey)
+      getStoreClient()
+        .multiplayer.fileState(fileKey)
+        .then(take, () => {})
     const ask = (event: BeforeUnloadEvent) => {
       // what was typed into a field counts, though nobody pressed Enter
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
       const state = source.saveState?.()
-      if (state?.failed || state?.pendingSince || ed.isArriving) event.preventDefault()
+      if (state?.failed || state?.pendingSince || ed.isArriving || sendsImages) event.preventDefault()
     }
     window.addEventListener('beforeunload', ask)
-    return () => window.removeEventListener('beforeunload', ask)
+    return () => {
+      if (unwatch) unwatch()
+      window.removeEventListener('beforeunload', ask)
+    }
   }, [ed, source])
 
   if (!failed) return null

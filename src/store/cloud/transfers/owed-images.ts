@@ -173,6 +173,7 @@ export class OwedImages {
     const due = images.filter((id) => record.owed?.includes(id) && !debt.underWay.has(id))
     if (due.length === 0) return
     for (const id of due) debt.underWay.add(id)
+    links.noteSendsImages(fileKey, true)
     const arrived = (ids: string[]) => {
       for (const id of ids) debt.there.add(id)
       this.#strike(fileKey, key, ids)
@@ -202,6 +203,7 @@ export class OwedImages {
       for (const id of due) refuse(id, error)
     }
     for (const id of due) debt.underWay.delete(id)
+    if (debt.underWay.size === 0) links.noteSendsImages(fileKey, false)
     if (debt.isSaved) await this.#save(fileKey, debt)
     if (!isNew && debt.refused.size > 0) await this.#passOver(fileKey, debt)
     this.#tell(fileKey, debt)

@@ -3,11 +3,14 @@ import { getStoreClient } from '../../../../store/page/index.ts'
 import { playerAddress } from '../../../present/link.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { modeOf } from '../../controller/modes.ts'
 import { land } from '../../links/follow.ts'
 import { editorBridge } from '../../route/adoption.ts'
-import { followsAddress } from '../../route/shared-address.ts'
+import { followsAddress, noteFollowed } from '../../route/shared-address.ts'
 import { branchingOf } from '../branching/state.ts'
 import { showThread } from '../comments/service.ts'
+
+const AT_WORK = ['pointerdown', 'wheel', 'keydown']
 
 /** Shows what the link asked for by which somebody opened the file; the window has led to its layer by now. */
 export async function followIntent(ed: EditorController, fileKey: string): Promise<void> {
@@ -17,10 +20,12 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   const own = editorBridge() || !followsAddress() ? null : intentFromLink(location.href)
   const intent = taken ?? own
   if (!intent || ed.engine.destroyed) return
-  if (own?.nodeId) land(ed, own.nodeId)
+  if (own?.nodeId) landOnceHere(ed, own.nodeId, noteFollowed)
+  else if (own) noteFollowed()
   const ready = intent.devMode === 'ready'
-  if (ready || intent.mode === 'dev') runEditorCommand(ed, 'view.dev-mode')
-  else if (intent.mode === 'proto') {
+  if (ready || intent.mode === 'dev') {
+    if (modeOf(ed) !== 'dev') runEditorCommand(ed, 'view.dev-mode')
+  } else if (intent.mode === 'proto') {
     // browsers open no window unasked
     if (editorBridge()) runEditorCommand(ed, 'view.present')
     else return location.replace(await playerAddress(fileKey, { 'node-id': intent.nodeId }))
@@ -30,12 +35,34 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   await showPlace(ed, { ...intent, nodeId: undefined })
 }
 
+/**
+ * Goes to a layer that a link names. One that a colleague drew since this copy was last in step comes a moment later;
+ * whoever is at work by then stays where they are.
+ */
+function landOnceHere(ed: EditorController, nodeId: string, landed = () => {}) {
+  const { engine } = ed
+  const go = () => {
+    if (!engine.readNode(nodeId)) return false
+    land(ed, nodeId)
+    landed()
+    return true
+  }
+  if (go()) return
+  const arrivals = ['PEER_CHANGED', 'PAGES_CHANGED'] as const
+  const offs = arrivals.map((type) => engine.on(type, () => go() && stop()))
+  const stop = () => {
+    for (const off of offs) off()
+    for (const type of AT_WORK) window.removeEventListener(type, stop, { capture: true })
+  }
+  for (const type of AT_WORK) window.addEventListener(type, stop, { capture: true })
+}
+
 /** Leads to what a link names in the open file. */
 export async function showPlace(
   ed: EditorController,
   { nodeId, commentId, versionId }: LinkedPlace,
 ): Promise<void> {
-  if (nodeId) land(ed, nodeId)
+  if (nodeId) landOnceHere(ed, nodeId)
   if (versionId && ed.source.openVersion)
     ed.ui.set({ versionDialog: 'history', historyVersion: versionId, uiHidden: false, uiMinimized: false })
   if (commentId) await showThread(ed, commentId)
