@@ -145,8 +145,10 @@ function meantPicture(ed: EditorController, layers: readonly string[]): string |
   if (!post || ed.engine.readNode(post.id, { fields: [] })?.type !== 'INSTANCE') return undefined
   const slots = new Map(slotsOf(ed, post.id).map(({ nodeId, data }) => [nodeId, data]))
   const pictures = [...slots].filter(([, { role }]) => role === 'picture')
+  // a point of the canvas also meets what lies behind the post
+  const inside = layers.filter((layer) => postOf(ed, layer)?.id === post.id)
   let isLogo = false
-  for (const layer of layers) {
+  for (const layer of inside) {
     const way: NodeRecord[] = []
     for (const node of upFrom(ed, layer)) {
       if (node.guid === post.id) break
@@ -160,7 +162,7 @@ function meantPicture(ed: EditorController, layers: readonly string[]): string |
     if (!photo) continue
     const slot = slots.get(photo.guid)
     // what lies behind all of the post is rarely meant by a drop on it
-    const isGround = layers.length > 1 && pictures.length > 0 && !slot && covers(photo, post.size)
+    const isGround = inside.length > 1 && pictures.length > 0 && !slot && covers(photo, post.size)
     if (!isGround) return slot?.locked ? null : photo.guid
   }
   const free = pictures.find(([, { locked }]) => !locked)

@@ -309,6 +309,13 @@ test.each([1, 2])(
     // the post as a whole
     expect(fillPicture(ed, [id], newPhoto)).toBe(true)
     expect(shown()).toEqual(['new', 'new'])
+    // what lies behind the post isn't meant by a drop on it
+    const behind = put(ed, ed.store.page, [0, 0, 1080, 1350], {
+      type: 'ROUNDED_RECTANGLE',
+      fillPaints: [pictureCalled('old')],
+    })
+    expect(fillPicture(ed, [id, behind], newPhoto)).toBe(true)
+    expect(ed.engine.readNode(behind)!.fillPaints![0]!.image!.name).toBe('old')
   },
 )
 
