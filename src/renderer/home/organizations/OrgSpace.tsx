@@ -1,6 +1,7 @@
 import { lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react'
 import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { accountBridge } from '../../account/api.ts'
 import { readGate } from '../../account/read-gate.ts'
 import { useAccount } from '../../account/use-account.ts'
 import {
@@ -102,10 +103,16 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
     let isWanted = true
     // one that was just created comes into the list a little later
     orgs.list().then(
-      (all) => {
+      async (all) => {
         if (!isWanted || all.some(({ id }) => id === orgId)) return
+        // the list may hear that somebody logged out before this page does
+        const account = await accountBridge()
+          ?.get()
+          .catch(() => null)
+        if (!isWanted) return
+        const isSame = seen.current?.userId === userId && account?.user?.id === userId
         // whoever leaves it goes by themselves
-        if (seen.current?.userId === userId && browser.state.space === orgId)
+        if (seen.current && isSame && browser.state.space === orgId)
           tell({ message: t('You’re no longer in {name}', { name: seen.current.name }) })
         // in place of this one: the tab's Back would only lead here again
         browser.enterSpace('local', { kind: 'drafts' })
