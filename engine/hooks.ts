@@ -132,8 +132,16 @@ export interface Hooks {
   stored(doc: Doc, written: Notes): Iterable<DocNode>
   /** Where a drag over an auto-layout container drops; null when the container has no flow. */
   dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null
-  /** The visible box a resize gesture writes, turned into the fields that hold it (FIXED sides, text sizing). */
-  resized(layer: Layer, size: Vector, axes: { x: boolean; y: boolean }): Partial<NodeChange>
+  /**
+   * The visible box a resize gesture writes, turned into the fields that hold it (FIXED sides, text sizing). `rest`: the
+   * layer without what a time makes of it, where that still shows.
+   */
+  resized(
+    layer: Layer,
+    size: Vector,
+    axes: { x: boolean; y: boolean },
+    rest?: Partial<NodeChange>,
+  ): Partial<NodeChange>
 
   /** Texts are set in another face now; the pages are marked already. */
   fontsBound(instance: EngineInstance): void

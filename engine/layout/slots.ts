@@ -143,8 +143,13 @@ export const sizingNode = (layer: Layer): SizingNode =>
   Object.fromEntries(SIZING.map((field) => [field, layer.get(field)])) as SizingNode
 
 /** What a drag at a layer's edge writes: a side that something else ruled stays as it is dragged. */
-export function resized(layer: Layer, size: Vector, axes: { x: boolean; y: boolean }): Partial<NodeChange> {
-  const node = sizingNode(layer)
+export function resized(
+  layer: Layer,
+  size: Vector,
+  axes: { x: boolean; y: boolean },
+  rest?: Partial<NodeChange>,
+): Partial<NodeChange> {
+  const node = rest ? (rest as SizingNode) : sizingNode(layer)
   const parent = layer.parent && sizingNode(layer.parent)
   const inGrid = layer.parent && parent?.stackMode === 'GRID' && node.stackPositioning !== 'ABSOLUTE'
   const spans = inGrid ? spansFor(layer.parent as Layer, layer, size, axes) : {}

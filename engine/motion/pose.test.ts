@@ -48,6 +48,36 @@ test('layers show at the playhead, and the document stays as it is', () => {
   expect({ ...stored(), editInfo: undefined }).toEqual({ ...before, editInfo: undefined })
 })
 
+test.each<[what: string, fields: object, around?: object]>([
+  ['a layer that fills its list', { stackChildPrimaryGrow: 1 }, { stackMode: 'HORIZONTAL' }],
+  ['a button that hugs', { type: 'FRAME', stackMode: 'HORIZONTAL' }],
+])('%s grows evenly between two widths', (_, fields, around) => {
+  const row = { type: 'FRAME', size: { x: 300, y: 200 }, stackPrimarySizing: 'FIXED', ...around }
+  const engine = testEngine(
+    frame(
+      layer('1:3', '1:1', '!', row),
+      layer('1:2', '1:3', '!', { size: { x: 300, y: 20 }, ...fields }),
+      layer('1:4', '1:2', '!', { size: { x: 300, y: 20 } }),
+    ),
+  )
+  for (const [timeUs, value] of [
+    [0, 20],
+    [SECOND, 220],
+  ])
+    engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
+      nodes: ['1:2'],
+      field: 'WIDTH',
+      timeUs,
+      value,
+      easing: 'LINEAR',
+    })
+  const widths = [0, 1, 2, 3, 4].map((tenth) => {
+    engine.setMotion({ on: true, root: '1:1', timeUs: (tenth * SECOND) / 10, autoKeyframe: false })
+    return Math.round(engine.readNode('1:2')!.size!.x)
+  })
+  expect(widths).toEqual([20, 40, 60, 80, 100])
+})
+
 test('what is changed by hand becomes a keyframe where there are some, else it is the design that changes', () => {
   const { engine, show, key, look, stored } = scene()
   key('TRANSLATION_XY', 0, { x: 0, y: 0 })

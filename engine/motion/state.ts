@@ -61,7 +61,7 @@ export class PosedLayer implements Posed {
     const size = next.size as Vector | undefined
     if (size && rec.size && (size.x !== rec.size.x || size.y !== rec.size.y)) {
       const axes = { x: size.x !== rec.size.x, y: size.y !== rec.size.y }
-      Object.assign(next, hooks.resized(layer, size, axes))
+      Object.assign(next, hooks.resized(layer, size, axes, rec))
       this.space = rec.size
     }
     const elements = elementsAt(layer, this.plan, timeUs)
