@@ -201,13 +201,24 @@ function tidy(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   const gapY = Math.max(0, Math.round(median(gapsY)))
   let y = top(rows[0]!)
   for (const row of rows) {
+    const height = most(row.map((each) => each.box.height))
+    const share = lineOf(row)
     let x = left
     for (const { node, box, lean } of row) {
-      shift(it, node, x - box.x, y - box.y, lean)
+      shift(it, node, x - box.x, y + (height - box.height) * share - box.y, lean)
       x += box.width + gapX
     }
-    y += most(row.map(({ box }) => box.height)) + gapY
+    y += height + gapY
   }
+}
+
+/** Where the line lies on which layers of a row stand or hang: 0 at their tops, 1 at their feet. */
+function lineOf(row: readonly Placed[]): number {
+  const off = (share: number) => {
+    const ends = row.map(({ box }) => box.y + box.height * share)
+    return most(ends) - least(ends)
+  }
+  return [0, 1, 0.5].reduce((best, share) => (off(share) < off(best) - 0.5 ? share : best))
 }
 const top = (row: Placed[]) => least(row.map(({ box }) => box.y))
 const bottom = (row: Placed[]) => most(row.map(({ box }) => box.y + box.height))

@@ -141,6 +141,17 @@ test('a layer dragged about in the row that hugs it stays in it, and the row goe
   expect(boxes(engine, ['1:1'])).toEqual([[0, 0, 100, 100]])
 })
 
+test('bars that stand on one line are tidied up on it', () => {
+  const heights = [40, 90, 60]
+  const bars = heights.map((y, i) =>
+    layer(`1:${i}`, '0:1', '!"#'[i]!, { size: { x: 20, y }, ...at(i * 33, 200 - y) }),
+  )
+  const engine = testEngine(documentOf(...bars))
+  const refs = heights.map((_, i) => `1:${i}`)
+  engine.runCommand('TIDY_UP', { refs })
+  expect(boxes(engine, refs).map(([, y, , height]) => y! + height!)).toEqual([200, 200, 200])
+})
+
 test('a card that fills its row is copied out of it as wide as it shows', () => {
   const size = { x: 400, y: 100 }
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', size }

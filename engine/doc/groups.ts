@@ -100,6 +100,7 @@ const MEANINGS: Readonly<Record<string, number>> = {
   visible: Meaning.ORDER,
   stackPositioning: Meaning.ORDER,
   fillPaints: Meaning.MIXED,
+  strokePaints: Meaning.MIXED,
   textData: Meaning.MIXED,
 }
 const meanings = new Map<string, number>()
@@ -127,6 +128,8 @@ export function groupsIn(meaning: number, before: Partial<NodeChange>, after: Pa
   let groups = meaning & Meaning.GROUPS
   if (!(meaning & Meaning.MIXED)) return groups
   if ('fillPaints' in before && shows(before) !== shows(after)) groups |= DETAILS
+  // in a flow that counts them strokes take room
+  if ('strokePaints' in before && isStroked(before) !== isStroked(after)) groups |= LAYOUT
   if ('textData' in before && coloredWords(before) !== coloredWords(after)) groups |= COLORS
   return groups
 }
@@ -134,6 +137,9 @@ export function groupsIn(meaning: number, before: Partial<NodeChange>, after: Pa
 /** The styles of single words, where some have a colour of their own. */
 const coloredWords = ({ textData }: Partial<NodeChange>) =>
   textData?.styleOverrideTable?.some(({ fillPaints }) => fillPaints) && textData.styleOverrideTable
+
+const isStroked = ({ strokePaints = [] }: Partial<NodeChange>) =>
+  strokePaints.some(({ visible }) => visible !== false)
 
 function shows(rec: Partial<NodeChange>) {
   for (const paint of rec.fillPaints ?? [])

@@ -192,12 +192,13 @@ export class Cell {
 
   /** One side in proportion to the other's length. */
   proportional(axis: 'x' | 'y', length: number): number {
-    const { record, layer } = this
+    const { layer, fitted } = this
+    const record = fitted ?? this.record
     const [across, own, other] =
       axis === 'x' ? (['y', 'WIDTH', 'HEIGHT'] as const) : (['x', 'HEIGHT', 'WIDTH'] as const)
     if (length === record[across] || !(record[across] > 0) || this.isBound(own)) return record[axis]
     // a variable's size that something overrules doesn't belong to the recorded other side
-    const size = (this.isBound(other) && layer.node.rec.size) || record
+    const size = (!fitted && this.isBound(other) && layer.node.rec.size) || record
     return (size[axis] * length) / size[across]
   }
 

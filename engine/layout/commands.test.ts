@@ -7,6 +7,7 @@ import { Drawing } from '../input/gestures/draw.ts'
 import type { PointerInput } from '../kernel.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import { pillsOf, trackPills } from './grid-tracks.ts'
+import { paintOrder } from './order.ts'
 import { dropSlot, resized } from './slots.ts'
 
 beforeAll(startTextInNode)
@@ -422,4 +423,67 @@ test('a flow may put its first child on top; what stands outside keeps its place
   expect(engine.hitTest(75, 50)).toEqual(['1:2', '1:3', '1:1'])
   expect(engine.hitTest(145, 50)).toEqual(['1:4', '1:3', '1:1'])
   expect(places(engine, '1:2', '1:3')).toEqual(['0 0 100 100', '50 0 100 100'])
+})
+
+const avatars = [0, 30, 60].map((x, i) => layer(`1:${i + 2}`, '1:1', '!"#'[i]!, box(x, 0, 40, 40)))
+/** As painted, back to front, with their places. */
+const painted = ({ it }: TestEngine, ref: string) =>
+  paintOrder(it.doc.node(ref)!, it.doc.node(ref)!.nodes).map(
+    (node) => `${node.key} ${node.laid.transform.m02}`,
+  )
+
+test('overlapping avatars cover each other as before with and without their layout', () => {
+  const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: -10, stackReverseZIndex: true } as const
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', row), ...avatars))
+  const before = ['1:4 60', '1:3 30', '1:2 0']
+  expect(painted(engine, '1:1')).toEqual(before)
+  for (const name of ['REMOVE_AUTO_LAYOUT', 'ADD_AUTO_LAYOUT'] as const) {
+    engine.runCommand(name, { refs: ['1:1'] })
+    expect(painted(engine, '1:1'), name).toEqual(before)
+  }
+  expect(engine.readNode('1:1')).toMatchObject({ stackSpacing: -10, stackReverseZIndex: true })
+})
+
+test('cards keep their lines and their order in a layout of their own', () => {
+  const cards = (parent: string) =>
+    Array.from({ length: 6 }, (_, i) =>
+      layer(`1:${i + 2}`, parent, '!"#$%&'[i]!, box((i % 3) * 110, i < 3 ? 0 : 110, 100, 100)),
+    )
+  const refs = cards('').map(({ guid }) => String(guid))
+  const row = {
+    type: 'FRAME',
+    stackMode: 'HORIZONTAL',
+    stackWrap: 'WRAP',
+    stackSpacing: 10,
+    ...box(0, 0, 320, 210),
+  }
+  const wrapping = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...row, stackPrimarySizing: 'FIXED', stackCounterSpacing: 10 }),
+      ...cards('1:1'),
+    ),
+  )
+  const before = places(wrapping, ...refs)
+  const [inner] = wrapping.runCommand('ADD_AUTO_LAYOUT', { refs }).created
+  expect(wrapping.readNode(inner!, { childIds: true })!.childIds).toEqual(refs)
+  expect(places(wrapping, ...refs)).toEqual(before)
+  const free = testEngine(documentOf(...cards('0:1')))
+  const [frame] = free.runCommand('ADD_AUTO_LAYOUT', { refs }).created
+  expect(free.readNode(frame!, { childIds: true })!.childIds).toEqual(refs)
+})
+
+test('a row that counts strokes notices one that comes or goes', () => {
+  const row = { type: 'FRAME', stackMode: 'HORIZONTAL', bordersTakeSpace: true } as const
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', row),
+      layer('1:2', '1:1', '!', { strokeWeight: 10, strokeAlign: 'OUTSIDE' }),
+    ),
+  )
+  const color = { r: 0, g: 0, b: 0, a: 1 }
+  const wide = (strokePaints: Fields['strokePaints']) => {
+    engine.setProps(['1:2'], { strokePaints })
+    return engine.readNode('1:1')!.size!.x
+  }
+  expect([wide([{ type: 'SOLID', color }]), wide([])]).toEqual([120, 100])
 })

@@ -1,6 +1,6 @@
 import { type Given, list, number, oneOf, optional, refs, text } from '../../src/shared/calls/args.ts'
 import { isFlow, isFrame, isGroup, isInstance } from '../../src/shared/document/kinds.ts'
-import { boundsOf, contains, unionBoxes } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, contains, overlaps, unionBoxes } from '../../src/shared/geometry/matrix.ts'
 import { hugs, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { needSome } from '../commands/arrange.ts'
 import { command, layerCommand } from '../commands/command.ts'
@@ -10,12 +10,14 @@ import { layerBox, outermost } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import type { NodeChange } from '../layer.ts'
 import { inOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { selectTracks } from './grid-tracks.ts'
-import { DEFAULT_SPACE, directionOf, findLayout, type Item } from './infer.ts'
+import { bandsAlong, DEFAULT_SPACE, directionOf, findLayout, HUG, type Item } from './infer.ts'
+import { paintOrder } from './order.ts'
 import { standsInFlow } from './slots.ts'
-import { fillInstead, fillingOf, tiesOf } from './standing.ts'
+import { fillInstead, fillingOf, isPlacedByFlow, tiesOf } from './standing.ts'
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
@@ -41,6 +43,7 @@ function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direc
   const found = findLayout(frame.laid.size, children.map(itemOf), keepsSize, asked)
   // Written before anything moves: the frame stays a plain one until everything stands in order
   const ordered = found.order.map((from) => children[from]!)
+  const isFirstOnTop = firstLiesOnTop(frame, ordered)
   const moving = new Set<DocNode>()
   // whoever comes next of those that aren't placed yet stays where it is
   let next = 0
@@ -54,7 +57,19 @@ function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direc
   found.order.forEach((from) => {
     if (Object.keys(found.items[from]).length) write.set(children[from], found.items[from])
   })
-  write.set(frame, found.container)
+  write.set(frame, { ...found.container, stackReverseZIndex: isFirstOnTop || undefined })
+}
+
+/** Whether those that lie over each other in a line are drawn with the first in front, as avatars often are. */
+function firstLiesOnTop(frame: DocNode, ordered: readonly DocNode[]): boolean {
+  const boxes = ordered.map((node) => itemOf(node).box)
+  const pairs = ordered
+    .slice(1)
+    .flatMap((node, i) => (overlaps(boxes[i]!, boxes[i + 1]!) ? [[ordered[i]!, node]] : []))
+  return (
+    pairs.length > 0 &&
+    pairs.every(([before, after]) => frame.nodes.indexOf(before!) > frame.nodes.indexOf(after!))
+  )
 }
 
 const ADD = { direction: optional(oneOf('HORIZONTAL', 'VERTICAL')) }
@@ -75,12 +90,50 @@ function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: 
   const filling = fillingOf(nodes)
   const isCard = standOnGround(it, nodes)
   const room = together || isCard ? 0 : DEFAULT_SPACE
+  const lines = asked ? null : linesAround(nodes)
   const frame = wrap(it, nodes, { ...FRAME_ROUND, name: freeName(it, 'Frame') }, room)
-  arrange(write, frame, isCard, asked)
+  if (lines) {
+    write.reorder(
+      frame,
+      [...nodes].sort((a, b) => lines.order.indexOf(a) - lines.order.indexOf(b)),
+      new Set(nodes),
+    )
+    write.set(frame, lines.layout)
+  } else arrange(write, frame, isCard, asked)
   fillInstead(write, frame, filling)
   it.select([frame.key])
   return [frame.key]
 }
+
+/** What goes on laying out layers that stand in several lines of a row that wraps; null for others. */
+function linesAround(nodes: readonly DocNode[]) {
+  const { parent } = nodes[0]!
+  if (!parent || parent.get('stackWrap') !== 'WRAP' || parent.get('stackMode') !== 'HORIZONTAL') return null
+  if (nodes.some((node) => node.parent !== parent || !isPlacedByFlow(node))) return null
+  if (
+    bandsAlong(
+      nodes.map((node) => itemOf(node).box),
+      'y',
+      'height',
+    ) < 2
+  )
+    return null
+  const layout = Object.fromEntries(LINES.map((field) => [field, parent.rec[field]])) as Partial<NodeChange>
+  return {
+    order: [...parent.nodes],
+    layout: { ...layout, stackPrimarySizing: 'FIXED', stackCounterSizing: HUG } as const,
+  }
+}
+
+const LINES = [
+  'stackMode',
+  'stackWrap',
+  'stackSpacing',
+  'stackCounterSpacing',
+  'stackPrimaryAlignItems',
+  'stackCounterAlignItems',
+  'stackReverseZIndex',
+] as const
 
 /** Whether the rearmost of some layers lies under all the others, as a card's or a button's ground does. */
 function standOnGround(it: EngineInstance, nodes: readonly DocNode[]): boolean {
@@ -90,8 +143,17 @@ function standOnGround(it: EngineInstance, nodes: readonly DocNode[]): boolean {
   return !!above && contains(ground!, above) && !contains(above, ground!)
 }
 
-const removeFrom = (write: Write, frame: DocNode) =>
-  write.set(frame, { stackMode: undefined, size: frame.laid.size }, true)
+/** Who lay on top of whom still does. */
+function removeFrom(write: Write, frame: DocNode) {
+  const painted = isInstance(frame) ? frame.nodes : paintOrder(frame, frame.nodes)
+  const isTurned = painted !== frame.nodes
+  write.set(
+    frame,
+    { stackMode: undefined, size: frame.laid.size, ...(isTurned && { stackReverseZIndex: undefined }) },
+    true,
+  )
+  if (isTurned) write.reorder(frame, painted, new Set(painted))
+}
 
 /** Rows and columns inside a frame get frames and layouts of their own, from the inside out. */
 function suggest(it: EngineInstance, write: Write, frame: DocNode, name: () => string) {

@@ -28,7 +28,7 @@ const NEAR = 1
 /** Paddings may be uneven by this much where they are too small to compare. */
 const ODD = 12
 
-const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
+export const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
 
 /** Finds the row or column that things already stand in. `keepsSize`: the container is there to stay as it is. */
 export function findLayout(
@@ -55,7 +55,10 @@ export function findLayout(
     ? (['x', 'width', 'x'] as const)
     : (['y', 'height', 'y'] as const)
   const lines = linesOf(flow, items, down)
-  const order = lines.flatMap((line) => line.items)
+  // cards in rows are read row by row
+  const isGrid = lines.some((line) => line.items.length > 1)
+  const isRead = !down && isGrid && bandsAlong(boxes, 'y', 'height') > 1
+  const order = (isRead ? linesOf(flow, items, true) : lines).flatMap((line) => line.items)
   // what stands side by side says together where it starts
   const wholes = lines.map((line) => line.items.map((i) => items[i].box).reduce(union))
   const gaps = lines.slice(1).map((line, i) => line.start - lines[i].end)
@@ -144,7 +147,7 @@ const covers = (box: Box, size: { x: number; y: number }) =>
   Math.abs(box.height - size.y) <= NEAR
 
 /** Into how many bands a line straight across the axis can part boxes without cutting one. */
-function bandsAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'width' | 'height'): number {
+export function bandsAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'width' | 'height'): number {
   let [bands, end] = [0, Number.NEGATIVE_INFINITY]
   for (const box of [...boxes].sort((a, b) => a[start] - b[start])) {
     if (box[start] >= end - NEAR) bands++

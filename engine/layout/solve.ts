@@ -210,7 +210,16 @@ export class Solver {
       free -= kid.settled ? kid.roomY : height + kid.outer[1] + kid.outer[3]
     }
     const heights = this.shares(cell, flow, 'y', free)
-    for (const [i, kid] of flow.filter(fillsAlong).entries()) if (followsHeight(kid)) kid.tall = heights[i]
+    for (const [i, kid] of flow.filter(fillsAlong).entries()) {
+      if (!followsHeight(kid)) continue
+      kid.tall = heights[i]
+      // a group's own width is that of its content
+      if (kid.kind === 'GROUP') this.setWidth(kid, this.widthBy(kid, heights[i]))
+    }
+  }
+
+  private widthBy(kid: Cell, height: number): number {
+    return Math.max(LEAST, kid.limit('x', kid.proportional('x', height)))
   }
 
   setWidth(cell: Cell, width: number) {
@@ -448,8 +457,7 @@ export class Solver {
     for (const kid of flow) {
       if (fillsAlong(kid)) {
         const height = heights[next++]
-        if (followsHeight(kid))
-          this.setWidth(kid, Math.max(LEAST, kid.limit('x', kid.proportional('x', height))))
+        if (followsHeight(kid)) this.setWidth(kid, this.widthBy(kid, height))
         this.setHeight(kid, height)
       } else this.giveHeight(kid, null)
       rooms += kid.roomY

@@ -97,7 +97,7 @@ export function beforeWrite(
   if (!ends && saysSize(fields) && isPlacedByFlow(node)) storeStanding(doc, node)
   if (node.type === 'TEXT') {
     if (TYPED.some((field) => field in fields)) noteRetyped(node)
-    if ('size' in fields || 'transform' in fields) notePut(node)
+    if ('size' in fields || 'transform' in fields || 'parentIndex' in fields) notePut(node)
   }
   if ('gridReflowEnabled' in fields && !fields.gridReflowEnabled) keepCells(doc, node)
   const { parent } = node

@@ -70,7 +70,7 @@ it('puts the top layer at the origin, or frames the drawing at its own size', ()
   })
   expect(svgToMessage(text, undefined, { frame: true }).message?.nodeChanges).toMatchObject([
     { type: 'FRAME', name: 'svg', size: { x: 100, y: 50 }, frameMaskDisabled: false },
-    { type: 'VECTOR', transform: { m02: 10, m12: 10 } },
+    { type: 'VECTOR', transform: { m02: 10, m12: 10 }, horizontalConstraint: 'SCALE' },
   ])
 })
 

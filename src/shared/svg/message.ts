@@ -63,6 +63,9 @@ function framed(items: SvgItem[], { size }: SvgDocument): SvgItem[] {
 function messageOf(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
   const nodeChanges: EngineNodeChange[] = []
   const blobs: string[] = []
+  // what lies in the drawing's frame, also in groups, grows and shrinks with it
+  const tied: Fields =
+    top.kind === 'group' && top.frame ? { horizontalConstraint: 'SCALE', verticalConstraint: 'SCALE' } : {}
   const add = (item: SvgItem, parent: string, position: string, corner: Point) => {
     budget.spend('layers')
     const { name, box, opacity } = item
@@ -75,6 +78,7 @@ function messageOf(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
       size: { x: box.width, y: box.height },
       transform: translation(box.x - corner.x, box.y - corner.y),
       ...(opacity < 1 && { opacity }),
+      ...(item !== top && tied),
       ...(item.kind === 'group' ? groupFields(item) : shapeFields(item, blobs)),
     })
     if (item.kind !== 'group') return

@@ -20,7 +20,7 @@ import { VariableField } from '../VariableField.tsx'
 import { AlignmentRow, FlipButtons } from './Alignment.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
 import { allConstrained, isAbsolute } from './constraints.ts'
-import { degreesOf, moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
+import { degreesOf, isMirrored, moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
 
 /** Where the selected layers lie. */
 export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
@@ -104,6 +104,8 @@ PositionSection.shows = {
     placeLook(({ transform }) => transform?.m12 ?? 0),
     placeLook(({ transform }) => (transform ? degreesOf(transform) : 0)),
   ],
+  // the left edge of a mirrored layer moves with its size
+  size: [numberLook(({ transform, size }) => (transform && isMirrored(transform) ? (size?.x ?? 0) : 0))],
 } satisfies Shows
 
 /** A group's own place counts for what is in it. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { multiply, rotation, scaling, translation } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { degreesOf, moveTo, turnTo } from './place.ts'
+import { degreesOf, moveTo, positionOf, turnTo } from './place.ts'
 
 test.each([0, 30, 120, -90])('a mirrored photo that is turned by %i° says so', (degrees) => {
   const transform = multiply(rotation((-degrees * Math.PI) / 180), scaling(-1, 1))
@@ -10,6 +10,22 @@ test.each([0, 30, 120, -90])('a mirrored photo that is turned by %i° says so', 
   const ed = { store: { readNode: () => null } } as unknown as EditorController
   const upright = turnTo(ed, { guid: '1:1', type: 'FRAME', transform, size: { x: 40, y: 20 } }, 0)
   expect(upright.transform).toMatchObject({ m00: -1, m01: 0, m10: 0, m11: 1 })
+})
+
+test.each([
+  ['sideways', scaling(-1, 1)],
+  ['upside down', scaling(1, -1)],
+])('a layer mirrored %s begins at its left and upper edge', (_, mirror) => {
+  const ed = { store: { readNode: () => null } } as unknown as EditorController
+  const [x, y] = [mirror.m00 < 0 ? 140 : 100, mirror.m11 < 0 ? 70 : 50]
+  const photo = {
+    guid: '1:1',
+    type: 'FRAME',
+    size: { x: 40, y: 20 },
+    transform: multiply(translation(x, y), mirror),
+  } as const
+  expect([positionOf(ed, photo, 'x'), positionOf(ed, photo, 'y')]).toEqual([100, 50])
+  expect(moveTo(ed, photo, 'x', 0).transform.m02).toBe(x - 100)
 })
 
 test('what lies in a group that motion scales to nothing is turned and moved there', () => {

@@ -5,6 +5,7 @@ import {
   invert,
   type Matrix,
   multiply,
+  placedBox,
   rotation,
   settleTurn,
 } from '../../../../shared/geometry/matrix.ts'
@@ -24,18 +25,23 @@ function placed(ed: Reader, node: NodeRecord): Matrix {
   return chain === IDENTITY ? transform : multiply(chain, transform)
 }
 
+/** A mirrored layer begins at the edge where people see it begin, not at the one that was its first. */
 export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
-  const { m02, m12 } = placed(ed, node)
-  return axis === 'x' ? m02 : m12
+  const m = placed(ed, node)
+  const size = node.size ?? { x: 0, y: 0 }
+  const isUpright = Math.abs(m.m01) < 1e-6 && Math.abs(m.m10) < 1e-6
+  const corner = isUpright ? placedBox(m, size) : apply(m, size.x, 0)
+  return isMirrored(m) ? corner[axis] : axis === 'x' ? m.m02 : m.m12
 }
+
+export const isMirrored = ({ m00, m01, m10, m11 }: Matrix): boolean => m00 * m11 < m01 * m10
 
 /**
  * How far a layer is turned, in degrees against the clock. What is mirrored sideways isn't turned: of such a layer it
  * counts where its lower edge points. Variables, plugins and agents go by its upper edge, as stored designs do.
  */
-export function degreesOf({ m00, m01, m10, m11 }: Matrix): number {
-  const isMirrored = m00 * m11 < m01 * m10
-  return ((isMirrored ? Math.atan2(m01, m11) : Math.atan2(-m10, m00)) * 180) / Math.PI + 0
+export function degreesOf(m: Matrix): number {
+  return ((isMirrored(m) ? Math.atan2(m.m01, m.m11) : Math.atan2(-m.m10, m.m00)) * 180) / Math.PI + 0
 }
 
 export const rotationOf = (ed: Reader, node: NodeRecord): number => degreesOf(placed(ed, node))
