@@ -57,6 +57,7 @@ export interface Converted {
 
 export interface Converting {
   creating?: boolean
+  knowsText?: boolean
   /** These are neither written nor spoken of. */
   skip?: ReadonlySet<string>
   properties?: Properties
@@ -110,7 +111,7 @@ export function fieldsOf(
   spec: Readonly<Record<string, unknown>>,
   node: Layer,
   parent: Layer | null,
-  { creating = false, skip, properties = PROPERTIES }: Converting = {},
+  { creating = false, knowsText, skip, properties = PROPERTIES }: Converting = {},
 ): Converted {
   const converted: Converted = { fields: {}, applied: [], rejected: [] }
   const refuse = (property: string, reason: string) => converted.rejected.push({ property, reason })
@@ -121,7 +122,13 @@ export function fieldsOf(
   for (const [name, property] of Object.entries(properties)) {
     const value = Object.hasOwn(spec, name) ? spec[name] : undefined
     if (value === undefined || skip?.has(name)) continue
-    const context: WriteContext = { node: { ...node, ...converted.fields }, parent, spec, creating }
+    const context: WriteContext = {
+      node: { ...node, ...converted.fields },
+      parent,
+      spec,
+      creating,
+      knowsText,
+    }
     const reason = isStyle ? null : property.on?.(context.node, parent)
     if (reason) {
       refuse(name, reason)

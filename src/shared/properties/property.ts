@@ -20,6 +20,8 @@ export interface WriteContext {
   spec: Readonly<Record<string, unknown>>
   /** The layer is being made, and has no look yet that must stay. */
   creating?: boolean
+  /** Whoever sets it has read all of the layer's text. */
+  knowsText?: boolean
 }
 
 /** One property of layers as plugins and agents name it, in terms of the document's fields. */

@@ -10,7 +10,7 @@ import { applySelection, isMidEdit } from '../../controller/select.ts'
 import { nextTask } from '../../session/idle.ts'
 import type { AgentActor } from '../presence/presence.ts'
 import type { AgentTurns } from '../turns/turns.ts'
-import type { ToolEnv } from './env.ts'
+import { KnownTexts, type ToolEnv } from './env.ts'
 
 type Args = Record<string, unknown>
 
@@ -46,7 +46,7 @@ export class ToolCalls {
   readonly #starts = new Map<string, TurnStart>()
   readonly #outsidePages = new Map<string, string>()
   /** The long texts that an answer, or somebody's own agent, read to their end. */
-  readonly #knownTexts = new Map<string, { texts: Set<string>; at: number }>()
+  readonly #knownTexts = new Map<string, { texts: KnownTexts; at: number }>()
   readonly #touched = new Map<string, Set<string>>()
   /** Kept: an import that was made before still looks for all its files again, which takes longer than most tools. */
   #tools: typeof import('./run-tool.ts') | null = null
@@ -87,11 +87,11 @@ export class ToolCalls {
     return touched
   }
 
-  #textsOf(caller: string): Set<string> {
+  #textsOf(caller: string): KnownTexts {
     const at = Date.now()
     for (const [name, known] of this.#knownTexts)
       if (at - known.at > FORGOTTEN_MS) this.#knownTexts.delete(name)
-    const texts = this.#knownTexts.get(caller)?.texts ?? new Set()
+    const texts = this.#knownTexts.get(caller)?.texts ?? new KnownTexts()
     this.#knownTexts.set(caller, { texts, at })
     for (const text of texts) if (texts.size > MOST_TEXTS) texts.delete(text)
     return texts

@@ -3,6 +3,16 @@ import type { ToolFile, ToolResult } from '../../../../shared/agents/tool-call.t
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
+export class KnownTexts extends Set<string> {
+  /** Those that the caller was last told to their end: what it writes in their place is all that it wants there. */
+  readonly toldWhole = new Set<string>()
+
+  override delete(text: string): boolean {
+    this.toldWhole.delete(text)
+    return super.delete(text)
+  }
+}
+
 /** What a tool works with. Whoever builds layers in a step of their own gives just the first two. */
 export interface ToolEnv {
   ed: EditorController
@@ -18,7 +28,7 @@ export interface ToolEnv {
    * The long texts that the caller knows to their end: of others agents are told the beginning alone, and may not write
    * over what they never read. Left out for whoever writes what it knows.
    */
-  knownTexts?: Set<string>
+  knownTexts?: KnownTexts
   /** Selects layers for the person when the answer is over. */
   requestSelection?(refs: readonly string[]): void
   /**

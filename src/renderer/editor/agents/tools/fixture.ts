@@ -1,7 +1,7 @@
 import { resultText } from '../../../../shared/agents/tool-call.ts'
 import { readWritten } from '../../../../shared/agents/written-args.ts'
 import { testEditor } from '../../controller/fixture.ts'
-import type { ToolEnv } from '../calls/env.ts'
+import { KnownTexts, type ToolEnv } from '../calls/env.ts'
 import { runTool } from '../calls/run-tool.ts'
 import { AgentTurns } from '../turns/turns.ts'
 
@@ -17,7 +17,7 @@ export async function agent(layers: object[] = []) {
   const turns = new AgentTurns(ed)
   const env: ToolEnv = {
     ed,
-    knownTexts: new Set(),
+    knownTexts: new KnownTexts(),
     write: (_label, fn, refs) => turns.write(null, 'Agent', fn, { refs }),
   }
   // main reads what came as text, before it asks the owner

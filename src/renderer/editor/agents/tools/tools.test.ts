@@ -183,6 +183,15 @@ test('a long text is only written over by an agent that knows all of it, and ask
   expect(await write(other)).toEqual([false, other])
   // its own words it knows, and what somebody else wrote since it doesn't
   expect(await write(story)).toEqual([false, story])
+  // who was told all of it last means all of it, also by a shorter one; who was told the beginning mends that
+  const [shorter, mended] = [story.slice(0, 4000), story.slice(0, 5000).replace('Line', 'Row')]
+  await json('get_design_context', { nodeId: '1:2' })
+  expect(await write(shorter)).toEqual([false, shorter])
+  expect(await write(story)).toEqual([false, story])
+  await json('get_design_context', { nodeId: '1:2' })
+  await json('get_design_context', { nodeId: '1:1' })
+  expect(await write(mended)).toEqual([false, story.replace('Line', 'Row')])
+  expect(await write(story)).toEqual([false, story])
   ed.engine.setProps(['1:2'], { textData: { characters: `${story}And more.` } })
   expect(await write(other)).toEqual([true, `${story}And more.`])
   expect(await write('')).toEqual([false, ''])

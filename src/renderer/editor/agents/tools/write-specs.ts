@@ -141,7 +141,9 @@ function writePass(
         job.result.rejected.push({ property: 'characters', reason })
       }
     }
-    const { fields, applied, rejected } = fieldsOf(job.spec, node, parentIn(nodes, node), { creating, skip })
+    const knowsText = knownTexts?.toldWhole.has(node.textData?.characters ?? '')
+    const options = { creating, knowsText, skip }
+    const { fields, applied, rejected } = fieldsOf(job.spec, node, parentIn(nodes, node), options)
     job.result.rejected.push(...rejected)
     Object.assign(fields, gridFlow(job.spec, node, fields as WrittenFields, creating))
     if (job.image && counts('fills')) {
@@ -263,7 +265,7 @@ function setComponentProps(
     const reason = (typeof value === 'string' && tooLong(value)) || unread(old, value, knownTexts)
     if (reason) return refusal(reason)
     const isText = type === 'TEXT' && typeof value === 'string' && typeof old === 'string'
-    const whole = isText ? value + untoldBehind(old, value) : value
+    const whole = isText && !knownTexts?.toldWhole.has(old) ? value + untoldBehind(old, value) : value
     const status = engine.command('SET_COMPONENT_PROPERTY', { ref, prop, value: whole })
     if (status === OK) {
       if (isText) noteWritten(result, `componentProperties.${key}`, value, whole as string, knownTexts)

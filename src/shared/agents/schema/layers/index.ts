@@ -60,13 +60,18 @@ export function fieldsOf(
   spec: Readonly<Record<string, unknown>>,
   node: Layer,
   parent: Layer | null,
-  { creating, skip = [] }: { creating?: boolean; skip?: Iterable<string> } = {},
+  {
+    creating,
+    knowsText,
+    skip = [],
+  }: { creating?: boolean; knowsText?: boolean; skip?: Iterable<string> } = {},
 ): Converted {
   const left = new Set([...STRUCTURAL, ...skip])
   const placed = Object.keys(PLACES).filter((name) => spec[name] !== undefined && !left.has(name))
   const wrong = node.type === 'CANVAS' ? placed : []
   const converted = convert(spec, node, parent, {
     creating,
+    knowsText,
     skip: new Set([...left, ...wrong]),
     properties: LAYER_PROPERTIES,
   } satisfies Converting)

@@ -124,10 +124,10 @@ export const TEXTS = {
     fields: ['textData'],
     on,
     read: ({ textData }: Layer) => textData?.characters ?? '',
-    write(value: unknown, { node }: { node: Layer }) {
+    write(value: unknown, { node, knowsText }: { node: Layer; knowsText?: boolean }) {
       const characters = needShort(value).replace(/\r\n?/g, '\n')
       const { textData = {} } = node
-      const all = characters + untoldBehind(textData.characters ?? '', characters)
+      const all = knowsText ? characters : characters + untoldBehind(textData.characters ?? '', characters)
       return { textData: setCharacters(textData, all) as Layer['textData'] }
     },
     schema: STRING,

@@ -50,8 +50,11 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
   const properties = (node: NodeRecord, parent: NodeRecord | null) => {
     const described = describeNode(node, parent)
     const text = node.textData?.characters ?? ''
-    if (!isAlone || text.length > LONGEST_ALONE) return withoutLongText(described)
-    if (text.length > LONGEST_TOLD) env.knownTexts?.add(text)
+    if (!isAlone || text.length > LONGEST_ALONE) {
+      env.knownTexts?.toldWhole.delete(text)
+      return withoutLongText(described)
+    }
+    if (text.length > LONGEST_TOLD) env.knownTexts?.add(text).toldWhole.add(text)
     return described
   }
   const describe = ({ node, children }: LayerTree, parent: NodeRecord | null): Described => {
