@@ -15,14 +15,16 @@ async function open(doc: string): Promise<{ page: Page; hand: CDPSession }> {
 const touch = (hand: CDPSession, type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: Point[]) =>
   hand.send('Input.dispatchTouchEvent', { type, touchPoints: points.map(([x, y], id) => ({ x, y, id })) })
 
-async function stroke(hand: CDPSession, from: Point, to: Point) {
-  await touch(hand, 'touchStart', from)
-  for (let i = 1; i <= 5; i++)
-    await touch(hand, 'touchMove', [
-      from[0] + ((to[0] - from[0]) * i) / 5,
-      from[1] + ((to[1] - from[1]) * i) / 5,
-    ])
-  await touch(hand, 'touchEnd')
+/** Fingers go from place to place as quick as a hand's: the browser goes by the times that it is told. */
+async function stroke(hand: CDPSession, ...fingers: (readonly [from: Point, to: Point])[]) {
+  let timestamp = Date.now() / 1000
+  const at = (part: number) =>
+    fingers.map(([[x, y], to], id) => ({ id, x: x + (to[0] - x) * part, y: y + (to[1] - y) * part }))
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: ReturnType<typeof at>) =>
+    hand.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: (timestamp += 0.008) })
+  for (let n = 1; n <= fingers.length; n++) await send('touchStart', at(0).slice(0, n))
+  for (let i = 1; i <= 8; i++) await send('touchMove', at(i / 8))
+  await send('touchEnd', [])
 }
 
 const drawn = (page: Page) =>
@@ -67,7 +69,10 @@ test('a pen draws its whole stroke, whatever the hand beside it touches', async 
   const after = await drawn(page)
   expect(after).toEqual({ camera: before.camera, paths: [200, 200] })
   // a finger alone draws again
-  await stroke(hand, [500, 400], [600, 400])
+  await stroke(hand, [
+    [500, 400],
+    [600, 400],
+  ])
   expect((await drawn(page)).paths).toHaveLength(3)
 })
 
@@ -75,7 +80,10 @@ test('a tap counts right after a quick stroke', async () => {
   const { page, hand } = await open('empty')
   await page.mouse.click(700, 300)
   await page.keyboard.press('Shift+P')
-  await stroke(hand, [500, 300], [800, 500])
+  await stroke(hand, [
+    [500, 300],
+    [800, 500],
+  ])
   const tab = page.getByRole('tab', { name: 'Prototype' })
   const { x, y, width, height } = (await tab.boundingBox())!
   await touch(hand, 'touchStart', [x + width / 2, y + height / 2])
@@ -92,10 +100,31 @@ test('a finger scrolls the layers without choosing one, and chooses with a tap',
   await rows.nth(0).click()
   const before = await selected()
   const { x, y } = (await rows.nth(3).boundingBox())!
-  await stroke(hand, [x + 60, y + 10], [x + 60, y - 60])
+  await stroke(hand, [
+    [x + 60, y + 10],
+    [x + 60, y - 60],
+  ])
   expect(await selected()).toEqual(before)
   const next = (await rows.nth(2).boundingBox())!
   await touch(hand, 'touchStart', [next.x + 60, next.y + 10])
   await touch(hand, 'touchEnd')
   await expect.poll(selected).not.toEqual(before)
+})
+
+test('two fingers on a panel leave the page as large as it is', async () => {
+  const { page, hand } = await open('sample')
+  for (const x of [150, 1150])
+    await stroke(
+      hand,
+      [
+        [x, 300],
+        [x, 200],
+      ],
+      [
+        [x, 360],
+        [x, 460],
+      ],
+    )
+  await page.waitForTimeout(300)
+  expect(await page.evaluate(() => visualViewport!.scale)).toBe(1)
 })
