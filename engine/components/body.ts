@@ -1,4 +1,4 @@
-import { slotProperty } from '../../src/shared/components/properties.ts'
+import { keptContent, slotProperty } from '../../src/shared/components/properties.ts'
 import { withRest } from '../../src/shared/document/index.ts'
 import { holdsDesigns, isFlow } from '../../src/shared/document/kinds.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
@@ -217,7 +217,7 @@ export class Sub implements DerivedLayer {
   get #slotContent(): DocNode | null {
     const { rec } = this.merged
     const def = rec.isSlot && slotProperty(rec)
-    const id = def && this.content.assigned.get(def)
+    const id = rec.isSlot && (def ? this.content.assigned.get(def) : keptContent(rec))
     const node = typeof id === 'string' ? this.content.doc.node(id) : null
     return node?.rec.isSlotContent ? node : null
   }

@@ -109,8 +109,12 @@ test('coloured words of an instance, whose text is a property, take another colo
   expect(shown()).toEqual(shown('1:3'))
 })
 
-test.each<[string, (engine: TestEngine, nested: string) => unknown]>([
+test.each<[string, (engine: TestEngine) => unknown]>([
   ['that becomes a component', (engine) => run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })],
+  [
+    'whose property is deleted',
+    (engine) => run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' }),
+  ],
   ['whose instance is detached', (engine) => run(engine, 'DETACH_INSTANCE', { refs: ['1:5'] })],
 ])('what instances put into a slot %s stays there and can be changed', (_, change) => {
   const engine = scene()
@@ -118,9 +122,14 @@ test.each<[string, (engine: TestEngine, nested: string) => unknown]>([
   run(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
   engine.applyChanges({ nodeChanges: [layer('3:1', '0:1', '~', { name: 'Own' })] } as never, 'user')
   expect(engine.moveNodes(['3:1'], 'I1:7;1:5;1:2', 9)).toBe(1)
-  const names = () => engine.readNodes(['1:7'], { subtree: true }).map(({ name }) => name)
+  const names = (ref = '1:7') => engine.readNodes([ref], { subtree: true }).map(({ name }) => name)
   expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
-  change(engine, '1:5')
+  change(engine)
+  const [copy] = run(engine, 'DUPLICATE', { refs: ['1:7'] })
+  expect(names(copy)).toEqual(names())
+  run(engine, 'DELETE', { refs: ['1:7'] })
+  expect(names(copy)).toEqual(expect.arrayContaining(['Label', 'Own']))
+  engine.undo()
   expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
   run(engine, 'DUPLICATE', { refs: ['3:1'] })
   expect(names().filter((name) => name === 'Own')).toHaveLength(2)

@@ -13,7 +13,7 @@ import { InnerLayer, layerAt } from '../inner.ts'
 import { recordOf } from '../instances.ts'
 import { effectiveKey, mainAround } from '../mains.ts'
 import { assignmentsFor } from '../properties.ts'
-import { assign, writeEntry } from '../write.ts'
+import { assign, storedOf, writeEntry } from '../write.ts'
 
 type Fields = Partial<NodeChange>
 type Given = readonly ComponentPropAssignment[] | undefined
@@ -23,9 +23,29 @@ export function shownValue(layer: Layer, field: string): Fields {
   const shown = recordOf(layer)
   if (field === 'VISIBLE') return { visible: shown.visible }
   if (field === 'TEXT_DATA') return { textData: shown.textData }
+  if (field === 'SLOT_CONTENT_ID') return layer instanceof InnerLayer ? slotKept(layer) : {}
   if (field !== 'OVERRIDDEN_SYMBOL_ID') return {}
   const main = layer instanceof InnerLayer ? contentOf(layer)?.main.node.guid : shown.overriddenSymbolID
   return main ? { overriddenSymbolID: main } : {}
+}
+
+/** A slot with what fills it, for an instance in whose component the slot ends. */
+function slotKept(layer: InnerLayer): Fields {
+  const guid = layer.sub.filling?.guid
+  const field = 'SLOT_CONTENT_ID'
+  const own = storedOf(layer).parameterConsumptionMap?.entries ?? []
+  const others = own.filter(({ variableField }) => variableField !== field)
+  const variableData = {
+    dataType: field,
+    resolvedDataType: field,
+    value: { slotContentIdValue: { guid } },
+  } as const
+  return guid
+    ? {
+        isSlot: true,
+        parameterConsumptionMap: { entries: [...others, { variableField: field, variableData }] },
+      }
+    : {}
 }
 
 /** The layers of an instance that show a value it gives a property, each with what it shows by that. */

@@ -10,7 +10,7 @@ import type { Layer } from '../../layer.ts'
 import { InnerLayer, slotOfFilling } from '../inner.ts'
 import { definerOf, mainAround } from '../mains.ts'
 import { fill } from '../slots.ts'
-import { assign } from '../write.ts'
+import { assign, writeEntry } from '../write.ts'
 import { nodesOf } from './common.ts'
 import { addProperty } from './properties.ts'
 
@@ -59,7 +59,9 @@ export const slotCommands: Record<string, Command> = {
   RESET_SLOT: command('Reset slot', { refs }, (it, _args, refs) => {
     const slot = needSlot(it, refs)
     const { filling } = slot.sub
-    assign(it.steps.write!, slot.holder, slotProperty(slot.sub.merged.rec)!, null)
+    const property = slotProperty(slot.sub.merged.rec)
+    if (property) assign(it.steps.write!, slot.holder, property, null)
+    else writeEntry(it.steps.write!, slot, { isSlot: undefined, parameterConsumptionMap: undefined })
     if (filling) it.steps.write!.remove(filling)
   }),
   CLEAR_SLOT: command('Delete contents', { refs }, (it, _args, refs) => {

@@ -68,7 +68,7 @@ export interface Binding {
   variableData?: {
     dataType?: string
     resolvedDataType?: string
-    value?: { propRefValue?: { defId?: unknown } }
+    value?: { propRefValue?: { defId?: unknown }; slotContentIdValue?: { guid?: unknown } }
   }
 }
 export interface Bound {
@@ -84,6 +84,12 @@ export const propertyOf = (binding: Binding): string | null =>
 /** The property that a slot is bound to. */
 export const slotProperty = (layer: Bound): string | null =>
   propertyOf(entriesOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID') ?? {})
+
+/** A slot's own content, which an instance keeps there though the slot's property is gone. */
+export const keptContent = (layer: Bound): string | null => {
+  const value = entriesOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID')
+  return idText(value?.variableData?.value?.slotContentIdValue?.guid)
+}
 
 /** A layer's bindings with that of one field replaced; null unbinds it. */
 export function withBinding(layer: Bound, field: string, def: DefLike | null): { entries: Binding[] } {
