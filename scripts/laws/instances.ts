@@ -1,0 +1,359 @@
+import { type CommandName, type EngineCalls, OK } from '../../engine/engine.ts'
+import { documentOf, layer, random, type TestEngine, testEngine } from '../../engine/fixture.ts'
+import type { Layer } from '../../engine/layer.ts'
+
+/**
+ * Instances follow their main and keep what is their own: whatever is organised in a component, its instances show what
+ * they did; what is set on a component and its instances together is the component's; and what an instance pushes is its
+ * component's from then on.
+ */
+
+interface Step {
+  /** What is done. */
+  does: keyof typeof DEEDS
+  /** Names that lead to the layer, from one that lies on the page. */
+  at: string
+  /** Which text, icon or colour it gets. */
+  pick: number
+}
+
+const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+const paint = (n: number) => [
+  {
+    type: 'SOLID' as const,
+    color: { r: (n % 7) / 7, g: (n % 5) / 5, b: 0.4, a: 1 },
+    opacity: 1,
+    visible: true,
+  },
+]
+const FLOW = {
+  type: 'FRAME',
+  stackMode: 'VERTICAL',
+  stackPrimarySizing: 'RESIZE_TO_FIT',
+  stackCounterSizing: 'RESIZE_TO_FIT',
+  stackSpacing: 4,
+}
+const text = (characters: string) => ({
+  type: 'TEXT',
+  textData: { characters },
+  textAutoResize: 'WIDTH_AND_HEIGHT',
+  fontSize: 12,
+  fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+})
+
+const ICONS = ['1:1', '1:2', '1:3']
+const [BUTTON, CARD] = ['2:1', '3:1']
+const INSTANCES = ['4:1', '4:2', '4:3']
+
+/** A card with a button in it, each of them a component with instances on the page. */
+function scene(): TestEngine {
+  const engine = testEngine(
+    documentOf(
+      ...['Star', 'Moon', 'Sun'].flatMap((name, n) => [
+        layer(ICONS[n]!, '0:1', `${n + 1}`, {
+          type: 'SYMBOL',
+          name,
+          size: { x: 16 + n, y: 16 + n },
+          ...at(n * 40, -400),
+        }),
+        layer(`1:${n + 11}`, ICONS[n]!, '!', { name: 'Shape', size: { x: 8, y: 8 }, fillPaints: paint(n) }),
+      ]),
+      layer('2:1', '0:1', '5', { ...FLOW, type: 'SYMBOL', name: 'Button', ...at(0, 0) }),
+      layer('2:2', '2:1', '1', {
+        type: 'INSTANCE',
+        name: 'Icon',
+        size: { x: 16, y: 16 },
+        symbolData: { symbolID: '1:1' },
+      }),
+      layer('2:3', '2:1', '2', { ...FLOW, name: 'Words' }),
+      layer('2:4', '2:3', '1', { name: 'Label', ...text('Go') }),
+      layer('2:5', '2:3', '2', { name: 'Hint', ...text('on') }),
+      layer('2:6', '2:1', '3', { ...FLOW, name: 'More' }),
+      layer('2:7', '2:6', '1', { name: 'Dot', size: { x: 10, y: 10 }, fillPaints: paint(4) }),
+      layer('3:1', '0:1', '6', { ...FLOW, type: 'SYMBOL', name: 'Card', ...at(400, 0) }),
+      layer('3:2', '3:1', '1', { name: 'Title', ...text('A card') }),
+      layer('3:3', '3:1', '2', { ...FLOW, name: 'Body' }),
+      layer('3:4', '3:3', '1', { type: 'INSTANCE', name: 'Act', symbolData: { symbolID: '2:1' } }),
+      layer('3:5', '3:3', '2', { ...FLOW, name: 'Place' }),
+      layer('3:6', '3:5', '1', { name: 'Note', ...text('note') }),
+      ...INSTANCES.map((guid, n) =>
+        layer(guid, '0:1', `7${n}`, {
+          type: 'INSTANCE',
+          symbolData: { symbolID: n < 2 ? CARD : BUTTON },
+          ...at(800 + n * 400, 0),
+        }),
+      ),
+    ),
+  )
+  engine.it.settle()
+  return engine
+}
+
+const deep = (layer: Layer): Layer[] => layer.children.flatMap((each) => [each, ...deep(each)])
+
+/** The layer that a step names, if it is still there. */
+function layerOf({ it }: TestEngine, { at }: { at: string }): Layer | null {
+  const [ref, ...names] = at.split('/')
+  let found = it.doc.layer(ref!)
+  for (const name of names) found = (found && deep(found).find(({ node }) => node.rec.name === name)) ?? null
+  return found
+}
+
+/** What a layer shows, as a person would see it. */
+function look({ it }: TestEngine, ref: string, withPlaces: boolean): string[] {
+  it.settle()
+  const lines: string[] = []
+  const visit = (layer: Layer) => {
+    if (!layer.get('visible')) return
+    const { m02, m12 } = it.doc.pageMatrix(layer)
+    const { x, y } = layer.laid.size
+    const { characters, styleOverrideTable } = layer.get('textData') ?? {}
+    const colors = [
+      layer.get('fillPaints'),
+      ...(styleOverrideTable ?? []).map(({ fillPaints }) => fillPaints),
+    ]
+    const box = [m02, m12, x, y].map((each) => Math.round(each * 100) / 100).join(' ')
+    const paints = colors.map((paints) =>
+      paints?.map(({ color }) => `${color?.r.toFixed(2)} ${color?.g.toFixed(2)}`),
+    )
+    if (!layer.children.length)
+      lines.push(
+        `${layer.get('name')} ${characters ?? ''} ${withPlaces ? `at ${box}` : ''} in ${paints.join(', ')}`,
+      )
+    for (const child of layer.children) visit(child)
+  }
+  const top = it.doc.layer(ref)
+  if (top) visit(top)
+  return lines
+}
+
+const WORDS = ['Stop', 'Save changes', 'on', 'Go']
+
+/** What people do before; each answers whether it could be done. */
+const DEEDS = {
+  write(engine: TestEngine, target: Layer, pick: number) {
+    return (
+      target.get('type') === 'TEXT' && set(engine, [target], { textData: { characters: WORDS[pick % 4] } })
+    )
+  },
+  hide: (engine: TestEngine, target: Layer) => set(engine, [target], { visible: !target.get('visible') }),
+  color: (engine: TestEngine, target: Layer, pick: number) =>
+    set(engine, [target], { fillPaints: paint(pick) }),
+  colorWord(engine: TestEngine, target: Layer, pick: number) {
+    const { characters = '' } = target.get('textData') ?? {}
+    if (characters.length < 2) return false
+    const textData = {
+      characters,
+      characterStyleIDs: [...characters].map((_, i) => (i ? 0 : 1)),
+      styleOverrideTable: [{ styleID: 1, fillPaints: paint(pick) }],
+    }
+    return set(engine, [target], { textData })
+  },
+  swap: (engine: TestEngine, { id }: Layer, pick: number) =>
+    run(engine, 'SWAP_INSTANCE', { refs: [id], main: ICONS[pick % 3] }),
+  fill(engine: TestEngine, target: Layer, pick: number) {
+    if (!target.holder || !target.get('isSlot')) return false
+    const guid = engine.newGuid()
+    engine.applyChanges(
+      {
+        nodeChanges: [
+          layer(guid, '0:1', '~', {
+            name: `Filling ${pick}`,
+            size: { x: 10 + pick, y: 10 },
+            fillPaints: paint(pick),
+          }),
+        ],
+      } as never,
+      'user',
+    )
+    return engine.moveNodes([guid], target.id, 9) > 0
+  },
+  /** A property for a layer of a component. */
+  property(engine: TestEngine, target: Layer, pick: number) {
+    if (target.holder) return false
+    const type = target.get('type')
+    const fits =
+      type === 'TEXT' ? 'TEXT' : type === 'INSTANCE' ? 'INSTANCE_SWAP' : type === 'FRAME' ? 'SLOT' : 'BOOL'
+    return run(engine, 'ADD_COMPONENT_PROPERTY', {
+      refs: [target.id],
+      type: pick % 3 ? fits : 'BOOL',
+      bind: [target.id],
+    })
+  },
+  /** A value for a property of an instance, by way of its panel. */
+  value(engine: TestEngine, { id }: Layer, pick: number) {
+    const properties = engine.componentInfo(id)?.properties ?? []
+    const property = properties[pick % properties.length]
+    if (!property || property.type === 'SLOT') return false
+    const value = { BOOL: pick % 2 === 0, TEXT: WORDS[pick % 4], INSTANCE_SWAP: ICONS[pick % 3] }[
+      property.type as 'BOOL'
+    ]
+    return run(engine, 'SET_COMPONENT_PROPERTY', { refs: [id], prop: property.id, value })
+  },
+}
+
+/** What is done to a component that changes nothing of what anybody sees. */
+const ORGANISING = {
+  component: (engine: TestEngine, { id }: Layer) => run(engine, 'CREATE_COMPONENT', { refs: [id] }),
+  detach: (engine: TestEngine, { id }: Layer) => run(engine, 'DETACH_INSTANCE', { refs: [id] }),
+  frame: (engine: TestEngine, { id }: Layer) => run(engine, 'FRAME_SELECTION', { refs: [id] }),
+  deleteProperty(engine: TestEngine, { id }: Layer, pick: number) {
+    const main = id === CARD || id.startsWith('3') ? CARD : BUTTON
+    const properties = engine.componentInfo(main)?.properties ?? []
+    const property = properties[pick % properties.length]
+    return !!property && run(engine, 'DELETE_COMPONENT_PROPERTY', { refs: [main], prop: property.id })
+  },
+  addProperty: DEEDS.property,
+  variant: (engine: TestEngine, { id }: Layer) =>
+    run(engine, 'ADD_VARIANT', { refs: [id.startsWith('3') ? CARD : BUTTON] }),
+}
+
+function set(engine: EngineCalls, layers: readonly Layer[], fields: Record<string, unknown>) {
+  return (
+    engine.setProps(
+      layers.map(({ id }) => id),
+      fields,
+    ) === OK
+  )
+}
+
+function run(engine: EngineCalls, name: CommandName, args: Record<string, unknown>) {
+  return engine.runCommand(name, args).status === OK
+}
+
+/** Instances go on looking as they do. */
+function keepLooks(engine: TestEngine, does: () => boolean, what: string, instances = INSTANCES) {
+  // a frame or component around a layer stays as large where an instance hides that
+  const withPlaces = !/^(component|frame)/.test(what)
+  const before = instances.map((ref) => look(engine, ref, withPlaces))
+  if (!does()) return
+  for (const [i, ref] of instances.entries()) {
+    const [was, is] = [before[i]!, look(engine, ref, withPlaces)]
+    if (was.join('\n') === is.join('\n')) continue
+    const lost = was.filter((line) => !is.includes(line))
+    const come = is.filter((line) => !was.includes(line))
+    throw new Error(
+      [
+        `${ref} looks otherwise after "${what}"`,
+        ...lost.map((each) => `- ${each}`),
+        ...come.map((each) => `+ ${each}`),
+      ].join('\n'),
+    )
+  }
+}
+
+/** A component's layer gets a value together with the same layer in its instances, which follow it on as they did. */
+function setTogether(engine: TestEngine, source: Layer, pick: number) {
+  const name = source.get('name')
+  const shown = INSTANCES.flatMap((ref) => deep(engine.it.doc.layer(ref)!)).filter(
+    (each) => each.node === source.node,
+  )
+  const write = (layers: readonly Layer[], n: number) =>
+    source.get('type') === 'TEXT' && pick % 2
+      ? set(engine, layers, { textData: { characters: `Words ${n}` } })
+      : set(engine, layers, pick % 3 ? { opacity: 1 / n } : { fillPaints: paint(n) })
+  const seen = () =>
+    shown.map((each) =>
+      JSON.stringify([each.get('textData')?.characters, each.get('opacity'), each.get('fillPaints')]),
+    )
+  const start = seen()
+  write([source], 2)
+  const follows = seen().map((each, i) => each !== start[i])
+  const order = pick % 4 > 1 ? [source, ...shown] : [...shown, source]
+  write(order, 3)
+  const before = seen()
+  write([source], 4)
+  for (const [i, now] of seen().entries())
+    if (follows[i] && now === before[i]) throw new Error(`${shown[i]!.id} no longer follows ${name}`)
+}
+
+interface Case {
+  steps: Step[]
+  last: { law: 'organise' | 'together' | 'push'; does: keyof typeof ORGANISING; at: string; pick: number }
+}
+
+function play({ steps, last }: Case) {
+  const engine = scene()
+  for (const step of steps) {
+    // what an instance swapped in has no place in layers that were detached
+    if (last.does === 'detach' && (step.does === 'swap' || step.does === 'value')) continue
+    const target = layerOf(engine, step)
+    if (target) DEEDS[step.does](engine, target, step.pick)
+  }
+  engine.it.settle()
+  const target = layerOf(engine, last)
+  if (!target) return
+  if (last.law === 'organise')
+    keepLooks(engine, () => ORGANISING[last.does](engine, target, last.pick), `${last.does} ${last.at}`)
+  else if (last.law === 'together') setTogether(engine, target, last.pick)
+  else
+    keepLooks(engine, () => run(engine, 'PUSH_CHANGES_TO_MAIN', { refs: [last.at] }), `push ${last.at}`, [
+      last.at,
+    ])
+}
+
+const OWN = ['2:2', '2:3', '2:4', '2:5', '2:6', '2:7', '3:2', '3:3', '3:4', '3:5', '3:6']
+const SHOWN = {
+  text: [
+    '4:1/Title',
+    '4:2/Note',
+    '4:1/Act/Label',
+    '4:1/Act/Hint',
+    '4:3/Label',
+    '4:3/Hint',
+    '3:4/Label',
+    '3:4/Hint',
+  ],
+  icon: ['4:1/Act/Icon', '4:2/Act/Icon', '4:3/Icon', '3:4/Icon'],
+  frame: ['4:1/Body', '4:2/Place', '4:1/Act/Words', '4:1/Act/More', '4:3/Words', '4:3/More', '3:4/More'],
+  shape: ['4:1/Act/Dot', '4:3/Dot', '3:4/Dot'],
+  instance: ['4:1', '4:2', '4:3', '3:4', '4:1/Act', '4:2/Act'],
+}
+const ANY = Object.values(SHOWN).flat()
+const PLACES: Record<keyof typeof DEEDS, readonly string[]> = {
+  write: SHOWN.text,
+  hide: ANY,
+  color: ANY,
+  colorWord: SHOWN.text,
+  swap: SHOWN.icon,
+  fill: SHOWN.frame,
+  property: OWN,
+  value: SHOWN.instance,
+}
+
+function caseOf(seed: number): Case {
+  const next = random(seed)
+  const below = (n: number) => Math.floor(next() * n)
+  const any = <T>(list: readonly T[]): T => list[below(list.length)]!
+  const steps = Array.from({ length: 2 + below(10) }, (): Step => {
+    // most of what follows is about properties
+    const does = below(3) ? any(Object.keys(DEEDS) as (keyof typeof DEEDS)[]) : 'property'
+    return { does, at: any(PLACES[does]), pick: below(60) }
+  })
+  const law = any(['organise', 'organise', 'together', 'push'] as const)
+  const does = any(Object.keys(ORGANISING) as (keyof typeof ORGANISING)[])
+  return { steps, last: { law, does, at: any(law === 'push' ? INSTANCES : OWN), pick: below(60) } }
+}
+
+const wrongIn = (each: Case): string | null => {
+  try {
+    play(each)
+    return null
+  } catch (error) {
+    return (error as Error).stack ?? String(error)
+  }
+}
+
+/** Plays one case; throws what is wrong, with the fewest steps that lead there. */
+export function playInstances(seed: number) {
+  let found = caseOf(seed)
+  let wrong = wrongIn(found)
+  if (!wrong) return
+  for (let i = found.steps.length - 1; i >= 0; i--) {
+    const fewer = { ...found, steps: found.steps.toSpliced(i, 1) }
+    const still = wrongIn(fewer)
+    if (still) [found, wrong] = [fewer, still]
+  }
+  const steps = found.steps.map(({ does, at, pick }) => `${does} ${at} ${pick}`)
+  throw new Error(`seed ${seed}: ${[...steps, JSON.stringify(found.last)].join('; ')}\n${wrong}`)
+}
