@@ -64,6 +64,9 @@ export function screenBox(it: EngineInstance, box: SelectionBox) {
 export const isLowText = (box: SelectionBox, height: number): boolean =>
   height < LEAST_EDGE && box.layers.length === 1 && box.layers[0]!.get('type') === 'TEXT'
 
+/** Screen pixels: what is so thin lies under its edges' handles. It is moved by its middle, and resized at its corners. */
+const THIN = 8
+
 /** None of a layer that motion scales to nothing: nobody sees where they would be. */
 export function handleAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
   if (isFlat(box.matrix)) return null
@@ -79,11 +82,11 @@ export function handleAt(it: EngineInstance, box: SelectionBox, x: number, y: nu
   if (atX && (low ? down >= -REACH && down <= height + REACH : atY)) return { x: atX, y: low ? 0 : atY }
   // edges: anywhere along them
   const near = (distance: number) => Math.abs(distance) <= EDGE_REACH
-  if (width >= LEAST_EDGE && !low && across > 0 && across < width) {
+  if (width >= LEAST_EDGE && height > THIN && !low && across > 0 && across < width) {
     if (near(down)) return { x: 0, y: -1 }
     if (near(down - height)) return { x: 0, y: 1 }
   }
-  if (height >= LEAST_EDGE && down > 0 && down < height) {
+  if (height >= LEAST_EDGE && width > THIN && down > 0 && down < height) {
     if (near(across)) return { x: -1, y: 0 }
     if (near(across - width)) return { x: 1, y: 0 }
   }

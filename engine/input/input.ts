@@ -25,6 +25,7 @@ import { handleAt, insideBox, type SelectionBox, selectionBox, turnAt } from './
 import { endResize, freeView } from './camera.ts'
 import { DRAWN, Drawing } from './gestures/draw.ts'
 import { GuideDrag, guideAt } from './gestures/guide.ts'
+import { PullingEnd, straightLine } from './gestures/line-end.ts'
 import { Marquee } from './gestures/marquee.ts'
 import { drawEdge, edgeAt, Measuring } from './gestures/measure.ts'
 import { Moving } from './gestures/move.ts'
@@ -46,6 +47,9 @@ interface Press extends Begun {
   at: PointerInput
   drag(p: PointerInput): Gesture | null
 }
+
+const isOnSelected = (it: EngineInstance, p: PointerInput, box: SelectionBox, picked = pick(it, p.page)) =>
+  insideBox(it, box, p.x, p.y) && box.layers.some((layer) => picked?.chain.includes(layer))
 
 /** Turns the pointer and the keys into gestures. */
 export class CanvasInput implements Hands {
@@ -256,6 +260,8 @@ export class CanvasInput implements Hands {
       const side = handle && !(handle.x && handle.y) ? (handle.x ? 'x' : 'y') : null
       if (side && p.clicks === 2 && box.layers.length === 1 && fitSide(it, only!, side, p.alt))
         return { at: p, drag: () => null }
+      const line = handle && it.tool !== 'SCALE' && straightLine(it, box)
+      if (line) return { at: p, drag: () => new PullingEnd(it, p, line, box, handle) }
       if (handle) return { at: p, drag: () => new Resizing(it, p, box, handle, it.tool === 'SCALE') }
       // a selected frame's title lies beside its corner, too
       const turn = title ? null : turnAt(it, box, p.x, p.y)
@@ -267,6 +273,13 @@ export class CanvasInput implements Hands {
           click: (to) => this.#onPage(p, page, box, mayWrite).click?.(to),
         }
     }
+    if (title && box && !p.shift && !box.layers.includes(title) && isOnSelected(it, p, box))
+      // another one's name lies over what is selected: that can still be dragged there
+      return {
+        at: p,
+        drag: (to) => this.#startMove(p, to, mayWrite),
+        click: (to) => this.#onLayer(p, title, mayWrite, true).click?.(to),
+      }
     if (title) return this.#onLayer(p, title, mayWrite, true)
     const guide = guideAt(it, p.x, p.y)
     if (guide && mayWrite) {
@@ -304,12 +317,7 @@ export class CanvasInput implements Hands {
       }
     }
     // a selected layer can be grabbed through what lies over it
-    if (
-      !layer &&
-      box &&
-      insideBox(it, box, p.x, p.y) &&
-      box.layers.some((each) => picked?.chain.includes(each))
-    )
+    if (!layer && box && isOnSelected(it, p, box, picked))
       return { at: p, drag: (to) => this.#startMove(p, to, mayWrite) }
     if (layer) return this.#onLayer(p, layer, mayWrite, false)
     // the bare ground of a frame one looks through

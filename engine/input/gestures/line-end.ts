@@ -1,0 +1,82 @@
+import { apply, invert, multiply, straightened } from '../../../src/shared/geometry/matrix.ts'
+import type { DocNode } from '../../doc/node.ts'
+import { hooks } from '../../hooks.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
+import type { Vector } from '../../layer.ts'
+import type { Write } from '../../steps/write.ts'
+import { type Handle, type SelectionBox, screenBox } from '../box.ts'
+import { Snapping } from '../snap.ts'
+
+const STEP = Math.PI / 4
+
+/** The straight line that is selected alone, whose ends a hand can take; motion stretches one as it does any box. */
+export function straightLine(it: EngineInstance, { layers, size }: SelectionBox): DocNode | null {
+  const [layer] = layers
+  return layers.length === 1 && layer!.get('type') === 'LINE' && !size.y && !it.doc.pose?.shows
+    ? layer!.node
+    : null
+}
+
+/** Drags one end of a line; the other one stays, with Alt the middle. */
+export class PullingEnd implements Gesture {
+  readonly label = 'Resize'
+  readonly sizes = true
+  readonly cursor
+  readonly #write: Write
+  readonly #snap: Snapping
+  readonly #moved: Vector
+  readonly #fixed: Vector
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly press: PointerInput,
+    readonly node: DocNode,
+    readonly box: SelectionBox,
+    readonly handle: Handle,
+  ) {
+    this.#write = it.steps.begin('gesture', this.label)
+    const ends = [apply(box.matrix, 0, 0), apply(box.matrix, box.size.x, 0)] as const
+    ;[this.#fixed, this.#moved] = handle.x < 0 ? [ends[1], ends[0]] : ends
+    this.#snap = new Snapping(it, box.layers)
+    this.cursor = { kind: 'RESIZE', angle: screenBox(it, box).angle }
+  }
+
+  move(p: PointerInput) {
+    const { it, node, press, handle, box } = this
+    const to = {
+      x: this.#moved.x + p.page.x - press.page.x,
+      y: this.#moved.y + p.page.y - press.page.y,
+    }
+    const snap = this.#snap.shift({ ...to, width: 0, height: 0 }, p.ctrl && !p.primary, { x: [0], y: [0] })
+    const middle = { x: (this.#fixed.x + this.#moved.x) / 2, y: (this.#fixed.y + this.#moved.y) / 2 }
+    const from = p.alt ? middle : this.#fixed
+    const [dx, dy] = [to.x + snap.x - from.x, to.y + snap.y - from.y]
+    let angle = Math.atan2(dy, dx)
+    let length = Math.hypot(dx, dy)
+    if (p.shift) {
+      const even = Math.round(angle / STEP) * STEP
+      length *= Math.cos(angle - even)
+      angle = even
+    }
+    const [x, y] = [Math.cos(angle), Math.sin(angle)]
+    const end = { x: from.x + x * length, y: from.y + y * length }
+    const other = p.alt ? { x: from.x - x * length, y: from.y - y * length } : from
+    const [start, way] = handle.x < 0 ? [end, -1] : [other, 1]
+    const side = box.matrix.m00 * box.matrix.m11 < box.matrix.m01 * box.matrix.m10 ? -way : way
+    const onPage = { m00: x * way, m01: -y * side, m02: start.x, m10: y * way, m11: x * side, m12: start.y }
+    const parent = node.parent!
+    const own = parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
+    const line = straightened(own, p.alt ? length * 2 : length)
+    const size = { x: Math.max(0.01, line.length), y: 0 }
+    const axes = { x: size.x !== box.size.x, y: false }
+    this.#write.setShown(node, { ...hooks.resized(node, size, axes), transform: line.transform })
+    it.redraw()
+  }
+
+  release() {}
+
+  draw(pen: ChromePen) {
+    this.#snap.draw(pen)
+  }
+}

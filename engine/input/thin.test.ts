@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { apply } from '../../src/shared/geometry/matrix.ts'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { PointerType } from '../engine.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import type { PointerInput } from '../kernel.ts'
+import { CanvasInput } from './input.ts'
+
+const on = (fields: EngineNodeChange) => {
+  const place = { transform: { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 100 } }
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { ...place, ...fields })))
+  engine.setViewport(800, 800, 1, 800, 800)
+  engine.it.input = new CanvasInput(engine.it)
+  engine.setSelection(['1:1'])
+  return engine
+}
+type Place = [x: number, y: number]
+function drag(engine: TestEngine, from: Place, to: Place, keys: Partial<PointerInput> = {}) {
+  const held = { shift: false, alt: false, primary: false, ctrl: false, ...keys }
+  const send = (type: number, [x, y]: Place) =>
+    engine.it.input!.pointer({
+      type,
+      x,
+      y,
+      page: { x, y },
+      button: 0,
+      clicks: 1,
+      kind: 0,
+      ...held,
+    } as PointerInput)
+  send(PointerType.DOWN, from)
+  send(PointerType.MOVE, to)
+  send(PointerType.UP, to)
+  const { transform, size } = engine.readNode('1:1')!
+  const ends = [apply(transform!, 0, 0), apply(transform!, size!.x!, size!.y!)]
+  return ends.flatMap(({ x, y }) => [Math.round(x), Math.round(y)])
+}
+
+test('a line’s end follows the hand while the other one stays, and its middle moves it', () => {
+  const line = { type: 'LINE', size: { x: 100, y: 0 } } as const
+  expect(drag(on(line), [200, 100], [230, 260])).toEqual([100, 100, 230, 260])
+  expect(drag(on(line), [100, 100], [60, 30])).toEqual([60, 30, 200, 100])
+  expect(drag(on(line), [200, 100], [190, 210], { shift: true })).toEqual([100, 100, 200, 200])
+  expect(drag(on(line), [200, 100], [150, 160], { alt: true })).toEqual([150, 40, 150, 160])
+  expect(drag(on(line), [150, 101], [170, 141])).toEqual([120, 140, 220, 140])
+})
+
+test('a thin bar is moved by its middle and resized at its corners', () => {
+  const bar = { type: 'ROUNDED_RECTANGLE', size: { x: 100, y: 4 } } as const
+  expect(drag(on(bar), [150, 103], [170, 143])).toEqual([120, 140, 220, 144])
+  expect(drag(on(bar), [200, 104], [220, 114])).toEqual([100, 100, 220, 114])
+})
