@@ -16,6 +16,15 @@ export interface TextFieldOptions {
 /** Beside the plain text, for this application alone. */
 const WORDS_TYPE = 'application/x-mirelo-words'
 
+/** Any page can put something on the clipboard under that name. */
+function wordsIn(copied: string) {
+  try {
+    return JSON.parse(copied)
+  } catch {
+    return null
+  }
+}
+
 /**
  * The hidden field that stands at the engine's caret while text is edited, so that typing, input methods and the
  * clipboard work as in any field. Its own editing never acts: keys and text go to the engine.
@@ -141,10 +150,9 @@ export class CanvasTextField {
   }
 
   #pasteWords(copied: string, text: string): boolean {
-    if (!copied) return false
-    const { file, ref, textData } = JSON.parse(copied)
+    const { file, ref, textData } = wordsIn(copied) ?? {}
     // another program may have changed the text alone
-    if (plainText(textData.characters) !== text) return false
+    if (!textData || plainText(String(textData.characters)) !== text) return false
     const isHere = file === (this.options.fileKey?.() ?? null)
     return this.engine.pasteWords({ ref: isHere ? ref : null, textData }) === OK
   }
