@@ -271,7 +271,8 @@ class PdfWriter implements Sink {
         colorType: module.ColorType.RGBA_8888,
         colorSpace: module.ColorSpace.SRGB,
       })
-      return this.ownPicture({ pixels: new Uint8ClampedArray(pixels as Uint8Array), width, height })
+      const { buffer, byteOffset, length } = pixels as Uint8Array<ArrayBuffer>
+      return this.ownPicture({ pixels: new Uint8ClampedArray(buffer, byteOffset, length), width, height })
     })
     image.delete()
     return { name, width, height }
@@ -297,10 +298,11 @@ class PdfWriter implements Sink {
     return `${id} 0 R`
   }
 
+  /** The pixels are its own from then on. */
   private ownPicture({ pixels, width, height }: EnginePixels): string {
     const module = kit()
     const alpha = new Uint8Array(width * height)
-    const opaque = new Uint8Array(pixels)
+    const opaque = new Uint8Array(pixels.buffer, pixels.byteOffset, pixels.length)
     let through = false
     for (let i = 0; i < alpha.length; i++) {
       alpha[i] = pixels[i * 4 + 3]

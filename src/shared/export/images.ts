@@ -1,5 +1,5 @@
 import { crc32 } from '../container/crc32.ts'
-import { encodeCanvas } from './encode.ts'
+import { encodeStraight } from './encode.ts'
 
 export type Profile = 'SRGB' | 'DISPLAY_P3'
 
@@ -93,22 +93,16 @@ export function convertPixels<T extends Uint8ClampedArray | Uint8Array>(
   return out
 }
 
+/** `isGiven`: nobody else has the pixels, and they may be gone afterwards. */
 export async function encodePixels(
-  { pixels, width, height }: Pixels,
+  picture: Pixels,
   type: string,
   quality?: number,
   profile: Profile = 'SRGB',
+  isGiven = false,
 ): Promise<Uint8Array> {
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
-  const canvas = new OffscreenCanvas(width, height)
-  const context = canvas.getContext('2d', { colorSpace })
-  if (!context) throw new Error('no 2D canvas')
-  context.putImageData(
-    new ImageData(pixels as Uint8ClampedArray<ArrayBuffer>, width, height, { colorSpace }),
-    0,
-    0,
-  )
-  const blob = await encodeCanvas(canvas, { type, quality }, colorSpace)
+  const blob = await encodeStraight(picture, { type, quality }, colorSpace, isGiven)
   return new Uint8Array(await blob.arrayBuffer())
 }
 

@@ -82,10 +82,10 @@ async function renderNow(
     const to = exportProfile(settings, from)
     const pixels = { ...answer.pixels, pixels: convertPixels(answer.pixels.pixels, from, to) }
     if (answer.format === 'JPEG') {
-      return { bytes: await encodePixels(pixels, 'image/jpeg', qualityOf(settings), to), ...lacking }
+      return { bytes: await encodePixels(pixels, 'image/jpeg', qualityOf(settings), to, true), ...lacking }
     }
     const { type = 'CONTENT_SCALE', value = 1 } = settings.constraint ?? {}
-    const png = await encodePixels(pixels, 'image/png', undefined, to)
+    const png = await encodePixels(pixels, 'image/png', undefined, to, true)
     return { bytes: pngWithDpi(png, type === 'CONTENT_SCALE' ? 72 * value : 72), ...lacking }
   } catch (error) {
     return { error: error instanceof Error ? error.message : String(error) }

@@ -8,6 +8,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { writeKeepingAnimated } from '../panel/export/settings.ts'
 import { originalOf } from '../plugins/host/images.ts'
 import { exportModes } from '../variables/index.ts'
+import { renderItems } from './render.ts'
 import { exportFramesToPdf, exportItems, pageFrames } from './run.ts'
 
 const downloads = vi.hoisted(() => [] as { name: string; type: string; bytes: Uint8Array }[])
@@ -84,6 +85,40 @@ test('in a browser one file is a download, several are an archive, and one that 
     ['icons/a-b.svg', 'y'],
     ['icons/a1.svg', 'y'],
   ])
+})
+
+test('a few pictures are encoded while the next are drawn, and keep their order', async () => {
+  const { ed } = editor()
+  const [begun, ended]: number[][] = [[], []]
+  let most = 0
+  vi.stubGlobal('ImageData', class {})
+  vi.stubGlobal(
+    'OffscreenCanvas',
+    class {
+      constructor(readonly width: number) {}
+      getContext = () => ({ putImageData() {} })
+      async convertToBlob() {
+        begun.push(this.width)
+        most = Math.max(most, begun.length - ended.length)
+        // the first of each four takes longest
+        await new Promise((done) => setTimeout(done, 40 - 10 * (this.width % 4)))
+        ended.push(this.width)
+        return new Blob([String(this.width)])
+      }
+    },
+  )
+  const draw = ([ref]: readonly string[]) => {
+    const pixels = { pixels: new Uint8ClampedArray(4), width: Number(ref), height: 1 }
+    return { status: 'ok', format: 'PNG', pixels } as const
+  }
+  Object.assign(ed.engine, { exportNodes: draw })
+  const items = Array.from({ length: 9 }, (_, i) => ({ ref: String(i), name: `${i}`, settings: [PNG] }))
+  const { files } = await renderItems(ed, items).finally(() => vi.unstubAllGlobals())
+  expect(files.map(({ name, bytes }) => [name, String.fromCharCode(...bytes)])).toEqual(
+    items.map(({ ref }) => [`${ref}.png`, ref]),
+  )
+  expect(most).toBe(4)
+  expect(ended).not.toEqual(begun)
 })
 
 test('what the owner forbids is refused with a word', async () => {

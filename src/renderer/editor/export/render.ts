@@ -1,6 +1,8 @@
 import { exportFileName } from '../../../shared/export/describe.ts'
+import { MOST_ENCODED } from '../../../shared/export/encode.ts'
 import type { ExportFile, Lacking } from '../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
+import { isStill, STILLS } from '../../../shared/export/stills.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 
@@ -42,30 +44,59 @@ interface Watching {
   signal?: AbortSignal
 }
 
-/** Every layer with every setting of its own, one after another. `failed` names each that couldn't be drawn. */
+/** More pixels than this are encoded before the next are drawn: several such pictures would fill the memory. */
+const MOST_PIXELS = 16_000_000
+
+/** Whether the next file may be drawn while this one is encoded. */
+function isLight({ engine }: EditorController, refs: readonly string[], setting: Setting): boolean {
+  if (isStill(setting.imageType) && STILLS[setting.imageType].isVector) return false
+  const { width = 0, height = 0 } = engine.exportInfo(refs, setting)?.targets[0] ?? {}
+  return width * height <= MOST_PIXELS
+}
+
+/** Every layer with every setting of its own, one drawn after another. `failed` names each that couldn't be drawn. */
 export async function renderItems(
   ed: EditorController,
   items: readonly ExportItem[],
   { onProgress, signal }: Watching = {},
 ): Promise<{ files: ExportedFile[]; failed: string[]; lacking?: Lacking }> {
   const total = items.reduce((sum, item) => sum + item.settings.length, 0)
+  const begun: { name: string; files: { setting: Setting; file: Promise<ExportFile> }[] }[] = []
+  const running = new Set<Promise<unknown>>()
+  let wait = FRAMES_MS
+  let done = 0
+  for (const { ref, refs = ref ? [ref] : [], name, settings } of items) {
+    const own: (typeof begun)[number] = { name, files: [] }
+    begun.push(own)
+    for (const setting of settings) {
+      // a large one holds up the page: first it shows that it works, or how far it is
+      await new Promise((next) => setTimeout(next, wait))
+      wait = 0
+      if (signal?.aborted || ed.engine.destroyed) break
+      const file = renderExport(ed, refs, setting)
+      own.files.push({ setting, file })
+      const ended = file.then(() => {
+        running.delete(ended)
+        onProgress?.(++done, total)
+      })
+      running.add(ended)
+      if (!isLight(ed, refs, setting)) await Promise.all(running)
+      else if (running.size >= MOST_ENCODED) await Promise.race(running)
+    }
+  }
+
   const files: ExportedFile[] = []
   const failed: string[] = []
   const lacks = { images: 0, texts: 0 }
-  let done = 0
-  for (const { ref, refs = ref ? [ref] : [], name, settings } of items) {
+  for (const { name, files: made } of begun) {
     // the same picture or font lacks in each file of a layer
     const own = { images: 0, texts: 0 }
-    for (const setting of settings) {
-      // a large one holds up the page: first it shows that it works, or how far it is
-      await new Promise((next) => setTimeout(next, done === 0 ? FRAMES_MS : 0))
-      if (signal?.aborted || ed.engine.destroyed) break
-      const { bytes, error, lacking } = await renderExport(ed, refs, setting)
+    for (const { setting, file } of made) {
+      const { bytes, error, lacking } = await file
       if (bytes) files.push({ name: exportFileName(name, setting), bytes })
       else failed.push(`${name}: ${t(error ?? '')}`)
       own.images = Math.max(own.images, lacking?.images ?? 0)
       own.texts = Math.max(own.texts, lacking?.texts ?? 0)
-      onProgress?.(++done, total)
     }
     lacks.images += own.images
     lacks.texts += own.texts

@@ -1,0 +1,74 @@
+// What leaves a file: a hundred screens as PNG at 2x and thirty as one PDF, against 10 s and 5 s, and the longest time that
+// the page stands still meanwhile, against 200 ms. `motion.export` is a film's.
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { startApplication } from '../../e2e/application.ts'
+import { openEditor } from '../../e2e/editor.ts'
+import { generatedFiles } from '../../e2e/generated-files.ts'
+import { buildAll } from '../build.mjs'
+import { watchPauses } from './_pauses.ts'
+
+const PICTURES = 100
+const PAGES = 30
+
+await buildAll()
+const { userData, files } = await generatedFiles(1, 6000)
+const app = await startApplication({ userData })
+try {
+  const { page } = await openEditor(app, 'File 1', files[0])
+  await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
+  await sleep(5000)
+  /** Shows only so many screens, and selects them. */
+  const choose = (most: number) =>
+    page.evaluate((count) => {
+      const { engine, store } = window.__quorixEditor!
+      const ids = engine.readNode(store.page, { fields: [], childIds: true })!.childIds!
+      const all = engine
+        .readNodes(ids, { fields: ['name'] })
+        .filter(({ name = '' }) => /^Screen \d+$/.test(name))
+      if (all.length < count) throw new Error(`The file has only ${all.length} screens`)
+      const refs = all.slice(0, count).map(({ guid }) => guid)
+      engine.setEach([
+        {
+          refs,
+          fields: { exportSettings: [{ imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value: 2 } }] },
+        },
+        { refs: ids.filter((id) => !refs.includes(id)), fields: { visible: false } },
+      ])
+      engine.setSelection(refs)
+    }, most)
+  const measure = async (name: string, begin: () => Promise<unknown>, isThere: () => boolean) => {
+    const longest = await watchPauses(page)
+    const start = performance.now()
+    await begin()
+    // a busy machine may take minutes
+    while (!isThere()) await sleep(25)
+    console.log(`exports.${name} ${Math.round(performance.now() - start)} ms`)
+    console.log(`exports.${name}.pause ${Math.round(await longest())} ms`)
+  }
+
+  await choose(PICTURES)
+  const folder = join(userData, 'pictures')
+  mkdirSync(folder)
+  await app.chooseFiles([folder])
+  const go = page.getByRole('button', { name: `Export ${PICTURES} layers` })
+  await measure(
+    'png',
+    () => go.click(),
+    () => readdirSync(folder).length === PICTURES,
+  )
+
+  await choose(PAGES)
+  const pdf = join(userData, 'screens.pdf')
+  await app.chooseFiles([pdf])
+  await measure(
+    'pdf',
+    () => app.command('file.export-frames-to-pdf'),
+    () => existsSync(pdf) && statSync(pdf).size > 0,
+  )
+} finally {
+  await app.end()
+  await sleep(500)
+  rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 })
+}
