@@ -65,10 +65,12 @@ function takenFrom(before: NodeTable, movers: readonly Message[], deleters: read
   const isGone = (key: GuidText) => last.get(key)?.phase === 'REMOVED' || isHidden(last.get(key) ?? {})
   const deletions = deleters.map(removedIn)
   return [...putElsewhere(movers)].flatMap(([key, { parentIndex }]) => {
-    const old = before.get(key)?.parentIndex
-    const [from, to] = [old && guidKey(old.guid), guidKey(parentIndex!.guid)]
-    const isAlong = from && deletions.some((removed) => removed.has(key) && removed.has(from))
-    return isAlong && isGone(key) && !isGone(to) ? key : []
+    // whoever deleted it may have put it into something else before
+    const homes = [before.get(key), last.get(key)].flatMap((each) =>
+      each?.parentIndex ? guidKey(each.parentIndex.guid) : [],
+    )
+    const isAlong = deletions.some((removed) => removed.has(key) && homes.some((home) => removed.has(home)))
+    return isAlong && isGone(key) && !isGone(guidKey(parentIndex!.guid)) ? key : []
   })
 }
 
@@ -81,10 +83,17 @@ export function bringBackTaken(
   if (!start) return null
   const table = NodeTable.fromMessage(start)
   for (const each of changes) table.apply(each)
-  const taken = new Set([...takenFrom(table, mine, theirs), ...takenFrom(table, theirs, mine)])
+  const byMine = new Set(takenFrom(table, mine, theirs))
+  const byTheirs = new Set(takenFrom(table, theirs, mine))
+  const taken = new Set([...byMine, ...byTheirs])
   if (taken.size === 0) return null
   const gone = new Set<GuidText>()
-  for (const message of [...theirs, ...mine]) {
+  // where those who deleted it had put it before went, too
+  const kept = [
+    ...theirs.map((each) => unplaced(each, byMine)),
+    ...mine.map((each) => unplaced(each, byTheirs)),
+  ]
+  for (const message of kept) {
     const removed = removedIn(message)
     const isMeant = ![...removed].some((key) => taken.has(key))
     if (!isMeant) for (const key of removed) gone.add(key)
@@ -104,6 +113,16 @@ export function bringBackTaken(
     return record ? asCreated(rebaseBlobIndices(MODEL, withoutDerived(record), dense.index)) : []
   })
   return { type: 'NODE_CHANGES', sessionID: 0, ackID: KEPT, nodeChanges, blobs: dense.blobs }
+}
+
+/** A message that puts these layers nowhere. */
+function unplaced(message: Message, layers: ReadonlySet<GuidText>): Message {
+  const nodeChanges = message.nodeChanges?.map((change) => {
+    if (change.phase || !change.guid || !layers.has(guidKey(change.guid))) return change
+    const { parentIndex, transform, ...others } = change
+    return others
+  })
+  return { ...message, nodeChanges }
 }
 
 /** A message that leaves these layers where they are. */
