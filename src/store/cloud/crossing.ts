@@ -2,6 +2,7 @@
 // puts into another frame. The room orders one side behind the other: that side's copy works out here what has to follow.
 import {
   applyStructure,
+  cycleFrom,
   firstPage,
   KEPT,
   pageForLost,
@@ -46,7 +47,10 @@ export function settleCrossing(crossing: Crossing) {
   }))
   if (made.length > 0) messages.unshift({ ackID: KEPT, nodeChanges: made })
   for (const each of messages) applyStructure(tree, each)
-  return { messages, reasserts: repair.reasserts, tree }
+  // what was just put somewhere isn't told again from before
+  const put = new Set([...corrections.keys()].map(({ guid }) => guidKey(guid!)))
+  const reasserts = repair.reasserts.filter(({ guid }) => !put.has(guidKey(guid!)))
+  return { messages, reasserts, tree }
 }
 
 const DOCUMENT = guidKey(DOCUMENT_GUID)
@@ -55,13 +59,17 @@ const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
 
 type Loose = [GuidText, ParentIndex]
 
-/** What this copy's changes leave in something that is gone. */
-const looseIn = (tree: Structure, { placed, removed }: ReturnType<typeof structureTouched>): Loose[] =>
-  [...tree].filter((each): each is Loose => {
+/** What this copy's changes leave in something that is gone, or in itself: there the room had it, too. */
+function looseIn(tree: Structure, { placed, removed }: ReturnType<typeof structureTouched>): Loose[] {
+  const open: Structure = new Map(tree)
+  for (const key of placed) if (cycleFrom(open, key)?.includes(key)) open.set(key, null)
+  return [...tree].filter((each): each is Loose => {
     const [key, place] = each
     const parent = place && guidKey(place.guid)
-    return parent !== null && !tree.has(parent) && (placed.has(key) || removed.has(parent))
+    if (parent === null) return false
+    return open.get(key) === null || (!tree.has(parent) && (placed.has(key) || removed.has(parent)))
   })
+}
 
 const pagesIn = (tree: Structure): GuidText[] =>
   [...tree]
