@@ -163,32 +163,17 @@ export function placeAsSeen(seen: Places, now: Places, key: GuidText): Matrix | 
  * for everybody. `inside` are the layers in such groups.
  */
 export function unfitted(room: Placings, side: Placings, inside: Iterable<GuidText>): Placings {
-  const fits = [side]
   const places = new Places(room, side)
   const result = new Map(side)
   for (const key of new Set([...side.keys(), ...inside])) {
     const placing = places.at(key)
     if (!placing?.transform || placing.phase === 'REMOVED') continue
-    const transform = fitted(placing.transform, key, placing.parentIndex, fits, -1)
+    const { parentIndex } = placing
+    let { transform } = placing
+    const [around, own] = [parentIndex && side.get(guidKey(parentIndex.guid))?.fit, side.get(key)?.fit]
+    if (around) transform = moved(transform, around.x, around.y)
+    if (own) transform = multiply(transform, translation(-own.x, -own.y))
     if (transform !== placing.transform) result.set(key, { ...side.get(key), transform })
-  }
-  return result
-}
-
-/** A place with what the corners of a layer's group, and its own, moved on these sides; -1 takes that out of it. */
-export function fitted(
-  place: Matrix,
-  key: GuidText,
-  parentIndex: NodeChange['parentIndex'],
-  sides: readonly Placings[],
-  way: 1 | -1 = 1,
-): Matrix {
-  const group = parentIndex && guidKey(parentIndex.guid)
-  let result = place
-  for (const side of sides) {
-    const [around, own] = [group && side.get(group)?.fit, side.get(key)?.fit]
-    if (around) result = moved(result, -way * around.x, -way * around.y)
-    if (own) result = multiply(result, translation(way * own.x, way * own.y))
   }
   return result
 }

@@ -202,11 +202,11 @@ function oneAfterAnother(...acts: Act[]): string {
 }
 
 /** What both see in the end, where the first one's change reaches the room first. */
-async function atOnce(acts: readonly Act[]): Promise<string[]> {
+async function atOnce(acts: readonly Act[], messages?: number): Promise<string[]> {
   const people = acts.map((_, i) => new Person(50 + i, start))
   for (const [i, act] of acts.entries()) act.run(people[i]!.engine)
   for (const person of people) await person.save()
-  await new Meeting(people).end()
+  await new Meeting(people).end(messages)
   for (const person of people) person.show()
   return people.map(({ engine }) => seenBy(engine).join('\n'))
 }
@@ -315,3 +315,58 @@ test.each([set('1:41', { fontSize: 24 }), command('FRAME_SELECTION', '1:20', '1:
       expect(await atOnce(acts)).toEqual([expected, expected])
   },
 )
+
+const inTurn = (...acts: Act[]): Act => ({
+  name: acts.map(({ name }) => name).join(', '),
+  moves: [],
+  run: (engine) => acts.forEach((act) => void act.run(engine)),
+})
+const undo: Act = { name: 'undo', moves: [], run: (engine) => engine.undo() }
+
+test.each([
+  [
+    'a group that somebody groups while a colleague drags a layer in it, and undoes that',
+    [drag(30, 40, '1:50'), undo],
+    [command('GROUP', '1:5', '1:7')],
+    [command('GROUP', '1:5', '1:7')],
+  ],
+  [
+    'a layer that somebody drags out of a group that they took apart, while a colleague drags another',
+    [command('UNGROUP', '1:5'), drag(50, 20, '1:51')],
+    [drag(-30, -40, '1:50')],
+    [command('UNGROUP', '1:5'), drag(50, 20, '1:51'), drag(-30, -40, '1:50')],
+  ],
+  [
+    'a layer that somebody takes out of a group, while a colleague reorders it there and deletes the group',
+    [put('1:50', '0:1', 0)],
+    [command('BRING_TO_FRONT', '1:50'), command('DELETE', '1:5')],
+    [put('1:50', '0:1', 0), command('DELETE', '1:5')],
+  ],
+  [
+    'a layer that somebody takes out of a group, while a colleague frames it there and deletes the group',
+    [put('1:50', '0:1', 0)],
+    [command('FRAME_SELECTION', '1:50'), command('DELETE', '1:5')],
+    [put('1:50', '0:1', 0), command('DELETE', '1:5')],
+  ],
+])('%s lies where it was put', async (_, ada, ben, both) => {
+  const places = (seen: string) => seen.split('\n').filter((line) => !line.includes('new'))
+  const expected = places(oneAfterAnother(...both)).sort()
+  for (const acts of [
+    [inTurn(...ada), inTurn(...ben)],
+    [inTurn(...ben), inTurn(...ada)],
+  ])
+    for (const messages of [1, 10])
+      for (const seen of await atOnce(acts, messages)) expect(places(seen).sort()).toEqual(expected)
+})
+
+test('two frames that people put into each other are in one place for both', async () => {
+  const [into, back] = [put('1:6', '1:1', 1), inTurn(put('1:1', '1:6', 0), drag(10, 20, '1:6'))]
+  for (const acts of [
+    [into, back],
+    [back, into],
+  ]) {
+    const [first, second] = await atOnce(acts)
+    expect(first).toBe(second)
+    expect(first).toContain('1:62')
+  }
+})

@@ -1,7 +1,6 @@
 // Two sides changed where layers lie, and the room orders one behind the other. What somebody decided has to count, whoever
 // comes last, and what only followed from it on one side follows on the other, too.
 import {
-  fitted,
   hasMoved,
   isNear,
   isRepeat,
@@ -18,7 +17,7 @@ import {
   unfitted,
 } from '../../shared/document/index.ts'
 import { isFlow, isGroup, isMotion } from '../../shared/document/kinds.ts'
-import { moved as movedBy } from '../../shared/geometry/matrix.ts'
+import { IDENTITY, invert, moved as movedBy, multiply, translation } from '../../shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../shared/geometry/sizing.ts'
 import {
   type GuidText,
@@ -106,10 +105,15 @@ export function inSight(
   crossing: Crossing,
 ): Map<NodeChange, number> {
   const { room, theirs, frame, mine, places } = crossing
-  const [others, given] = [noted(theirs), noted([{ nodeChanges: [...found] }])]
+  const given = noted([{ nodeChanges: [...found] }])
+  const [others, all] = [noted(theirs), places.all].map((side) => fitInRoom(room, side)) as [
+    Placings,
+    Placings,
+  ]
   const moved = movedIn(room, theirs, frame)
   const isNew = !theirs.some(isRepeat)
-  const inside = insideFitted(room, tree, [others, places.all])
+  const answer = answerTo(crossing)
+  const inside = insideFitted(room, tree, [others, all])
   const keys = new Set([...found.map(({ guid }) => guidKey(guid!)), ...crossingKeys(places, others)])
   // places in a group count from its corner: where that went, all of them are looked at
   if ([...keys].some((key) => inside.has(key))) for (const key of inside) keys.add(key)
@@ -117,7 +121,7 @@ export function inSight(
     const own = inside.size > 0 ? unfitted(room.places, placings, inside) : placings
     return { placings, unfitted: own, places: new Places(room.places, own) }
   }
-  const [there, here] = [sideOf(others), sideOf(places.all)]
+  const [there, here] = [sideOf(others), sideOf(all)]
   /** As everybody has it without what follows. */
   const ordered = new Places(room.places, others, places.all, given)
   const settled: Placings = new Map(given)
@@ -130,9 +134,34 @@ export function inSight(
     notePlacings(given, { nodeChanges: [change] })
   }
   const own = movedHere(room, others, mine, keys)
-  // what lies in a layer counts from its new place
-  const depths = new Map([...keys].map((key) => [key, now.around(key).length]))
-  for (const key of [...keys].sort((a, b) => depths.get(a)! - depths.get(b)!)) {
+  const sourceFor = (key: GuidText) => moved.get(key) ?? room.moves.get(key) ?? 0
+  // others may have moved it after what is only kept here
+  const isMoved = (key: GuidText) =>
+    own.moved.has(key) || (own.kept.has(key) && sourceFor(key) <= (room.moves.get(key) ?? 0))
+  const moverOf = (key: GuidText): Side | null => {
+    if (isMoved(key)) return here
+    return moved.has(key) || (!before.has(key) && !places.all.has(key)) ? there : null
+  }
+  const spaces = new Map<GuidText, Matrix>()
+  /** From where everybody takes a group to begin to where it does in the room. */
+  const spaceIn = (group: GuidText): Matrix => {
+    const [meant, there] = [now, ordered].map((each) => each.onPage(group))
+    return meant && there ? multiply(invert(there), meant) : IDENTITY
+  }
+  /** A place as it is stored for a layer in such a group, or for such a group. */
+  const stored = (place: Matrix, key: GuidText, parentIndex: ParentIndex): Matrix => {
+    let result = place
+    for (const side of [others, all]) {
+      const fit = side.get(key)?.fit
+      if (fit) result = multiply(result, translation(fit.x, fit.y))
+    }
+    const group = keyOf(parentIndex)
+    if (!group || !inside.has(group)) return result
+    if (!spaces.has(group)) spaces.set(group, spaceIn(group))
+    return multiply(spaces.get(group)!, result)
+  }
+  const parents = new Map<GuidText, ParentIndex>()
+  for (const key of byDepth(keys, now)) {
     const placing = ordered.at(key)
     if (!placing || !ordered.has(key)) continue
     const corrected = corrections.get(key)
@@ -141,27 +170,39 @@ export function inSight(
       continue
     }
     const other = others.get(key)
-    const known = room.moves.get(key) ?? 0
-    const source = moved.get(key) ?? known
-    // others may have moved it after what is only kept here
-    const isMine = own.moved.has(key) || (own.kept.has(key) && source <= known)
-    const isTheirs = !isMine && (moved.has(key) || (!before.has(key) && !places.all.has(key)))
+    const isSettled = !!corrected || answer(key) === null
     let { parentIndex } = placing
-    if (!corrected && other?.parentIndex && isNew) {
+    if (!isSettled && other?.parentIndex && isNew) {
       // both moved it: the later one's place counts, and what that is in
-      const isBoth = isMine && moved.has(key)
-      const wanted = isBoth
-        ? here.places.at(key)!.parentIndex
-        : isWanted(key, crossing, others) && other.parentIndex
+      const wanted =
+        isMoved(key) && moved.has(key)
+          ? here.places.at(key)!.parentIndex
+          : isWanted(key, crossing, others) && other.parentIndex
       if (wanted && fits(tree, { guid: parseGuid(key), parentIndex: wanted })) parentIndex = wanted
     }
-    const placed: NodeChange = { guid: parseGuid(key), parentIndex }
+    parents.set(key, parentIndex)
     if (parentIndex !== placing.parentIndex)
-      for (const each of [given, settled]) notePlacings(each, { nodeChanges: [placed] })
-    const mover = isMine ? here : isTheirs ? there : null
-    const place = placeOf(key, parentIndex, now, room, mover, [here, there])
+      notePlacings(settled, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
+  }
+  // what lies in a layer counts from its new place
+  for (const key of byDepth(parents.keys(), now)) {
+    const placing = ordered.at(key)!
+    const parentIndex = parents.get(key)
+    const corrected = corrections.get(key)
+    const isMine = isMoved(key)
+    const placed: NodeChange = { guid: parseGuid(key), parentIndex }
+    const place = placeOf(key, parentIndex, now, room, moverOf(key), [here, there])
     if (place) notePlacings(settled, { nodeChanges: [{ ...placed, transform: place }] })
-    const transform = place && fitted(place, key, parentIndex, [others, places.all])
+    const repeated = answer(key)
+    if (repeated === null && !corrected) continue
+    // nobody sees where a group on a page begins: what lies in it counts from where the room has that
+    const isLeft =
+      inside.has(key) &&
+      !corrected &&
+      isOnPage(placing, ordered) &&
+      keyOf(parentIndex) === keyOf(placing.parentIndex) &&
+      ![others, all].some((side) => isPlaced(side.get(key) ?? {}))
+    const transform = isLeft ? placing.transform : place && stored(place, key, parentIndex)
     const sides = [sizedHere(key, places, room.places.get(key)), others.get(key)]
     const size = sizeOf(key, parentIndex, ordered, room, sides)
     const isSame = !transform || (!!placing.transform && isNear(placing.transform, transform))
@@ -169,13 +210,36 @@ export function inSight(
     if (corrected || isMisread || !isSame || !sameValue(parentIndex, placing.parentIndex)) {
       // a place says nothing without what it is in
       correct({ ...placed, ...(transform && { transform }), ...(size && { size }) })
-      ackIDs.set(key, isMine ? KEPT : repeatOf(source))
+      ackIDs.set(key, repeated ? repeatOf(repeated) : isMine ? KEPT : repeatOf(sourceFor(key)))
     } else if (size) {
       correct({ guid: placed.guid, size })
-      ackIDs.set(key, repeatOf(frame))
+      ackIDs.set(key, repeatOf(repeated || frame))
     }
   }
   return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEPT]))
+}
+
+const isCorrection = (message: Message) => isRepeat(message) || message.ackID === KEPT
+
+/**
+ * Copies that answer each other's corrections have to come to an end. So a message that only corrects is answered for a
+ * layer that wasn't changed here where it repeats something newer than what is repeated here, and the answer names that same
+ * frame: this tells which, 0 for what may be answered anyhow, and null for what isn't.
+ */
+function answerTo({ theirs, frame, mine, places }: Crossing): (key: GuidText) => number | null {
+  if (theirs.length === 0 || !theirs.every(isCorrection)) return () => 0
+  const source = Math.max(...theirs.map((each) => sourceOf(each, frame)))
+  const told = new Map<GuidText, number>()
+  for (const message of mine) {
+    if (!isCorrection(message)) continue
+    const from = sourceOf(message, Number.POSITIVE_INFINITY)
+    for (const { guid } of message.nodeChanges ?? [])
+      told.set(guidKey(guid!), Math.max(told.get(guidKey(guid!)) ?? 0, from))
+  }
+  return (key) => {
+    if (places.own.has(key)) return 0
+    return source > (told.get(key) ?? 0) ? source : null
+  }
 }
 
 /**
@@ -219,7 +283,10 @@ function placeOf(
 }
 
 /** How far a layer followed what it is tied to on a side that didn't move it. */
-function followed(key: GuidText, { placings, unfitted }: Side, room: RoomTree): Vector | null {
+function followed(key: GuidText, { placings, unfitted, places }: Side, room: RoomTree): Vector | null {
+  // on a page nothing is tied to anything
+  const around = places.around(key).find((each) => !isGroup(places.at(each) ?? {}))
+  if (around && isPage(places.at(around))) return null
   const own = placings.get(key)
   const isLaid = own?.transform ? own.isLaid : !own?.isPut && !own?.parentIndex
   const [before, after] = [room.places, unfitted].map((side) => side.get(key)?.transform)
@@ -261,10 +328,43 @@ const isInRow = (placing: Placing | undefined, places: Places): boolean =>
   !!placing?.parentIndex &&
   isInFlow(placing as SizingNode, places.at(keyOf(placing.parentIndex)!) as SizingNode)
 
+const isPage = (placing: Placing | undefined): boolean => placing?.type === 'CANVAS'
+
+/** Whether it is a group that lies on a page itself. */
+export const isOnPage = (placing: Placing | undefined, places: Places): boolean =>
+  !!placing?.parentIndex && isGroup(placing) && isPage(places.at(guidKey(placing.parentIndex.guid)))
+
+/** What lies in a layer comes after it. */
+function byDepth(keys: Iterable<GuidText>, places: Places): GuidText[] {
+  const depths = new Map([...keys].map((key) => [key, places.around(key).length]))
+  return [...depths.keys()].sort((a, b) => depths.get(a)! - depths.get(b)!)
+}
+
+/**
+ * One side's changes, where groups on a page begin elsewhere than in the room: whoever says so may not have known of all
+ * that moved them before.
+ */
+function fitInRoom(room: RoomTree, side: Placings): Placings {
+  let result = side
+  const places = new Places(room.places)
+  for (const [key, placing] of side) {
+    const before = placing.fit && room.places.get(key)
+    if (!before?.transform || !isOnPage(before, places) || isPlaced(placing) || placing.phase) continue
+    const { transform = before.transform, parentIndex = before.parentIndex } = placing
+    if (keyOf(parentIndex) !== keyOf(before.parentIndex)) continue
+    const { m02: x, m12: y } = multiply(invert(before.transform), transform)
+    if (result === side) result = new Map(side)
+    result.set(key, { ...placing, fit: { x, y } })
+  }
+  return result
+}
+
 /** Groups that begin elsewhere because of one side's changes, and what lies in them. */
 function insideFitted(room: RoomTree, tree: Structure, sides: readonly Placings[]): Set<GuidText> {
   const groups = new Set<GuidText>()
-  for (const side of sides) for (const [key, { fit }] of side) if (fit && room.tree.has(key)) groups.add(key)
+  for (const side of sides)
+    for (const [key, { fit }] of side)
+      if (fit && [tree, room.tree].some((each) => each.has(key))) groups.add(key)
   const found = new Set(groups)
   if (groups.size > 0)
     for (const each of [tree, room.tree])

@@ -44,7 +44,7 @@ import {
 import type { Log } from '../log.ts'
 import type { LateChange } from '../tree-keeper.ts'
 import { settleCrossing } from './crossing.ts'
-import { type Crossing, crossingKeys, movedHere } from './in-sight.ts'
+import { type Crossing, crossingKeys, isOnPage, movedHere } from './in-sight.ts'
 import { fits, followRoom, type RoomTree, roomTreeOf } from './room-tree.ts'
 import { bringBackTaken, mayTakeOut, without } from './taken-out.ts'
 import { isOfTree, type Mine, placesOf, placingsOf, type Waiting, withoutLetters } from './waiting.ts'
@@ -297,7 +297,9 @@ export class Merge {
         const isOurs = moved.has(key) || theirs.ackID === STILL || isLaid
         // it may lie in something else here, and a place says nothing without that
         const place = room ? placeAsSeen((isOurs ? here : there)!, now!, key) : transform
-        if (place && (isInto || !isOurs)) again.transform = place
+        // a group on a page begins where the room has it: what lies in it counts from there
+        const isFit = !!laid.get(key)?.fit && isOnPage(now!.at(key), now!)
+        if (place && !isFit && (isInto || !isOurs)) again.transform = place
         if (room) rest.set(key, new Set([...(own.get(key) ?? [])].filter((each) => each !== 'transform')))
       }
       return fieldsOfChange(again).length > 0 ? [again] : []

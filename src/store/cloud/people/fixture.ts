@@ -75,6 +75,9 @@ export class Person {
   }
 }
 
+/** So many never follow from what is done at once. */
+const MOST_MESSAGES = 200
+
 /** A room, and those who work there. */
 export class Meeting {
   readonly #room: Frame[] = []
@@ -82,22 +85,25 @@ export class Meeting {
   constructor(readonly people: readonly Person[]) {}
 
   /** What somebody's store has comes next in the room. */
-  tell(person: Person) {
-    this.#room.push(...person.outbox.splice(0))
+  tell(person: Person, most = Number.POSITIVE_INFINITY) {
+    this.#room.push(...person.outbox.splice(0, most))
   }
 
   async hear(person: Person) {
     while (person.heard < this.#room.length) await person.hear(this.#room[person.heard]!, person.heard + 1)
   }
 
-  /** Until nobody has anything more to say: then all copies are the same. */
-  async end() {
+  /** Until nobody has anything more to say: then all copies are the same. In each turn everybody tells so many messages. */
+  async end(atOnce?: number) {
     const { people } = this
-    while (people.some(({ heard, outbox }) => heard < this.#room.length || outbox.length > 0))
+    const most = this.#room.length + MOST_MESSAGES
+    while (people.some(({ heard, outbox }) => heard < this.#room.length || outbox.length > 0)) {
+      if (this.#room.length > most) throw new Error('They answer each other on and on')
       for (const person of people) {
-        this.tell(person)
+        this.tell(person, atOnce)
         await this.hear(person)
       }
+    }
     for (const { table } of people)
       if (diffTables(people[0]!.table, table).nodeChanges!.length > 0) throw new Error('The copies differ')
   }
