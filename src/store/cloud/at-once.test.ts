@@ -348,6 +348,12 @@ test.each([
     [command('FRAME_SELECTION', '1:50'), command('DELETE', '1:5')],
     [put('1:50', '0:1', 0), command('DELETE', '1:5')],
   ],
+  [
+    'a layer that somebody drops elsewhere, while a colleague puts a section around it and others',
+    [drag(0, 900, '1:7')],
+    [command('WRAP_IN_SECTION', '1:7', '1:8')],
+    [drag(0, 900, '1:7'), command('WRAP_IN_SECTION', '1:8')],
+  ],
 ])('%s lies where it was put', async (_, ada, ben, both) => {
   const places = (seen: string) => seen.split('\n').filter((line) => !line.includes('new'))
   const expected = places(oneAfterAnother(...both)).sort()

@@ -16,8 +16,16 @@ import {
   sourceOf,
   unfitted,
 } from '../../shared/document/index.ts'
-import { isFlow, isGroup, isMotion } from '../../shared/document/kinds.ts'
-import { IDENTITY, invert, moved as movedBy, multiply, translation } from '../../shared/geometry/matrix.ts'
+import { isDesign, isFlow, isGroup, isMotion } from '../../shared/document/kinds.ts'
+import {
+  IDENTITY,
+  invert,
+  moved as movedBy,
+  multiply,
+  overlaps,
+  placedBox,
+  translation,
+} from '../../shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../shared/geometry/sizing.ts'
 import {
   type GuidText,
@@ -161,6 +169,7 @@ export function inSight(
     return multiply(spaces.get(group)!, result)
   }
   const parents = new Map<GuidText, ParentIndex>()
+  let isSorted = true
   for (const key of byDepth(keys, now)) {
     const placing = ordered.at(key)
     if (!placing || !ordered.has(key)) continue
@@ -180,12 +189,16 @@ export function inSight(
           : isWanted(key, crossing, others) && other.parentIndex
       if (wanted && fits(tree, { guid: parseGuid(key), parentIndex: wanted })) parentIndex = wanted
     }
+    const mover = moverOf(key)
+    const dropped = mover && !isSettled && droppedOutside(key, parentIndex, mover, now, room)
+    if (dropped && fits(tree, { guid: parseGuid(key), parentIndex: dropped })) parentIndex = dropped
     parents.set(key, parentIndex)
-    if (parentIndex !== placing.parentIndex)
-      notePlacings(settled, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
+    if (parentIndex === placing.parentIndex) continue
+    notePlacings(settled, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
+    isSorted = false
   }
   // what lies in a layer counts from its new place
-  for (const key of byDepth(parents.keys(), now)) {
+  for (const key of isSorted ? parents.keys() : byDepth(parents.keys(), now)) {
     const placing = ordered.at(key)!
     const parentIndex = parents.get(key)
     const corrected = corrections.get(key)
@@ -254,6 +267,27 @@ function isWanted(key: GuidText, { room, places }: Crossing, others: Placings): 
   return !places.meant.get(key)?.parentIndex || isReordered(own)
 }
 
+/**
+ * What somebody dropped a layer in, where a frame or section that was put around it meanwhile would cut all of it off;
+ * null where it is seen.
+ */
+function droppedOutside(
+  key: GuidText,
+  parentIndex: ParentIndex,
+  { places }: Side,
+  now: Places,
+  room: RoomTree,
+): ParentIndex | null {
+  const parent = keyOf(parentIndex)
+  const { size, parentIndex: home } = places.at(key) ?? {}
+  if (!parent || !home || !size || room.tree.has(parent) || keyOf(home) === parent) return null
+  const around = now.at(parent)
+  const [place, space] = [places.onPage(key), now.onPage(parent)]
+  if (!around?.size || !isDesign(around) || isFlow(around.stackMode) || !place || !space) return null
+  const box = placedBox(multiply(invert(space), place), size)
+  return overlaps(box, { x: 0, y: 0, width: around.size.x, height: around.size.y }) ? null : home
+}
+
 /** Where a layer lies in what is around it `now`. `mover` is the side that moved it last; null where nobody did. */
 function placeOf(
   key: GuidText,
@@ -284,15 +318,15 @@ function placeOf(
 
 /** How far a layer followed what it is tied to on a side that didn't move it. */
 function followed(key: GuidText, { placings, unfitted, places }: Side, room: RoomTree): Vector | null {
-  // on a page nothing is tied to anything
-  const around = places.around(key).find((each) => !isGroup(places.at(each) ?? {}))
-  if (around && isPage(places.at(around))) return null
   const own = placings.get(key)
   const isLaid = own?.transform ? own.isLaid : !own?.isPut && !own?.parentIndex
   const [before, after] = [room.places, unfitted].map((side) => side.get(key)?.transform)
   if (!isLaid || !before || !after) return null
   const by = { x: after.m02 - before.m02, y: after.m12 - before.m12 }
-  return Math.hypot(by.x, by.y) > 0.01 ? by : null
+  if (Math.hypot(by.x, by.y) <= 0.01) return null
+  // on a page nothing is tied to anything
+  const around = places.around(key).find((each) => !isGroup(places.at(each) ?? {}))
+  return around && isPage(places.at(around)) ? null : by
 }
 
 /** The size that somebody gave a layer while only layout gave it another one on the other side; null where it has that. */
