@@ -96,6 +96,8 @@ export function beforeWrite(
   const ends = noteInside(doc, node, fields)
   if (!ends && saysSize(fields) && isPlacedByFlow(node)) storeStanding(doc, node)
   if (node.type === 'TEXT') {
+    // one that stops following its words keeps the box that shows, however long they are elsewhere
+    if ('textAutoResize' in fields && !fields.size) storeBox(doc, node)
     if (TYPED.some((field) => field in fields)) noteRetyped(node)
     if ('size' in fields || 'transform' in fields || 'parentIndex' in fields) notePut(node)
   }
