@@ -1,0 +1,64 @@
+import { type TestEngine, testEngine } from '../../engine/fixture.ts'
+import { Moving } from '../../engine/input/gestures/move.ts'
+import type { PointerInput } from '../../engine/kernel.ts'
+import { Chance, designOf, firstMoved, type Seen, seenIn } from './designs.ts'
+
+const carry = (engine: TestEngine, ref: string, alt: boolean) => {
+  const point = (x: number) => ({ x, y: 5000, page: { x, y: 5000 }, alt, ctrl: true }) as PointerInput
+  const moving = new Moving(engine.it, point(0), [ref])
+  for (const x of [5, 4000]) moving.move(point(x))
+  moving.release()
+  engine.it.steps.commit()
+  return engine.getSelection().refs[0]
+}
+
+/** How a copy comes about; `as` is the layer with which it has to compare. */
+const WAYS: Record<
+  string,
+  (engine: TestEngine, ref: string) => { copy: string | null | undefined; like: Seen[] }
+> = {
+  duplicate(engine, ref) {
+    const like = seenIn(engine, ref)
+    return { copy: engine.runCommand('DUPLICATE', { refs: [ref] }).created[0], like }
+  },
+  paste(engine, ref) {
+    // as the layer itself would be there
+    const isTop = engine.it.doc.node(ref)!.parent!.type === 'CANVAS'
+    if (!isTop) engine.moveNodes([ref], '0:1', 0)
+    const like = seenIn(engine, ref)
+    if (!isTop) engine.undo()
+    engine.setSelection([ref])
+    const copied = engine.encodeSelectionKiwi()!
+    engine.setSelection([])
+    engine.pasteKiwi(copied)
+    return { copy: engine.getSelection().refs[0], like }
+  },
+  drag(engine, ref) {
+    engine.setSelection([ref])
+    carry(engine, ref, false)
+    const like = seenIn(engine, ref)
+    engine.undo()
+    return { copy: carry(engine, ref, true), like }
+  },
+}
+
+/** A copy is what was copied, and copying changes nothing else: in the file, on the clipboard, by hand. */
+export function playCopies(seed: number) {
+  const d = new Chance(seed)
+  const { engine, refs } = designOf(d)
+  const say = (what: string, wrong: string | null) => {
+    if (wrong) throw new Error(`seed ${seed}: ${what}: ${wrong}`)
+  }
+  const tops = refs.filter((ref) => engine.it.doc.node(ref)!.parent!.type === 'CANVAS')
+  const seenOf = (each: TestEngine) => tops.flatMap((ref) => seenIn(each, ref))
+  const before = seenOf(engine)
+  const reopened = testEngine()
+  reopened.loadKiwi(engine.encodeDocumentKiwi()!)
+  say('opened again', firstMoved(before, seenOf(reopened)))
+  const way = d.of(Object.keys(WAYS))
+  // beside its original in a flow or a group a copy changes what lies around
+  const ref = d.of(way === 'duplicate' ? tops : refs)
+  const { copy, like } = WAYS[way]!(engine, ref)
+  say(`${way} of ${ref}`, copy ? firstMoved(like, seenIn(engine, copy)) : 'no copy')
+  say(`${way} of ${ref}, what was there`, firstMoved(before, seenOf(engine)))
+}

@@ -1,0 +1,171 @@
+import { documentOf, layer, random, type TestEngine, testEngine } from '../../engine/fixture.ts'
+import type { Layer } from '../../engine/layer.ts'
+import { paintOrder } from '../../engine/layout/order.ts'
+import { type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+
+type Fields = Partial<EngineNodeChange>
+
+/** Chance with a seed. */
+export class Chance {
+  readonly next: () => number
+  constructor(seed: number) {
+    this.next = random(seed)
+  }
+  is = (share: number): boolean => this.next() < share
+  of = <T>(list: readonly T[]): T => list[Math.floor(this.next() * list.length)]!
+  int = (from: number, to: number): number => from + Math.floor(this.next() * (to - from + 1))
+}
+
+const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
+const TIES = ['MIN', 'MIN', 'MIN', 'MAX', 'CENTER', 'STRETCH', 'SCALE'] as const
+const WORDS = ['9 €', 'Add to basket', 'Free delivery from 50 €', 'New\nand good']
+
+const turned = (x: number, y: number, degrees: number): Matrix => {
+  const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
+  return { m00: cos, m01: -sin, m02: x, m10: sin, m11: cos, m12: y }
+}
+
+const INSIDE = {
+  FRAME: (): Fields => ({ type: 'FRAME' }),
+  GROUP: (): Fields => ({ type: 'FRAME', resizeToFit: true }),
+  UNION: (): Fields => ({ type: 'BOOLEAN_OPERATION', booleanOperation: 'UNION' }),
+  ROW: (d: Chance): Fields => flow(d, 'HORIZONTAL'),
+  COLUMN: (d: Chance): Fields => flow(d, 'VERTICAL'),
+  TEXT: (d: Chance): Fields => ({
+    type: 'TEXT',
+    textData: { characters: d.of(WORDS) },
+    fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+    fontSize: d.of([12, 16, 24]),
+    textAutoResize: d.of(['WIDTH_AND_HEIGHT', 'WIDTH_AND_HEIGHT', 'HEIGHT', 'NONE']),
+    textAlignHorizontal: d.of(['LEFT', 'LEFT', 'CENTER', 'RIGHT']),
+    textAlignVertical: d.of(['TOP', 'TOP', 'CENTER', 'BOTTOM']),
+  }),
+  SHAPE: (): Fields => ({}),
+  PHOTO: (): Fields => ({ proportionsConstrained: true }),
+} as const
+type Kind = keyof typeof INSIDE
+
+function flow(d: Chance, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields {
+  const padding = d.of([0, 8, 16])
+  return {
+    type: 'FRAME',
+    stackMode,
+    stackSpacing: d.of([0, 8, 20, -10]),
+    stackHorizontalPadding: padding,
+    stackPaddingRight: padding,
+    stackVerticalPadding: padding,
+    stackPaddingBottom: padding,
+    stackPrimarySizing: d.of(['FIXED', HUG]),
+    stackCounterSizing: d.of(['FIXED', HUG]),
+    stackPrimaryAlignItems: d.of(['MIN', 'MIN', 'CENTER', 'MAX', 'SPACE_BETWEEN']),
+    stackCounterAlignItems: d.of(['MIN', 'CENTER', 'MAX']),
+    ...(d.is(0.2) && { stackReverseZIndex: true }),
+    ...(d.is(0.2) && stackMode === 'HORIZONTAL' && { stackWrap: 'WRAP' }),
+  }
+}
+
+/** Screens as people draw them: lists, cards, groups, texts and photos in one another, tied to edges or in flows. */
+export function designOf(d: Chance): { engine: TestEngine; refs: string[] } {
+  const layers: EngineNodeChange[] = []
+  const add = (parent: string, around: Kind | null, nth: number, deep: number) => {
+    const guid = `1:${layers.length + 1}`
+    const holds: readonly Kind[] = ['FRAME', 'FRAME', 'GROUP', 'ROW', 'COLUMN']
+    const leaves: readonly Kind[] = ['TEXT', 'TEXT', 'SHAPE', 'PHOTO']
+    const kind =
+      around === 'UNION'
+        ? 'SHAPE'
+        : !around
+          ? d.of(['FRAME', 'ROW', 'COLUMN'] as const)
+          : d.is(deep < 3 ? 0.45 : 0)
+            ? d.of([...holds, 'UNION'] as const)
+            : d.of(leaves)
+    const size = around ? { x: d.int(10, 160), y: d.int(10, 120) } : { x: 400, y: 600 }
+    const flows = around === 'ROW' || around === 'COLUMN'
+    const fills = { along: flows && d.is(0.3), across: flows && d.is(0.3) }
+    const [wide, high] = around === 'ROW' ? [fills.along, fills.across] : [fills.across, fills.along]
+    layers.push(
+      layer(guid, parent, String.fromCharCode(33 + nth), {
+        name: `${kind} ${guid}`,
+        size,
+        transform: turned(
+          around ? d.int(0, 200) : nth * 600,
+          around ? d.int(0, 300) : 0,
+          around && d.is(0.1) ? d.of([90, 30, 180]) : 0,
+        ),
+        ...INSIDE[kind](d),
+        ...(fills.along && { stackChildPrimaryGrow: 1 }),
+        ...(fills.across && { stackChildAlignSelf: 'STRETCH' }),
+        ...(kind === 'TEXT' && (wide || high) && { textAutoResize: high ? 'NONE' : 'HEIGHT' }),
+        ...(flows && d.is(0.1) && { stackPositioning: 'ABSOLUTE' }),
+        ...(around && { horizontalConstraint: d.of(TIES), verticalConstraint: d.of(TIES) }),
+        ...(d.is(0.06) && kind !== 'TEXT' && { minSize: { value: { x: d.int(20, 200), y: 0 } } }),
+      }),
+    )
+    if ((holds as readonly string[]).includes(kind) || kind === 'UNION')
+      for (let i = 0, count = d.int(1, 4); i < count; i++) add(guid, kind, i, deep + 1)
+  }
+  for (let i = 0; i < 2; i++) add('0:1', null, i, 0)
+  const engine = testEngine(documentOf(...layers))
+  engine.setViewport(2000, 1500, 1, 2000, 1500)
+  bindWidths(engine, d, layers)
+  // what a file of another program says is laid out and stored once, as with its first change
+  engine.setProps(
+    layers.map(({ guid }) => guid as unknown as string),
+    { opacity: 0.9 },
+  )
+  return { engine, refs: layers.map(({ guid }) => guid as unknown as string) }
+}
+
+/** Some frames get their width from a variable, which their surroundings may overrule. */
+function bindWidths(engine: TestEngine, d: Chance, layers: readonly EngineNodeChange[]) {
+  const frames = layers.filter(({ type, resizeToFit }) => type === 'FRAME' && !resizeToFit && d.is(0.15))
+  if (!frames.length) return
+  const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Sizes' }).created
+  const [variable] = engine.runCommand('CREATE_VARIABLE', {
+    collection,
+    type: 'FLOAT',
+    name: 'Width',
+    value: d.int(60, 300),
+  }).created
+  for (const { guid, stackChildPrimaryGrow, stackChildAlignSelf } of frames) {
+    const refs = [guid as unknown as string]
+    engine.command('BIND_VARIABLE', { refs, target: 'WIDTH', variable })
+    engine.setProps(refs, { stackChildPrimaryGrow, stackChildAlignSelf })
+  }
+}
+
+export interface Seen {
+  name: string
+  isLeaf: boolean
+  box: number[]
+}
+
+/** Where all below a layer shows, counted from its own corner, and how large. */
+export function seenIn({ it }: TestEngine, ref: string): Seen[] {
+  it.settle()
+  const found: Seen[] = []
+  const visit = (layer: Layer, matrix: Matrix) => {
+    const { x, y } = layer.laid.size
+    const { m02, m12 } = matrix
+    found.push({ name: layer.get('name') ?? '', isLeaf: !layer.children.length, box: [m02, m12, x, y] })
+    for (const child of paintOrder(layer, layer.children))
+      visit(child, multiply(matrix, child.laid.transform))
+  }
+  const top = it.doc.layer(ref)
+  if (top) visit(top, { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 })
+  return found
+}
+
+/** The first layer that shows elsewhere or in another size; null when all are as they were. */
+export function firstMoved(before: readonly Seen[], after: readonly Seen[], by = 0.05): string | null {
+  if (before.length !== after.length) return `${after.length} layers in place of ${before.length}`
+  for (const [i, { name, box }] of before.entries())
+    if (name !== after[i]!.name) return `${after[i]!.name} is painted where ${name} was`
+    else if (box.some((value, j) => Math.abs(value - after[i]!.box[j]!) > by)) {
+      const round = (values: readonly number[]) =>
+        values.map((value) => Math.round(value * 100) / 100).join(' ')
+      return `${name}: ${round(box)} became ${round(after[i]!.box)}`
+    }
+  return null
+}
