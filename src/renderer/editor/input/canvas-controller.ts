@@ -67,6 +67,8 @@ export class CanvasController {
   #size = ''
   /** The mouse button of the press that goes on, as `buttons` has it; 0 for none. */
   #held = 0
+  /** The pencil or brush is in hand. */
+  #draws = false
   /** The pen that is pressed down. */
   #pen: number | null = null
   /** Touches beside a pen: they mean nothing until they lift. */
@@ -120,6 +122,9 @@ export class CanvasController {
       () => window.removeEventListener('blur', blur),
       engine.onCursor((kind, angle) => {
         this.canvas.style.cursor = cssCursor(kind, angle)
+      }),
+      engine.on('TOOL_CHANGED', ({ tool }) => {
+        this.#draws = tool === 'PENCIL' || tool === 'BRUSH'
       }),
       engine.on('TEXT_EDIT', (event) => this.#textEdit(event)),
       () => {
@@ -244,6 +249,9 @@ export class CanvasController {
     if (this.#held && !(event.buttons & this.#held)) this.#up(event, PointerType.UP)
     const at = this.#at(event)
     this.#clicks.move(at.x, at.y, event.pointerType === 'touch')
+    // quick curls are round only with the points that came since the last frame
+    const between = this.#draws ? event.getCoalescedEvents().slice(0, -1) : []
+    for (const each of between) this.#send(PointerType.MOVE, each)
     this.#send(PointerType.MOVE, event, at)
   }
 
