@@ -267,3 +267,48 @@ test('a file’s card leads to its branches', async () => {
   const active = () => app.state().then((state) => JSON.stringify(state))
   await expect.poll(active).toContain('Brighter')
 })
+
+test('both values of a variable that main file and branch changed are shown', async () => {
+  const { keyboard } = app.window
+  const main = await openEditor(app, 'Spacing')
+  const [variable, mode] = await main.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', {}).created
+    const [made] = engine.runCommand('CREATE_VARIABLE', {
+      collection,
+      type: 'FLOAT',
+      name: 'Gap',
+      value: 10,
+    }).created
+    return [made!, engine.variableCollections()[0]!.modes[0]!.modeId] as const
+  })
+  const set = ({ page }: EditorHands, value: number) =>
+    page.evaluate((args) => window.__quorixEditor!.engine.runCommand('SET_VARIABLE_VALUE', args).status, {
+      variable,
+      mode,
+      value,
+    })
+  await main.saved()
+  await fileMenu(main, 'Create branch…')
+  await keyboard.type('Tighter')
+  await keyboard.press('Enter')
+  const key = await until('the branch', () =>
+    main.page.evaluate(async () => {
+      const { source } = window.__quorixEditor!
+      const { branches } = (source as unknown as { store: StoreClient }).store
+      return (await branches.list(source.fileKey!, 'active'))[0]?.branchFileKey
+    }),
+  )
+  const branch = await editorOf(app, key)
+  await set(branch, 40)
+  await branch.saved()
+  await set(main, 50)
+  await main.saved()
+  await switchTo(app, 'Tighter', branch)
+  await fileMenu(branch, 'Review and merge changes…')
+  await press(branch, 'Resolve conflicts')
+  const review = branch.page.getByRole('dialog', { name: 'Tighter' })
+  await review.getByText('Main file: 50 · Branch: 40').waitFor()
+  await shot('variable-conflict')
+  expect(await review.getByText('Not in this version').count()).toBe(0)
+})
