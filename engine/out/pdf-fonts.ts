@@ -78,13 +78,13 @@ class LetterFont {
       const id = this.pdf.stream('', `${num(width)} 0 -2000 -2000 4000 4000 d1\n${outline}`)
       return `/g${i + 1} ${id} 0 R`
     })
-    const codes = this.glyphs.map(({ text }, i) => {
+    // without a meaning a letter still has its line here: readers would guess one from its name
+    const meanings = this.glyphs.map(({ text }, i) => {
       const hex = [...Array(text.length).keys()]
         .map((k) => text.charCodeAt(k).toString(16).padStart(4, '0'))
         .join('')
-      return text ? `<${(i + 1).toString(16).padStart(2, '0')}> <${hex}>` : null
+      return `<${(i + 1).toString(16).padStart(2, '0')}> <${hex}>`
     })
-    const meanings = codes.filter((c) => c !== null)
     const blocks: string[] = []
     for (let i = 0; i < meanings.length; i += 100) {
       const part = meanings.slice(i, i + 100)

@@ -89,15 +89,17 @@ function writeRun(
   out.push('ET')
 }
 
-/** What each glyph of a run stands for; only the first of a cluster carries its characters. */
-function meanings(run: GlyphRun, characters: string): string[] {
-  const starts = [...new Set(run.clusters)].sort((a, b) => a - b)
-  const seen = new Set<number>()
-  return [...run.clusters].map((cluster) => {
-    if (run.added || seen.has(cluster)) return ''
-    seen.add(cluster)
+/** What each glyph of a run stands for: the widest of a cluster carries its characters, since accents have no width. */
+function meanings({ added, says = '', clusters, advances, to }: GlyphRun, characters: string): string[] {
+  const [text, end] = added ? [says, says.length] : [characters, to]
+  const starts = [...new Set(clusters)].sort((a, b) => a - b)
+  const bearers = new Map<number, number>()
+  for (const [i, cluster] of clusters.entries())
+    if (!(advances[i] <= advances[bearers.get(cluster) ?? -1])) bearers.set(cluster, i)
+  return [...clusters].map((cluster, i) => {
+    if (bearers.get(cluster) !== i) return ''
     const next = starts[starts.indexOf(cluster) + 1]
-    const meant = characters.slice(cluster, next ?? run.to).replace(/[\n\r]/g, '')
+    const meant = text.slice(cluster, next ?? end).replace(/[\n\r]/g, '')
     // behind a run's last letter, spaces may hang over the line's end without a glyph
     return next === undefined ? meant.trimEnd() || meant.slice(0, 1) : meant
   })

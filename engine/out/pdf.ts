@@ -1,23 +1,29 @@
-import { invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { hyperlinkTarget, type LinkTarget } from '../../src/shared/links.ts'
 import { gradientMap, gradientStops, type Stop } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/image-map.ts'
-import type { PathData } from '../../src/shared/look/path.ts'
+import { type PathData, pathBounds } from '../../src/shared/look/path.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
 import type { EnginePixels } from '../engine.ts'
 import { dashLengths } from '../geom/measure.ts'
 import { lineArea } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Layer, Matrix } from '../layer.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
 import { blends, isP3 } from '../look/blend.ts'
 import { kit } from '../look/kit.ts'
 import { pictureHash } from '../look/pictures.ts'
+import { settingOf, textLayoutOf, textStarted } from '../text/texts.ts'
 import { iccProfile } from './icc.ts'
 import { embeddedFile, exportImageOf } from './images.ts'
+import { meet } from './ink-box.ts'
 import { matrixText, num, PdfDocument } from './pdf-document.ts'
 import { PdfFonts, pathOperators } from './pdf-fonts.ts'
 import { writeText } from './pdf-text.ts'
 import type { Target } from './target.ts'
 import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
+
+/** Readers take no page that is longer, in units of its own. */
+const MOST_UNITS = 14_400
 
 /** One page for each target, 1 unit = 1 point. */
 export function pdfFile(
@@ -32,18 +38,69 @@ export function pdfFile(
   pdf.resource('ColorSpace', 'C', '0', () => `${space} 0 R`)
   const fonts = new PdfFonts(pdf)
   const tree = pdf.reserve()
-  const pages = targets.map((target) => {
+  const pages = targets.map(() => pdf.reserve())
+  for (const [i, target] of targets.entries()) {
     const { box, scale } = target
     const [width, height] = [box.width * scale, box.height * scale]
     const writer = new PdfWriter(instance, pdf, fonts, space, settings, width, height)
     new Visitor(instance, writer, target).walk()
-    const content = pdf.stream('', `1 0 0 -1 0 ${num(height)} cm\n${writer.content}`)
-    return pdf.add(
-      `<</Type/Page/Parent ${tree} 0 R/MediaBox[0 0 ${num(width)} ${num(height)}]/Resources ${pdf.shared} 0 R/Contents ${content} 0 R/Group<</S/Transparency/CS ${space} 0 R/I true>>>>`,
+    const unit = unitOf(target)
+    const content = pdf.stream('', `${matrixText(onPage(target))} cm\n${writer.content}`)
+    const links = writer.links.map((link) => linkText(instance, targets, pages, target, link)).join('')
+    pdf.set(
+      pages[i],
+      `<</Type/Page/Parent ${tree} 0 R/MediaBox[0 0 ${num(width / unit)} ${num(height / unit)}]${unit > 1 ? `/UserUnit ${unit}` : ''}/Resources ${pdf.shared} 0 R/Contents ${content} 0 R${links && `/Annots[${links}]`}/Group<</S/Transparency/CS ${space} 0 R/I true>>>>`,
     )
-  })
+  }
   fonts.write()
   return pdf.file(pages, tree)
+}
+
+/** Points to one unit of a page. */
+const unitOf = ({ box, scale }: Target): number =>
+  Math.ceil((Math.max(box.width, box.height) * scale) / MOST_UNITS)
+
+/** Takes an export's own space, y down, to its page. */
+function onPage(target: Target): Matrix {
+  const unit = unitOf(target)
+  return {
+    m00: 1 / unit,
+    m01: 0,
+    m02: 0,
+    m10: 0,
+    m11: -1 / unit,
+    m12: (target.box.height * target.scale) / unit,
+  }
+}
+
+/** A link of a page as its reader wants it; nothing where it leads out of the file to no address. */
+function linkText(
+  instance: EngineInstance,
+  targets: readonly Target[],
+  pages: readonly number[],
+  from: Target,
+  { target, box }: Link,
+): string {
+  let leads = ''
+  if (target.kind === 'url') leads = `/A<</S/URI/URI(${target.url.replace(/[\\()]/g, '\\$&')})>>`
+  else {
+    const layer = target.fileKey === null ? instance.doc.layer(target.nodeId) : null
+    const at = layer ? targets.findIndex((each) => shows(each, layer)) : -1
+    if (!layer || at < 0) return ''
+    const { box, scale } = targets[at]
+    const { x, y } = boundsOf(instance.doc.pageMatrix(layer), 0, 0, layer.laid.size.x, layer.laid.size.y)
+    const corner = boundsOf(onPage(targets[at]), (x - box.x) * scale, (y - box.y) * scale, 0, 0)
+    leads = `/Dest[${pages[at]} 0 R/XYZ ${num(corner.x)} ${num(corner.y)} null]`
+  }
+  const { x, y, width, height } = boundsOf(onPage(from), box.x, box.y, box.width, box.height)
+  const area = [x, y, x + width, y + height].map(num).join(' ')
+  return `<</Type/Annot/Subtype/Link/Rect[${area}]/Border[0 0 0]${leads}>>`
+}
+
+function shows({ layers, page }: Target, layer: Layer): boolean {
+  const roots = new Set(page ? [page] : layers.map((each) => each.layer))
+  for (let up: Layer | null = layer; up; up = up.parent) if (roots.has(up)) return true
+  return false
 }
 
 const BLEND: Record<string, string> = {
@@ -55,8 +112,16 @@ const BLEND: Record<string, string> = {
 const blendName = (mode: string | undefined): string =>
   mode && blends(mode) ? (BLEND[mode] ?? mode[0] + mode.slice(1).toLowerCase()) : 'Normal'
 
+/** A link of a text, in the export's own space */
+interface Link {
+  target: LinkTarget
+  box: Box
+}
+
 interface Open {
   out: string[]
+  /** What can be seen of the page around the group */
+  seen: Box | null
   /** Null: the content goes straight on, between q and Q */
   group: { state: string; before: string } | null
 }
@@ -70,6 +135,8 @@ class PdfWriter implements Sink {
   readonly keepsGroups = false
   private stack: Open[] = []
   private out: string[] = []
+  private seen: Box | null
+  links: Link[] = []
 
   constructor(
     private readonly instance: EngineInstance,
@@ -79,7 +146,9 @@ class PdfWriter implements Sink {
     private readonly settings: Partial<ExportSettings>,
     private readonly width: number,
     private readonly height: number,
-  ) {}
+  ) {
+    this.seen = { x: 0, y: 0, width, height }
+  }
 
   get content(): string {
     return this.out.join('\n')
@@ -89,21 +158,27 @@ class PdfWriter implements Sink {
 
   open(group: Group): void {
     const before = group.clip ? this.clip(group.clip) : ''
+    const { seen } = this
+    if (group.clip && seen) {
+      const b = pathBounds(group.clip)
+      this.seen = b && meet(seen, { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 })
+    }
     const apart = group.opacity < 1 || blends(group.blendMode) || group.blendMode === 'NORMAL' || group.mask
     if (!apart) {
       this.out.push('q', before)
-      this.stack.push({ out: this.out, group: null })
+      this.stack.push({ out: this.out, seen, group: null })
       return
     }
     const mask = group.mask ? this.softMask(group.mask) : null
     const state = this.state(group.opacity, group.blendMode, mask)
-    this.stack.push({ out: this.out, group: { state, before } })
+    this.stack.push({ out: this.out, seen, group: { state, before } })
     this.out = []
   }
 
   close(): void {
     const open = this.stack.pop()
     if (!open) return
+    this.seen = open.seen
     if (!open.group) {
       this.out.push('Q')
       return
@@ -122,11 +197,12 @@ class PdfWriter implements Sink {
   }
 
   private softMask(mask: NonNullable<Group['mask']>): string {
-    const before = this.out
-    this.out = []
+    const { out, links } = this
+    // nobody can follow a link of a text that only cuts others out
+    Object.assign(this, { out: [], links: [] })
     mask.write()
     const content = this.out.join('\n')
-    this.out = before
+    Object.assign(this, { out, links })
     const form = this.form(content).slice(1)
     return `<</Type/Mask/S/${mask.type === 'ALPHA' ? 'Alpha' : 'Luminosity'}/G ${form} 0 R>>`
   }
@@ -358,11 +434,23 @@ class PdfWriter implements Sink {
     )
   }
 
+  private link(layer: Layer, matrix: Matrix): void {
+    if (!textStarted()) return
+    const { styles } = settingOf(layer).spec
+    for (const { x, y, width, height, style } of textLayoutOf(layer).links) {
+      const target = hyperlinkTarget(styles.find(({ id }) => id === style)?.link)
+      const box = this.seen && meet(this.seen, boundsOf(matrix, x, y, width, height))
+      if (target && box) this.links.push({ target, box })
+    }
+  }
+
   text(layer: Layer, matrix: Matrix): boolean {
+    this.link(layer, matrix)
     return writeText(this.fonts, this.out, layer, matrix, (opacity, blend) => this.state(opacity, blend))
   }
 
   unseenText(layer: Layer, matrix: Matrix): void {
+    this.link(layer, matrix)
     writeText(this.fonts, this.out, layer, matrix, null)
   }
 }

@@ -1,4 +1,5 @@
 import type { CanvasKit } from 'canvaskit-wasm'
+import { unzlibSync } from 'fflate'
 import { beforeAll, describe, expect, it } from 'vitest'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
@@ -134,6 +135,57 @@ it('gives a whole page its colour in every format', () => {
   )
   const pdf = (refs: string[]) => String(file([{ fillPaints: red }], { imageType: 'PDF' }, refs)).length
   expect(pdf([])).toBeGreaterThan(pdf(['1:10']))
+})
+
+describe('a PDF', () => {
+  const text = (characters: string, more: Drawn = {}): Drawn => ({
+    type: 'TEXT',
+    w: 300,
+    h: 30,
+    fillPaints: red,
+    textData: { characters },
+    ...more,
+  })
+  /** Its plain objects, with what stands packed among them. */
+  const pdf = (layers: Drawn[], refs?: string[]) => {
+    const whole = String(file(layers, { imageType: 'PDF' }, refs))
+    return whole.replace(/stream\n([\s\S]*?)\nendstream/g, (_, data) =>
+      Buffer.from(unzlibSync(Buffer.from(data, 'latin1'))).toString('latin1'),
+    )
+  }
+
+  it('says what each sign means: those of lists, and nothing for what only belongs to a letter', () => {
+    const lines = [{ lineType: 'ORDERED_LIST' as const, indentationLevel: 1 }]
+    const file = pdf([text('Qx\u0302', { textData: { characters: 'Qx\u0302', lines } })])
+    const meanings = [...file.matchAll(/^<\w\w> <((?:\w{4})*)>$/gm)].map(([, hex]) => hex)
+    expect(meanings).toEqual(['0051', '00780302', '', '0031', '002e'])
+  })
+
+  it('leads from its texts to addresses and to its other pages', () => {
+    const chapter = { guid: { sessionID: 5, localID: 5 } }
+    const contents: Drawn = {
+      type: 'FRAME',
+      w: 300,
+      h: 200,
+      children: [
+        text('Site', { hyperlink: { url: 'example.com/a(b)' } }),
+        text('Chapter', { y: 50, hyperlink: chapter }),
+        text('Gone', { y: 80, hyperlink: { guid: { sessionID: 9, localID: 9 } } }),
+        text('Cut off', { y: 300, hyperlink: { url: 'example.com' } }),
+      ],
+    }
+    const far: Drawn = {
+      type: 'FRAME',
+      x: 500,
+      w: 20_000,
+      children: [text('Chapter', { ...chapter, y: 40 })],
+    }
+    const file = pdf([contents, far], ['1:10', '1:15'])
+    const links = file.match(/(?<=URI\(|XYZ ).*?(?=\)>|\])/g) ?? []
+    expect(links).toEqual(['https://example.com/a\\(b\\)', '0 30 null'])
+    // no page may be longer than 14,400 units
+    expect(file).toContain('/MediaBox[0 0 10000 50]/UserUnit 2/')
+  })
 })
 
 it('makes pictures in a PDF as sharp as print needs them', () => {

@@ -264,6 +264,9 @@ class SlicedRun implements GlyphRun {
   get to() {
     return this.slice.to
   }
+  get says() {
+    return this.added ? this.slice.text : undefined
+  }
   get ids() {
     return this.slice.shaped.ids
   }

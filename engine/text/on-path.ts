@@ -122,6 +122,7 @@ function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: 
     line: run.line,
     level: run.level,
     added: run.added,
+    says: run.says,
     ids: Uint16Array.from(kept, (i) => run.ids[i]),
     advances: Float32Array.from(kept, (i) => run.advances[i]),
     clusters: Uint32Array.from(kept, (i) => run.clusters[i]),

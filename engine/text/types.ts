@@ -87,6 +87,8 @@ export interface GlyphRun {
   level: number
   /** Part of a list marker or an ellipsis: drawn, but no characters of the text. */
   added: boolean
+  /** What an added one says; its clusters are places in it. Unknown in texts as they were stored. */
+  says?: string
 }
 
 export interface TextLine {
