@@ -10,6 +10,8 @@ test.each([
   ['a PNG as it is', PNG, 255, null],
   ['others without clear parts as JPEG', WEBP, 255, 'image/jpeg'],
   ['others as PNG', WEBP, 100, 'image/png'],
+  ['a photo in sRGB as it is', jpegIn('sRGB'), 255, null],
+  ['a photo in other colours in those of the document', jpegIn('Adobe RGB (1998)'), 255, 'image/jpeg'],
 ])('an SVG gets %s', async (_, data, alpha, type) => {
   vi.stubGlobal('createImageBitmap', async () => ({ width: 1, height: 1, close() {} }))
   vi.stubGlobal(
@@ -21,6 +23,7 @@ test.each([
   )
   const given: Uint8Array[] = []
   const engine = {
+    colorProfile: 'SRGB',
     exportInfo: () => ({ images: ['a'] }),
     exportImage: (_hash: string, image: { data: Uint8Array }) => given.push(image.data),
   }

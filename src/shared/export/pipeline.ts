@@ -1,5 +1,5 @@
 import { inTime } from '../in-time.ts'
-import { classifyIccProfile, jpegIccProfile } from '../media/color-profile.ts'
+import { classifyIccProfile, jpegIccProfile, prepareImage } from '../media/color-profile.ts'
 import { encodeCanvas } from './encode.ts'
 import {
   convertPixels,
@@ -130,7 +130,12 @@ export async function handImages(
     if (!bitmap) continue
     const { width, height } = bitmap
     if (settings.imageType === 'SVG')
-      engine.exportImage(hash, { kind: 'file', width, height, data: await commonFile(bitmap, data) })
+      engine.exportImage(hash, {
+        kind: 'file',
+        width,
+        height,
+        data: await commonFile(bitmap, data, engine.colorProfile),
+      })
     else {
       const image = await jpegOf(bitmap, data, qualityOf(settings), engine.colorProfile)
       if (image) engine.exportImage(hash, image)
@@ -139,17 +144,25 @@ export async function handImages(
   }
 }
 
-/** Every reader of SVG knows PNG and upright JPEG, and no other kind: a picture in one of the two. */
-async function commonFile(bitmap: ImageBitmap, data: Uint8Array): Promise<Uint8Array> {
-  if (sniffMime(data) === 'image/png' || isPlainJpeg(data)) return data
-  const drawn = drawnPicture(bitmap)
+/**
+ * Every reader of SVG knows PNG and upright JPEG, and no other kind: a picture in one of the two. Many take no notice of a
+ * profile within, so that its numbers have to mean colours of the document.
+ */
+async function commonFile(bitmap: ImageBitmap, data: Uint8Array, profile: Profile): Promise<Uint8Array> {
+  const isPng = sniffMime(data) === 'image/png'
+  if (isPng || isPlainJpeg(data)) {
+    const own = (await prepareImage(data)).profile
+    if (own === 'SRGB' || own === profile) return data
+  }
+  const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
+  const drawn = drawnPicture(bitmap, colorSpace)
   if (!drawn) return data
-  const opaque = drawn.alpha.every((each) => each === 255)
-  const blob = await encodeCanvas(drawn.canvas, { type: opaque ? 'image/jpeg' : 'image/png', quality: 0.92 })
+  const type = !isPng && drawn.alpha.every((each) => each === 255) ? 'image/jpeg' : 'image/png'
+  const blob = await encodeCanvas(drawn.canvas, { type, quality: 0.92 }, colorSpace)
   return new Uint8Array(await blob.arrayBuffer())
 }
 
-function drawnPicture(bitmap: ImageBitmap, colorSpace: PredefinedColorSpace = 'srgb') {
+function drawnPicture(bitmap: ImageBitmap, colorSpace: PredefinedColorSpace) {
   const { width, height } = bitmap
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d', { colorSpace })
