@@ -223,7 +223,8 @@ function pictureShader(
   const smaller = look.raster ? module.MipmapMode.Nearest : module.MipmapMode.Linear
   const shader = scratch.keep(
     sampling.cubic && perPixel < 1.5
-      ? image.makeShaderCubic(mode, mode, 1 / 3, 1 / 3, place)
+      ? // the curve that goes through the pixels themselves: at its own size a picture stays as it is
+        image.makeShaderCubic(mode, mode, 0, 1 / 2, place)
       : image.makeShaderOptions(mode, mode, module.FilterMode.Linear, smaller, place),
   )
   return paint.paintFilter ? adjusted(paint, shader, scratch) : shader

@@ -215,6 +215,31 @@ describe('pictures in layers', () => {
   })
 })
 
+it('keeps every pixel of a picture in its own size, upright and turned', () => {
+  const [width, height] = [9, 6]
+  const pixels = Uint8ClampedArray.from({ length: width * height * 4 }, (_, i) =>
+    i % 4 === 3 ? 255 : (i * 97 + (i >> 3) * 31) % 256,
+  )
+  const hash = new Uint8Array(20).fill(77)
+  addEncoded('4d'.repeat(20), pngOf({ pixels, width, height }))
+  const fillPaints = [
+    { type: 'IMAGE', image: { hash }, originalImageWidth: width, originalImageHeight: height } as Paint,
+  ]
+  const exported = (more: Drawn) => {
+    const engine = engineOf(kit, [{ w: width, h: height, fillPaints, ...more }])
+    const answer = hooks.calls.exportNodes?.(engine, ['1:10'], {}) as { pixels: EnginePixels }
+    return answer.pixels
+  }
+  expect([...exported({}).pixels]).toEqual([...pixels])
+  const upended = exported({ transform: { m00: 0, m01: -1, m02: height, m10: 1, m11: 0, m12: 0 } })
+  const back = Array.from({ length: width * height }, (_, i) => {
+    const [x, y] = [i % width, Math.floor(i / width)]
+    const at = (x * upended.width + height - 1 - y) * 4
+    return [...upended.pixels.slice(at, at + 4)]
+  })
+  expect(back.flat()).toEqual([...pixels])
+})
+
 describe('SVG', () => {
   it('keeps simple shapes, one element a line', () => {
     const children: Drawn[] = [
