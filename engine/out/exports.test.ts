@@ -63,6 +63,15 @@ describe('the size of an export', () => {
     expect(size(engine, settings)).toEqual([{ width: expected[0], height: expected[1] }])
   })
 
+  it('is a whole pixel more in an SVG that ends within one, which would be cut off', () => {
+    const of = (w: number) => {
+      const engine = engineOf(kit, [{ w, fillPaints: red }])
+      expect(svg(engine)).toContain(`<svg width="${size(engine, { imageType: 'SVG' })?.[0]?.width}" `)
+      return size(engine, { imageType: 'SVG' })?.[0]?.width
+    }
+    expect([of(99.3), of(100.0001)]).toEqual([100, 100])
+  })
+
   it('takes in pointed strokes', () => {
     const [target] = size(engineOf(kit, [star]), {}) ?? []
     expect(target.width).toBeGreaterThan(115)
@@ -304,6 +313,15 @@ describe('SVG', () => {
     expect(svg(engine, { svgOutlineText: false })).toMatch(
       /<tspan x="[\d. -]+" y="[\d.]+" font-family="Inter" font-size="20" fill="#FF0000">Hi &amp; bye<\/tspan>/,
     )
+  })
+
+  it('writes what runs from the right in one piece, with its signs on their side', () => {
+    const data = { characters: 'שלום!' }
+    const engine = engineOf(kit, [{ type: 'TEXT', textData: data, fillPaints: red, w: 300 }])
+    const settings = { imageType: 'SVG' as const, svgOutlineText: false }
+    const answer = hooks.calls.exportNodes?.(engine, ['1:10'], settings, { allowPending: true })
+    const text = new TextDecoder().decode((answer as { bytes: Uint8Array }).bytes)
+    expect(text).toMatch(/<tspan x="-?[\d.]+" .*>שלום!\u200f<\/tspan>/)
   })
 
   it('hands gradients that it does not know to readers who do', () => {

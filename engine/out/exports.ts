@@ -32,7 +32,7 @@ import {
   pieceLook,
   type Rows,
 } from './pixels.ts'
-import { svgFile } from './svg.ts'
+import { svgFile, svgSize } from './svg.ts'
 import { drawnLayers, picturesOf, shownLayers, shownPaints, type Target, targetOf } from './target.ts'
 import { drawPageContent, pageGround } from './thumbnails.ts'
 
@@ -171,6 +171,7 @@ export function exportInfo(instance: EngineInstance, refs: readonly string[], se
   const targets = groups.flatMap((group) => {
     const target = targetOf(instance, group, settings)
     if (!target) return []
+    if (settings.imageType === 'SVG') return svgSize(target)
     return {
       width: Math.max(1, Math.round(target.box.width * target.scale)),
       height: Math.max(1, Math.round(target.box.height * target.scale)),

@@ -83,10 +83,23 @@ function weightOf(run: GlyphRun): number {
   return axis >= 0 ? Math.round(axes[axis]) : styleWeight(face.style).weight
 }
 
+/** Where a run from the right begins or ends with a sign of no direction, which a reader would put on the other side. */
+const LOOSE_END = /^(?=[^\p{L}])|(?<=[^\p{L}\p{M}])$/gu
+
 /** A run's characters in reading order, with the place where each cluster begins. */
 function lettersOfRun(run: GlyphRun, characters: string) {
   const order = [...run.clusters.keys()].sort((a, b) => run.clusters[a] - run.clusters[b])
   const text = characters.slice(run.clusters[order[0]], run.to).replace(/[\n\r\u2028\u2029]/g, '')
+  const [y] = run.positions.slice(1, 2)
+  // Places of single letters would tear joined ones apart, and readers lay them out from the left as one line.
+  if (run.level & 1) {
+    const inked = order.filter((i) => characters[run.clusters[i]].trim())
+    return {
+      text: text.trim().replace(LOOSE_END, '\u200f'),
+      xs: [Math.min(...inked.map((i) => run.positions[i * 2]))],
+      y,
+    }
+  }
   const xs: number[] = []
   let before = -1
   for (const i of order) {
@@ -96,5 +109,5 @@ function lettersOfRun(run: GlyphRun, characters: string) {
     xs.push(run.positions[i * 2])
   }
   // Letters that share a glyph have one place between them: then only the run's start is fixed.
-  return { text, xs: xs.length === text.length ? xs : xs.slice(0, 1), y: run.positions[1] }
+  return { text, xs: xs.length === text.length ? xs : xs.slice(0, 1), y }
 }

@@ -22,15 +22,19 @@ import { type SvgColor, textLines } from './svg-text.ts'
 import type { Target } from './target.ts'
 import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
 
+/** Whole pixels that hold all of it: what lies beyond the page is cut off. */
+export function svgSize({ box, scale }: Target): { width: number; height: number } {
+  const whole = (side: number) => Math.max(1, Math.ceil(side * scale - 1e-3))
+  return { width: whole(box.width), height: whole(box.height) }
+}
+
 /** A finished SVG file: real shapes, gradients and text; pictures only where the format knows nothing better. */
 export function svgFile(
   instance: EngineInstance,
   target: Target,
   settings: Partial<ExportSettings>,
 ): Uint8Array {
-  const { box, scale } = target
-  const width = Math.max(1, Math.round(box.width * scale))
-  const height = Math.max(1, Math.round(box.height * scale))
+  const { width, height } = svgSize(target)
   const writer = new SvgWriter(instance, settings, { x: 0, y: 0, width, height })
   new Visitor(instance, writer, target).walk()
   // only pictures refer to anything, and most files have none
