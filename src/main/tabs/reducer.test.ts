@@ -58,10 +58,11 @@ test('opens right after the front tab, at the end from Home, and never twice', (
   expect(run(s, { type: 'open', fileKey: 'file-b', at: 8 }).active).toBe('b')
 })
 
-test('prototypes are told apart by their first screen, new-tab pages always', () => {
+test('prototypes are told apart by their page and first screen, new-tab pages always', () => {
   const proto = { type: 'open', kind: 'prototype', fileKey: 'f', pageId: '0:1', at: 1 } as const
   const s = run(emptyTabs(), proto, { ...proto, startNodeId: '1:2' }, { ...proto, startNodeId: '1:2' })
   expect(s.tabs).toHaveLength(2)
+  expect(run(s, { ...proto, pageId: '0:2' }).tabs).toHaveLength(3)
   const page = { type: 'open', kind: 'new-tab', fileKey: '', at: 1 } as const
   expect(run(emptyTabs(), page, page).tabs).toHaveLength(2)
 })

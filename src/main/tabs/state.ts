@@ -68,7 +68,7 @@ export const sameTab = (a: Identity, b: Identity) =>
   a.kind !== 'new-tab' &&
   a.kind === b.kind &&
   a.fileKey === b.fileKey &&
-  (a.kind !== 'prototype' || (a.startNodeId ?? '') === (b.startNodeId ?? ''))
+  (a.kind !== 'prototype' || (a.pageId === b.pageId && (a.startNodeId ?? '') === (b.startNodeId ?? '')))
 
 export const groupsOf = (state: TabsState): TabGroup[] => state.groups ?? []
 
