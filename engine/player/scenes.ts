@@ -3,6 +3,7 @@ import type { Layer } from '../layer.ts'
 import { closesOutside } from './hits.ts'
 import type { Move, Transition } from './moves.ts'
 import type { Run } from './run.ts'
+import { screensOf } from './screens.ts'
 import { designState, type OpenOverlay, type Scene, sceneOfState } from './state.ts'
 
 /** Going from one scene to the next: screens, overlays and the way back. */
@@ -196,9 +197,10 @@ export function closeIfOutside(run: Run, id: string): boolean {
   return true
 }
 
-/** To the screen that comes so many places later. */
+/** To the screen before or after this one. */
 export function step(run: Run, by: 1 | -1) {
-  const { screens, state } = run
+  const { state } = run
+  const screens = screensOf(run.page, run.it.doc.node(state.screen))
   const at = screens.findIndex(({ key }) => key === state.screen)
   const next = screens[at < 0 ? 0 : at + by]
   if (next) navigate(run, next.key, null)

@@ -1,5 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
+import { encodeMessage } from '../../src/shared/schema/index.ts'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
 import { callsOn, guid, on, playing, to } from './fixture.ts'
 
@@ -58,6 +59,54 @@ describe('going from screen to screen', () => {
     expect(play.state.screen).toBe('1:2')
     play.key(82)
     expect(play.state).toMatchObject({ screen: '1:1', events: [{ type: 'RESTARTED' }] })
+  })
+
+  test('a screen that somebody hides while it shows keeps its place among the others', () => {
+    const hide = (...ids: number[]) => {
+      const nodeChanges = ids.map((id) => ({ guid: guid(id), visible: false }))
+      callsOn(play.it).applyChangesKiwi(
+        encodeMessage({ type: 'NODE_CHANGES', sessionID: 2, ackID: 0, nodeChanges }),
+        'remote',
+      )
+    }
+    const section = (id: number, x: number, children: Drawn[]): Drawn => ({
+      type: 'SECTION',
+      guid: guid(id),
+      x,
+      w: 600,
+      h: 600,
+      children,
+    })
+    const at = (id: number, x: number, y: number) => screen(id, [], { x, y })
+    const play = playing(kit, [
+      section(20, 0, [at(1, 0, 0), at(2, 300, 0), at(3, 0, 300)]),
+      section(21, 700, [at(4, 0, 0), at(5, 300, 0)]),
+      section(22, 1400, [at(6, 0, 0)]),
+      at(7, 2100, 0),
+      at(8, 2100, 300),
+    ])
+    const right = () => {
+      play.key(39)
+      return play.state.screen
+    }
+    play.player.start({})
+    expect([play.state.screen, right(), right(), right()]).toEqual(['1:1', '1:2', '1:3', '1:4'])
+    hide(4)
+    expect(right()).toBe('1:5')
+    hide(21, 22)
+    play.key(37)
+    expect(play.state.screen).toBe('1:3')
+    expect([right(), right(), right()]).toEqual(['1:7', '1:8', '1:8'])
+  })
+
+  test('a section starts where its first flow does', () => {
+    const flow = screen(2, [], { prototypeStartingPoint: { name: 'Flow', position: 'a' } })
+    const play = playing(kit, [
+      screen(9, [], { prototypeStartingPoint: { name: 'Other', position: 'A' } }),
+      { type: 'SECTION', guid: guid(20), w: 900, h: 200, children: [screen(1), flow] },
+    ])
+    play.player.start({ node: '1:20' })
+    expect(play.state.screen).toBe('1:2')
   })
 
   test('a screen that is deleted gives way to the one before', () => {

@@ -18,3 +18,9 @@ export function readingOrder<T extends Placed>(frames: readonly T[]): T[] {
   }
   return rows.flatMap((row) => row.frames.sort((a, b) => a.x - b.x))
 }
+
+/** The same where frames belong together, as a section's do: each group is read whole, from where its first one lies. */
+export function groupsInOrder<T extends Placed>(groups: readonly (readonly T[])[]): T[] {
+  const byFirst = new Map(groups.flatMap((group) => (group[0] ? [[group[0], group]] : [])))
+  return readingOrder([...byFirst.keys()]).flatMap((first) => byFirst.get(first)!)
+}

@@ -1,5 +1,5 @@
 import { MOST_FILES } from '../../../shared/export/paths.ts'
-import { readingOrder } from '../../../shared/export/reading-order.ts'
+import { groupsInOrder } from '../../../shared/export/reading-order.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import { IDENTITY, placedBox } from '../../../shared/geometry/matrix.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
@@ -89,13 +89,13 @@ interface Framed {
   h: number
 }
 
-/** The page's frames as they are read, those in sections among them: rows from the top, each from the left. */
+/** The page's frames as they are read, a section's together: rows from the top, each from the left. */
 export function pageFrames(ed: EditorController): { ref: string; name: string }[] {
   const { engine, store } = ed
   const fields = ['name', 'visible', 'resizeToFit', 'transform', 'size']
   const framesIn = (parent: string, left: number, top: number): Framed[] => {
     const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
-    return engine.readNodes(ids, { fields }).flatMap((node) => {
+    const groups = engine.readNodes(ids, { fields }).map((node): Framed[] => {
       if (!node || node.visible === false) return []
       const { transform = IDENTITY, size = { x: 0, y: 0 } } = node
       const box = placedBox(transform, size)
@@ -104,8 +104,9 @@ export function pageFrames(ed: EditorController): { ref: string; name: string }[
       if (node.resizeToFit || !['FRAME', 'SYMBOL', 'INSTANCE'].includes(node.type)) return []
       return [{ ref: node.guid, name: node.name ?? '', x, y, w: box.width, h: box.height }]
     })
+    return groupsInOrder(groups)
   }
-  return readingOrder(framesIn(store.page, 0, 0)).map(({ ref, name }) => ({ ref, name }))
+  return framesIn(store.page, 0, 0).map(({ ref, name }) => ({ ref, name }))
 }
 
 const PDF: Setting = {
