@@ -67,6 +67,35 @@ test('a component that is cut and pasted lies where it lay, as any layer does', 
   expect(engine.pageBox(refs)).toMatchObject({ x: 100, y: 100 })
 })
 
+test('what led to a cut layer leads there again once it is pasted; a second copy is a new layer', () => {
+  const pattern = (sourceNodeId: string) => ({ fillPaints: [{ type: 'PATTERN' as const, sourceNodeId }] })
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', name: 'Dot' }),
+      layer('1:2', '1:1', '!'),
+      layer('1:3', '0:1', '"', pattern('1:1')),
+    ),
+  )
+  engine.setFileKey('own')
+  const top = () => engine.readNode('0:1', { childIds: true })!.childIds!
+  const before = top()
+  engine.setSelection(['1:1'])
+  const copy = engine.encodeSelectionKiwi({ cut: true })!
+  engine.runCommand('DELETE')
+  for (let time = 0; time < 2; time++) {
+    engine.setSelection([])
+    engine.pasteKiwi(copy)
+  }
+  const [, back, second, ...others] = top()
+  expect([back, others]).toEqual(['1:1', []])
+  expect(engine.readNode('1:1', { childIds: true })!.childIds).toEqual(['1:2'])
+  expect(before).not.toContain(second)
+  for (let step = 0; step < 3; step++) engine.undo()
+  expect(top()).toEqual(before)
+  for (let step = 0; step < 3; step++) engine.redo()
+  expect(top()).toEqual(['1:3', back, second])
+})
+
 test('what is pasted lies in front of all that is selected', () => {
   const engine = testEngine(documentOf(...['!', '"', '#', '$'].map((at, i) => layer(`1:${i}`, '0:1', at))))
   engine.setSelection(['1:0', '1:2'])

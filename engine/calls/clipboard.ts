@@ -226,8 +226,13 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
     const guids = new Map<string, GUID>()
     const elsewhere = same ? undefined : { file: pasteFileKey ?? '', isCut: !!message.isCut }
     const back = elsewhere && hooks.comingBack(doc, pasted, elsewhere)
-    for (const { guid } of pasted)
-      if (!others.has(keyOf(guid!))) guids.set(keyOf(guid!), back?.get(keyOf(guid!))?.guid ?? doc.newGuid())
+    for (const { guid } of pasted) {
+      const key = keyOf(guid!)
+      if (others.has(key)) continue
+      // what leads to a layer that was cut finds it where that comes back
+      const isBack = same && message.isCut && !doc.node(guid)
+      guids.set(key, back?.get(key)?.guid ?? (isBack ? guid! : doc.newGuid()))
+    }
     const instances = new Map([...others].map(([key, { guid }]) => [key, guid!]))
     const inAssets = new Map(guids)
     hooks.pasteAssets(write, assets, message, same, inAssets)

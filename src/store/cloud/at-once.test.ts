@@ -321,6 +321,17 @@ const inTurn = (...acts: Act[]): Act => ({
   moves: [],
   run: (engine) => acts.forEach((act) => void act.run(engine)),
 })
+const cutAndPaste = (ref: string): Act => ({
+  name: `cut ${ref} and paste it`,
+  moves: [ref],
+  run(engine) {
+    engine.setFileKey('shared')
+    engine.setSelection([ref])
+    const copy = engine.encodeSelectionKiwi({ cut: true })!
+    engine.runCommand('DELETE')
+    engine.pasteKiwi(copy, { inPlace: true })
+  },
+})
 const undo: Act = { name: 'undo', moves: [], run: (engine) => engine.undo() }
 
 test.each([
@@ -347,6 +358,12 @@ test.each([
     [put('1:50', '0:1', 0)],
     [command('FRAME_SELECTION', '1:50'), command('DELETE', '1:5')],
     [put('1:50', '0:1', 0), command('DELETE', '1:5')],
+  ],
+  [
+    'a layer that somebody cuts out of a frame and pastes, while a colleague deletes the frame',
+    [cutAndPaste('1:60')],
+    [command('DELETE', '1:6')],
+    [cutAndPaste('1:60'), command('DELETE', '1:6')],
   ],
   [
     'a layer that somebody drops elsewhere, while a colleague puts a section around it and others',

@@ -30,12 +30,12 @@ const isHidden = ({ parentIndex }: Placing) => !!parentIndex && guidKey(parentIn
 const removedIn = ({ nodeChanges = [] }: Message): Set<GuidText> =>
   new Set(nodeChanges.flatMap((change) => (change.guid && isDeletion(change) ? guidKey(change.guid) : [])))
 
-/** The layers that somebody put into something else, and didn't only correct. */
+/** The layers that somebody put into something else, also by cutting and pasting them, and didn't only correct. */
 function putElsewhere(movers: readonly Message[]): Placings {
   const places: Placings = new Map()
   for (const each of movers) if (!each.ackID || each.ackID === STILL) notePlacings(places, each)
   for (const [key, place] of places)
-    if (place.phase || !place.parentIndex || isHidden(place)) places.delete(key)
+    if (place.phase === 'REMOVED' || !place.parentIndex || isHidden(place)) places.delete(key)
   return places
 }
 
@@ -51,7 +51,7 @@ export function mayTakeOut(
     // one that is deleted alone went with nothing: nobody reads the whole document for that
     if (isDeletion(change)) return !isAlone && placed.has(key)
     const isGone = () => removed.has(key) || !!touched.get(key)?.has('isSoftDeleted')
-    return !change.phase && !!change.parentIndex && isGone()
+    return !!change.parentIndex && isGone()
   }
   return others.some((message) => {
     const isAlone = removedIn(message).size === 1

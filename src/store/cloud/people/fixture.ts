@@ -69,8 +69,9 @@ export class Person {
   /** The page gets what others did, and what followed from it. */
   show() {
     const own = this.engine.it.doc.sessionID
-    for (const { message } of this.#journal.slice(this.#seen))
-      if (decodeMessage(message).sessionID !== own) this.engine.applyChangesKiwi(message, 'peer')
+    // what a colleague's store sends again of somebody's changes is new to their page
+    for (const { message, isOwn } of this.#journal.slice(this.#seen))
+      if (!isOwn || decodeMessage(message).sessionID !== own) this.engine.applyChangesKiwi(message, 'peer')
     this.#seen = this.#journal.length
   }
 }
