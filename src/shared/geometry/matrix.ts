@@ -65,7 +65,10 @@ export function straightened(m: Matrix, length: number): { length: number; trans
   if (by === 0) return { length: 0, transform: { ...IDENTITY, m02: m.m02, m12: m.m12 } }
   const [x, y] = [m.m00 / by, m.m10 / by]
   const side = m.m00 * m.m11 < m.m01 * m.m10 ? -1 : 1
-  return { length: length * by, transform: { ...m, m00: x, m01: -side * y, m10: y, m11: side * x } }
+  return {
+    length: length * by,
+    transform: settleTurn({ ...m, m00: x, m01: -side * y, m10: y, m11: side * x }),
+  }
 }
 
 const settled = (part: number) => Math.round(part * 1e12) / 1e12 + 0

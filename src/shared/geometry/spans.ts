@@ -30,10 +30,13 @@ const LEAST_SHARE = 0.5
 export const canFit = (spans: readonly Span[]): boolean =>
   spans.some(({ turned, from, to }) => !turned || Math.abs(from + to - spans[0]!.from - spans[0]!.to) > 1e-3)
 
+/** What is no longer has no room there, as a line that stands upright: turning leaves traces of rounding. */
+const NO_ROOM = 1e-6
+
 /** Makes all spans together `wanted` long and keeps where they begin; turned layers may be too long for that. */
 export function fitSpans(spans: readonly Span[], wanted: number): Fit & { length: number } {
   const now = ends(spans, 1)
-  const share = now.to > now.from ? wanted / (now.to - now.from) : 1
+  const share = now.to - now.from > NO_ROOM ? wanted / (now.to - now.from) : 1
   const lengthAt = (by: number) => {
     const { from, to } = ends(spans, by)
     return to - from
