@@ -75,6 +75,7 @@ export function openSpace(doc: Doc, node: DocNode) {
   if (!open.has(node)) open.set(node, node.over ? recordedSize(node) : node.laid.size)
 }
 
+const GROWTH = ['textAutoResize', 'textAlignHorizontal', 'textAlignVertical'] as const
 const TYPED = [...TEXT_LAYOUT_FIELDS, 'textAutoResize', 'styleIdForText', 'size'] as const
 
 /** Runs before a write: `fields` null means that the list of children changes. */
@@ -96,8 +97,9 @@ export function beforeWrite(
   const ends = noteInside(doc, node, fields)
   if (!ends && saysSize(fields) && isPlacedByFlow(node)) storeStanding(doc, node)
   if (node.type === 'TEXT') {
-    // one that stops following its words keeps the box that shows, however long they are elsewhere
-    if ('textAutoResize' in fields && !fields.size) storeBox(doc, node)
+    // one that stops following its words, or from now on grows from another side, keeps the box that shows, however long
+    // they are elsewhere
+    if (GROWTH.some((field) => field in fields) && !fields.size) storeBox(doc, node)
     if (TYPED.some((field) => field in fields)) noteRetyped(node)
     if ('size' in fields || 'transform' in fields || 'parentIndex' in fields) notePut(node)
   }

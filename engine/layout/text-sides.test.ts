@@ -107,7 +107,13 @@ test('a text that measures otherwise here is not moved in the file when somethin
   other.setProps(['1:3'], { opacity: 0.5 })
   other.setProps(['1:2'], { opacity: 0.5 })
   expect(other.it.doc.node('1:2')!.rec).toMatchObject(elsewhere)
-  // its box is the one that people see here once it is asked to stay
-  other.setProps(['1:2'], { textAutoResize: 'NONE' })
-  expect(other.readNode('1:2')).toMatchObject({ size, transform })
+  // its box is the one that people see here once it is asked to stay, or to grow from another side
+  for (const fields of [{ textAlignHorizontal: 'LEFT' }, { textAutoResize: 'NONE' }] as const) {
+    other.setProps(['1:2'], fields)
+    expect(other.readNode('1:2')).toMatchObject({
+      size,
+      transform: { m02: transform!.m02, m12: transform!.m12 },
+    })
+    other.undo()
+  }
 })
