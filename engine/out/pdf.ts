@@ -12,7 +12,7 @@ import type { Box, Layer, Matrix } from '../layer.ts'
 import { blends, isP3 } from '../look/blend.ts'
 import { kit } from '../look/kit.ts'
 import { pictureHash } from '../look/pictures.ts'
-import { settingOf, textLayoutOf, textStarted } from '../text/texts.ts'
+import { linkedWords } from '../text/texts.ts'
 import { iccProfile } from './icc.ts'
 import { embeddedFile, exportImageOf } from './images.ts'
 import { meet } from './ink-box.ts'
@@ -435,10 +435,8 @@ class PdfWriter implements Sink {
   }
 
   private link(layer: Layer, matrix: Matrix): void {
-    if (!textStarted()) return
-    const { styles } = settingOf(layer).spec
-    for (const { x, y, width, height, style } of textLayoutOf(layer).links) {
-      const target = hyperlinkTarget(styles.find(({ id }) => id === style)?.link)
+    for (const { x, y, width, height, link } of linkedWords(layer)) {
+      const target = hyperlinkTarget(link)
       const box = this.seen && meet(this.seen, boundsOf(matrix, x, y, width, height))
       if (target && box) this.links.push({ target, box })
     }

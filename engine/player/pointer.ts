@@ -7,6 +7,7 @@ import { perform } from './actions.ts'
 import type { Timer } from './clock.ts'
 import { DragScroll } from './drag-scroll.ts'
 import { hasTrigger, interactionsOf, type Under, under } from './hits.ts'
+import { linkAt } from './links.ts'
 import type { Run } from './run.ts'
 import { closeIfOutside, type Undo } from './scenes.ts'
 
@@ -141,13 +142,17 @@ export class Pointer {
     }
     if (press.under.outside) return
     if (run.fields.press(layers, at)) return
-    const layer = layers.find((each) => press.ids.has(each.id) && hasTrigger(each, CLICKS))
+    const layer = layers.find(
+      (each) => press.ids.has(each.id) && (hasTrigger(each, CLICKS) || linkAt(run, each, at)),
+    )
     const last = this.#click
     this.#click = null
     if (!layer) {
       run.hint(layers.some((each) => hasTrigger(each, HOTSPOT)))
       return
     }
+    const link = linkAt(run, layer, at)
+    if (link) return perform(run, layer, [link])
     const single = interactionsOf(layer, 'ON_CLICK')
     const double = interactionsOf(layer, 'ON_DOUBLE_CLICK')
     const { time } = run.clock
@@ -286,7 +291,9 @@ export class Pointer {
   // ---------------------------------------------------------------- what pages ask
 
   get hotspot(): boolean {
-    for (const layer of this.#over.values()) if (hasTrigger(layer, HOTSPOT)) return true
+    const { at, run } = this
+    for (const layer of this.#over.values())
+      if (hasTrigger(layer, HOTSPOT) || (at && linkAt(run, layer, at))) return true
     return false
   }
 

@@ -1,7 +1,8 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { encodeMessage } from '../../src/shared/schema/index.ts'
+import { encodeMessage, type Hyperlink } from '../../src/shared/schema/index.ts'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { startTextInNode } from '../text/fixture.ts'
 import { callsOn, guid, on, playing, to } from './fixture.ts'
 
 let kit: CanvasKit
@@ -161,6 +162,41 @@ test('a key whose release nobody heard of isn’t held for ever', () => {
   engine.presentKey('up', 0, 0)
   engine.presentKey('down', 65, 0)
   expect(play.state.screen).toBe('1:1')
+})
+
+test('linked words lead to their screen, to a layer further down in theirs, and to their address', async () => {
+  await startTextInNode()
+  const words = (y: number, hyperlink: Hyperlink): Drawn => ({
+    type: 'TEXT',
+    y,
+    w: 200,
+    h: 20,
+    fillPaints: [solid(0, 0, 0)],
+    textData: {
+      characters: 'Read more about it',
+      characterStyleIDs: Array.from('Read more', () => 1),
+      styleOverrideTable: [{ styleID: 1, hyperlink }],
+    },
+  })
+  const far: Drawn = { guid: guid(20), y: 600, w: 200, h: 20, fillPaints: [solid(1, 0, 0)] }
+  const links = [
+    words(0, { guid: guid(2) }),
+    words(50, { guid: guid(20) }),
+    words(100, { url: 'example.com' }),
+  ]
+  const play = playing(kit, [screen(1, [...links, far], { h: 1000, scrollDirection: 'VERTICAL' }), screen(2)])
+  play.player.start({})
+  play.click(180, 10)
+  expect(play.state).toMatchObject({ screen: '1:1', hotspot: false })
+  play.move(20, 110)
+  expect(play.state.hotspot).toBe(true)
+  play.click(20, 110)
+  expect(play.run.events).toEqual([{ type: 'OPEN_URL', url: 'https://example.com/', newTab: true }])
+  play.click(20, 60)
+  expect(play.frame([10, 10])).toEqual(['#ff0000'])
+  play.wheel(100, 100, -600)
+  play.click(20, 10)
+  expect(play.state.screen).toBe('1:2')
 })
 
 describe('overlays', () => {

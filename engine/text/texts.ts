@@ -105,6 +105,13 @@ const setsAlike = (a: TextSource, b: TextSource) => TEXT_LAYOUT_FIELDS.every((fi
 /** A text layer's lines and glyphs in the box it has. */
 export const textLayoutOf = (layer: Layer): TextLayout => settingOf(layer).layout
 
+/** Where a text's linked words lie, and what they store of where they lead. */
+export function linkedWords(layer: Layer) {
+  if (!textStarted()) return []
+  const { layout, spec } = settingOf(layer)
+  return layout.links.map((box) => ({ ...box, link: spec.styles.find(({ id }) => id === box.style)?.link }))
+}
+
 /** Sets text that belongs to no layer: titles, badges, previews. */
 export function setText(spec: TextSpec, width = Infinity): TextLayout {
   const block = new TextBlock(texts().cache, spec)

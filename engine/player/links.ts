@@ -1,0 +1,30 @@
+import { apply, contains, invert } from '../../src/shared/geometry/matrix.ts'
+import { hyperlinkTarget } from '../../src/shared/links.ts'
+import { type PrototypeAction, parseGuid } from '../../src/shared/schema/index.ts'
+import type { Layer, Vector } from '../layer.ts'
+import { linkedWords } from '../text/texts.ts'
+import type { Run } from './run.ts'
+import { designAround } from './screens.ts'
+
+/** What a click on a text's linked words does: the same as a connection that leads there. */
+export function linkAt(run: Run, layer: Layer, at: Vector): PrototypeAction | null {
+  const words = layer.get('type') === 'TEXT' ? linkedWords(layer) : []
+  const matrix = words.length > 0 && run.matrixOf(layer)
+  if (!matrix) return null
+  const point = { ...apply(invert(matrix), at.x, at.y), width: 0, height: 0 }
+  const { doc } = run.it
+  const { address, key, others } = doc.file
+  const target = hyperlinkTarget(words.find((box) => contains(box, point))?.link, [key, address, ...others])
+  // the presentation goes on behind what opens
+  if (target?.kind === 'url')
+    return { connectionType: 'URL', connectionURL: target.url, openUrlInNewTab: true }
+  const node = target && !target.fileKey ? doc.node(parseGuid(target.nodeId)) : null
+  const design = node?.page === run.page ? designAround(node) : null
+  if (!node || !design) return null
+  const isHere = node !== design && run.shownAround(layer)?.id === design.key
+  return {
+    connectionType: 'INTERNAL_NODE',
+    navigationType: isHere ? 'SCROLL_TO' : 'NAVIGATE',
+    transitionNodeID: node.guid,
+  }
+}
