@@ -2,7 +2,7 @@ import { boundsOf, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Layer, Vector } from '../layer.ts'
 import type { Move } from './moves.ts'
 import type { Run } from './run.ts'
-import { clamp, reachOf } from './scrolls.ts'
+import { clamp, coveredAbove, reachOf } from './scrolls.ts'
 import { designState, type Pair } from './state.ts'
 
 /** A scroll on its way; `layer` is the design itself or a frame in it. */
@@ -78,7 +78,10 @@ export function scrollTo(run: Run, layer: Layer, to: Vector, move: Move | null) 
   }
 }
 
-/** Brings a layer to the corner of everything around it that scrolls, as far as that goes. */
+/**
+ * Brings a layer to the corner of everything around it that scrolls, as far as that goes; without `extra`, below the bars
+ * that stay there.
+ */
 export function scrollInto(run: Run, target: Layer, extra: Vector, move: Move | null) {
   const shown = run.shownAround(target)
   if (!shown) return
@@ -89,7 +92,9 @@ export function scrollInto(run: Run, target: Layer, extra: Vector, move: Move | 
     const most = isTop ? shown.most : reachOf(up)
     if (most.x > 0 || most.y > 0) {
       const { x, y } = boundsOf(matrix, 0, 0, width, height)
-      const to = { x: x + extra.x, y: y + extra.y }
+      const view = isTop ? shown.view : up.laid.size
+      const covered = extra.x || extra.y ? 0 : coveredAbove(shown.node, up, view, target, { x, y })
+      const to = { x: x + extra.x, y: y + extra.y - covered }
       scrollTo(run, up, to, move)
       // further out it lies where this scroll leaves it
       const [left, top] = [clamp(to.x, most.x), clamp(to.y, most.y)]

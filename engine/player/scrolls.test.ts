@@ -108,6 +108,28 @@ test('a sticky title waits at the edge until the end of its part pushes it out',
   expect(at(450, 10)).toBe('#0000ff')
 })
 
+test('a jump to a layer stops below the bars that stay above it, unless it has an offset of its own', () => {
+  const scrollBehavior = 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME'
+  const tabs: Drawn = { type: 'FRAME', y: 60, w: 200, h: 900, fillPaints: [], children: [] }
+  tabs.children = [box(440, green, { guid: guid(9) }), box(0, blue, { scrollBehavior: 'STICKY' })]
+  const jump = (extraScrollOffset?: { x: number; y: number }) => {
+    const press = { prototypeInteractions: [on('ON_CLICK', to(9, 'SCROLL_TO', { extraScrollOffset }))] }
+    const play = playing(kit, [
+      long([
+        tabs,
+        box(100, red, press),
+        box(180, red, { scrollBehavior }),
+        box(0, red, { scrollBehavior, w: 30 }),
+      ]),
+    ])
+    play.player.start({})
+    play.click(100, 110)
+    return play.frame([100, 10], [100, 30])
+  }
+  expect(jump()).toEqual(['#0000ff', '#00ff00'])
+  expect(jump({ x: 0, y: 5 })).toEqual(['#0000ff', '#ffffff'])
+})
+
 describe('a list in a long screen', () => {
   const list: Drawn = {
     type: 'FRAME',

@@ -1,6 +1,7 @@
 import { isFlow } from '../../src/shared/document/kinds.ts'
 import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { clipsChildren, placeWithin } from '../doc/layers.ts'
+import { chain, clipsChildren, placeWithin } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Layer, Vector } from '../layer.ts'
 import type { Shown } from './shown.ts'
 import { surveyOf } from './survey.ts'
@@ -94,25 +95,12 @@ export class Shifts {
     const { node, outer, inner, top } = this.shown
     const { parent } = layer
     if (!parent || isFixed(layer)) return
-    let matrix = layer.laid.transform
     let up: Layer | null = parent
-    while (up && up !== node && !this.#scrolled.has(up)) {
-      matrix = multiply(up.laid.transform, matrix)
-      up = up.parent
-    }
+    while (up && up !== node && !this.#scrolled.has(up)) up = up.parent
     if (!up) return
     const scroll =
       up === node ? { x: outer.x + inner.x, y: outer.y + inner.y + top } : this.#scrolled.get(up)!
-    const { x: width, y: height } = layer.laid.size
-    const box = boundsOf(matrix, 0, 0, width, height)
-    const own = boundsOf(layer.laid.transform, 0, 0, width, height)
-    // a page goes on to the end of its content
-    const most = up === parent ? reachOf(parent) : NO_SHIFT
-    const room = {
-      x: parent.laid.size.x + most.x - own.x - own.width,
-      y: parent.laid.size.y + most.y - own.y - own.height,
-    }
-    const by = { x: clamp(scroll.x - box.x, room.x), y: clamp(scroll.y - box.y, room.y) }
+    const { by, matrix } = stuckIn(up, layer, scroll)
     if (!by.x && !by.y) return
     // the way is that of the scroller, the place that of the parent
     const turn = { ...invert(multiply(matrix, invert(layer.laid.transform))), m02: 0, m12: 0 }
@@ -121,4 +109,46 @@ export class Shifts {
       y: turn.m10 * by.x + turn.m11 * by.y,
     })
   }
+}
+
+/** How far a sticky layer is kept back in a scroller, and where it lies there of itself. */
+function stuckIn(scroller: Layer, layer: Layer, scroll: Vector) {
+  const parent = layer.parent!
+  let matrix = layer.laid.transform
+  for (let up = parent; up !== scroller; up = up.parent!) matrix = multiply(up.laid.transform, matrix)
+  const { x: width, y: height } = layer.laid.size
+  const box = boundsOf(matrix, 0, 0, width, height)
+  const own = boundsOf(layer.laid.transform, 0, 0, width, height)
+  // a page goes on to the end of its content
+  const most = scroller === parent ? reachOf(parent) : NO_SHIFT
+  const room = {
+    x: parent.laid.size.x + most.x - own.x - own.width,
+    y: parent.laid.size.y + most.y - own.y - own.height,
+  }
+  return { by: { x: clamp(scroll.x - box.x, room.x), y: clamp(scroll.y - box.y, room.y) }, box, matrix }
+}
+
+/** How much of a scroller's `view` bars cover at its upper edge, once `target` has gone up there by `scroll`. */
+export function coveredAbove(design: DocNode, scroller: Layer, view: Vector, target: Layer, scroll: Vector) {
+  const isApart = (bar: Layer) => !chain(bar).includes(target) && !chain(target).includes(bar)
+  const isScrolledHere = (bar: Layer) => {
+    let up = bar.parent
+    while (up && up !== scroller && up !== design && !reachOf(up).x && !reachOf(up).y) up = up.parent
+    return up === scroller
+  }
+  const fixed = scroller.children
+    .filter((bar) => isFixed(bar) && bar.get('visible') && isApart(bar))
+    .map((bar) => boundsOf(bar.laid.transform, 0, 0, bar.laid.size.x, bar.laid.size.y))
+  const sticky = surveyOf(design)
+    .sticky.filter((bar) => !isFixed(bar) && isScrolledHere(bar) && isApart(bar))
+    .map((bar) => {
+      const { by, box } = stuckIn(scroller, bar, scroll)
+      return { ...box, y: box.y + by.y - scroll.y }
+    })
+  let covered = 0
+  for (const { y, width, height } of [...fixed, ...sticky].sort((a, b) => a.y - b.y)) {
+    const isBar = width >= view.x / 2 && y + height <= view.y / 2
+    if (isBar && y <= covered) covered = Math.max(covered, y + height)
+  }
+  return covered
 }

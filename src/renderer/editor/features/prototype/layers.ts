@@ -4,6 +4,7 @@ import {
   isComponent,
   isComponentSet,
   isFrame,
+  isInner,
   isInstance,
   isLayer,
 } from '../../../../shared/document/kinds.ts'
@@ -106,9 +107,9 @@ export function variantsFor(ed: EditorController, source: string): Destination[]
 export const hasVideoFill = ({ fillPaints }: Pick<NodeRecord, 'fillPaints'>): boolean =>
   fillPaints?.some(({ type }) => type === 'VIDEO') === true
 
-function inScreen(ed: EditorController, source: string, fields: string[], limit?: number) {
+function inScreen(ed: EditorController, source: string, fields: string[]) {
   const top = ancestorsOf(ed, source).at(-1)?.guid ?? source
-  return { top, nodes: ed.engine.readNodes([top], { fields, subtree: true, glance: true, limit }) }
+  return { top, nodes: ed.engine.readNodes([top], { fields, subtree: true, glance: true }) }
 }
 
 const destination = ({ guid, name = '' }: NodeRecord): Destination => ({ value: guid, label: name })
@@ -118,12 +119,12 @@ export function videoLayersOf(ed: EditorController, source: string): Destination
   return nodes.filter(hasVideoFill).slice(0, MOST_LISTED).map(destination)
 }
 
-function scrollTargets(ed: EditorController, source: string): Destination[] {
-  const { top, nodes } = inScreen(ed, source, ['name'], MOST_LISTED + 1)
-  return nodes
-    .filter(({ guid }) => guid !== top)
-    .slice(0, MOST_LISTED)
-    .map(destination)
+/** Where the list would be too long, what instances show makes room for the screen's own layers. */
+export function scrollTargets(ed: EditorController, source: string): Destination[] {
+  const { top, nodes } = inScreen(ed, source, ['name'])
+  const layers = nodes.filter(({ guid }) => guid !== top)
+  const own = layers.length > MOST_LISTED ? layers.filter(({ guid }) => !isInner(guid)) : layers
+  return own.slice(0, MOST_LISTED).map(destination)
 }
 
 /** What an action of this kind can lead to. */

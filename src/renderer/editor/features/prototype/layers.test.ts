@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { scrollTargets } from './layers.ts'
+
+test('a long menu leads to its last section, whatever its instances show', () => {
+  const dots = Array.from({ length: 50 }, (_, i) => layer(`1:${100 + i}`, '1:1', `!${i + 10}`))
+  const dishes = Array.from({ length: 9 }, (_, i) =>
+    layer(`1:${10 + i}`, '1:2', `!${i}`, { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+  )
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
+      ...dots,
+      layer('1:2', '0:1', '"', { type: 'FRAME' }),
+      ...dishes,
+      layer('1:3', '1:2', '~', { name: 'Desserts' }),
+    ),
+  )
+  const targets = scrollTargets({ engine } as unknown as EditorController, '1:10')
+  expect(targets.map(({ value }) => value)).toEqual([...dishes.map(({ guid }) => guid), '1:3'])
+})
