@@ -1,4 +1,5 @@
-import { crc32 } from '../container/crc32.ts'
+import { joinBytes } from '../bytes.ts'
+import { pngChunk } from '../media/png-chunk.ts'
 import { encodeStraight } from './encode.ts'
 
 export type Profile = 'SRGB' | 'DISPLAY_P3'
@@ -118,18 +119,11 @@ export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
     if (type === 'pHYs') return png
     if (type === 'IDAT' || type === 'IEND') break
   }
-  const chunk = new Uint8Array(21)
-  const fields = new DataView(chunk.buffer)
+  const density = new Uint8Array(9)
+  const fields = new DataView(density.buffer)
   const perMetre = Math.round(dpi / 0.0254)
-  fields.setUint32(0, 9)
-  chunk.set([0x70, 0x48, 0x59, 0x73], 4)
-  fields.setUint32(8, perMetre)
-  fields.setUint32(12, perMetre)
-  chunk[16] = 1
-  fields.setUint32(17, crc32(chunk.subarray(4, 17)))
-  const out = new Uint8Array(png.length + 21)
-  out.set(png.subarray(0, end))
-  out.set(chunk, end)
-  out.set(png.subarray(end), end + 21)
-  return out
+  fields.setUint32(0, perMetre)
+  fields.setUint32(4, perMetre)
+  density[8] = 1
+  return joinBytes([png.subarray(0, end), pngChunk('pHYs', density), png.subarray(end)])
 }

@@ -4,6 +4,7 @@ import { sniffImage } from '../../../shared/media/sniff.ts'
 import { SVG_TYPE } from '../../../shared/svg/sniff.ts'
 import { WorkerLine } from '../../models/line.ts'
 import type { ImageStore } from '../source/contract.ts'
+import { foreignPicture } from './foreign.ts'
 import { drawScaled, fitted } from './scale.ts'
 import { rgbaToThumbHash, THUMBHASH_MAX_INPUT } from './thumb-hash.ts'
 
@@ -42,8 +43,10 @@ export interface EncodedImage {
   height: number
 }
 
-// what the browser decodes: anything else would be offered and then fail
-const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp', 'image/avif', 'image/bmp']
+const IMAGE_TYPES = [
+  ...['image/png', 'image/jpeg', 'image/gif', 'image/webp', 'image/avif', 'image/tiff', 'image/bmp'],
+  ...['image/heic', 'image/heif', '.heic', '.heif'],
+]
 const VIDEO_TYPES = ['video/mp4', 'video/quicktime', 'video/webm']
 /** For file pickers. */
 export const ACCEPTED_MEDIA = [...IMAGE_TYPES, ...VIDEO_TYPES].join(',')
@@ -61,7 +64,6 @@ const typeOf = async (file: Blob) =>
   file.type || (sniffImage(new Uint8Array(await file.slice(0, 12).arrayBuffer())) ?? '')
 
 export const isVideoFile = (file: Blob): boolean => file.type.startsWith('video/')
-/** Kinds that the browser doesn't read are among them: their import says so. */
 export async function isMediaFile(file: File): Promise<boolean> {
   if (/\.hei[cf]$/i.test(file.name)) return true
   // a folder looks like a file that can't be read
@@ -105,7 +107,7 @@ export async function readPicture({ file, type, maxTextureSize }: ReadRequest): 
     const read = await readPicture({ file: still, type: still.type, maxTextureSize })
     return read && { ...read, bytes: read.bytes ?? (await bytesOf(still)), isAnimated: true }
   }
-  const bitmap = await createImageBitmap(file).catch(() => null)
+  const bitmap = await bitmapOf(file).catch(() => null)
   if (!bitmap) return null
   try {
     const size = importSize(bitmap.width, bitmap.height, maxTextureSize)
@@ -122,6 +124,12 @@ export async function readPicture({ file, type, maxTextureSize }: ReadRequest): 
   } finally {
     bitmap.close()
   }
+}
+
+async function bitmapOf(file: Blob): Promise<ImageBitmap | null> {
+  const bitmap = await createImageBitmap(file).catch(() => null)
+  const foreign = bitmap ? null : await foreignPicture(await bytesOf(file))
+  return foreign ? createImageBitmap(new Blob([foreign])) : bitmap
 }
 
 const line = new WorkerLine<ReadRequest, ReadPicture | null>(

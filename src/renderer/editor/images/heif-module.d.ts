@@ -1,0 +1,17 @@
+/** What reads photos of phones; `foreign.ts` is the only one who calls it. */
+declare module 'libheif-js/libheif-wasm/libheif-bundle.mjs' {
+  interface HeifImage {
+    is_primary(): boolean
+    get_width(): number
+    get_height(): number
+    display(to: Pixels, done: (drawn: Pixels | null) => void): void
+    free(): void
+  }
+  interface Pixels {
+    data: Uint8ClampedArray
+    width: number
+    height: number
+  }
+  const start: () => { HeifDecoder: new () => { decode(file: Uint8Array): HeifImage[] } }
+  export default start
+}
