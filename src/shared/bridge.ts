@@ -6,6 +6,7 @@
 import type { AgentCalls } from './agents/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
 import type { LinkedPlace } from './shared-link.ts'
+import type { Skipped } from './svg/importer.ts'
 
 export type { OpenedTab } from './calls/nav.ts'
 export type { SnapshotGroup, SnapshotTab, TabPreviewCard, TabsSnapshot } from './calls/tabs.ts'
@@ -102,7 +103,7 @@ export interface VectorClipboardResult {
   /** The form in which it lay there */
   source: string
   /** What was left out on the way */
-  skipped: { text: number; images: number }
+  skipped: Skipped
 }
 
 export type EditorBridge = ContentBridge &

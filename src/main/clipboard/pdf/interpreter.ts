@@ -1,5 +1,6 @@
 import { apply, type Matrix, multiply, type Point } from '../../../shared/geometry/matrix.ts'
 import type { Subpath } from '../../../shared/look/network-blob.ts'
+import type { Skipped } from '../../../shared/svg/importer.ts'
 import { deviceByName, MID_GREY, type PdfColorSpace, resolveColorSpace } from './colors.ts'
 import { type Fade, faded, greysOf, holds, shownBox, uprightBox } from './fading.ts'
 import type { PdfFile } from './file.ts'
@@ -36,11 +37,14 @@ interface Shown {
   gs: GraphicsState
 }
 
-/** Draws what a page's content says: paths, their paints and clips. Text and images are counted. */
+/** In place of a pattern or shading that has no paint here */
+const UNREAD: Paint = { rgb: MID_GREY, isUnread: true }
+
+/** Draws what a page's content says: paths, their paints and clips. What is left out is told in `skipped`. */
 export class Interpreter {
   readonly painted: Painted[] = []
   readonly defs: string[] = []
-  readonly skipped = { text: 0, images: 0 }
+  readonly skipped: Skipped = { text: 0, images: 0 }
   paths = 0
   nextId = 1
   depth = 0
@@ -229,7 +233,13 @@ export class Interpreter {
     if (dict.has('D')) gs.dash = file.numbers(file.array(dict.get('D'))[0])
     if (dict.has('ca')) gs.fillAlpha = file.num(dict.get('ca'), 1)
     if (dict.has('CA')) gs.strokeAlpha = file.num(dict.get('CA'), 1)
-    if (dict.has('SMask')) gs.fade = this.#fadeOf(file.dict(dict.get('SMask')))
+    if (dict.has('SMask')) {
+      const mask = file.dict(dict.get('SMask'))
+      gs.fade = this.#fadeOf(mask)
+      if (mask && !gs.fade) this.skipped.looks = true
+    }
+    const blend = nameOf(file.get(file.array(dict.get('BM'))[0] ?? dict.get('BM')))
+    if (blend && blend !== 'Normal' && blend !== 'Compatible') this.skipped.looks = true
   }
 
   #fadeOf(mask: Entries | null): Fade | null {
@@ -264,7 +274,11 @@ export class Interpreter {
 
   #underFade(gs: GraphicsState, subpaths: readonly Subpath[], fill: boolean, stroke: boolean): GraphicsState {
     const { fade } = gs
-    if (!fade || !holds(fade.within, subpaths, this.page)) return gs
+    if (!fade) return gs
+    if (!holds(fade.within, subpaths, this.page)) {
+      this.skipped.looks = true
+      return gs
+    }
     const { greys } = fade
     if (typeof greys === 'number')
       return { ...gs, fillAlpha: gs.fillAlpha * greys, strokeAlpha: gs.strokeAlpha * greys }
@@ -318,7 +332,7 @@ export class Interpreter {
   #shade(shading: PdfValue | undefined): void {
     const gs = this.#gs
     const id = this.gradient(shading, gs.ctm)
-    const fill: Paint = id ? { gradient: id } : { rgb: MID_GREY }
+    const fill = id ? { gradient: id } : UNREAD
     const { w, h } = this.page
     const corners = [
       { x: w, y: 0 },
@@ -399,19 +413,19 @@ export class Interpreter {
     if (this.file.num(dict.get('PatternType')) !== 2)
       return this.#tile(this.file.get(this.file.dict(resources?.get('Pattern'))?.get(name)), gs.base)
     const id = this.gradient(dict.get('Shading'), m)
-    return id ? { gradient: id } : { rgb: MID_GREY }
+    return id ? { gradient: id } : UNREAD
   }
 
   /** Browsers write a gradient that fades as one large tile. What repeats has no paint here. */
   #tile(tile: PdfValue | undefined, base: Matrix): Paint {
-    if (!isStream(tile) || this.file.num(tile.dict.get('PaintType'), 1) !== 1) return { rgb: MID_GREY }
+    if (!isStream(tile) || this.file.num(tile.dict.get('PaintType'), 1) !== 1) return UNREAD
     const known = this.#tiles.get(tile)
     if (known?.base === base) return known.paint
     const shown = this.#ask((inner) => inner.#drawForm(tile, initialState(base)))
-    let paint: Paint = { rgb: MID_GREY }
+    let paint = UNREAD
     if (shown?.fill && shown.alpha === 1) {
       const { fill, within } = shown
-      paint = 'rgb' in fill ? { rgb: fill.rgb, within } : { gradient: this.#defineGradient(fill), within }
+      paint = 'rgb' in fill ? { ...fill, within } : { gradient: this.#defineGradient(fill), within }
     }
     this.#tiles.set(tile, { base, paint })
     return paint
@@ -461,7 +475,8 @@ export class Interpreter {
 
   #paintText(paint: Paint | null, subpaths: readonly Subpath[]): string {
     if (!paint) return '#000000'
-    if (paint.within && !holds(paint.within, subpaths, this.page)) return rgbHex(MID_GREY)
-    return 'gradient' in paint ? `url(#${paint.gradient})` : rgbHex(paint.rgb)
+    const shown = paint.within && !holds(paint.within, subpaths, this.page) ? UNREAD : paint
+    if (shown.isUnread) this.skipped.looks = true
+    return 'gradient' in shown ? `url(#${shown.gradient})` : rgbHex(shown.rgb)
   }
 }

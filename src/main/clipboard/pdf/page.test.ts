@@ -98,6 +98,20 @@ it('gives colours under a mask of greys their transparency back', () => {
   expect(body(fades('1 g 0 0 15 15 re f'))).toContain('fill="#ff0000"/>')
 })
 
+it.each([
+  ['a pattern that repeats', '/Pattern cs /Dots scn', true],
+  ['a pattern that nothing of it needs', '/Pattern cs /Dots scn 0 g', undefined],
+  ['a mask with a shape', '/Mask gs', true],
+  ['a blend mode', '/Multiply gs', true],
+  ['the plain blend mode', '/Normal gs', undefined],
+])('says whether artwork lost some of its look: %s', (_case, state, looks) => {
+  const resources = `/Pattern << /Dots 5 0 R >> /ExtGState << /Multiply << /BM [/Multiply] >>
+    /Normal << /BM /Normal /SMask /None >> /Mask << /SMask << /S /Alpha /G 6 0 R >> >> >>`
+  const dots = streamOf('0 0 2 2 re f', '/PatternType 1 /PaintType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4')
+  const shape = streamOf('0 0 m 9 9 l 0 9 l f', '/Subtype /Form /BBox [0 0 99 99]')
+  expect(draw(pageOf(`${state} ${square} f`, { resources }, dots, shape)).skipped.looks).toBe(looks)
+})
+
 it('reads colours from samples and programs', () => {
   const space = (tint: string) =>
     body(

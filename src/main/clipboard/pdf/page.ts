@@ -1,4 +1,5 @@
 import { type Matrix, multiply } from '../../../shared/geometry/matrix.ts'
+import type { Skipped } from '../../../shared/svg/importer.ts'
 import { type Inflate, PdfFile } from './file.ts'
 import { Interpreter } from './interpreter.ts'
 import { type Entries, isStream } from './lexer.ts'
@@ -9,7 +10,7 @@ export interface PdfDrawing {
   svg: string
   /** Painted paths; without any there is no artwork */
   paths: number
-  skipped: { text: number; images: number }
+  skipped: Skipped
 }
 
 const LETTER = [0, 0, 612, 792]

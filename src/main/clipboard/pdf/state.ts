@@ -7,6 +7,8 @@ import type { Around } from './markup.ts'
 export type Paint = ({ rgb: Triple } | { gradient: string }) & {
   /** A tile that stands alone: beyond it there would be others */
   within?: Box
+  /** It stands for something that can't be painted here */
+  isUnread?: true
 }
 
 export interface GraphicsState {
