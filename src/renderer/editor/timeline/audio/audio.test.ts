@@ -3,7 +3,7 @@ import type { AudioClip } from '../../../../shared/motion/model.ts'
 import { AudioLibrary } from './library.ts'
 import { AudioPlayer } from './player.ts'
 import { clipSpans, isAudible, type Sounds } from './spans.ts'
-import { peaksOf, waveformPath } from './waveform.ts'
+import { columnsOf, peaksOf, waveformPath } from './waveform.ts'
 
 const S = 1_000_000
 const clip = (more: Partial<AudioClip> = {}): AudioClip => ({
@@ -68,7 +68,7 @@ test('waveforms keep their loudest samples, and silence its line', () => {
   expect(waveformPath(new Float32Array([0, 1]), 0, 30_000, 3, 10)).toBe(
     'M0.5 4.5V5.5M1.5 0.0V10.0M2.5 4.5V5.5',
   )
-  expect(waveformPath(new Float32Array(), 0, S, 10_000, 10).match(/M/g)).toHaveLength(4000)
+  expect(waveformPath(new Float32Array(), 0, S, columnsOf(10_000), 10).match(/M/g)).toHaveLength(4000)
   expect(peaksOf([], 1000)).toHaveLength(0)
 })
 

@@ -16,15 +16,17 @@ export function peaksOf(channels: readonly Float32Array[], sampleRate: number): 
   return peaks
 }
 
-/** Upright strokes around the middle: the stretch of the sound that a clip plays. Times are microseconds. */
+/** How many strokes show a sound on so many px. */
+export const columnsOf = (width: number): number => Math.max(1, Math.min(MAX_COLUMNS, Math.floor(width)))
+
+/** Upright strokes around the middle, one a column: the stretch of the sound that a clip plays. Times are microseconds. */
 export function waveformPath(
   peaks: Float32Array,
   startUs: number,
   durationUs: number,
-  width: number,
+  columns: number,
   height: number,
 ): string {
-  const columns = Math.max(1, Math.min(MAX_COLUMNS, Math.floor(width)))
   const middle = height / 2
   const windowAt = (column: number) =>
     Math.floor(((startUs + (column / columns) * durationUs) / 1_000_000) * PEAKS_PER_SECOND)

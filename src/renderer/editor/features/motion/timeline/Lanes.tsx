@@ -10,7 +10,7 @@ import {
 import { presetDef } from '../../../../../shared/motion/presets.ts'
 import type { TimelineKeyframe, TimelineTrack } from '../../../../../shared/motion/records.ts'
 import { ContextMenu, cx, useT } from '../../../../design/index.ts'
-import { waveformPath } from '../../../timeline/audio/waveform.ts'
+import { columnsOf, waveformPath } from '../../../timeline/audio/waveform.ts'
 import { editClip, movedKeyframes, type Part, retimeLayer, trimAudio } from '../../../timeline/drags.ts'
 import { formatTime, frameUs } from '../../../timeline/times.ts'
 import { drag } from './drag.ts'
@@ -180,6 +180,7 @@ function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at:
   const { scale, view, act, snap } = at
   const { readOnly, model, timeUs } = view
   const width = Math.max(6, clip.durationUs * scale.pxPerUs)
+  const columns = columnsOf(width)
   const peaks = act.audioPeaks(clip.mediaHash)
   const onPress = (event: PointerEvent, part: Part) => {
     if (readOnly) return
@@ -215,8 +216,8 @@ function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at:
         }}
       >
         {peaks && (
-          <svg viewBox={`0 0 ${width} 16`} preserveAspectRatio="none" aria-hidden>
-            <path d={waveformPath(peaks, clip.startUs, clip.durationUs, width, 16)} />
+          <svg viewBox={`0 0 ${columns} 16`} preserveAspectRatio="none" aria-hidden>
+            <path d={waveformPath(peaks, clip.startUs, clip.durationUs, columns, 16)} />
           </svg>
         )}
       </BarView>

@@ -13,6 +13,7 @@ import {
 } from 'react'
 import { most } from '../../../../../shared/extremes.ts'
 import { layerExtent } from '../../../../../shared/motion/model.ts'
+import { MAX_DURATION_US } from '../../../../../shared/motion/records.ts'
 import { cx, ScrollArea, Slider, useT } from '../../../../design/index.ts'
 import { isAudioFile } from '../../../timeline/audio/import.ts'
 import { type Row, rowsOf } from '../../../timeline/rows.ts'
@@ -37,6 +38,10 @@ const BEHIND = 0.08
 const SNAP_PX = 6
 const MOST_ZOOM = 40
 const SPARE_ROWS = 4
+/** Held so near to the lanes' right edge, the dragged end goes on by itself. */
+const HOLD_PX = 12
+/** The lanes then hold twice as much after so long. */
+const DOUBLE_MS = 700
 
 interface Props {
   view: TimelineView
@@ -63,9 +68,10 @@ export function Timeline({ view, act, height, className }: Props) {
   const [zoom, setZoom] = useState(1)
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set())
   const [selectedTrack, setSelectedTrack] = useState<string | null>(null)
-  const [dragged, setDragged] = useState<number | null>(null)
+  /** The end while it is dragged, and the duration that the lanes show whole. */
+  const [dragged, setDragged] = useState<{ endUs: number; wholeUs: number } | null>(null)
   const [marquee, setMarquee] = useState<DOMRect | null>(null)
-  const durationUs = dragged ?? model.durationUs
+  const durationUs = dragged?.endUs ?? model.durationUs
 
   useLayoutEffect(() => {
     const element = scroller.current
@@ -76,8 +82,8 @@ export function Timeline({ view, act, height, className }: Props) {
   }, [])
 
   const room = Math.max(80, width - NAMES_PX - START_PX)
-  // while the end is dragged, the lanes stay as they are under the pointer
-  const pxPerUs = (zoom * room) / (model.durationUs * (1 + BEHIND))
+  const scaleFor = (wholeUs: number) => (zoom * room) / (wholeUs * (1 + BEHIND))
+  const pxPerUs = scaleFor(dragged?.wholeUs ?? model.durationUs)
   const scale = useMemo<Scale>(
     () => ({
       pxPerUs,
@@ -151,19 +157,49 @@ export function Timeline({ view, act, height, className }: Props) {
     if (event.button !== 0 || readOnly) return
     event.preventDefault()
     event.stopPropagation()
-    const to = (moved: { clientX: number }) => Math.max(frameUs(rate), snapToFrame(timeAt(moved), rate))
+    const element = scroller.current!
+    const { left, right } = element.getBoundingClientRect()
+    // under the pointer the lanes stay as they are
+    let wholeUs = model.durationUs
+    let { clientX } = event
+    const endUs = () => {
+      const time = (clientX - left - NAMES_PX + element.scrollLeft - START_PX) / scaleFor(wholeUs)
+      return Math.min(MAX_DURATION_US, Math.max(frameUs(rate), snapToFrame(time, rate)))
+    }
+    const show = () => {
+      setDragged({ endUs: endUs(), wholeUs })
+      act.setTimeline({ durationUs: endUs() }, false)
+    }
+    let frame = 0
+    let last = 0
+    const goOn = (now: number) => {
+      frame = 0
+      if (clientX < right - HOLD_PX || clientX <= event.clientX || !element.isConnected) return
+      wholeUs = Math.min(MAX_DURATION_US, wholeUs * 2 ** (Math.max(0, now - last) / DOUBLE_MS))
+      last = now
+      show()
+      frame = requestAnimationFrame(goOn)
+    }
+    const stop = () => {
+      cancelAnimationFrame(frame)
+      setDragged(null)
+    }
     drag(event, {
       threshold: 0,
       move: (moved) => {
-        setDragged(to(moved))
-        act.setTimeline({ durationUs: to(moved) }, false)
+        clientX = moved.clientX
+        show()
+        if (frame) return
+        last = performance.now()
+        frame = requestAnimationFrame(goOn)
       },
       end: (moved) => {
-        setDragged(null)
-        act.setTimeline({ durationUs: to(moved) }, true)
+        clientX = moved.clientX
+        stop()
+        act.setTimeline({ durationUs: endUs() }, true)
       },
       cancel() {
-        setDragged(null)
+        stop()
         act.cancel()
       },
     })
