@@ -1,5 +1,6 @@
 import { changedBy, pathKey } from '../../src/shared/components/overrides.ts'
 import { sameValue } from '../../src/shared/document/index.ts'
+import { scaledMotion } from '../../src/shared/motion/scaled.ts'
 import { type GUID, guidKey, keyBetween, type NodeChange } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS } from '../../src/shared/styles/styles.ts'
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
@@ -70,24 +71,27 @@ function make(subs: readonly Sub[], parent: DocNode, lateUs: number, maker: Make
     node.nodes.forEach(number)
   }
   const made = new Map<DocNode, DocNode>()
-  const create = (source: DocNode, home: DocNode, fields: Fields) => {
+  const create = (source: DocNode, home: DocNode, fields: Fields, scale = 1) => {
     const layer = maker.create(home, { ...mapGuids(fields, guids), guid: guids.get(source.key) })
     made.set(source, layer)
-    for (const node of source.motion) animate(node, layer, BigInt(lateUs))
+    for (const node of source.motion) animate(node, layer, BigInt(lateUs), scale)
     return layer
   }
-  const animate = (node: DocNode, home: DocNode, late: bigint) => {
-    const { guid, parentIndex, ...fields } = node.rec
+  const animate = (node: DocNode, home: DocNode, late: bigint, scale: number) => {
+    const { guid, parentIndex, ...fields } = {
+      ...node.rec,
+      ...(scale !== 1 && scaledMotion(node.rec, node.parent?.rec, scale)),
+    }
     const isClip = node.type === 'ANIMATION_PRESET_INSTANCE'
     if (isClip) fields.timelineOffset = later(fields.timelineOffset, late)
     if (node.type === 'KEYFRAME') fields.keyframeTimeUs = later(fields.keyframeTimeUs, late)
     const copy = maker.create(home, { ...mapGuids(fields, guids), guid: parent.doc.newGuid() })
     // keyframes of a clip count from its start
-    for (const child of node.motion) animate(child, copy, isClip ? 0n : late)
+    for (const child of node.motion) animate(child, copy, isClip ? 0n : late, scale)
   }
   const build = (sub: Sub, home: DocNode) => {
     number(sub.source)
-    const layer = create(sub.source, home, { ...layerFields(sub), ...sub.laid })
+    const layer = create(sub.source, home, { ...layerFields(sub), ...sub.laid }, sub.content.scale)
     if (sub.filling) {
       maker.take(layer, sub.filling.nodes)
       maker.emptied(sub.filling)

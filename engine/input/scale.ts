@@ -12,6 +12,7 @@ import {
 import { hugs } from '../../src/shared/geometry/sizing.ts'
 import { canFit, fitSpans, type Span } from '../../src/shared/geometry/spans.ts'
 import { scaledFields } from '../../src/shared/look/scaled.ts'
+import { isTravel, scaledMotion } from '../../src/shared/motion/scaled.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { NodeChange, Vector } from '../layer.ts'
@@ -26,13 +27,21 @@ const LEAST = 0.01
 
 const isLine = (size: Vector) => size.y === 0
 
-/** Records of a subtree as they were, so that each step of a drag scales from the start; places without motion. */
+/** Records of a subtree and its motion as they were, so that each step of a drag scales from the start; places at rest. */
 export function remember(node: DocNode, into = new Map<DocNode, Rec>()): Map<DocNode, Rec> {
   const { fontSize } = hasLentSize(node.rec) ? hooks.record(node) : node.rec
   const transform = node.posed?.rest ?? node.transform
   into.set(node, { ...node.rec, ...(fontSize && { fontSize }), size: node.size, transform })
+  rememberMotion(node, into)
   for (const child of node.nodes) remember(child, into)
   return into
+}
+
+function rememberMotion({ motion }: DocNode, into: Map<DocNode, Rec>) {
+  for (const node of motion) {
+    into.set(node, node.rec)
+    rememberMotion(node, into)
+  }
 }
 
 /** On which of its own sides a layer keeps its length. */
@@ -172,8 +181,17 @@ export function stretchGroup(
   }
 }
 
-/** Everything in and of a layer by one factor: sizes, places, strokes, radii, type, effects, gaps. */
-export function scaleAll(write: Write, top: DocNode, start: ReadonlyMap<DocNode, Rec>, factor: number) {
+/**
+ * Everything in and of a layer by one factor: sizes, places, strokes, radii, type, effects, gaps, motion. `together`: what
+ * lies around it is scaled, too, so how far it moves there is as well.
+ */
+export function scaleAll(
+  write: Write,
+  top: DocNode,
+  start: ReadonlyMap<DocNode, Rec>,
+  factor: number,
+  together = false,
+) {
   const visit = (node: DocNode, inside: boolean) => {
     const rec = start.get(node)
     if (!rec) return
@@ -181,7 +199,17 @@ export function scaleAll(write: Write, top: DocNode, start: ReadonlyMap<DocNode,
     // letters of another size can't follow what lends them theirs
     if (hasLentSize(rec)) write.setShown(node, { fontSize: fields.fontSize }, { keepChildren: true })
     write.setRecord(node, fields, true)
+    scaleMotion(node, inside || together)
     for (const child of node.nodes) visit(child, true)
+  }
+  const scaleMotion = (home: DocNode, inside: boolean) => {
+    for (const node of home.motion) {
+      const rec = start.get(node)
+      if (!rec || (!inside && isTravel(rec))) continue
+      write.doc.assign(node, scaledMotion(rec, start.get(home), factor))
+      // letters move by themselves in their text
+      scaleMotion(node, inside || rec.textElementDelayBehaviour?.enabled === true)
+    }
   }
   visit(top, false)
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { presetOutput } from '../../src/shared/motion/presets.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 
 const SECOND = 1_000_000
@@ -70,4 +71,51 @@ test('detached, its layers move as they did', () => {
   expect(engine.it.doc.node(ONE)!.motion).toHaveLength(0)
   engine.undo()
   expect(engine.readNode(dot(ONE))!.transform!.m02).toBe(2)
+})
+
+test('a design that is scaled plays the same film, smaller', () => {
+  const { engine, key, show, places } = scene()
+  const { it } = engine
+  const add = (rec: object) => it.steps.run('', (write) => write.create(it.doc.node('1:1')!, rec).key)
+  const box = add({ type: 'RECTANGLE', size: { x: 40, y: 40 }, transform: at(100, 100) })
+  key(dot(TWO), 'TRANSLATION_X', 0, 0)
+  key(dot(TWO), 'TRANSLATION_X', SECOND, -8)
+  key(box, 'TRANSLATION_XY', 0, { x: 0, y: 0 })
+  key(box, 'TRANSLATION_XY', SECOND, { x: 60, y: 0 })
+  key(box, 'WIDTH', 0, 40)
+  key(box, 'WIDTH', SECOND, 80)
+  key(box, 'ROTATION', SECOND, 90)
+  const easing = { type: 'LINEAR' } as const
+  const output = presetOutput('position', { distance: 200 }, SECOND, easing)
+  const run = { preset: 'position', durationUs: SECOND, easing, output }
+  expect(engine.runMotionCommand('MOTION_ADD_ANIMATION', { nodes: [box], startUs: 0, ...run })).toBe(0)
+  const scale = (ref: string, factor: number) => {
+    engine.setMotion({ on: false })
+    engine.setSelection([ref])
+    expect(engine.command('SCALE_LAYERS', { factor })).toBe(0)
+  }
+  const film = () =>
+    [0, SECOND / 2, SECOND].map((timeUs) => {
+      show(timeUs)
+      const { transform, size } = engine.readNode(box)!
+      return [transform!.m02, transform!.m12, size!.x, ...places()]
+    })
+  const before = film()
+  scale('1:1', 0.5)
+  for (const [i, values] of film().entries())
+    for (const [k, value] of values.entries()) expect(value).toBeCloseTo(before[i]![k]! / 2, 3)
+  const clip = () => engine.motionTimeline('1:1')!.layers.find(({ node }) => node === box)!.clips[0]!
+  expect(clip().props).toMatchObject({ distance: 100 })
+  // alone in its place it goes as far as what stands around it
+  scale(box, 2)
+  expect(clip().props).toMatchObject({ distance: 100 })
+  show(SECOND)
+  expect(engine.readNode(box)!.size!.x).toBe(80)
+  // its layers keep to that when they are detached
+  engine.setMotion({ on: false })
+  engine.setSelection([ONE])
+  engine.command('DETACH_INSTANCE', {})
+  const [made] = engine.readNode(ONE, { childIds: true })!.childIds!
+  show(SECOND)
+  expect(engine.readNode(made!)!.transform!.m02).toBe(30)
 })

@@ -19,7 +19,7 @@ const SIZES = FieldGroup.LAYOUT | FieldGroup.GEOMETRY
 /** Instances in a design that plays: each plays what moves in its component, as late as it says. */
 export class PosedInstances {
   #instances: readonly DocNode[] = []
-  #plans = new Map<DocNode, LayerPlan | null>()
+  #plans = new Map<string, LayerPlan | null>()
 
   constructor(readonly doc: Doc) {}
 
@@ -82,7 +82,8 @@ export class PosedInstances {
     const inner = ownBySub(body, own)
     for (const sub of body.all) {
       const tracks = inner.get(sub)?.flatMap(({ way, track }) => (way.length ? [] : track)) ?? []
-      const plan = this.#planOf(sub.source) ?? (tracks.length ? stillPlan(sub.source) : null)
+      const plan =
+        this.#planOf(sub.source, body.content.scale) ?? (tracks.length ? stillPlan(sub.source) : null)
       if (!plan) continue
       const posed = (sub.posed as PosedLayer | null) ?? new PosedLayer(plan, sub.laid.transform)
       sub.posed = posed
@@ -99,7 +100,7 @@ export class PosedInstances {
       const shown = nested?.content.main.node
       if (!nested || !shown) continue
       const further = inner.get(sub)?.filter(({ way }) => way.length) ?? []
-      const all = [...ownMotion(sub.source, timeUs), ...further]
+      const all = [...ownMotion(sub.source, timeUs, body.content.scale), ...further]
       if (!all.length && !isAnimated(shown, new Set())) continue
       if (!this.#put(nested, shown, timeUs - offsetOf(sub.merged.rec), all, seen)) continue
       sub.redraw()
@@ -108,9 +109,10 @@ export class PosedInstances {
     return moved
   }
 
-  #planOf(source: DocNode): LayerPlan | null {
-    let plan = this.#plans.get(source)
-    if (plan === undefined) this.#plans.set(source, (plan = planOf(source)))
+  #planOf(source: DocNode, scale: number): LayerPlan | null {
+    const key = `${source.key} ${scale}`
+    let plan = this.#plans.get(key)
+    if (plan === undefined) this.#plans.set(key, (plan = planOf(source, scale)))
     return plan
   }
 }
@@ -122,9 +124,9 @@ interface OwnMotion {
 }
 
 /** On the instance's own timeline, whenever the component's plays. */
-function ownMotion(instance: DocNode, timeUs: number): OwnMotion[] {
+function ownMotion(instance: DocNode, timeUs: number, scale = 1): OwnMotion[] {
   return innerTracks(instance).flatMap(({ way, track }) =>
-    livingTracks(instance, [track]).flatMap((one) => {
+    livingTracks(instance, [track], scale).flatMap((one) => {
       const value = trackValue(one.keyframes, timeUs, one.loop)
       const [key] = one.keyframes
       return value && key ? { way, track: { ...one, keyframes: [{ ...key, value }] } } : []

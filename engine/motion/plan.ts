@@ -5,6 +5,7 @@ import type { KeyframeField } from '../../src/shared/motion/fields.ts'
 import type { LayerMotion } from '../../src/shared/motion/layer-at.ts'
 import { type AnimationClip, clipOf } from '../../src/shared/motion/model.ts'
 import { joinedTracks, type TimelineTrack, trackOf } from '../../src/shared/motion/records.ts'
+import { scaledMotion } from '../../src/shared/motion/scaled.ts'
 import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Vector } from '../layer.ts'
@@ -28,15 +29,17 @@ export interface StaggeredClip {
   fields: readonly { field: KeyframeField; clip: FieldClip }[]
 }
 
-const records = (nodes: readonly DocNode[]) => nodes.map((one) => one.rec)
+/** A track's keyframes; `scale`: as an instance plays them that is scaled as a whole. */
+const keyframesOf = ({ rec, motion }: DocNode, scale: number) =>
+  motion.map((key) => (scale === 1 ? key.rec : { ...key.rec, ...scaledMotion(key.rec, rec, scale) }))
 const of = ({ motion }: DocNode, type: string) => motion.filter((one) => one.type === type)
 
 /** A layer's own tracks, with the easings that variables give them now. */
 export const tracksOf = (layer: Moving): TimelineTrack[] => livingTracks(hostOf(layer), trackNodes(layer))
 
 /** `node`: where variables have their values. */
-export const livingTracks = (node: DocNode, tracks: readonly DocNode[]): TimelineTrack[] =>
-  joinedTracks(tracks.flatMap((record) => trackOf(record.rec, records(record.motion)) ?? [])).map(
+export const livingTracks = (node: DocNode, tracks: readonly DocNode[], scale = 1): TimelineTrack[] =>
+  joinedTracks(tracks.flatMap((record) => trackOf(record.rec, keyframesOf(record, scale)) ?? [])).map(
     (track) => ({
       ...track,
       keyframes: track.keyframes.map((key) =>
@@ -75,16 +78,18 @@ export function anchorOf({ rec }: DocNode): Vector {
   return { x: (x?.value ?? 50) / 100, y: (y?.value ?? 50) / 100 }
 }
 
-/** Null for a layer that nothing moves. */
-export function planOf(node: DocNode): LayerPlan | null {
+/** Null for a layer that nothing moves. `scale`: of the instance that shows it. */
+export function planOf(node: DocNode, scale = 1): LayerPlan | null {
   if (!node.motion.length) return null
-  const tracks = tracksOf(node)
+  const tracks = livingTracks(node, trackNodes(node), scale)
   const clips: { field: KeyframeField; clip: FieldClip }[] = []
   const staggered: StaggeredClip[] = []
   for (const record of of(node, 'ANIMATION_PRESET_INSTANCE')) {
     const clip = clipFrom(node, record)
     if (clip.disabled) continue
-    const fields = record.motion.flatMap((track) => fieldClipOf(clip, track.rec, records(track.motion)) ?? [])
+    const fields = record.motion.flatMap(
+      (track) => fieldClipOf(clip, track.rec, keyframesOf(track, scale)) ?? [],
+    )
     const behaviour = record.rec.textElementDelayBehaviour
     if (!behaviour?.enabled || node.type !== 'TEXT') clips.push(...fields)
     else {

@@ -196,7 +196,7 @@ export class Resizing implements Gesture {
         const grown = scaling(next.x / (start.size?.x || 1), next.y / (start.size?.y || 1) || 1)
         this.#write.setShown(node, { transform: multiply(transform, grown) })
       } else if (this.scaling) {
-        scaleAll(this.#write, node, this.#start, sx)
+        scaleAll(this.#write, node, this.#start, sx, this.#nodes.length > 1)
         this.#write.set(node, { transform })
       } else if (isSizedByContent(node)) {
         const [kx, ky] = [next.x / (start.size?.x || 1), next.y / (start.size?.y || 1)]
@@ -225,6 +225,8 @@ export class Resizing implements Gesture {
     if (on === this.#cropping) return
     this.#cropping = on
     for (const [node, { transform, size, symbolData }] of this.#start) {
+      // motion has no place
+      if (!transform) continue
       // an instance keeps following its component's size where it did
       const own = node.type === 'INSTANCE' && { symbolData }
       this.#write.setRecord(node, { transform, size: node.posed?.space ?? size, ...own }, true)

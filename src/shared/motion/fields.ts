@@ -43,6 +43,8 @@ export interface FieldSpec {
   clamp?: readonly [number, number]
   /** Changes the layer's size, or where others lie. */
   layout?: true
+  /** In px: grows with a layer that is scaled as a whole. */
+  length?: true
 }
 
 const plain = (document: VariableField, label: string, more?: Partial<FieldSpec>): FieldSpec => ({
@@ -53,22 +55,32 @@ const plain = (document: VariableField, label: string, more?: Partial<FieldSpec>
   ...more,
 })
 const UNIT = { clamp: [0, 1] } as const
-const LAYOUT = { layout: true } as const
+const LENGTH = { length: true } as const
+const LAYOUT = { layout: true, ...LENGTH } as const
 const ADDED = { kind: 'additive' } as const
+const TRAVEL = { ...ADDED, ...LENGTH } as const
 const SCALED = { kind: 'multiplicative' } as const
 
 const PLUGIN_FIELDS = {
   OPACITY: plain('OPACITY', 'Opacity', { stored: 'percent', ...UNIT }),
-  CORNER_RADIUS: plain('CORNER_RADIUS', 'Corner radius'),
-  RECTANGLE_TOP_LEFT_CORNER_RADIUS: plain('RECTANGLE_TOP_LEFT_CORNER_RADIUS', 'Top left radius'),
-  RECTANGLE_TOP_RIGHT_CORNER_RADIUS: plain('RECTANGLE_TOP_RIGHT_CORNER_RADIUS', 'Top right radius'),
-  RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: plain('RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS', 'Bottom left radius'),
-  RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: plain('RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS', 'Bottom right radius'),
-  STROKE_WEIGHT: plain('STROKE_WEIGHT', 'Stroke weight'),
-  BORDER_TOP_WEIGHT: plain('BORDER_TOP_WEIGHT', 'Top stroke'),
-  BORDER_BOTTOM_WEIGHT: plain('BORDER_BOTTOM_WEIGHT', 'Bottom stroke'),
-  BORDER_LEFT_WEIGHT: plain('BORDER_LEFT_WEIGHT', 'Left stroke'),
-  BORDER_RIGHT_WEIGHT: plain('BORDER_RIGHT_WEIGHT', 'Right stroke'),
+  CORNER_RADIUS: plain('CORNER_RADIUS', 'Corner radius', LENGTH),
+  RECTANGLE_TOP_LEFT_CORNER_RADIUS: plain('RECTANGLE_TOP_LEFT_CORNER_RADIUS', 'Top left radius', LENGTH),
+  RECTANGLE_TOP_RIGHT_CORNER_RADIUS: plain('RECTANGLE_TOP_RIGHT_CORNER_RADIUS', 'Top right radius', LENGTH),
+  RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: plain(
+    'RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS',
+    'Bottom left radius',
+    LENGTH,
+  ),
+  RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: plain(
+    'RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS',
+    'Bottom right radius',
+    LENGTH,
+  ),
+  STROKE_WEIGHT: plain('STROKE_WEIGHT', 'Stroke weight', LENGTH),
+  BORDER_TOP_WEIGHT: plain('BORDER_TOP_WEIGHT', 'Top stroke', LENGTH),
+  BORDER_BOTTOM_WEIGHT: plain('BORDER_BOTTOM_WEIGHT', 'Bottom stroke', LENGTH),
+  BORDER_LEFT_WEIGHT: plain('BORDER_LEFT_WEIGHT', 'Left stroke', LENGTH),
+  BORDER_RIGHT_WEIGHT: plain('BORDER_RIGHT_WEIGHT', 'Right stroke', LENGTH),
   STACK_SPACING: plain('STACK_SPACING', 'Gap', LAYOUT),
   STACK_COUNTER_SPACING: plain('STACK_COUNTER_SPACING', 'Row gap', LAYOUT),
   STACK_PADDING_LEFT: plain('STACK_PADDING_LEFT', 'Left padding', LAYOUT),
@@ -79,9 +91,9 @@ const PLUGIN_FIELDS = {
   GRID_COLUMN_GAP: plain('GRID_COLUMN_GAP', 'Column gap', LAYOUT),
   WIDTH: plain('WIDTH', 'Width', LAYOUT),
   HEIGHT: plain('HEIGHT', 'Height', LAYOUT),
-  TRANSLATION_X: plain('MOTION_TRANSLATION_X', 'Position X', ADDED),
-  TRANSLATION_Y: plain('MOTION_TRANSLATION_Y', 'Position Y', ADDED),
-  TRANSLATION_XY: plain('MOTION_TRANSLATION_XY', 'Position', { value: 'VECTOR', ...ADDED }),
+  TRANSLATION_X: plain('MOTION_TRANSLATION_X', 'Position X', TRAVEL),
+  TRANSLATION_Y: plain('MOTION_TRANSLATION_Y', 'Position Y', TRAVEL),
+  TRANSLATION_XY: plain('MOTION_TRANSLATION_XY', 'Position', { value: 'VECTOR', ...TRAVEL }),
   ROTATION: plain('MOTION_ROTATION', 'Rotation', { stored: 'radians', ...ADDED }),
   SCALE_X: plain('MOTION_SCALE_X', 'Scale X', SCALED),
   SCALE_Y: plain('MOTION_SCALE_Y', 'Scale Y', SCALED),

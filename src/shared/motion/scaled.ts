@@ -1,0 +1,79 @@
+import { guidKey, type NodeChange, parseGuid } from '../schema/index.ts'
+import { type KeyframeField, specOf } from './fields.ts'
+import { presetDef, propId } from './presets.ts'
+import { fieldOf } from './records.ts'
+
+/** Motion of a layer that is scaled as a whole: the same film, larger or smaller. */
+
+const EFFECT_LENGTHS = /^(RADIUS|SPREAD|OFFSET_[XY]|START_RADIUS|NOISE_SIZE_[XY]|REFRACTION_RADIUS)$/
+
+const isLength = (field: KeyframeField): boolean =>
+  field.type === 'PROPERTY'
+    ? specOf(field)?.length === true
+    : field.collection === 'effects' && EFFECT_LENGTHS.test(field.field ?? '')
+
+function scaledKeyframe(
+  { keyframeValue, motionPathBezierHandles: handles }: NodeChange,
+  track: NodeChange,
+  by: number,
+): Partial<NodeChange> {
+  const field = fieldOf(track.keyframeBindingLocation)
+  // factors stay what they are
+  if (!field || !isLength(field) || track.keyframeOperation === 'SCALE') return {}
+  const { floatValue, vectorValue } = keyframeValue?.value ?? {}
+  const value = {
+    ...(floatValue !== undefined && { floatValue: floatValue * by }),
+    ...(vectorValue && { vectorValue: { x: vectorValue.x * by, y: vectorValue.y * by } }),
+  }
+  const { p1x = 0, p1y = 0, p2x = 0, p2y = 0 } = handles ?? {}
+  return {
+    keyframeValue: { ...keyframeValue, value },
+    ...(handles && {
+      motionPathBezierHandles: { p1x: p1x * by, p1y: p1y * by, p2x: p2x * by, p2y: p2y * by },
+    }),
+  }
+}
+
+/** What an animation was told: distances are those numbers that have no unit. */
+function scaledClip(
+  { backingAnimationPresetId, componentPropAssignments: told = [] }: NodeChange,
+  by: number,
+): Partial<NodeChange> {
+  const props = presetDef(backingAnimationPresetId?.assetRef?.key ?? '')?.props ?? []
+  const lengths = props.filter(({ kind, unit }) => kind === 'number' && !unit)
+  if (!lengths.length) return {}
+  const values = new Map(told.map(({ defID, value }) => [defID && guidKey(defID), value?.floatValue]))
+  const scaled = lengths.map(({ key, default: usual }) => {
+    const id = propId(key)!
+    return { id, value: { floatValue: (values.get(id) ?? (usual as number)) * by } }
+  })
+  const others = told.filter(({ defID }) => !scaled.some(({ id }) => defID && guidKey(defID) === id))
+  return {
+    componentPropAssignments: [
+      ...others,
+      ...scaled.map(({ id, value }) => ({ defID: parseGuid(id), value })),
+    ],
+  }
+}
+
+/** The fields of a record of motion that hold lengths; `around` is the one that it lies in. */
+export function scaledMotion(
+  rec: NodeChange,
+  around: NodeChange | undefined,
+  by: number,
+): Partial<NodeChange> {
+  if (rec.type === 'ANIMATION_PRESET_INSTANCE') return scaledClip(rec, by)
+  return rec.type === 'KEYFRAME' && around ? scaledKeyframe(rec, around, by) : {}
+}
+
+/** Whether it moves its layer in the space around, where others stay as they are. */
+export function isTravel({
+  type,
+  guidPath,
+  keyframeBindingLocation,
+  backingAnimationPresetId,
+}: NodeChange): boolean {
+  if (type === 'ANIMATION_PRESET_INSTANCE') return backingAnimationPresetId?.assetRef?.key === 'position'
+  const field = fieldOf(keyframeBindingLocation)
+  return !guidPath && field?.type === 'PROPERTY' && field.name.startsWith('TRANSLATION')
+}
