@@ -9,7 +9,7 @@ export interface Layers {
   placeOf(id: string): { type: string; page: string; x: number; y: number } | null
 }
 
-/** Top-level layers that take their pins along. */
+/** Layers right on the page or in a section that take their pins along. */
 const ATTACHABLE: ReadonlySet<string> = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'GROUP', 'SECTION'])
 const DEPTH_MAX = 256
 
@@ -24,20 +24,23 @@ export function anchorAt(
   const x = Math.round(point.x)
   const y = Math.round(point.y)
   const time = timeMs === undefined ? {} : { timeMs: Math.round(timeMs) }
-  const nodeId = hit === undefined ? null : topOf(layers, page, hit)
+  const nodeId = hit === undefined ? null : holderOf(layers, page, hit)
   const place = nodeId === null ? null : layers.placeOf(nodeId)
-  if (!place || !ATTACHABLE.has(place.type))
-    return { pageId: page, x, y, nodeId: null, offset: null, ...time }
+  if (!place) return { pageId: page, x, y, nodeId: null, offset: null, ...time }
   const offset = { x: Math.round(x - place.x), y: Math.round(y - place.y) }
   return { pageId: page, x, y, nodeId, offset, ...time }
 }
 
-function topOf(layers: Layers, page: string, from: string): string | null {
+/** The innermost that takes pins along: a screen in a section goes before that. */
+function holderOf(layers: Layers, page: string, from: string): string | null {
+  let found: string | null = null
   let id = from
   for (let depth = 0; depth < DEPTH_MAX; depth++) {
     const parent = layers.parentOf(id)
-    if (parent === page) return id
     if (parent === null) return null
+    const isTop = parent === page || layers.placeOf(parent)?.type === 'SECTION'
+    if (isTop && ATTACHABLE.has(layers.placeOf(id)?.type ?? '')) found ??= id
+    if (parent === page) return found
     id = parent
   }
   return null

@@ -76,13 +76,24 @@ test('the panel lists what its filters leave, in its order', () => {
   expect(timedThreads(view, '0:9')).toEqual([{ id: 't2', number: 2, timeMs: 4 }])
 })
 
-test('a pin goes along with the top-level layer under it', () => {
+test('a pin goes along with the screen under it, on the page or in a section', () => {
   const places = {
     frame: { type: 'FRAME', page: '0:1', x: 100, y: 50 },
     inner: { type: 'FRAME', page: '0:1', x: 110, y: 60 },
     line: { type: 'LINE', page: '0:1', x: 0, y: 0 },
+    section: { type: 'SECTION', page: '0:1', x: 0, y: 0 },
+    screen: { type: 'FRAME', page: '0:1', x: 10, y: 10 },
+    arrow: { type: 'LINE', page: '0:1', x: 0, y: 0 },
   }
-  const parents: Record<string, string> = { frame: '0:1', inner: 'frame', line: '0:1' }
+  const parents: Record<string, string> = {
+    frame: '0:1',
+    inner: 'frame',
+    line: '0:1',
+    section: '0:1',
+    screen: 'section',
+    button: 'screen',
+    arrow: 'section',
+  }
   const layers: Layers = {
     parentOf: (id) => parents[id] ?? null,
     placeOf: (id) => places[id as keyof typeof places] ?? null,
@@ -101,6 +112,8 @@ test('a pin goes along with the top-level layer under it', () => {
   expect(pointOf(anchor, { placeOf: () => null })).toEqual({ page: '0:1', x: 120, y: 70 })
   expect(anchorAt(layers, '0:1', { x: 1, y: 1 }, 'line').nodeId).toBeNull()
   expect(anchorAt(layers, '0:1', { x: 1, y: 1 }, 'lost').nodeId).toBeNull()
+  expect(anchorAt(layers, '0:1', { x: 1, y: 1 }, 'button').nodeId).toBe('screen')
+  expect(anchorAt(layers, '0:1', { x: 1, y: 1 }, 'arrow').nodeId).toBe('section')
 })
 
 test('pins that stand close are one, until the view is near enough', () => {

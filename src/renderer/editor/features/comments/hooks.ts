@@ -1,5 +1,6 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import type { CommentThread } from '../../../../shared/comments/records.ts'
+import { upFrom } from '../../controller/geometry.ts'
 import { topicsSource, useEditor, useExternal } from '../../controller/hooks.ts'
 import { pointOf } from './anchors.ts'
 import type { CommentsController } from './controller.ts'
@@ -34,12 +35,25 @@ export function usePins(threads: readonly CommentThread[]): Pin[] {
           version++
           listener()
         }
-        const offs = [topics.subscribe(raise), store.subscribeNodes(nodes, raise)]
-        return () => offs.forEach((off) => void off())
+        // a screen goes along with the section around it
+        const follow = () => {
+          const around = nodes.flatMap((id) => [...upFrom(ed, id)].map(({ guid }) => guid))
+          return store.subscribeNodes([...new Set(around)], raise)
+        }
+        let offNodes = follow()
+        const offTopics = topics.subscribe(() => {
+          offNodes()
+          offNodes = follow()
+          raise()
+        })
+        return () => {
+          offTopics()
+          offNodes()
+        }
       },
       get: () => version,
     }
-  }, [store, nodes])
+  }, [ed, store, nodes])
   const version = useExternal(source)
   return useMemo(() => {
     void version
