@@ -748,6 +748,8 @@ export interface MoveOptions {
   inPlaceOf?: string
   /** One that they are to cover: in a flow they stand free. */
   inFrontOf?: string
+  /** On a page: those that lie on a section go into it. */
+  joinSections?: boolean
 }
 
 export interface PasteOptions {

@@ -96,6 +96,36 @@ test('what led to a cut layer leads there again once it is pasted; a second copy
   expect(top()).toEqual(['1:3', back, second])
 })
 
+test('a screen that was cut out of a section or moved to another page comes back into the section', () => {
+  const box = (x: number, width: number) => ({
+    transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: x },
+    size: { x: width, y: width },
+  })
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SECTION', ...box(50, 400) }),
+      layer('1:2', '1:1', '!', { type: 'SECTION', ...box(50, 300) }),
+      layer('1:3', '1:2', '!', { type: 'FRAME', ...box(50, 100) }),
+      layer('1:4', '0:1', '"', { type: 'FRAME', ...box(10, 100) }),
+      { guid: '0:9', type: 'CANVAS', name: 'Page 2', parentIndex: { guid: '0:0', position: '~' } },
+    ),
+  )
+  engine.setFileKey('own')
+  engine.setViewport(800, 600, 1, 800, 600)
+  const homes = () =>
+    engine.readNodes(['1:3', '1:4'], { fields: ['parentIndex'] }).map((each) => each.parentIndex?.guid)
+  engine.setSelection(['1:3', '1:4'])
+  const copy = engine.encodeSelectionKiwi({ cut: true })!
+  engine.runCommand('DELETE')
+  engine.pasteKiwi(copy)
+  expect(homes()).toEqual(['1:2', '0:1'])
+  for (const page of ['0:9', '0:1']) {
+    engine.moveNodes(['1:3', '1:4'], page, 0, { joinSections: true })
+    expect(homes()).toEqual([page === '0:1' ? '1:2' : page, page])
+  }
+  expect(engine.pageBox(['1:3'])).toMatchObject({ x: 150, y: 150 })
+})
+
 test('what is pasted lies in front of all that is selected', () => {
   const engine = testEngine(documentOf(...['!', '"', '#', '$'].map((at, i) => layer(`1:${i}`, '0:1', at))))
   engine.setSelection(['1:0', '1:2'])

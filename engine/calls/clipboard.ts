@@ -28,7 +28,7 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { readSocial } from '../../src/shared/social/records.ts'
-import { makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
+import { joinSections, makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
 import { measureCopies, measuredAmong } from '../commands/measured.ts'
 import { byTree, chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
@@ -298,6 +298,8 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
     // in the middle of the view nothing may cover them, wherever the selection lies
     else if ((by.x || by.y) && parent.type === 'CANVAS')
       write.moveAll(nodes, parent, Number.POSITIVE_INFINITY, { keepLocal: true })
+    else if (same && parent === it.page && !it.selection.length && !into && !board)
+      joinSections(write, parent, nodes)
     for (const node of nodes) dropIdleSize(write, node)
     // words from another program have no colour of their own, and black ones would be lost on a dark page
     if (message.pasteID == null)

@@ -8,6 +8,7 @@ import {
   NOT_OF_GROUPS,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
+import { joinSections } from '../commands/aside.ts'
 import { removeEmptied } from '../commands/structure.ts'
 import { inTurns } from '../commands/turns.ts'
 import { takePartOf } from '../components/replaced.ts'
@@ -103,6 +104,7 @@ export const writeCalls = {
       }
       const left = movable.flatMap((node) => node.parent ?? [])
       write.moveAll(movable, target, at, options)
+      if (options?.joinSections) joinSections(write, target, movable)
       if (standing) for (const node of movable) write.set(node, standing)
       if (replaced) takePartOf(it, replaced, movable[0]!)
       removeEmptied(write, left)

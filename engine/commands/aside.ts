@@ -1,5 +1,5 @@
 import { holdsDesigns, isComponentSet, isDesign, isFlow, isGroup } from '../../src/shared/document/kinds.ts'
-import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, contains, union } from '../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -54,6 +54,22 @@ export function makeRoom(write: Write, set: DocNode, variants: readonly DocNode[
     y: Math.max(set.size.y, y + height + VARIANT_GAP),
   }
   if (size.x !== set.size.x || size.y !== set.size.y) write.set(set, { size }, true)
+}
+
+/** Layers that came to a page go into the section that they lie on, as if they had been dropped there. */
+export function joinSections(write: Write, page: DocNode, layers: readonly DocNode[]) {
+  for (const layer of layers) {
+    const box = layerBox(layer)
+    const isUnder = (each: DocNode) =>
+      each.type === 'SECTION' &&
+      each.get('visible') &&
+      !each.get('locked') &&
+      !layers.includes(each) &&
+      contains(layerBox(each), box)
+    let home = page
+    for (let next = page.nodes.findLast(isUnder); next; next = next.nodes.findLast(isUnder)) home = next
+    if (home !== page) write.move(layer, home, Number.POSITIVE_INFINITY)
+  }
 }
 
 /** Leaves as much room on a section's right as there is on its left. */

@@ -24,7 +24,8 @@ export function runMenuItem(ed: EditorController, id: string): boolean {
   if (id.startsWith(MOVE_TO_PAGE)) {
     const page = id.slice(MOVE_TO_PAGE.length)
     const children = ed.engine.readNode(page, { fields: [], childIds: true })?.childIds
-    if (!children || ed.engine.moveNodes(ed.selection, page, children.length) === 0) return false
+    if (!children) return false
+    if (ed.engine.moveNodes(ed.selection, page, children.length, { joinSections: true }) === 0) return false
     ed.engine.setSelection([])
     return true
   }
