@@ -213,6 +213,31 @@ test('GIFs keep their speed and what can be seen through', async () => {
   expect(String.fromCharCode(...(await encodeGif(frames, { fps: 10, loop: true }))!)).toContain('NETSCAPE')
 })
 
+test('frames of a GIF that have other colours than the rest bring them along', async () => {
+  // each frame has more shades than its share of one palette, and a flat one comes first
+  const frame = (i: number) =>
+    Uint8ClampedArray.from({ length: 64 * 64 * 4 }, (_, at) => {
+      const [pixel, part] = [at >> 2, at & 3]
+      if (part === 3) return 255
+      return i === 0
+        ? 200
+        : part === i % 3
+          ? (pixel % 64) * 4
+          : part === (i + 1) % 3
+            ? (pixel >> 6) * 4
+            : i * 20
+    })
+  const palettes = async (count: number) => {
+    const frames = { count, at: async (i: number) => ({ width: 64, height: 64, pixels: frame(i) }) }
+    const gif = (await encodeGif(frames, { fps: 10, loop: false }))!
+    // a frame's head: its corner and size, and whether colours of its own follow
+    const heads = String.fromCharCode(...gif).match(/,\0\0\0\0@\0@\0[\s\S]/g) ?? []
+    return heads.map((head) => head.charCodeAt(9) >> 7)
+  }
+  expect(await palettes(1)).toEqual([0])
+  expect(await palettes(10)).toEqual([0, 1, 1, 1, 1, 1, 1, 1, 1, 1])
+})
+
 test('a pixel of an edge doesn’t decide what the area beside it looks like', () => {
   const indexOf = lookUp([
     [0, 0, 0],
