@@ -78,7 +78,10 @@ export function partOf(r: Ruler, from: number, to: number): Curve[] {
   return out
 }
 
-/** The dashes of a line, each contour beginning with its first point. All lengths 0: the whole line. */
+/**
+ * The dashes of a line, each contour beginning with its first point. All lengths 0: the whole line. Where a closed one
+ * ends in a dash, this goes on into the first: there is a corner between them.
+ */
 export function dashedPath(path: PathData, pattern: readonly number[]): PathData {
   const lengths = dashLengths(pattern)
   if (!lengths) return path
@@ -92,15 +95,18 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
       drawContour(pen, contour)
       continue
     }
+    const dashes: Curve[][] = []
     let at = 0
-    for (let i = 0; at < r.length; i++) {
+    let i = 0
+    for (; at < r.length; i++) {
       const next = at + lengths[i % lengths.length]
-      if (i % 2 === 0) {
-        const curves = partOf(r, at, Math.min(next, r.length))
-        if (curves.length) drawContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
-      }
+      if (i % 2 === 0) dashes.push(partOf(r, at, Math.min(next, r.length)))
       at = next
     }
+    if (contour.closed && i % 2 === 1 && dashes.length > 1)
+      dashes.push([...dashes.pop()!, ...dashes.shift()!])
+    for (const curves of dashes)
+      if (curves.length) drawContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
   }
   return pen.path()
 }

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
-import { type PathData, transformPath } from '../../src/shared/look/path.ts'
+import { type PathData, Pen, pathText, transformPath } from '../../src/shared/look/path.ts'
 import { startLookInNode } from '../look/fixture.ts'
 import { contoursOf, signedArea } from './contour.ts'
+import { dashedPath } from './measure.ts'
 import { united } from './ops.ts'
 import { boxPath, ellipsePath } from './shapes.ts'
 
@@ -19,4 +20,16 @@ it('makes one area of hundreds of neighbours, with the hole that they leave', as
   )
   const contours = contoursOf(united(kit, regions)!)
   expect(contours.map((contour) => Math.round(Math.abs(signedArea(contour)))).sort()).toEqual([8000, 90_000])
+})
+
+it('a dash at the end of a closed line goes on round its first corner', () => {
+  const corners = (closed: boolean, dash: number[]) => {
+    const pen = new Pen().move(0, 0).line(10, 0).line(10, 10).line(0, 10)
+    const path = dashedPath((closed ? pen.close() : pen.line(0, 0)).path(), dash)
+    return pathText(path).match(/M[^M]+/g)
+  }
+  expect(corners(true, [4, 2])?.at(-1)).toBe('M0 4L0 0L4 0')
+  expect(corners(false, [4, 2])?.[0]).toBe('M0 0L4 0')
+  // a gap at the end leaves both alone
+  expect(corners(true, [4, 4])?.at(-1)).toBe('M0 8L0 4')
 })
