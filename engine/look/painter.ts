@@ -61,6 +61,13 @@ const colored = (paints: readonly Paint[], colors: readonly (Paint['color'] | nu
 const shown = (paints: readonly Paint[]): readonly Paint[] =>
   paints.every(isShown) ? paints : paints.filter(isShown)
 
+/** How many draws a layer takes with its visible paints: a single one can carry the layer's opacity itself. */
+export function drawsOf(layer: Layer, fills: readonly Paint[], strokes: readonly Paint[]): number {
+  if (paintsChildren(layer)) return 2
+  const drawn = isText(layer.get('type')) ? textParts(layer) * fills.length : fills.length
+  return drawn + strokes.length * (strokes.length ? strokePieces(layer).length : 0)
+}
+
 class LayerPainter {
   private readonly type: string
   private readonly shape: Outline
@@ -100,7 +107,7 @@ class LayerPainter {
     const post = this.effects.filter(isPostEffect)
     for (const e of this.effects) if (isBackdropEffect(e)) this.backdrop(e, opacity)
     const filtered = shadows && !castsOutline(layer)
-    const one = !shadows && post.length === 0 && this.parts() <= 1
+    const one = !shadows && post.length === 0 && drawsOf(layer, this.fills, this.strokes) <= 1
     const apart =
       blends(mode) ||
       (opacity < 1 && !one) ||
@@ -149,13 +156,6 @@ class LayerPainter {
     if (this.effects.some(({ type }) => type === 'GRAIN')) return rectOf(drawnBounds(this.layer))
     const others = this.effects.filter((e) => !isShadow(e, 'DROP_SHADOW'))
     return rectOf(drawnBounds(this.layer, false, others))
-  }
-
-  /** How many draws the layer takes: a single one can carry the layer's opacity itself. */
-  private parts(): number {
-    if (paintsChildren(this.layer)) return 2
-    const fills = this.text ? textParts(this.layer) * this.fills.length : this.fills.length
-    return fills + this.strokes.length * (this.strokes.length ? strokePieces(this.layer).length : 0)
   }
 
   private content(shadows: boolean): void {

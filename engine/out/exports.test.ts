@@ -292,6 +292,16 @@ describe('SVG', () => {
     expect(text).toMatch(/<g mask="url\(#mask0\)">\n<rect /)
   })
 
+  it('lets a faint layer of one paint mix with what lies under it', () => {
+    const over: Drawn = { opacity: 0.7, fillPaints: [{ ...solid(0, 1, 0), blendMode: 'MULTIPLY' }] }
+    const of = (more: Drawn) =>
+      svg(engineOf(kit, [{ type: 'FRAME', fillPaints: red, children: [{ ...over, ...more }] }]))
+    expect(of({})).toMatch(/<g style="mix-blend-mode:multiply">\n<rect [^>]*fill-opacity="0.7"/)
+    expect(of({})).not.toContain(' opacity="0.7"')
+    // with a line beside the fill both are faint together, as on the canvas
+    expect(of({ strokePaints: red, strokeWeight: 4 })).toContain(' opacity="0.7"')
+  })
+
   it('keeps the line under a text, and outlines letters that text can’t paint', () => {
     const text: Drawn = { type: 'TEXT', textData: { characters: 'Hi' }, fillPaints: red }
     const of = (more: Drawn) => svg(engineOf(kit, [{ ...text, ...more }]), { svgOutlineText: false })

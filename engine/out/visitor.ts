@@ -15,7 +15,7 @@ import { type ColorLetters, colorLetters } from '../look/color-letters.ts'
 import { isBackdropEffect, isPostEffect, isShadow, shadowColor } from '../look/effects.ts'
 import { kit } from '../look/kit.ts'
 import { inParent, outline } from '../look/outline.ts'
-import { mixes } from '../look/painter.ts'
+import { drawsOf, mixes } from '../look/painter.ts'
 import { isOpaque, isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
 import { castOf, castsOutline, cutShadow, cutsShadows } from '../look/shadows.ts'
@@ -167,6 +167,9 @@ export class Visitor {
       if (apart) sink.close()
       return
     }
+    const carrier =
+      opacity < 1 && !effects.some((e) => !isBackdropEffect(e)) && carriesOpacity(layer, opacity)
+    if (carrier) return this.content(carrier, m, [])
     const drops = effects.filter((e) => isShadow(e, 'DROP_SHADOW'))
     const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
     const drawn = !sink.filters || mixesShadows(layer, drops)
@@ -459,6 +462,22 @@ export class Visitor {
       this.sink.close()
     }
   }
+}
+
+/**
+ * A layer of one paint that mixes with what lies under it, at its opacity: in a group of its own it would find nothing
+ * there. Null for all others.
+ */
+function carriesOpacity(layer: Layer, opacity: number): Layer | null {
+  const mode = layer.get('blendMode')
+  if (blends(mode) || mode === 'NORMAL' || !mixes(layer) || !paintsItself(layer)) return null
+  const styles = [layer.get('textData'), layer.get('vectorData')].flatMap((d) => d?.styleOverrideTable ?? [])
+  if (styles.some(({ fillPaints }) => fillPaints)) return null
+  const [fills, strokes] = [layer.get('fillPaints'), layer.get('strokePaints')]
+  if (drawsOf(layer, fills.filter(isShown), strokes.filter(isShown)) > 1) return null
+  const faint = (paints: readonly Paint[]) =>
+    paints.map((paint) => ({ ...paint, opacity: (paint.opacity ?? 1) * opacity }))
+  return variant(layer, { opacity: 1, fillPaints: faint(fills), strokePaints: faint(strokes) })
 }
 
 /** Shadows of outlines blend with what lies under them, those of pictures with nothing. */
