@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { typedCharacters } from '../../../shared/shortcuts/layouts.ts'
 import { ShortcutPrefs } from './shortcut-prefs.ts'
 
 afterEach(() => {
@@ -25,4 +26,18 @@ test('a tab writes what was changed in it, and leaves the shortcuts that another
   vi.runAllTimers()
   expect(stored()).toMatchObject({ bindings, layout: 'dvorak', used: ['tool.frame', 'object.group'] })
   for (const prefs of [one, other]) prefs.reset()
+})
+
+test('a keyboard that gets another layout while the window is in front counts with the next Ctrl', async () => {
+  let layout = 'us'
+  vi.stubGlobal('window', new EventTarget())
+  vi.stubGlobal('navigator', { keyboard: { getLayoutMap: async () => new Map(typedCharacters(layout)) } })
+  const prefs = new ShortcutPrefs()
+  prefs.start()
+  const atCtrl = () => {
+    window.dispatchEvent(Object.assign(new Event('keydown'), { key: 'Control', repeat: false }))
+    return vi.waitFor(() => expect(prefs.get().layout).toBe(layout))
+  }
+  for (layout of ['de', 'fr']) await atCtrl()
+  prefs.reset()
 })

@@ -14,6 +14,11 @@ import { onCommandsChanged } from './registry.ts'
 const SHORTCUTS_STORAGE_KEY = 'mirelo-shortcuts'
 /** Marks of used shortcuts wait this long in ms, to travel together. */
 const USED_FLUSH_MS = 500
+/**
+ * Who writes in two languages changes the keyboard's layout with these while the window stays in front, and nothing tells
+ * of it. They also come before the letter of a shortcut.
+ */
+const SWITCHING = ['Control', 'Alt', 'Meta']
 const START: ShortcutContextPatch = { editor: 'design', numbersForOpacity: true, oldOutlineShortcuts: false }
 
 type ShortcutContextPatch = Partial<ShortcutContext>
@@ -56,11 +61,13 @@ export class ShortcutPrefs {
   start(): void {
     if (this.#started) return
     const detect = () => void this.detect()
-    window.addEventListener('focus', detect)
-    this.#started = [
-      () => window.removeEventListener('focus', detect),
-      onCommandsChanged(() => applyBindings(this.#state.bindings)),
-    ]
+    const hold = ({ key, repeat }: KeyboardEvent) => !repeat && SWITCHING.includes(key) && detect()
+    const end = new AbortController()
+    const options = { capture: true, signal: end.signal }
+    window.addEventListener('focus', detect, { signal: end.signal })
+    window.addEventListener('keydown', hold, options)
+    window.addEventListener('keyup', hold, options)
+    this.#started = [() => end.abort(), onCommandsChanged(() => applyBindings(this.#state.bindings))]
     const shell = bridge()
     setShortcutContext({ desktop: shell !== undefined })
     this.#apply()
