@@ -125,7 +125,12 @@ function stuckIn(scroller: Layer, layer: Layer, scroll: Vector) {
     x: parent.laid.size.x + most.x - own.x - own.width,
     y: parent.laid.size.y + most.y - own.y - own.height,
   }
-  return { by: { x: clamp(scroll.x - box.x, room.x), y: clamp(scroll.y - box.y, room.y) }, box, matrix }
+  // one that is drawn over the edge stays where it is drawn
+  const by = {
+    x: clamp(scroll.x - Math.max(0, box.x), room.x),
+    y: clamp(scroll.y - Math.max(0, box.y), room.y),
+  }
+  return { by, box, matrix }
 }
 
 /** How much of a scroller's `view` bars cover at its upper edge, once `target` has gone up there by `scroll`. */
