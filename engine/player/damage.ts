@@ -11,13 +11,15 @@ import {
 } from '../../src/shared/geometry/matrix.ts'
 import { placeWithin } from '../doc/layers.ts'
 import type { Layer } from '../layer.ts'
-import { drawnBounds } from '../look/bounds.ts'
+import { drawnBounds, effectReach } from '../look/bounds.ts'
+import { backdropReach } from '../scene/damage.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { stretched } from './motions.ts'
 import { behindOf, groundOf } from './report.ts'
 import type { Run } from './run.ts'
 import { isFixed, type Shifts } from './scrolls.ts'
 import type { Shown } from './shown.ts'
+import { surveyOf } from './survey.ts'
 
 /** Smoothed edges leave a trace beside their box. */
 const RIM = 2
@@ -140,11 +142,30 @@ export class Damage {
       if (!own || !around) continue
       const target = run.placed(layer, shifts)
       const stand = motions.standIn(layer, target)
+      const first = boxes.length
       if (stand || this.#movers.has(layer)) add(stand ?? layer, own)
       for (const still of motions.ghosts(layer, 'under'))
         add(still, layer === node ? own : multiply(around, stretched(still, stand, target)))
       for (const still of motions.ghosts(layer, 'inside')) add(still, multiply(own, still.laid.transform))
       for (const still of motions.ghosts(layer, 'over')) add(still, multiply(around, still.laid.transform))
+      // effects of what it lies in are made from it, wherever it is on its way
+      for (let up = layer === node ? null : layer.parent; up; up = up === node ? null : up.parent) {
+        const effects = up.get('effects')
+        const at = effects.length ? matrixOf(up) : null
+        if (!at) continue
+        const reach = Math.max(...effects.flatMap(effectReach)) * Math.hypot(at.m00, at.m10)
+        for (let i = first; i < boxes.length; i++) boxes[i] = grown(boxes[i]!, reach)
+        add(up, at)
+      }
+    }
+    if (!boxes.length) return boxes
+    for (const layer of surveyOf(node).glasses) {
+      const at = matrixOf(layer)
+      if (!at) continue
+      const { x, y, width, height } = drawnBounds(layer)
+      const box = boundsOf(at, x, y, width, height)
+      const around = grown(box, backdropReach(layer) * Math.hypot(at.m00, at.m10))
+      if (boxes.some((each) => overlaps(each, around))) boxes.push(box)
     }
     return boxes
   }

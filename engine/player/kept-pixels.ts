@@ -2,6 +2,7 @@ import type { Canvas } from 'canvaskit-wasm'
 import { boundsOf, cut, grown, invert } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
+import { hasStroke } from '../look/stroke.ts'
 import { placed } from '../paint/page.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
 import { TILE, Tiles } from '../paint/tiles.ts'
@@ -46,6 +47,9 @@ export class KeptPixels {
     const fixed = first < 0 ? [] : shown.slice(first)
     // what lies in front of a fixed layer goes over it
     if (!fixed.every(isFixed) || shown.some((child) => child.get('mask'))) return null
+    // so does the design's border, and its looks as a whole count for all that is in it
+    if (fixed.length && (hasStroke(node) || node.get('opacity') < 1 || node.get('effects').length))
+      return null
     return fixed
   }
 

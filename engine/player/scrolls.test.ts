@@ -73,6 +73,23 @@ test('what is fixed over a long screen leaves nothing behind where it lay before
   expect(play.frame([100, 90], [100, 190])).toEqual([expect.not.stringMatching('#ff0000'), '#ff0000'])
 })
 
+test.each<[string, Drawn]>([
+  ['round corners', { cornerRadius: 60 }],
+  ['a border', { strokePaints: [blue], strokeWeight: 12, strokeAlign: 'INSIDE' }],
+  ['opacity', { opacity: 0.5 }],
+  ['nothing else', {}],
+])('a fixed header shows as the canvas has it in a screen with %s', (_, more) => {
+  const fixed = box(0, red, { scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' })
+  const play = playing(kit, [long([box(300, green), fixed], more)])
+  play.player.start({})
+  for (const scroll of [0, 15, 200]) {
+    play.wheel(100, 100, scroll)
+    const [shown, painted] = [play.pixels(), play.painted()]
+    const differ = shown.filter((value, i) => Math.abs(value - painted[i]!) > 24).length
+    expect(differ, `scrolled by ${scroll}`).toBeLessThan(30)
+  }
+})
+
 test('a page goes on past its end in its own colour, as far as a browser’s bar covers it', () => {
   const play = playing(kit, [long([], { h: 300, fillPaints: [green] })], 240)
   const prototypeDevice = { type: 'CUSTOM', size: { x: 200, y: 200 } }
@@ -106,6 +123,15 @@ test('a sticky title waits at the edge until the end of its part pushes it out',
   expect(at(290, 5)).toBe('#ff0000')
   expect(at(290, 15)).toBe('#ffffff')
   expect(at(450, 10)).toBe('#0000ff')
+})
+
+test('a sticky layer that is drawn over the edge stays as it is drawn', () => {
+  const play = playing(kit, [long([box(-10, red, { x: -50, w: 150, scrollBehavior: 'STICKY' })])])
+  play.player.start({})
+  const at = () => play.frame([95, 5], [105, 5], [50, 15])
+  expect(at()).toEqual(['#ff0000', '#ffffff', '#ffffff'])
+  play.wheel(100, 100, 300)
+  expect(at()).toEqual(['#ff0000', '#ffffff', '#ffffff'])
 })
 
 test('a jump to a layer stops below the bars that stay above it, unless it has an offset of its own', () => {

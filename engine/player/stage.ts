@@ -5,6 +5,8 @@ import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
 import { clipsChildren } from '../doc/layers.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { followDemand } from '../look/demand.ts'
+import { outline } from '../look/outline.ts'
+import { clipOutline } from '../look/shape.ts'
 import type { Staged, StageFrame } from '../paint/canvas.ts'
 import { native } from '../paint/page.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
@@ -353,6 +355,7 @@ export class Stage implements Staged {
     canvas.save()
     canvas.clipRect(ltrb(seen), run.it.kit.ClipOp.Intersect, false)
     canvas.concat(native(matrix))
+    if (clipsChildren(node)) clipOutline(canvas, outline(node), node)
     const look = lookOf(run, this.#frame!.painter, shown, matrix, seen)
     for (const layer of fixed) look.child(canvas, layer)
     canvas.restore()

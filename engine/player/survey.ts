@@ -3,6 +3,7 @@ import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { GUID, Layer } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
+import { backdropReach } from '../scene/damage.ts'
 
 /** The layers of a design that a run has to know before anybody points at them. */
 export interface Survey {
@@ -14,6 +15,8 @@ export interface Survey {
   readonly keyed: readonly Layer[]
   readonly media: readonly Layer[]
   readonly fields: readonly Layer[]
+  /** Made from what lies under them, blurred or bent. */
+  readonly glasses: readonly Layer[]
   /** Where its interactions lead. */
   readonly targets: readonly GUID[]
 }
@@ -23,13 +26,14 @@ const surveys = new WeakMap<DocNode, { rev: number; survey: Survey }>()
 export function surveyOf(design: DocNode): Survey {
   const known = surveys.get(design)
   if (known?.rev === design.rev) return known.survey
-  const [scrollers, sticky, timed, keyed, media, fields]: Layer[][] = [[], [], [], [], [], []]
+  const [scrollers, sticky, timed, keyed, media, fields, glasses]: Layer[][] = [[], [], [], [], [], [], []]
   const targets: GUID[] = []
   const visit = (layer: Layer) => {
     if ((layer.get('scrollDirection') ?? 'NONE') !== 'NONE') scrollers!.push(layer)
     if (layer.get('scrollBehavior') === 'STICKY') sticky!.push(layer)
     if (layer.get('prototypeTextInput')) fields!.push(layer)
     if (playsMedia(layer)) media!.push(layer)
+    if (backdropReach(layer)) glasses!.push(layer)
     const interactions = layer.get('prototypeInteractions')
     if (interactions?.length)
       for (const { event, actions } of liveInteractions(interactions)) {
@@ -42,7 +46,7 @@ export function surveyOf(design: DocNode): Survey {
     for (const child of layer.children) if (child.get('visible')) visit(child)
   }
   visit(design)
-  const survey = { scrollers, sticky, timed, keyed, media, fields, targets } as Survey
+  const survey = { scrollers, sticky, timed, keyed, media, fields, glasses, targets } as Survey
   surveys.set(design, { rev: design.rev, survey })
   return survey
 }

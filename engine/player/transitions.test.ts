@@ -392,3 +392,55 @@ test('what lies over a layer that moves on its own stays over it on the way', ()
   // half way the title has come half of the screen's width
   expect(play.frame([50, 35], [150, 35], [150, 45])).toEqual(['#00ff00', '#000000', '#00ff00'])
 })
+
+test.each<[string, Drawn, ...Drawn[]]>([
+  ['in a frame with a layer blur', { effects: [{ type: 'FOREGROUND_BLUR', radius: 20 }] }],
+  [
+    'in a frame with a shadow of its layers',
+    {
+      fillPaints: [],
+      effects: [
+        { type: 'DROP_SHADOW', offset: { x: 40, y: 0 }, radius: 4, color: { r: 0, g: 0, b: 0, a: 1 } },
+      ],
+    },
+  ],
+  [
+    'under glass',
+    {},
+    {
+      name: 'Bar',
+      x: 0,
+      y: 62,
+      w: 200,
+      h: 30,
+      fillPaints: [solid(1, 1, 1, 0.1)],
+      effects: [{ type: 'BACKGROUND_BLUR', radius: 30 }],
+    },
+  ],
+])('a layer on its way leaves no traces %s', (_, more, ...over) => {
+  const smart = linear('SMART_ANIMATE')
+  const around = (x: number): Drawn => ({
+    type: 'FRAME',
+    name: 'Around',
+    w: 200,
+    h: 100,
+    fillPaints: [white],
+    children: [{ name: 'Dot', x, y: 40, w: 20, h: 20, fillPaints: [red] }],
+    ...more,
+  })
+  const play = playing(kit, [
+    screen(1, white, [around(20), ...over], {
+      prototypeInteractions: going(to(2, 'NAVIGATE', smart)),
+    }),
+    screen(2, white, [around(120), ...over]),
+  ])
+  play.player.start({})
+  play.frame()
+  play.click(100, 150)
+  for (let i = 0; i < 24; i++) {
+    const [shown, painted] = [play.pixels(), play.painted()]
+    const differ = shown.filter((value, i) => Math.abs(value - painted[i]!) > 8).length
+    expect(differ, `frame ${i}`).toBe(0)
+    play.wait(16)
+  }
+})

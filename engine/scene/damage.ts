@@ -2,6 +2,7 @@ import { type Box, grown, overlaps, union } from '../../src/shared/geometry/matr
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { isBackdropType, Trait } from '../doc/traits.ts'
+import type { Layer } from '../layer.ts'
 import type { MeasuredList } from './boxes.ts'
 import { gistOf, MADE_OF_CHILDREN, QUIET } from './gist.ts'
 import { topOf } from './list.ts'
@@ -59,7 +60,7 @@ export class Damage {
     }
     this.#backdrops.forEach((known, node) => {
       if (scene.layers[node.at] !== node) return
-      const reach = known ?? reachOf(node)
+      const reach = known ?? backdropReach(node)
       if (known === null) this.#backdrops.set(node, reach)
       if (!reach || reach < leastReach || !scene.meets(topOf(scene.parent, node.at), region, reach)) return
       for (let up = scene.closedAround(node.at); up !== node.at; up = scene.closedAround(node.at)) {
@@ -136,9 +137,10 @@ export class Damage {
 
 const looksBeneath = ({ type }: Effect) => isBackdropType(type)
 
-function reachOf(backdrop: DocNode): number {
+/** How far around a layer looks that shows what lies under it; 0 for all others. */
+export function backdropReach(layer: Layer): number {
   let reach = 0
-  for (const effect of backdrop.get('effects'))
+  for (const effect of layer.get('effects'))
     if (effect.visible !== false && looksBeneath(effect)) reach = Math.max(reach, (effect.radius ?? 0) * 2)
   return reach
 }
