@@ -711,3 +711,18 @@ test.each(['CREATE_PAGE', 'DUPLICATE_PAGE', 'DELETE_PAGE'] as const)(
     expect(shown()).toBe(after)
   },
 )
+
+test('what an earlier build undid is redone on its own page', () => {
+  const engine = testEngine(frames)
+  const first = engine.it.page!.key
+  engine.command('CREATE_PAGE')
+  const second = engine.it.page!.key
+  engine.applyChanges({ nodeChanges: [layer('1:90', second, '!')] } as never, 'user')
+  engine.undo()
+  // those didn't note the page that a step led to
+  const kept = Buffer.from(engine.exportUndoHistory()).toString('latin1').replaceAll('pageAfter', 'notNoted_')
+  engine.setCurrentPage(first)
+  expect(engine.importUndoHistory(Buffer.from(kept, 'latin1'))).toBe(true)
+  engine.redo()
+  expect(engine.it.page!.key).toBe(second)
+})

@@ -153,6 +153,9 @@ export function decodeHistory(
         shift,
         still = {},
         left = {},
+        page,
+        // earlier builds didn't note it
+        pageAfter = page,
         ...rest
       } = JSON.parse(new TextDecoder().decode(sections[i + 1])) as Head
       const edits = joinSides(doc, decodeMessage(sections[i + 2]!), decodeMessage(sections[i + 3]!))
@@ -168,7 +171,7 @@ export function decodeHistory(
           const group = left[oldParentOf(edit) ?? '']
           if (group) edit.left = group
         }
-      lists[sections[i]![0] ? 1 : 0].unshift({ ...rest, edits: new KeptEdits(edits) })
+      lists[sections[i]![0] ? 1 : 0].unshift({ ...rest, page, pageAfter, edits: new KeptEdits(edits) })
     }
   } catch {
     return null
