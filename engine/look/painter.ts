@@ -139,7 +139,8 @@ class LayerPainter {
     if (castsOutline(this.layer)) {
       this.dropShadows()
       for (const e of this.effects) {
-        if (isShadow(e, 'INNER_SHADOW')) paintInnerShadow(this.canvas, e, this.layer, this.shape)
+        if (isShadow(e, 'INNER_SHADOW'))
+          paintInnerShadow(this.canvas, e, this.layer, this.shape, this.look.scale)
       }
       return
     }
@@ -166,7 +167,15 @@ class LayerPainter {
   private dropShadows(): void {
     for (const e of this.effects) {
       if (isShadow(e, 'DROP_SHADOW')) {
-        paintOutlineShadow(this.canvas, e, this.layer, this.shape, this.opaque, this.strokes.length > 0)
+        paintOutlineShadow(
+          this.canvas,
+          e,
+          this.layer,
+          this.shape,
+          this.opaque,
+          this.strokes.length > 0,
+          this.look.scale,
+        )
       }
     }
   }
@@ -179,7 +188,7 @@ class LayerPainter {
     this.paintFills()
     if (innerShadows) {
       for (const e of this.effects)
-        if (isShadow(e, 'INNER_SHADOW')) paintInnerShadow(canvas, e, layer, this.shape)
+        if (isShadow(e, 'INNER_SHADOW')) paintInnerShadow(canvas, e, layer, this.shape, look.scale)
     }
     if (this.type === 'TRANSFORM') paintRepeats(canvas, layer, look)
     else if (paintsChildren(layer)) {

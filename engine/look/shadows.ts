@@ -1,4 +1,4 @@
-import type { Canvas } from 'canvaskit-wasm'
+import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { translation } from '../../src/shared/geometry/matrix.ts'
 import { EMPTY_PATH, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
@@ -11,7 +11,7 @@ import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlend } from './blend.ts'
 import { effectReach } from './bounds.ts'
 import { isShadow, shadowColor } from './effects.ts'
-import { kit } from './kit.ts'
+import { kit, Scratch } from './kit.ts'
 import { type Outline, outline } from './outline.ts'
 import { hidesGround, isShown } from './paints.ts'
 import { clipOutline, fillPath } from './shape.ts'
@@ -53,22 +53,49 @@ function grown(shape: Outline, layer: Layer, by: Sides): RoundBox | null {
   }
 }
 
-function shadowPaint(effect: Effect, layer: Layer) {
+/** The module blurs outlines no further than 128 device pixels, and what it recorded may be shown half as near again. */
+const MOST_SIGMA = 128 / 1.5
+/** Wider ones are drawn as small as this and stretched: nothing in them is finer. */
+const SMALL_SIGMA = 40
+
+/** Draws an outline as its shadow, in the effect's colour and softness. `scale`: device pixels to one of the layer's. */
+function drawSoft(
+  canvas: Canvas,
+  effect: Effect,
+  layer: Layer,
+  scale: number,
+  draw: (paint: NativePaint) => void,
+): void {
   const module = kit()
-  const paint = new module.Paint()
+  const scratch = new Scratch()
+  const paint = scratch.keep(new module.Paint())
   paint.setAntiAlias(true)
-  paint.setColor(shadowColor(effect.color), colorSpaceOf(layer))
-  paint.setBlendMode(nativeBlend(effect.blendMode))
   const s = sigma(effect.radius)
-  const blur = s > 0.01 ? module.MaskFilter.MakeBlur(module.BlurStyle.Normal, s, true) : null
-  if (blur) paint.setMaskFilter(blur)
-  return {
-    paint,
-    release: () => {
-      paint.delete()
-      blur?.delete()
-    },
+  if (s > 0.01)
+    paint.setMaskFilter(scratch.keep(module.MaskFilter.MakeBlur(module.BlurStyle.Normal, s, true)))
+  const [r, g, b, a] = shadowColor(effect.color)
+  const mode = nativeBlend(effect.blendMode)
+  if (s * scale <= MOST_SIGMA) {
+    paint.setColor([r, g, b, a], colorSpaceOf(layer))
+    paint.setBlendMode(mode)
+    draw(paint)
+  } else {
+    const by = (s * scale) / SMALL_SIGMA
+    const smooth = { filter: module.FilterMode.Linear }
+    const whole = scratch.keep(new module.Paint())
+    whole.setImageFilter(
+      scratch.keep(module.ImageFilter.MakeMatrixTransform(module.Matrix.scaled(by, by), smooth, null)),
+    )
+    // the colour is thinned out at the end, where it has all its steps
+    whole.setAlphaf(a)
+    whole.setBlendMode(mode)
+    paint.setColor([r, g, b, 1], colorSpaceOf(layer))
+    canvas.saveLayer(whole)
+    canvas.scale(1 / by, 1 / by)
+    draw(paint)
+    canvas.restore()
   }
+  scratch.release()
 }
 
 /** How much larger than the outline a drop shadow is: by the lines around it and its spread. */
@@ -136,22 +163,28 @@ export function paintOutlineShadow(
   shape: Outline,
   opaque: boolean,
   stroked: boolean,
+  scale: number,
 ): void {
-  const { paint, release } = shadowPaint(effect, layer)
   canvas.save()
   // Under an opaque fill nothing shows through anyway, and the cut would leave a light seam.
   if (!effect.showShadowBehindNode && !opaque) clipOutline(canvas, shape, layer, true)
   canvas.translate(effect.offset?.x ?? 0, effect.offset?.y ?? 0)
   const box = grown(shape, layer, growth(effect, layer, stroked))
-  if (!box) fillPath(canvas, shape.fill, paint)
-  else if (isOpen(box)) canvas.drawRRect(rrectOf(box), paint)
+  drawSoft(canvas, effect, layer, scale, (paint) => {
+    if (!box) fillPath(canvas, shape.fill, paint)
+    else if (isOpen(box)) canvas.drawRRect(rrectOf(box), paint)
+  })
   canvas.restore()
-  release()
 }
 
 /** The blurred shadow that the outside throws into the shape. */
-export function paintInnerShadow(canvas: Canvas, effect: Effect, layer: Layer, shape: Outline): void {
-  const { paint, release } = shadowPaint(effect, layer)
+export function paintInnerShadow(
+  canvas: Canvas,
+  effect: Effect,
+  layer: Layer,
+  shape: Outline,
+  scale: number,
+): void {
   const { x: w, y: h } = layer.laid.size
   const x = effect.offset?.x ?? 0
   const y = effect.offset?.y ?? 0
@@ -168,9 +201,10 @@ export function paintInnerShadow(canvas: Canvas, effect: Effect, layer: Layer, s
     y1: h + reach,
     radii: [0, 0, 0, 0, 0, 0, 0, 0],
   }
-  if (box && isOpen(box)) canvas.drawDRRect(rrectOf(around), rrectOf(box), paint)
-  else if (box) canvas.drawRRect(rrectOf(around), paint)
-  else fillPath(canvas, outsidePath(shape.fill, layer, reach), paint)
+  drawSoft(canvas, effect, layer, scale, (paint) => {
+    if (box && isOpen(box)) canvas.drawDRRect(rrectOf(around), rrectOf(box), paint)
+    else if (box) canvas.drawRRect(rrectOf(around), paint)
+    else fillPath(canvas, outsidePath(shape.fill, layer, reach), paint)
+  })
   canvas.restore()
-  release()
 }

@@ -79,6 +79,26 @@ describe('the size of an export', () => {
   })
 })
 
+it.each([
+  ['a drop shadow', 'DROP_SHADOW', [10, 100]],
+  ['an inner shadow', 'INNER_SHADOW', [200, 100]],
+] as const)('%s with a wide blur is as wide at every scale', (_, type, [x, y]) => {
+  const wide = { type, radius: 120, offset: { x: 0, y: 0 }, color: { r: 0, g: 0, b: 0, a: 1 } }
+  const box: Drawn = { x: 100, y: 50, w: 200, fillPaints: [solid(1, 1, 1)], effects: [wide] }
+  const engine = engineOf(kit, [
+    { type: 'FRAME', w: 400, h: 200, fillPaints: [solid(1, 1, 1)], children: [box] },
+  ])
+  const greys = [1, 4].map((value) => {
+    const constraint = { type: 'CONTENT_SCALE' as const, value }
+    const { pixels, width } = (
+      hooks.calls.exportNodes?.(engine, ['1:10'], { constraint }) as { pixels: EnginePixels }
+    ).pixels
+    return pixels[(y * value * width + x * value) * 4]
+  })
+  expect(greys[0]).toBeLessThan(250)
+  expect(Math.abs(greys[1] - greys[0])).toBeLessThan(4)
+})
+
 it('leaves out the shadow that a layer casts, not those of layers in it', () => {
   const black = { r: 0, g: 0, b: 0, a: 1 }
   const effects = [{ type: 'DROP_SHADOW', radius: 0, spread: 30, offset: { x: 0, y: 0 }, color: black }]
