@@ -103,9 +103,9 @@ export const writeCalls = {
         at = next ? others.indexOf(next) : last ? others.indexOf(last) + 1 : 0
       }
       const left = movable.flatMap((node) => node.parent ?? [])
+      if (standing) for (const node of movable) write.set(node, standing)
       write.moveAll(movable, target, at, options)
       if (options?.joinSections) joinSections(write, target, movable)
-      if (standing) for (const node of movable) write.set(node, standing)
       if (replaced) takePartOf(it, replaced, movable[0]!)
       removeEmptied(write, left)
     })

@@ -90,7 +90,7 @@ export function beforeWrite(
   // what a write moves and stores goes by where layers lie
   doc.layOutOwed(node)
   if (!fields) {
-    fold(doc, node)
+    fold(doc, node, true)
     return
   }
   if ('minSize' in fields || 'maxSize' in fields) openSpace(doc, node)
@@ -153,13 +153,16 @@ function keepCells(doc: Doc, grid: DocNode) {
 const isConstraint = (fields: Partial<NodeChange>) =>
   'horizontalConstraint' in fields || 'verticalConstraint' in fields || 'stackPositioning' in fields
 
-/** Writes where the children of a resized container stand into their records, and its size into its own. */
-function fold(doc: Doc, container: DocNode) {
+/**
+ * Writes where the children of a resized container stand into their records, and its size into its own. `isJoined`: what
+ * comes into a row may be the first there that follows its edges.
+ */
+function fold(doc: Doc, container: DocNode, isJoined = false) {
   const open = spaces.get(doc.trace as object)
   const size = recordedSize(container)
   const isOpen = open?.has(container)
   if (!isOpen && size.x === container.laid.size.x && size.y === container.laid.size.y) return
-  if (!followsEdges(container)) return
+  if (!followsEdges(container) && !(isJoined && isFlow(container.get('stackMode')))) return
   if (doc.marked.size) layOutMarked(doc, doc.marked.list())
   const laid = container.laid
   for (const child of followers(container)) storeBox(doc, child)

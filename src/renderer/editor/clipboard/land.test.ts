@@ -29,6 +29,28 @@ test('a copy takes the place of a layer in a turned frame, along its sides', asy
     expect(transform![name as 'm00']).toBeCloseTo(value, 3)
 })
 
+test('a copy lies right over what it was made of: in a row that shows smaller than its record, and of a turned group', async () => {
+  const middle = { horizontalConstraint: 'CENTER', stackPositioning: 'AUTO' } as const
+  const turned = { transform: moved(rotation(30), 800, 300) }
+  const ed = await testEditor(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 300, y: 100 } }),
+      layer('1:2', '1:1', '!', { size: { x: 100, y: 50 }, ...middle }),
+      layer('1:3', '0:1', '"', { type: 'FRAME', resizeToFit: true, size: { x: 100, y: 100 }, ...turned }),
+      layer('1:4', '1:3', '!', { size: { x: 20, y: 20 } }),
+      layer('1:5', '1:3', '"', { size: { x: 20, y: 20 }, ...at(80, 80) }),
+    ),
+  )
+  const { engine } = ed
+  for (const ref of ['1:2', '1:3']) {
+    engine.setSelection([ref])
+    const { x, y } = engine.pageBox([ref])!
+    expect(pasteEncoded(ed, engine.encodeSelectionKiwi()!, { mode: 'over', refs: [ref] })).toBe(1)
+    const copy = engine.pageBox(ed.selection)!
+    expect([Math.abs(copy.x - x) < 1, Math.abs(copy.y - y) < 1]).toEqual([true, true])
+  }
+})
+
 test.each([
   ['upright', at(30, 40)],
   ['turned', { transform: moved(rotation(20), 300, 200) }],

@@ -4,7 +4,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { DecodeError, decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { pageBounds, pageTransform } from '../controller/geometry.ts'
+import { pageTransform } from '../controller/geometry.ts'
 import { frameAt } from '../controller/placing.ts'
 import { librariesHere, offerPasted } from '../libraries/pasted.ts'
 import type { PasteMode } from './clipboard.ts'
@@ -55,7 +55,7 @@ function land(ed: EditorController, message: Message, mode: PasteMode | null, is
     return at(ed, message, mode)
   }
   const selection = mode.refs.filter((ref) => ed.store.readNode(ref))
-  const box = pageBounds(ed, selection)
+  const box = engine.pageBox(selection)
   if (!box) return engine.pasteKiwi(encodeMessage(message))
   return mode.mode === 'over' ? over(ed, message, selection, box) : replace(ed, message, selection, isPicture)
 }
@@ -113,7 +113,7 @@ function over(ed: EditorController, message: Message, selection: readonly string
 function turnWithParent(ed: EditorController, ref: string, copies: readonly string[]) {
   const { transform, size, parentIndex } = ed.store.readNode(ref) ?? {}
   const parent = pageTransform(ed, parentIndex?.guid ?? '')
-  const corner = pageBounds(ed, copies)
+  const corner = ed.engine.pageBox(copies)
   if (!transform || !size || !corner || (parent.m01 === 0 && parent.m10 === 0)) return
   const own = placedBox(transform, size)
   const shift = translation(own.x - corner.x, own.y - corner.y)
@@ -144,7 +144,7 @@ function replace(
 ): number {
   return step(ed, 'Paste to replace', () =>
     selection.flatMap((ref) => {
-      const box = pageBounds(ed, [ref])
+      const box = ed.engine.pageBox([ref])
       const copies = box && !ed.store.readNode(ref)?.locked ? landAt(ed, message, ref, box, 'inPlaceOf') : []
       if (copies.length === 0) return []
       if (!isPicture || !takeRoom(ed, ref, copies)) turnWithParent(ed, ref, copies)
