@@ -1,5 +1,5 @@
 import { flag, type Given, optional } from '../../src/shared/calls/args.ts'
-import { holdsDesigns, isGroup, isInstance, isMain } from '../../src/shared/document/kinds.ts'
+import { holdsDesigns, isFlow, isGroup, isInstance, isMain } from '../../src/shared/document/kinds.ts'
 import {
   IDENTITY,
   invert,
@@ -20,7 +20,9 @@ import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.t
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/grid-tracks.ts'
+import { paintOrder } from '../layout/order.ts'
 import {
+  endFlow,
   fillInstead,
   fillingOf,
   forgetPlace,
@@ -111,10 +113,13 @@ const canUnwrap = (node: DocNode) => !isInstance(node) && !isMain(node)
 function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
   const write = it.steps.write!
   const parent = container.parent!
+  // a flow takes them in their order; elsewhere who lay on top of whom still does
+  const isPlaced = isFlow(parent.get('stackMode'))
   const children = [...container.nodes]
+  const inTurn = isPlaced ? children : paintOrder(container, children)
   const at = parent.nodes.indexOf(container)
   const standings = standingsWithout(container)
-  write.moveAll(children, parent, at + 1)
+  write.moveAll(inTurn, parent, at + 1)
   for (const [i, child] of children.entries()) write.set(child, standings[i]!)
   write.remove(container)
   return children
@@ -270,13 +275,14 @@ export const structureCommands: Record<string, Command> = {
       (node) => node.type === 'FRAME' && holdsDesigns(node.parent!.type),
     )
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
-    for (const node of nodes)
+    for (const node of nodes) {
+      if (isFlow(node.get('stackMode'))) endFlow(it.steps.write!, node)
       it.steps.write!.set(node, {
         type: 'SECTION',
         resizeToFit: undefined,
         frameMaskDisabled: undefined,
-        stackMode: undefined,
       })
+    }
   }),
   CONVERT_TO_FRAME: layerCommand('Convert to frame', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(

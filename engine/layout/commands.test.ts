@@ -442,6 +442,11 @@ test('overlapping avatars cover each other as before with and without their layo
     expect(painted(engine, '1:1'), name).toEqual(before)
   }
   expect(engine.readNode('1:1')).toMatchObject({ stackSpacing: -10, stackReverseZIndex: true })
+  engine.runCommand('CONVERT_TO_SECTION', { refs: ['1:1'] })
+  expect(painted(engine, '1:1')).toEqual(before)
+  engine.undo()
+  engine.runCommand('UNGROUP', { refs: ['1:1'] })
+  expect(painted(engine, '0:1')).toEqual(before)
 })
 
 test('cards keep their lines and their order in a layout of their own', () => {

@@ -15,9 +15,8 @@ import { inOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { selectTracks } from './grid-tracks.ts'
 import { bandsAlong, DEFAULT_SPACE, directionOf, findLayout, HUG, type Item } from './infer.ts'
-import { paintOrder } from './order.ts'
 import { standsInFlow } from './slots.ts'
-import { fillInstead, fillingOf, isPlacedByFlow, tiesOf } from './standing.ts'
+import { endFlow, fillInstead, fillingOf, isPlacedByFlow, tiesOf } from './standing.ts'
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
@@ -143,18 +142,6 @@ function standOnGround(it: EngineInstance, nodes: readonly DocNode[]): boolean {
   return !!above && contains(ground!, above) && !contains(above, ground!)
 }
 
-/** Who lay on top of whom still does. */
-function removeFrom(write: Write, frame: DocNode) {
-  const painted = isInstance(frame) ? frame.nodes : paintOrder(frame, frame.nodes)
-  const isTurned = painted !== frame.nodes
-  write.set(
-    frame,
-    { stackMode: undefined, size: frame.laid.size, ...(isTurned && { stackReverseZIndex: undefined }) },
-    true,
-  )
-  if (isTurned) write.reorder(frame, painted, new Set(painted))
-}
-
 /** Rows and columns inside a frame get frames and layouts of their own, from the inside out. */
 function suggest(it: EngineInstance, write: Write, frame: DocNode, name: () => string) {
   for (const child of [...frame.nodes])
@@ -217,13 +204,13 @@ export const layoutCommands: Record<string, Command> = {
     'Remove auto layout',
     { refs },
     (it, _args, refs) => {
-      for (const frame of needFrames(needSome(it, refs), it, hasLayout)) removeFrom(it.steps.write!, frame)
+      for (const frame of needFrames(needSome(it, refs), it, hasLayout)) endFlow(it.steps.write!, frame)
     },
     (it, refs) => refs.some((ref) => isFlow(it.doc.node(ref)?.get('stackMode'))),
   ),
   REMOVE_ALL_AUTO_LAYOUT: layerCommand('Remove auto layout', {}, (it, _args, refs) => {
     const frames = needFrames(withLayout(needSome(it, refs)), it, () => true)
-    for (const frame of frames) removeFrom(it.steps.write!, frame)
+    for (const frame of frames) endFlow(it.steps.write!, frame)
   }),
   SUGGEST_AUTO_LAYOUT: layerCommand('Suggest auto layout', {}, (it, _args, refs) => {
     const fits = (node: DocNode) => takesLayout(node) && !hasLayout(node) && node.nodes.length

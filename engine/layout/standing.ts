@@ -1,4 +1,4 @@
-import { holdsDesigns, isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { holdsDesigns, isFlow, isInstance, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { least, most } from '../../src/shared/extremes.ts'
 import { apply, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type Axis, sizingChanges, sizingOf, turnedFill } from '../../src/shared/geometry/sizing.ts'
@@ -7,6 +7,7 @@ import { shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
+import { paintOrder } from './order.ts'
 import { anchorsAt, laidGrid, sizingNode } from './slots.ts'
 
 /** Whether a row, a column or a grid says where a layer lies. */
@@ -173,4 +174,16 @@ function tieOf(
     layer.nodes.length && isSizedByContent(shownKind(layer)) ? tieOf(layer.nodes, side) : layer.get(side),
   )
   return ties.every((tie) => tie === ties[0]) ? ties[0] : 'STRETCH'
+}
+
+/** Layers lie freely where a flow placed them, and who lay on top of whom still does. */
+export function endFlow(write: Write, frame: DocNode) {
+  const painted = isInstance(frame) ? frame.nodes : paintOrder(frame, frame.nodes)
+  const isTurned = painted !== frame.nodes
+  write.set(
+    frame,
+    { stackMode: undefined, size: frame.laid.size, ...(isTurned && { stackReverseZIndex: undefined }) },
+    true,
+  )
+  if (isTurned) write.reorder(frame, painted, new Set(painted))
 }

@@ -1,4 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isFlow } from '../../../../shared/document/kinds.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { MenuEntry } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -41,8 +42,13 @@ function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to
     return true
   }
   if (from === 'Frame' && to === 'Group') {
-    const bare = { fillPaints: [], strokePaints: [], effects: [], stackMode: 'NONE' } as const
-    ed.setProps(refs, { resizeToFit: true, frameMaskDisabled: true, ...bare }, 'Convert to group')
+    const flowing = refsOf(others.filter(({ stackMode }) => isFlow(stackMode)))
+    const bare = { fillPaints: [], strokePaints: [], effects: [] }
+    ed.batch('Convert to group', () => {
+      // who lay on top of whom still does
+      if (flowing.length > 0) ed.engine.command('REMOVE_AUTO_LAYOUT', { refs: flowing })
+      ed.engine.setProps(refs, { resizeToFit: true, frameMaskDisabled: true, ...bare })
+    })
     return true
   }
   return false
