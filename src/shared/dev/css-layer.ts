@@ -17,7 +17,7 @@ import { backgroundCss, blendCss, colorOf } from './css-paints.ts'
 import { typography, wordsInBox } from './css-typography.ts'
 import { type CssDecl, type InspectInput, sizeOf, type VariableWriter } from './inspection.ts'
 import { paddingOf } from './notes.ts'
-import { num, px } from './numbers.ts'
+import { num, percent, px } from './numbers.ts'
 import { cssColor, visibleEffects, visiblePaints } from './paints.ts'
 
 const DRAWN = new Set<string | undefined>([
@@ -78,10 +78,13 @@ function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
   const { node } = input
   const size = sizeOf(node)
   const flow = flowAbove(input)
-  const sizing = sizingOf(input)
-  if (sizing.width === 'Fixed') set('width', v('WIDTH', px(size.x)))
+  const sizing = cssSizing(input)
+  const ties = tiesOf(input)
+  const width = ties ? ties.x.size : px(size.x)
+  const height = ties ? ties.y.size : px(size.y)
+  if (sizing.width === 'Fixed') set('width', width && v('WIDTH', width))
   else if (sizing.width === 'Hug' && !flow) set('width', 'fit-content')
-  if (sizing.height === 'Fixed') set('height', v('HEIGHT', px(size.y)))
+  if (sizing.height === 'Fixed') set('height', height && v('HEIGHT', height))
   if (flow === 'HORIZONTAL' || flow === 'VERTICAL') {
     const [along, across] =
       flow === 'HORIZONTAL' ? [sizing.width, sizing.height] : [sizing.height, sizing.width]
@@ -103,22 +106,85 @@ function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
     set('aspect-ratio', aspectRatio(size.x, size.y))
 }
 
+/** A frame that has nothing to hug keeps its size on the canvas, while a browser would make nothing of it. */
+function cssSizing(input: InspectInput): ReturnType<typeof sizingOf> {
+  const { width, height } = sizingOf(input)
+  const kept = (side: typeof width) => (side === 'Hug' && input.isEmpty ? 'Fixed' : side)
+  return { width: kept(width), height: kept(height) }
+}
+
+interface Tie {
+  /** Lengths from the parent's edges; null where the layer isn't tied to one */
+  near: string | null
+  far: string | null
+  /** Null: what the edges leave */
+  size: string | null
+}
+
+/** How a freely placed layer is tied to its parent, whatever the size of that; null for all others. */
+function tiesOf(input: InspectInput): { x: Tie; y: Tie } | null {
+  const { node, parent } = input
+  if (!parent || flowAbove(input)) return null
+  const sizing = cssSizing(input)
+  const size = sizeOf(node)
+  const m = node.transform
+  // CSS turns a layer round its middle, the document round its corner
+  const middle = m && {
+    x: (m.m00 * size.x + m.m01 * size.y) / 2 + m.m02,
+    y: (m.m10 * size.x + m.m11 * size.y) / 2 + m.m12,
+  }
+  const isTurned = !!m && (Math.abs(m.m01) > 1e-6 || Math.abs(m.m10) > 1e-6)
+  const tie = (axis: 'x' | 'y', isFixed: boolean, constraint = 'MIN'): Tie => {
+    const own = size[axis]
+    const near = middle ? middle[axis] - own / 2 : 0
+    const room = parent.size?.[axis]
+    const placed: Tie = { near: px(near), far: null, size: px(own) }
+    // a group is as large as what lies in it
+    if (!room || isGroup(parent)) return placed
+    const far = px(room - near - own)
+    if (constraint === 'MAX') return { ...placed, near: null, far }
+    if (constraint === 'CENTER') {
+      const off = near - room / 2
+      return { ...placed, near: `calc(50% ${off < 0 ? '-' : '+'} ${px(Math.abs(off))})` }
+    }
+    // the sides of a turned layer don't follow those of its parent
+    if (isTurned || !isFixed) return placed
+    if (constraint === 'STRETCH') return { near: px(near), far, size: null }
+    if (constraint === 'SCALE')
+      return { near: percent((near / room) * 100), far: null, size: percent((own / room) * 100) }
+    return placed
+  }
+  return {
+    x: tie('x', sizing.width === 'Fixed', node.horizontalConstraint),
+    y: tie('y', sizing.height === 'Fixed', node.verticalConstraint),
+  }
+}
+
 function placeDecls(input: InspectInput, set: Set) {
   const { node, parent } = input
-  const { rotate, mirror } = rotationAndMirror(node)
-  const turns = [...(rotate ? [`rotate(${num(rotate)}deg)`] : []), ...(mirror ? [`scale${mirror}(-1)`] : [])]
-  set('transform', turns.join(' '))
+  set('transform', transformCss(node))
   const flow = flowAbove(input)
   if (flow === 'GRID') gridPlace(input, set)
   if (flow) marginDecls(input, flow, set)
-  if (!parent || flow) return
-  // CSS turns a layer round its middle, the document round its corner
-  const { x, y } = sizeOf(node)
-  const m = node.transform
-  const middle = m && { x: (m.m00 * x + m.m01 * y) / 2 + m.m02, y: (m.m10 * x + m.m11 * y) / 2 + m.m12 }
+  if (flow && parent && overlaps(parent) && parent.stackReverseZIndex)
+    set('z-index', String(input.after ?? 0))
+  const ties = tiesOf(input)
+  if (!ties) return
   set('position', 'absolute', input.parentInFlow ? { hint: { id: 'parent_not_positioned' } } : {})
-  set('left', px(middle ? middle.x - x / 2 : 0))
-  set('top', px(middle ? middle.y - y / 2 : 0))
+  set('left', ties.x.near)
+  set('right', ties.x.far)
+  set('top', ties.y.near)
+  set('bottom', ties.y.far)
+}
+
+function transformCss(node: EngineNodeChange): string {
+  const m = node.transform
+  if (m && Math.abs(m.m00 * m.m01 + m.m10 * m.m11) > 1e-4)
+    return `matrix(${[m.m00, m.m10, m.m01, m.m11, 0, 0].map((each) => num(each)).join(', ')})`
+  const { rotate, mirror } = rotationAndMirror(node)
+  return [...(rotate ? [`rotate(${num(rotate)}deg)`] : []), ...(mirror ? [`scale${mirror}(-1)`] : [])].join(
+    ' ',
+  )
 }
 
 /**
@@ -126,7 +192,7 @@ function placeDecls(input: InspectInput, set: Set) {
  * negative: margins lay a layer over the one before.
  */
 function marginDecls({ node, parent, first }: InspectInput, flow: string, set: Set) {
-  const [own, taken] = [sizeOf(node), rotationAndMirror(node).rotate ? turnedSize(node) : sizeOf(node)]
+  const [own, taken] = [sizeOf(node), turnedSize(node)]
   const [y, x] = [(taken.y - own.y) / 2, (taken.x - own.x) / 2]
   const over = !first && parent && overlaps(parent) ? effective(parent, 'stackSpacing') : 0
   const sides = [y + (flow === 'VERTICAL' ? over : 0), x, y, x + (flow === 'HORIZONTAL' ? over : 0)]
@@ -200,6 +266,8 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
     return
   }
   const { stackPrimaryAlignItems: along = 'MIN', stackCounterAlignItems: across = 'MIN' } = node
+  // the order of its layers is nobody else's
+  if (overlaps(node) && node.stackReverseZIndex) set('isolation', 'isolate')
   const wraps = node.stackWrap === 'WRAP'
   set('display', 'flex')
   if (node.stackMode === 'VERTICAL') set('flex-direction', 'column')
@@ -217,9 +285,9 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
     ? v('STACK_COUNTER_SPACING', px(Math.max(0, effective(node, 'stackCounterSpacing'))))
     : gap
   const gaps = node.stackMode === 'VERTICAL' ? [gap, between] : [between, gap]
-  const overlaps = stackSpacing < 0 && !ALIGN[along]?.startsWith('space')
-  if (overlaps || gaps.some((each) => each !== px(0)))
-    set('gap', shorthand(gaps), { ...(overlaps && { hint: { id: 'negative_gap' } }) })
+  const isOver = stackSpacing < 0 && !ALIGN[along]?.startsWith('space')
+  if (isOver || gaps.some((each) => each !== px(0)))
+    set('gap', shorthand(gaps), { ...(isOver && { hint: { id: 'negative_gap' } }) })
 }
 
 function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter) {

@@ -2,7 +2,7 @@ import type { CssDecl } from './inspection.ts'
 
 /** Which section a property belongs to. Within one, declarations stand in this order. */
 const CSS_GROUPS = {
-  position: ['position', 'left', 'top', 'transform'],
+  position: ['position', 'left', 'right', 'top', 'bottom', 'transform'],
   layout: [
     'display',
     'width',

@@ -69,9 +69,15 @@ export function wordsInBox(
     const line = lineOf(typographyOf(node))
     const room = Math.max(1, Math.floor(sizeOf(node).y / line + 0.01))
     const lines = maxLines && boxed ? Math.min(maxLines, room) : maxLines || room
-    set('display', '-webkit-box')
-    set('-webkit-box-orient', 'vertical')
-    set('-webkit-line-clamp', String(lines))
+    if (lines === 1 && node.textAlignHorizontal === 'RIGHT') {
+      // behind words at the right edge, browsers would put the dots outside
+      set('white-space', 'nowrap')
+      set('text-overflow', 'ellipsis')
+    } else {
+      set('display', '-webkit-box')
+      set('-webkit-box-orient', 'vertical')
+      set('-webkit-line-clamp', String(lines))
+    }
     set('overflow', 'hidden')
     const rest = boxed ? sizeOf(node).y - lines * line : 0
     if (rest >= 0.5) {
@@ -83,7 +89,9 @@ export function wordsInBox(
       set('box-sizing', 'border-box')
     }
   }
-  if (textAutoResize !== 'WIDTH_AND_HEIGHT' && mayBreakWords(node)) set('overflow-wrap', 'anywhere')
+  // a cut word has its dots only where it may break, and the box may get narrower than it
+  if (textAutoResize !== 'WIDTH_AND_HEIGHT' && (textTruncation === 'ENDING' || mayBreakWords(node)))
+    set('overflow-wrap', 'anywhere')
   if (textAutoResize === 'NONE' && place && place !== 'TOP')
     set('align-content', place === 'CENTER' ? 'center' : 'end')
 }

@@ -118,6 +118,63 @@ describe('sections', () => {
     ])
   })
 
+  test.each([
+    ['MIN', ['left: 30px;'], 'width: 100px;'],
+    ['MAX', ['right: 270px;'], 'width: 100px;'],
+    ['CENTER', ['left: calc(50% - 170px);'], 'width: 100px;'],
+    ['STRETCH', ['left: 30px;', 'right: 270px;'], undefined],
+    ['SCALE', ['left: 7.5%;'], 'width: 25%;'],
+  ] as const)(
+    'a layer tied to its parent by %s stays so at any width',
+    (horizontalConstraint, edges, width) => {
+      const tied = { type: 'ROUNDED_RECTANGLE', transform: matrix(1, 0, 30, 0, 1, 10) } as const
+      const parent = { type: 'FRAME', size: { x: 400, y: 300 } } as const
+      const { Layout, Position } = written({ ...tied, horizontalConstraint }, { parent })
+      expect(Position).toEqual(['position: absolute;', ...edges, 'top: 10px;'])
+      expect(Layout.find((line) => line.startsWith('width'))).toBe(width)
+      // a group has no room of its own
+      const inGroup = written({ ...tied, horizontalConstraint }, { parent: { ...parent, type: 'GROUP' } })
+      expect(inGroup.Position).toContain('left: 30px;')
+    },
+  )
+
+  test('a skewed layer leans, and an empty frame that hugs keeps its size', () => {
+    const skewed = { type: 'ROUNDED_RECTANGLE', transform: matrix(1, 0.4, 0, 0, 1, 0) } as const
+    expect(written(skewed).Position).toEqual(['transform: matrix(1, 0, 0.4, 1, 0, 0);'])
+    const slot: EngineNodeChange = {
+      type: 'FRAME',
+      stackMode: 'HORIZONTAL',
+      stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+    }
+    const row = { parentStackMode: 'HORIZONTAL' }
+    expect(written(slot, { ...row, isEmpty: true }).Layout).toContain('width: 100px;')
+    expect(written(slot, row).Layout).not.toContain('width: 100px;')
+  })
+
+  test('where the first of a row lies on top, the others come under it one by one', () => {
+    const row: EngineNodeChange = { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: -8 }
+    const order = (parent: EngineNodeChange) =>
+      written({ type: 'ELLIPSE' }, { parent, parentStackMode: 'HORIZONTAL', after: 2 }).Other ?? []
+    expect(order({ ...row, stackReverseZIndex: true })).toContain('z-index: 2;')
+    expect(order(row)).not.toContain('z-index: 2;')
+    expect(written({ ...row, stackReverseZIndex: true }).Other).toContain('isolation: isolate;')
+  })
+
+  test('a cut text ends in dots at any width, at the right edge too', () => {
+    const text: EngineNodeChange = {
+      type: 'TEXT',
+      size: { x: 100, y: 20 },
+      textAutoResize: 'NONE',
+      textTruncation: 'ENDING',
+      textData: { characters: 'Some words' },
+    }
+    const lines = (more: EngineNodeChange) => Object.values(written({ ...text, ...more })).flat()
+    expect(lines({})).toEqual(expect.arrayContaining(['-webkit-line-clamp: 1;', 'overflow-wrap: anywhere;']))
+    const right = lines({ textAlignHorizontal: 'RIGHT' })
+    expect(right).toEqual(expect.arrayContaining(['white-space: nowrap;', 'text-overflow: ellipsis;']))
+    expect(right).not.toContain('display: -webkit-box;')
+  })
+
   test('a text, its style and the words that look otherwise', () => {
     const text: EngineNodeChange = {
       type: 'TEXT',

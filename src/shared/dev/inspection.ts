@@ -24,6 +24,8 @@ export type InspectedParent = Pick<
   | 'stackSpacing'
   | 'stackWrap'
   | 'stackPrimaryAlignItems'
+  | 'stackReverseZIndex'
+  | 'resizeToFit'
 >
 
 /** All that the code writers know of one layer. */
@@ -39,6 +41,10 @@ export interface InspectInput {
   parentInFlow?: boolean
   /** The first of its row or column: the others may lie over the one before. */
   first?: boolean
+  /** So many come after it in its row or column. */
+  after?: number
+  /** Nothing stands in its row, column or grid: what it would hug. */
+  isEmpty?: boolean
   /** The mask beneath it that shows it only through itself. */
   mask?: EngineNodeChange
   /** A wrapping layer whose children all stretch. */

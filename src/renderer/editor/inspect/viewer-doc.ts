@@ -79,6 +79,8 @@ const PARENT_FIELDS = [
   'stackSpacing',
   'stackWrap',
   'stackPrimaryAlignItems',
+  'stackReverseZIndex',
+  'resizeToFit',
 ]
 
 /**
@@ -255,12 +257,15 @@ export class ViewerDoc {
     const parent = parentId === null ? null : this.engine.readNode(parentId, { fields: PARENT_FIELDS })
     const styleOf = (style: EngineNodeChange['styleIdForFill']) =>
       style?.guid === undefined ? undefined : this.styles().get(style.guid)
+    const row = parentId !== null && isFlow(parent?.stackMode) ? this.flowing(parentId) : []
     return {
       node,
       parentStackMode: parent?.stackMode ?? null,
       parent,
       parentInFlow: parentId !== null && this.inFlow(parentId),
-      first: parentId !== null && isFlow(parent?.stackMode) && this.flowing(parentId)[0] === id,
+      first: row[0] === id,
+      after: row.length - 1 - row.indexOf(id),
+      isEmpty: isFlow(node.stackMode) && this.flowing(id).length === 0,
       mask: parentId === null || node.mask ? undefined : this.maskOf(id, parentId),
       childrenFill: wraps(node) && this.childrenFill(id),
       variables: this.variablesOf(id),
