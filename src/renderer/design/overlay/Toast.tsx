@@ -87,20 +87,40 @@ function keepKeyboard(event: MouseEvent) {
   if ((event.target as Element).closest('button')) event.preventDefault()
 }
 
+/**
+ * When the toast on show was first painted; infinity until then. What it tells of, such as a large drawing that came
+ * in, may keep the page busy for longer than a toast lasts.
+ */
+function useSeenAt(id: number | undefined): number {
+  const [seen, setSeen] = useState({ id, at: 0 })
+  useEffect(() => {
+    if (id === undefined) return
+    const see = () => setSeen({ id, at: Date.now() })
+    // in the background nothing is painted, and it would hold all later ones back
+    if (document.hidden) return see()
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(see)
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [id])
+  return seen.id === id ? seen.at : Number.POSITIVE_INFINITY
+}
+
 /** Shows the queued toasts one at a time; one stands at the root of every page. */
 export function ToastHost() {
   const snapshot = useSyncExternalStore(onToasts, toastSnapshot)
   const { toast } = snapshot
+  const seenAt = useSeenAt(toast?.id)
   /** When the pointer left it; infinity while it is there. */
   const [leftAt, setLeftAt] = useState(0)
 
   useEffect(() => {
-    const left = toastLeft(snapshot, leftAt)
+    const left = toastLeft(snapshot, Math.max(seenAt, leftAt))
     if (!snapshot.toast || left === Number.POSITIVE_INFINITY) return
     const { id } = snapshot.toast
     const timer = setTimeout(() => dismissToast(id), left)
     return () => clearTimeout(timer)
-  }, [snapshot, leftAt])
+  }, [snapshot, seenAt, leftAt])
 
   // a toast that goes under the pointer sends no leave event
   const id = toast?.id
