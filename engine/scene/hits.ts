@@ -1,5 +1,7 @@
 import { apply, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { groupBy } from '../../src/shared/group-by.ts'
 import { clipsChildren, placeWithin } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
@@ -38,28 +40,38 @@ export function layersAt(scene: PageScene, x: number, y: number, reach: number):
     }
     scene.lookInside(i++)
   }
-  const { masks } = scene.damage
+  const masks = masksByParent(scene)
   const layersHit: Layer[] = []
   for (let k = found.length - 1; k >= 0; k--) {
     const i = found[k]!
     const layer = layers[i]!
-    if (masks.size && isMaskedAway(scene, i, x, y)) continue
+    if (masks.size && isMaskedAway(scene, masks, i, x, y)) continue
     if (layer.type === 'INSTANCE') hitInside(layer, scene.matrixOf(i), x, y, reach, layersHit)
     layersHit.push(layer)
   }
   return layersHit
 }
 
+/** The masks at work by the place of what they lie in: a plot may have one for each of its points. */
+function masksByParent({ damage, layers, parent }: PageScene): Map<number, DocNode[]> {
+  const atWork = [...damage.masks].filter(
+    (node) => layers[node.at] === node && node.get('mask') && node.get('visible'),
+  )
+  return groupBy(atWork, ({ at }) => parent[at]!)
+}
+
 /** Whether a mask beneath a layer, or beneath one that it lies in, doesn't cover a page point. */
-function isMaskedAway(scene: PageScene, i: number, x: number, y: number): boolean {
+function isMaskedAway(
+  scene: PageScene,
+  masks: ReadonlyMap<number, readonly DocNode[]>,
+  i: number,
+  x: number,
+  y: number,
+): boolean {
   for (let up = i; up >= 0; up = scene.parent[up]!) {
     if (scene.layers[up]!.get('mask')) continue
     let mask = -1
-    for (const node of scene.damage.masks) {
-      const { at } = node
-      const near = at > mask && at < up && scene.layers[at] === node && scene.parent[at] === scene.parent[up]
-      if (near && node.get('mask') && node.get('visible')) mask = at
-    }
+    for (const { at } of masks.get(scene.parent[up]!) ?? []) if (at > mask && at < up) mask = at
     if (mask >= 0 && !covers(scene.layers[mask]!, scene.matrixOf(mask), x, y)) return true
   }
   return false
