@@ -12,6 +12,13 @@ const SCALE = 65536
 /** Small, since one stretch that is still shown keeps the whole of it. */
 const SLAB = 16 << 10
 
+/** Signs over, under and through letters, as formulas have them */
+const SIGNS = /[\u0300-\u036f\u20d0-\u20f0]/
+/** Between a letter and a sign that had to move out of its way, in em */
+const SIGN_GAP = 0.06
+/** What lies higher in whole, in em, belongs over a letter. */
+const OVER = 0.45
+
 const LTR = 4
 const RTL = 5
 
@@ -232,7 +239,39 @@ export class HarfBuzz {
     lib.hb_buffer_set_direction(this.buffer, rtl ? RTL : LTR)
     lib.hb_buffer_guess_segment_properties(this.buffer)
     lib.hb_shape(font, this.buffer, features.length ? at + featuresAt : 0, features.length)
-    return this.read()
+    const shaped = this.read()
+    if (!rtl && SIGNS.test(text)) this.settleSigns(font, shaped)
+    return shaped
+  }
+
+  /**
+   * Fonts say for Latin letters where their signs go, and often not for Greek ones: the hat of a sigma would stand on
+   * the next letter.
+   */
+  private settleSigns(font: number, shaped: Shaped): void {
+    const { ids, advances, clusters } = shaped
+    let letter: Box | null = null
+    let advance = 0
+    for (let i = 0; i < ids.length; i++) {
+      if (advances[i] || clusters[i] !== clusters[i - 1]) {
+        letter = this.inkBox(font, ids[i])
+        advance = advances[i]
+        continue
+      }
+      const sign = this.inkBox(font, ids[i])
+      const isPlaced = shaped.offsets?.[i * 2] || shaped.offsets?.[i * 2 + 1]
+      // others are drawn back over the letter before them
+      if (!letter?.width || !sign?.width || isPlaced || sign.x < 0) continue
+      const above = letter.y - SIGN_GAP - (sign.y + sign.height)
+      const below = letter.y + letter.height + SIGN_GAP - sign.y
+      const dy = sign.y + sign.height < -OVER ? Math.min(0, above) : sign.y > 0 ? Math.max(0, below) : 0
+      shaped.offsets ??= new Float32Array(ids.length * 2)
+      shaped.offsets[i * 2] = letter.x + letter.width / 2 - (sign.x + sign.width / 2) - advance
+      shaped.offsets[i * 2 + 1] = dy
+      const top = Math.min(letter.y, sign.y + dy)
+      const bottom = Math.max(letter.y + letter.height, sign.y + sign.height + dy)
+      letter = { x: letter.x, y: top, width: letter.width, height: bottom - top }
+    }
   }
 
   /** Room in the slab: a buffer of its own for every label would cost as much as shaping it. */

@@ -273,3 +273,24 @@ test('a text that is edited looks like one that is set anew', () => {
     expect(seen(textLayoutOf(node))).toEqual(seen(setText(textSpec(node.rec), 90)))
   }
 })
+
+test.each([
+  ['over a sigma', 'σ\u0302z'],
+  ['over a tall beta', 'β\u0308z'],
+  ['under a gamma', 'γ\u0323z'],
+  ['over one another', 'σ\u0302\u0304z'],
+  ['over a letter that knows its place', 'x\u0304z'],
+])('signs of formulas stand %s', (_, characters) => {
+  const { ids, positions, instance } = set(characters, { fontSize: 100 }).runs[0]
+  const { fonts } = texts()
+  const boxes = [...ids].slice(0, -1).map((id, i) => {
+    const { x, y, width, height } = fonts.hb.inkBox(fonts.fontOf(instance), id)!
+    const [left, top] = [positions[i * 2] + x * 100, positions[i * 2 + 1] + y * 100]
+    return { middle: left + width * 50, top, bottom: top + height * 100 }
+  })
+  for (const [i, sign] of boxes.entries())
+    for (const below of boxes.slice(0, i)) {
+      expect(Math.abs(sign.middle - below.middle)).toBeLessThan(3)
+      expect(sign.bottom < below.top || sign.top > below.bottom).toBe(true)
+    }
+})
