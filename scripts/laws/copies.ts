@@ -1,7 +1,8 @@
 import { type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { Moving } from '../../engine/input/gestures/move.ts'
 import type { PointerInput } from '../../engine/kernel.ts'
-import { Chance, designOf, firstMoved, type Seen, seenIn } from './designs.ts'
+import { type Design, designOf, expectSame, openDesign, type Seen, seenIn } from './designs.ts'
+import { Fault, type Law } from './law.ts'
 
 const carry = (engine: TestEngine, ref: string, alt: boolean) => {
   const point = (x: number) => ({ x, y: 5000, page: { x, y: 5000 }, alt, ctrl: true }) as PointerInput
@@ -42,23 +43,34 @@ const WAYS: Record<
   },
 }
 
+interface Case extends Design {
+  way: string
+  ref: string
+}
+
 /** A copy is what was copied, and copying changes nothing else: in the file, on the clipboard, by hand. */
-export function playCopies(seed: number) {
-  const d = new Chance(seed)
-  const { engine, refs } = designOf(d)
-  const say = (what: string, wrong: string | null) => {
-    if (wrong) throw new Error(`seed ${seed}: ${what}: ${wrong}`)
-  }
-  const tops = refs.filter((ref) => engine.it.doc.node(ref)!.parent!.type === 'CANVAS')
-  const seenOf = (each: TestEngine) => tops.flatMap((ref) => seenIn(each, ref))
-  const before = seenOf(engine)
-  const reopened = testEngine()
-  reopened.loadKiwi(engine.encodeDocumentKiwi()!)
-  say('opened again', firstMoved(before, seenOf(reopened)))
-  const way = d.of(Object.keys(WAYS))
-  // beside its original in a flow or a group a copy changes what lies around
-  const ref = d.of(way === 'duplicate' ? tops : refs)
-  const { copy, like } = WAYS[way]!(engine, ref)
-  say(`${way} of ${ref}`, copy ? firstMoved(like, seenIn(engine, copy)) : 'no copy')
-  say(`${way} of ${ref}, what was there`, firstMoved(before, seenOf(engine)))
+export const copies: Law<Case> = {
+  caseOf(d) {
+    const design = designOf(d)
+    const way = d.of(Object.keys(WAYS))
+    // beside its original in a flow or a group a copy changes what lies around
+    const from = design.layers.filter(
+      ({ parentIndex }) => way !== 'duplicate' || (parentIndex!.guid as unknown as string) === '0:1',
+    )
+    return { ...design, way, ref: d.of(from).guid as unknown as string }
+  },
+  play({ way, ref, ...design }) {
+    const { engine, refs } = openDesign(design)
+    const tops = refs.filter((each) => engine.it.doc.node(each)!.parent!.type === 'CANVAS')
+    const seenOf = (each: TestEngine) => tops.flatMap((top) => seenIn(each, top))
+    const before = seenOf(engine)
+    const reopened = testEngine()
+    reopened.loadKiwi(engine.encodeDocumentKiwi()!)
+    expectSame('opened again', before, seenOf(reopened))
+    if (!refs.includes(ref)) return
+    const { copy, like } = WAYS[way]!(engine, ref)
+    if (!copy) throw new Fault(`${way} of ${ref}: no copy`)
+    expectSame(`${way} of ${ref}`, like, seenIn(engine, copy))
+    expectSame(`${way} of ${ref}, what was there`, before, seenOf(engine))
+  },
 }

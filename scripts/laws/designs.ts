@@ -1,21 +1,12 @@
-import { documentOf, layer, random, type TestEngine, testEngine } from '../../engine/fixture.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
 import { paintOrder } from '../../engine/layout/order.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { Fault } from './law.ts'
 
 type Fields = Partial<EngineNodeChange>
-
-/** Chance with a seed. */
-export class Chance {
-  readonly next: () => number
-  constructor(seed: number) {
-    this.next = random(seed)
-  }
-  is = (share: number): boolean => this.next() < share
-  of = <T>(list: readonly T[]): T => list[Math.floor(this.next() * list.length)]!
-  int = (from: number, to: number): number => from + Math.floor(this.next() * (to - from + 1))
-}
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 const TIES = ['MIN', 'MIN', 'MIN', 'MAX', 'CENTER', 'STRETCH', 'SCALE'] as const
@@ -30,9 +21,9 @@ const INSIDE = {
   FRAME: (): Fields => ({ type: 'FRAME' }),
   GROUP: (): Fields => ({ type: 'FRAME', resizeToFit: true }),
   UNION: (): Fields => ({ type: 'BOOLEAN_OPERATION', booleanOperation: 'UNION' }),
-  ROW: (d: Chance): Fields => flow(d, 'HORIZONTAL'),
-  COLUMN: (d: Chance): Fields => flow(d, 'VERTICAL'),
-  TEXT: (d: Chance): Fields => ({
+  ROW: (d: Dice): Fields => flow(d, 'HORIZONTAL'),
+  COLUMN: (d: Dice): Fields => flow(d, 'VERTICAL'),
+  TEXT: (d: Dice): Fields => ({
     type: 'TEXT',
     textData: { characters: d.of(WORDS) },
     fontName: { family: 'Inter', style: 'Regular', postscript: '' },
@@ -46,7 +37,7 @@ const INSIDE = {
 } as const
 type Kind = keyof typeof INSIDE
 
-function flow(d: Chance, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields {
+function flow(d: Dice, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields {
   const padding = d.of([0, 8, 16])
   return {
     type: 'FRAME',
@@ -65,8 +56,15 @@ function flow(d: Chance, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields {
   }
 }
 
+export interface Design {
+  layers: readonly EngineNodeChange[]
+  /** Frames that get their width from a variable, which their surroundings may overrule. */
+  bound: readonly string[]
+  width: number
+}
+
 /** Screens as people draw them: lists, cards, groups, texts and photos in one another, tied to edges or in flows. */
-export function designOf(d: Chance): { engine: TestEngine; refs: string[] } {
+export function designOf(d: Dice): Design {
   const layers: EngineNodeChange[] = []
   const add = (parent: string, around: Kind | null, nth: number, deep: number) => {
     const guid = `1:${layers.length + 1}`
@@ -106,27 +104,35 @@ export function designOf(d: Chance): { engine: TestEngine; refs: string[] } {
       for (let i = 0, count = d.int(1, 4); i < count; i++) add(guid, kind, i, deep + 1)
   }
   for (let i = 0; i < 2; i++) add('0:1', null, i, 0)
-  const engine = testEngine(documentOf(...layers))
-  engine.setViewport(2000, 1500, 1, 2000, 1500)
-  bindWidths(engine, d, layers)
-  // what a file of another program says is laid out and stored once, as with its first change
-  engine.setProps(
-    layers.map(({ guid }) => guid as unknown as string),
-    { opacity: 0.9 },
-  )
-  return { engine, refs: layers.map(({ guid }) => guid as unknown as string) }
+  const bound = layers.filter(({ type, resizeToFit }) => type === 'FRAME' && !resizeToFit && d.is(0.15))
+  return { layers, bound: bound.map(({ guid }) => guid as unknown as string), width: d.int(60, 300) }
 }
 
-/** Some frames get their width from a variable, which their surroundings may overrule. */
-function bindWidths(engine: TestEngine, d: Chance, layers: readonly EngineNodeChange[]) {
-  const frames = layers.filter(({ type, resizeToFit }) => type === 'FRAME' && !resizeToFit && d.is(0.15))
-  if (!frames.length) return
+/** Opens a design; `refs` are its layers. */
+export function openDesign({ layers, bound, width }: Design): { engine: TestEngine; refs: string[] } {
+  const refs: string[] = []
+  const placed = layers.filter(({ guid, parentIndex }) => {
+    const parent = parentIndex!.guid as unknown as string
+    const isPlaced = parent === '0:1' || refs.includes(parent)
+    if (isPlaced) refs.push(guid as unknown as string)
+    return isPlaced
+  })
+  const engine = testEngine(documentOf(...placed))
+  engine.setViewport(2000, 1500, 1, 2000, 1500)
+  const tied = placed.filter(({ guid }) => bound.includes(guid as unknown as string))
+  if (tied.length) bindWidths(engine, tied, width)
+  // what a file of another program says is laid out and stored once, as with its first change
+  engine.setProps(refs, { opacity: 0.9 })
+  return { engine, refs }
+}
+
+function bindWidths(engine: TestEngine, frames: readonly EngineNodeChange[], value: number) {
   const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Sizes' }).created
   const [variable] = engine.runCommand('CREATE_VARIABLE', {
     collection,
     type: 'FLOAT',
     name: 'Width',
-    value: d.int(60, 300),
+    value,
   }).created
   for (const { guid, stackChildPrimaryGrow, stackChildAlignSelf } of frames) {
     const refs = [guid as unknown as string]
@@ -157,8 +163,14 @@ export function seenIn({ it }: TestEngine, ref: string): Seen[] {
   return found
 }
 
+/** Says where layers show elsewhere than they did. */
+export function expectSame(what: string, before: readonly Seen[], after: readonly Seen[]) {
+  const moved = firstMoved(before, after)
+  if (moved) throw new Fault(`${what}: ${moved}`)
+}
+
 /** The first layer that shows elsewhere or in another size; null when all are as they were. */
-export function firstMoved(before: readonly Seen[], after: readonly Seen[], by = 0.05): string | null {
+function firstMoved(before: readonly Seen[], after: readonly Seen[], by = 0.05): string | null {
   if (before.length !== after.length) return `${after.length} layers in place of ${before.length}`
   for (const [i, { name, box }] of before.entries())
     if (name !== after[i]!.name) return `${after[i]!.name} is painted where ${name} was`

@@ -1,12 +1,8 @@
 import { type CommandName, type EngineCalls, OK } from '../../engine/engine.ts'
-import { documentOf, layer, random, type TestEngine, testEngine } from '../../engine/fixture.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
-
-/**
- * Instances follow their main and keep what is their own: whatever is organised in a component, its instances show what
- * they did; what is set on a component and its instances together is the component's; and what an instance pushes is its
- * component's from then on.
- */
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { Fault, type Law } from './law.ts'
 
 interface Step {
   /** What is done. */
@@ -232,7 +228,7 @@ function keepLooks(engine: TestEngine, does: () => boolean, what: string, instan
     if (was.join('\n') === is.join('\n')) continue
     const lost = was.filter((line) => !is.includes(line))
     const come = is.filter((line) => !was.includes(line))
-    throw new Error(
+    throw new Fault(
       [
         `${ref} looks otherwise after "${what}"`,
         ...lost.map((each) => `- ${each}`),
@@ -264,7 +260,7 @@ function setTogether(engine: TestEngine, source: Layer, pick: number) {
   const before = seen()
   write([source], 4)
   for (const [i, now] of seen().entries())
-    if (follows[i] && now === before[i]) throw new Error(`${shown[i]!.id} no longer follows ${name}`)
+    if (follows[i] && now === before[i]) throw new Fault(`${shown[i]!.id} no longer follows ${name}`)
 }
 
 interface Case {
@@ -321,39 +317,20 @@ const PLACES: Record<keyof typeof DEEDS, readonly string[]> = {
   value: SHOWN.instance,
 }
 
-function caseOf(seed: number): Case {
-  const next = random(seed)
-  const below = (n: number) => Math.floor(next() * n)
-  const any = <T>(list: readonly T[]): T => list[below(list.length)]!
-  const steps = Array.from({ length: 2 + below(10) }, (): Step => {
+function caseOf(d: Dice): Case {
+  const steps = Array.from({ length: d.int(2, 11) }, (): Step => {
     // most of what follows is about properties
-    const does = below(3) ? any(Object.keys(DEEDS) as (keyof typeof DEEDS)[]) : 'property'
-    return { does, at: any(PLACES[does]), pick: below(60) }
+    const does = d.int(0, 2) ? d.of(Object.keys(DEEDS) as (keyof typeof DEEDS)[]) : 'property'
+    return { does, at: d.of(PLACES[does]), pick: d.int(0, 59) }
   })
-  const law = any(['organise', 'organise', 'together', 'push'] as const)
-  const does = any(Object.keys(ORGANISING) as (keyof typeof ORGANISING)[])
-  return { steps, last: { law, does, at: any(law === 'push' ? INSTANCES : OWN), pick: below(60) } }
+  const law = d.of(['organise', 'organise', 'together', 'push'] as const)
+  const does = d.of(Object.keys(ORGANISING) as (keyof typeof ORGANISING)[])
+  return { steps, last: { law, does, at: d.of(law === 'push' ? INSTANCES : OWN), pick: d.int(0, 59) } }
 }
 
-const wrongIn = (each: Case): string | null => {
-  try {
-    play(each)
-    return null
-  } catch (error) {
-    return (error as Error).stack ?? String(error)
-  }
-}
-
-/** Plays one case; throws what is wrong, with the fewest steps that lead there. */
-export function playInstances(seed: number) {
-  let found = caseOf(seed)
-  let wrong = wrongIn(found)
-  if (!wrong) return
-  for (let i = found.steps.length - 1; i >= 0; i--) {
-    const fewer = { ...found, steps: found.steps.toSpliced(i, 1) }
-    const still = wrongIn(fewer)
-    if (still) [found, wrong] = [fewer, still]
-  }
-  const steps = found.steps.map(({ does, at, pick }) => `${does} ${at} ${pick}`)
-  throw new Error(`seed ${seed}: ${[...steps, JSON.stringify(found.last)].join('; ')}\n${wrong}`)
-}
+/**
+ * Instances follow their main and keep what is their own: whatever is organised in a component, its instances show what
+ * they did; what is set on a component and its instances together is the component's; and what an instance pushes is its
+ * component's from then on.
+ */
+export const instances: Law<Case> = { caseOf, play }

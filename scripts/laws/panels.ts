@@ -4,41 +4,59 @@ import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { resizeOne } from '../../src/renderer/editor/panel/layout/resize.ts'
 import { moveTo, positionOf } from '../../src/renderer/editor/panel/position/place.ts'
 import { isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { Chance, designOf } from './designs.ts'
+import { type Design, designOf, openDesign } from './designs.ts'
+import { Fault, type Law } from './law.ts'
+
+interface Case extends Design {
+  ref: string
+  axis: 'x' | 'y'
+  value: number
+  /** A place is typed where the layer has one of its own, in place of a size. */
+  isPlace: boolean
+}
 
 /** What is typed into the panel stands there and on the canvas. */
-export async function playPanels(seed: number) {
-  const d = new Chance(seed)
-  const { engine, refs } = designOf(d)
-  const ed = await testEditor(documentOf())
-  ed.engine.loadKiwi(engine.encodeDocumentKiwi()!)
-  const read = (ref: string) => ed.engine.readNode(ref)!
-  const ref = d.of(refs)
-  const node = read(ref)
-  const parent = read(node.parentIndex!.guid)
-  const axis = d.of(['x', 'y'] as const)
-  const value = d.int(20, 400)
-  const say = (what: string, shown: number) => {
-    if (Math.abs(shown - value) > 0.02)
-      throw new Error(
-        `seed ${seed}: ${what} of ${node.name} in ${parent.name}: ${value} typed, ${Math.round(shown * 100) / 100} shown`,
+export const panels: Law<Case> = {
+  caseOf(d) {
+    const design = designOf(d)
+    return {
+      ...design,
+      ref: d.of(design.layers).guid as unknown as string,
+      axis: d.of(['x', 'y'] as const),
+      value: d.int(20, 400),
+      isPlace: d.is(0.5),
+    }
+  },
+  async play({ ref, axis, value, isPlace, ...design }) {
+    const { engine, refs } = openDesign(design)
+    if (!refs.includes(ref)) return
+    const ed = await testEditor(documentOf())
+    ed.engine.loadKiwi(engine.encodeDocumentKiwi()!)
+    const read = (each: string) => ed.engine.readNode(each)!
+    const node = read(ref)
+    const parent = read(node.parentIndex!.guid)
+    const expectValue = (what: string, shown: number) => {
+      if (Math.abs(shown - value) <= 0.02) return
+      const now = Math.round(shown * 100) / 100
+      throw new Fault(`${what} of ${node.name} in ${parent.name}: ${value} typed, ${now} shown`)
+    }
+    // the flow says where these lie, and how large they are together
+    const inFlow = (each: NodeRecord): boolean => {
+      const up = read(each.parentIndex!.guid)
+      return (
+        (isFlow(up.stackMode) && each.stackPositioning !== 'ABSOLUTE') || (isSizedByContent(up) && inFlow(up))
       )
-  }
-  // the flow says where these lie, and how large they are together
-  const inFlow = (each: NodeRecord): boolean => {
-    const up = read(each.parentIndex!.guid)
-    return (
-      (isFlow(up.stackMode) && each.stackPositioning !== 'ABSOLUTE') || (isSizedByContent(up) && inFlow(up))
-    )
-  }
-  const isPlaced = inFlow(node)
-  if (!isPlaced && d.is(0.5)) {
-    ed.setProps([ref], moveTo(ed, node, axis, value), 'Position')
-    return say(axis, positionOf(ed, read(ref), axis))
-  }
-  // a group may be too small for what keeps its size in it
-  const isTied = isSizedByContent(node) && (isPlaced || node.transform!.m01 !== 0 || value < node.size![axis])
-  if (node.minSize || isTied || (isPlaced && isSizedByContent(parent))) return
-  ed.batch('Size', () => resizeOne(ed, node, parent, axis, value))
-  say(axis === 'x' ? 'W' : 'H', read(ref).size![axis])
+    }
+    const isPlaced = inFlow(node)
+    if (!isPlaced && isPlace) {
+      ed.setProps([ref], moveTo(ed, node, axis, value), 'Position')
+      return expectValue(axis, positionOf(ed, read(ref), axis))
+    }
+    // a group may be too small for what keeps its size in it
+    const isTied =
+      isSizedByContent(node) && (isPlaced || node.transform!.m01 !== 0 || value < node.size![axis])
+    if (node.minSize || isTied || (isPlaced && isSizedByContent(parent))) return
+    ed.batch('Size', () => resizeOne(ed, node, parent, axis, value))
+    expectValue(axis === 'x' ? 'W' : 'H', read(ref).size![axis])
+  },
 }

@@ -1,0 +1,56 @@
+import { random } from '../../engine/fixture.ts'
+import { Dice } from '../../engine/paint/chance/layers.ts'
+
+/** What must hold for every document and every way of working. */
+export interface Law<Case extends object> {
+  /** A document and what is done with it, by chance, as plain data. */
+  caseOf(d: Dice): Case
+  /** Throws what is wrong. */
+  play(each: Case): void | Promise<void>
+}
+
+export interface Found {
+  what: string
+  /** What is left of the case without everything that the fault doesn't need. */
+  least: object
+}
+
+async function wrongIn<Case extends object>(law: Law<Case>, each: Case): Promise<string | null> {
+  try {
+    await law.play(each)
+    return null
+  } catch (error) {
+    return error instanceof Fault ? error.message : ((error as Error).stack ?? String(error))
+  }
+}
+
+/** What a law throws where it doesn't hold; anything else is a crash. */
+export class Fault extends Error {}
+
+export async function playSeed<Case extends object>(law: Law<Case>, seed: number): Promise<Found | null> {
+  let least = law.caseOf(new Dice(random(seed)))
+  let what = await wrongIn(law, least)
+  if (!what) return null
+  const attempt = async (smaller: Case) => {
+    const still = await wrongIn(law, smaller)
+    if (still) [least, what] = [smaller, still]
+    return !!still
+  }
+  for (let before = ''; before !== (before = JSON.stringify(least)); )
+    for (const field of Object.keys(least) as (keyof Case)[]) {
+      const list = () => least[field] as unknown[]
+      if (!Array.isArray(list())) continue
+      for (let i = list().length - 1; i >= 0; i--) {
+        if (await attempt({ ...least, [field]: list().toSpliced(i, 1) })) continue
+        // a layer may need less, a step is whole
+        if (field !== 'layers') continue
+        for (const name of Object.keys(list()[i] as object).filter((each) => !KEPT.has(each))) {
+          const { [name]: _, ...thinner } = list()[i] as Record<string, unknown>
+          await attempt({ ...least, [field]: list().with(i, thinner) })
+        }
+      }
+    }
+  return { what, least }
+}
+
+const KEPT = new Set(['guid', 'phase', 'type', 'name', 'parentIndex', 'size', 'transform'])

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { copies } from './copies.ts'
+import { instances } from './instances.ts'
+import { type Law, playSeed } from './law.ts'
+import { organising } from './organising.ts'
+import { panels } from './panels.ts'
+
+/** Each law with the number of cases that take some seconds. */
+const LAWS: Record<string, { law: Law<never>; cases: number }> = {
+  instances: { law: instances, cases: 150 },
+  copies: { law: copies, cases: 200 },
+  organising: { law: organising, cases: 340 },
+  panels: { law: panels, cases: 300 },
+}
+
+/** What `npm run laws` asks for: see `run.mjs`. */
+const { names, seed, seconds } = JSON.parse(
+  process.env.MIRELO_LAWS ?? '{"names":[],"seed":1,"seconds":0}',
+) as {
+  names: string[]
+  seed: number
+  seconds: number
+}
+const unknown = names.filter((name) => !LAWS[name])
+if (unknown.length)
+  throw new Error(`No law is called ${unknown.join(', ')}. There are: ${Object.keys(LAWS).join(', ')}.`)
+const played = Object.keys(LAWS).filter((name) => !names.length || names.includes(name))
+
+test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
+  const { law, cases } = LAWS[name]!
+  const end = Date.now() + seconds * 1000
+  const found = new Set<string>()
+  let at = seed
+  for (; seconds ? Date.now() < end : at < seed + cases; at++) {
+    const fault = await playSeed(law, at)
+    if (!fault) continue
+    const { what, least } = fault
+    // one root shows in many cases, with other layers and numbers
+    const kind = what.split('\n')[0]!.replace(/[A-Z]+ \d+:\d+|[-\d.:\s]+/g, ' ')
+    if (!found.has(kind)) console.log(`${name} --seed ${at}: ${what}\n  ${JSON.stringify(least)}`)
+    found.add(kind)
+  }
+  if (seconds) console.log(`${name}: ${at - seed} cases`)
+  expect([...found]).toEqual([])
+})
