@@ -1,15 +1,18 @@
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
+import { startStage } from '../../engine/paint/chance/stage.ts'
 import { copies } from './copies.ts'
 import { instances } from './instances.ts'
 import { type Law, playSeed } from './law.ts'
 import { organising } from './organising.ts'
 import { panels } from './panels.ts'
+import { undo } from './undo.ts'
 
 /** Each law with the number of cases that take some seconds. */
-const LAWS: Record<string, { law: Law<never>; cases: number }> = {
+const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   instances: { law: instances, cases: 150 },
   copies: { law: copies, cases: 200 },
   organising: { law: organising, cases: 340 },
+  undo: { law: undo, cases: 100 },
   panels: { law: panels, cases: 300 },
 }
 
@@ -26,6 +29,8 @@ if (unknown.length)
   throw new Error(`No law is called ${unknown.join(', ')}. There are: ${Object.keys(LAWS).join(', ')}.`)
 const played = Object.keys(LAWS).filter((name) => !names.length || names.includes(name))
 
+beforeAll(startStage)
+
 test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
   const { law, cases } = LAWS[name]!
   const end = Date.now() + seconds * 1000
@@ -36,7 +41,7 @@ test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
     if (!fault) continue
     const { what, least } = fault
     // one root shows in many cases, with other layers and numbers
-    const kind = what.split('\n')[0]!.replace(/[A-Z]+ \d+:\d+|[-\d.:\s]+/g, ' ')
+    const kind = what.split(/[\n{\[]/)[0]!.replace(/[A-Z]+ \d+:\d+|[-\d.:\s]+/g, ' ')
     if (!found.has(kind)) console.log(`${name} --seed ${at}: ${what}\n  ${JSON.stringify(least)}`)
     found.add(kind)
   }

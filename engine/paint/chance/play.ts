@@ -80,12 +80,17 @@ export function open(play: Play): Stage {
 }
 
 export function perform(stage: Stage, step: readonly Call[]) {
+  act(stage, step)
+  stage.paint()
+}
+
+/** The same without a picture. */
+export function act(stage: Stage, step: readonly Call[]) {
   for (const [name, ...args] of owned(step) as Call[]) {
     const own = OWN[name] as ((stage: Stage, ...args: unknown[]) => void) | undefined
     if (own) own(stage, ...args)
     else stage.call(name, ...args)
   }
-  stage.paint()
 }
 
 export interface Fault {
