@@ -124,6 +124,8 @@ function onlyMoved(doc: Doc, node: DocNode): boolean {
   const { size } = node.laid
   // an undone change gives a layer its recorded size back, whatever layout had made of that
   if (last?.recorded !== node.get('size') || last.laid.x !== size.x || last.laid.y !== size.y) return false
+  // a variable may turn it: its record says another place than it has
+  if ((node.get('transform') ?? IDENTITY) !== node.laid.transform) return false
   if (kindOf(node) === 'GROUP') return false
   const { parent } = node
   if (!parent || parent.type === 'CANVAS') return true

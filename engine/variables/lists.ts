@@ -57,7 +57,7 @@ export function variablesOf(shelf: Shelf, collection: string, deleted = false): 
 
 /** Order keys for `count` things before the `index`th of a sorted list; equal neighbours get fresh ones first. */
 export function roomAt(it: EngineInstance, sorted: readonly DocNode[], index: number, count = 1): string[] {
-  const at = Math.max(0, Math.min(index, sorted.length))
+  const at = Math.max(0, Math.min(Math.floor(index), sorted.length))
   const low = at ? place(sorted[at - 1]!) : ''
   const high = at < sorted.length ? place(sorted[at]!) : null
   if (high === null || low < high) return keysBetween(low, high, count)

@@ -258,6 +258,18 @@ test('a stored shape that is upside down lies as it did where a variable says th
   expect(engine.readNode('9:1')!.transform).toMatchObject(transform)
 })
 
+test('a layer that a variable turns is turned again once its move is undone', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const made = engine.runCommand('CREATE_VARIABLE', { collection: THEME, type: 'FLOAT', value: 35 })
+  const shape = layer('9:1', '0:1', '~', { size: { x: 40, y: 20 } })
+  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 9, nodeChanges: [shape] }, 'load')
+  engine.command('BIND_VARIABLE', { refs: ['9:1'], target: 'ROTATION', variable: made.created[0] })
+  const { transform } = engine.readNode('9:1')!
+  engine.command('NUDGE', { refs: ['9:1'], dx: 10 })
+  engine.undo()
+  expect(engine.readNode('9:1')!.transform).toEqual(transform)
+})
+
 test('a number larger than records can hold keeps nobody from adding modes', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const huge = { collection: THEME, type: 'FLOAT', name: 'huge', value: 1e308 }
