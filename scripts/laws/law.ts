@@ -27,20 +27,27 @@ async function wrongIn<Case extends object>(law: Law<Case>, each: Case): Promise
 /** What a law throws where it doesn't hold; anything else is a crash. */
 export class Fault extends Error {}
 
+/** Which fault it is, whatever layers and numbers show it. */
+export const kindOf = (what: string): string =>
+  what.split(/[\n{[]/)[0]!.replace(/[A-Z]+ \d+:\d+|[-\d.:\s]+/g, ' ')
+
 export async function playSeed<Case extends object>(law: Law<Case>, seed: number): Promise<Found | null> {
   let least = law.caseOf(new Dice(random(seed)))
   let what = await wrongIn(law, least)
   if (!what) return null
   const attempt = async (smaller: Case) => {
     const still = await wrongIn(law, smaller)
-    if (still) [least, what] = [smaller, still]
-    return !!still
+    const isSame = !!still && kindOf(still) === kindOf(what!)
+    if (isSame) [least, what] = [smaller, still]
+    return isSame
   }
   for (let before = ''; before !== (before = JSON.stringify(least)); )
     for (const field of Object.keys(least) as (keyof Case)[]) {
       const list = () => least[field] as unknown[]
       if (!Array.isArray(list())) continue
       for (let i = list().length - 1; i >= 0; i--) {
+        // nothing is without its page
+        if ((list()[i] as { type?: string }).type === 'CANVAS') continue
         if (await attempt({ ...least, [field]: list().toSpliced(i, 1) })) continue
         // a layer may need less, a step is whole
         if (field !== 'layers') continue

@@ -2,9 +2,10 @@ import { beforeAll, expect, test } from 'vitest'
 import { startStage } from '../../engine/paint/chance/stage.ts'
 import { copies } from './copies.ts'
 import { instances } from './instances.ts'
-import { type Law, playSeed } from './law.ts'
+import { kindOf, type Law, playSeed } from './law.ts'
 import { organising } from './organising.ts'
 import { panels } from './panels.ts'
+import { playing } from './playing.ts'
 import { undo } from './undo.ts'
 
 /** Each law with the number of cases that take some seconds. */
@@ -13,6 +14,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   copies: { law: copies, cases: 200 },
   organising: { law: organising, cases: 340 },
   undo: { law: undo, cases: 100 },
+  playing: { law: playing, cases: 60 },
   panels: { law: panels, cases: 300 },
 }
 
@@ -40,8 +42,7 @@ test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
     const fault = await playSeed(law, at)
     if (!fault) continue
     const { what, least } = fault
-    // one root shows in many cases, with other layers and numbers
-    const kind = what.split(/[\n{\[]/)[0]!.replace(/[A-Z]+ \d+:\d+|[-\d.:\s]+/g, ' ')
+    const kind = kindOf(what)
     if (!found.has(kind)) console.log(`${name} --seed ${at}: ${what}\n  ${JSON.stringify(least)}`)
     found.add(kind)
   }

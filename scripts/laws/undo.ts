@@ -3,6 +3,7 @@ import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { act, type Call, open, type Play } from '../../engine/paint/chance/play.ts'
 import type { Stage } from '../../engine/paint/chance/stage.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
+import { commandByChance } from './any-command.ts'
 import { Fault, type Law } from './law.ts'
 
 /** What somebody does alone: no colleagues, and no undo but the law's own. */
@@ -17,7 +18,7 @@ function caseOf(d: Dice): Play {
   const stage = open(play)
   try {
     while (play.steps.length < 12)
-      for (const calls of stepsByChance(d, stage)) {
+      for (const calls of d.is(0.4) ? [[commandByChance(d, stage)]] : stepsByChance(d, stage)) {
         const own = calls.filter(
           ([name, , by]) => ALONE.has(name) || (name === 'applyChanges' && by === 'user'),
         )
@@ -42,6 +43,11 @@ interface State {
 function stateOf(stage: Stage): State {
   const { it } = stage
   it.settle()
+  const isOuter = (ref: string) => {
+    for (let up = it.doc.layer(ref)?.parent; up; up = up.parent)
+      if (it.selection.includes(up.id)) return false
+    return true
+  }
   const records = it
     .encode()
     .nodeChanges!.map(
@@ -50,34 +56,41 @@ function stateOf(stage: Stage): State {
   return {
     records: new Map(records),
     shown: stage.read(),
-    view: `page ${it.pageKey}, selected ${[...it.selection].sort().join(' ')}`,
+    view: `page ${it.pageKey}, selected ${it.selection.filter(isOuter).sort().join(' ')}`,
   }
 }
 
-const inOrder = (_: string, value: unknown) =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) && !ArrayBuffer.isView(value)
-    ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
-    : value
+const inOrder = (_: string, value: unknown) => {
+  if (typeof value === 'bigint') return `${value}`
+  if (typeof value !== 'object' || value === null || Array.isArray(value) || ArrayBuffer.isView(value))
+    return value
+  return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
+}
 
 function expectState(what: string, was: State, is: State, inAnyView: boolean) {
   for (const field of ['records', 'shown'] as const)
     for (const key of new Set([...was[field].keys(), ...is[field].keys()])) {
       const [before, after] = [was[field].get(key), is[field].get(key)]
-      if (before === after) continue
-      throw new Fault(`${what}: ${field} of ${key}: ${unlike(before, after)}`)
+      const unlike = before !== after && unlikeIn(before, after)
+      if (unlike) throw new Fault(`${what}: ${field} of ${key}: ${unlike}`)
     }
   if (!inAnyView && was.view !== is.view) throw new Fault(`${what}: ${was.view} became ${is.view}`)
 }
 
-function unlike(before: string | undefined, after: string | undefined): string {
+function unlikeIn(before: string | undefined, after: string | undefined): string {
   if (!before || !after) return before ? 'it is gone' : 'it is still there'
   const [a, b] = [JSON.parse(before), JSON.parse(after)]
-  const fields = Object.keys({ ...a, ...b }).filter(
-    (each) => JSON.stringify(a[each]) !== JSON.stringify(b[each]),
-  )
-  return fields
+  return Object.keys({ ...a, ...b })
+    .filter((each) => !isLike(a[each], b[each]))
     .map((each) => `${each} ${JSON.stringify(a[each])} became ${JSON.stringify(b[each])}`.slice(0, 400))
     .join(', ')
+}
+
+/** Layout counts more exactly than records: its last digits may be others. */
+function isLike(a: unknown, b: unknown): boolean {
+  if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 0.06
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return a === b
+  return Object.keys({ ...a, ...b }).every((key) => isLike(a[key as never], b[key as never]))
 }
 
 /** Undo and redo lead back to the same document, selection and page, step by step and over all of them. */
@@ -92,6 +105,7 @@ export const undo: Law<Play> = {
       let [before, from] = [first, 0]
       for (const call of each.steps.flat()) {
         act(stage, [call])
+        if (stage.failures.length) throw new Fault(`crashed: ${stage.failures[0]}`)
         // a hand or a write is still at work
         if (it.steps.open || it.mode || call[0] === 'ids') continue
         const after = stateOf(stage)

@@ -190,6 +190,7 @@ export class Stage {
 const rounded = (field: string, value: unknown) => {
   if (field === 'vectorNetworkBlob') return undefined
   if (typeof value === 'number') return Math.round(value * 20) / 20 + 0
+  if (typeof value === 'bigint') return `${value}`
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return value
   const fields = Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))
   return Object.fromEntries(fields)

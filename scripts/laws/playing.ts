@@ -1,0 +1,65 @@
+import { type TestEngine, testEngine } from '../../engine/fixture.ts'
+import { type Design, designOf, expectSame, openDesign, type Seen, seenIn } from './designs.ts'
+import type { Law } from './law.ts'
+
+const SECOND = 1_000_000
+const FIELDS = {
+  TRANSLATION_X: [0, 200],
+  TRANSLATION_Y: [0, 200],
+  WIDTH: [10, 300],
+  HEIGHT: [10, 300],
+  ROTATION: [-90, 90],
+  SCALE_X: [0, 2],
+  OPACITY: [0, 1],
+  STACK_SPACING: [0, 60],
+  STACK_PADDING_LEFT: [0, 60],
+  FONT_SIZE: [8, 40],
+} as const
+
+interface Case extends Design {
+  root: string
+  keys: { ref: string; field: string; timeUs: number; value: number }[]
+  /** Where the playhead goes, one after the other. */
+  times: number[]
+}
+
+/** Any moment of an animation is the same however one got there, and the design is as it was once the playhead rests. */
+export const playing: Law<Case> = {
+  caseOf(d) {
+    const design = designOf(d)
+    const refs = design.layers.map(({ guid }) => guid as unknown as string)
+    const keys = Array.from({ length: d.int(1, 4) }, () => {
+      const ref = d.of(refs)
+      const field = d.of(Object.keys(FIELDS) as (keyof typeof FIELDS)[])
+      const [from, to] = FIELDS[field]
+      return [0, 1, 2].map((at) => ({
+        ref,
+        field,
+        timeUs: at * SECOND,
+        value: from + d.next() * (to - from),
+      }))
+    }).flat()
+    const times = Array.from({ length: d.int(1, 5) }, () => (d.int(0, 20) * SECOND) / 10)
+    return { ...design, root: d.of(['1:1', refs.at(-1)!]), keys, times }
+  },
+  play({ root, keys, times, ...design }) {
+    const { engine } = openDesign(design)
+    const rest = seenIn(engine, '0:1')
+    for (const { ref, ...key } of keys)
+      engine.runMotionCommand('MOTION_ADD_KEYFRAME', { nodes: [ref], ...key })
+    expectSame('keyframes set', rest, seenIn(engine, '0:1'))
+    for (const timeUs of times) {
+      const here = at(engine, root, timeUs)
+      const fresh = testEngine()
+      fresh.loadKiwi(engine.encodeDocumentKiwi()!)
+      expectSame(`at ${timeUs / SECOND} s`, at(fresh, root, timeUs), here)
+    }
+    engine.setMotion({ on: false })
+    expectSame('at rest again', rest, seenIn(engine, '0:1'))
+  },
+}
+
+function at(engine: TestEngine, root: string, timeUs: number): Seen[] {
+  engine.setMotion({ on: true, root, timeUs })
+  return seenIn(engine, '0:1')
+}
