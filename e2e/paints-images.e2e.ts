@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -177,6 +177,32 @@ test('a picture that takes long to arrive goes into the fill it was chosen for',
   await page.evaluate(() => (window as unknown as { arrive(): void }).arrive())
   await until('the picture', async () => !!(await read(page, box!))?.fillPaints?.[0]?.image)
   expect(await kinds()).toEqual(['IMAGE', 'SOLID'])
+})
+
+test('a phone’s photo that is called a JPEG is kept as one that every browser reads', async () => {
+  const editor = await openEditor(app, 'Phone')
+  const { page } = editor
+  const [box] = await draw(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#cccccc')] },
+  ])
+  const small = readFileSync(new URL('../src/renderer/editor/images/half.heic', import.meta.url))
+  // as long as real ones are, by a part that means nothing
+  const filling = Buffer.alloc(100_000)
+  filling.writeUInt32BE(filling.length)
+  filling.write('free', 4)
+  const photo = join(folder, 'photo.jpg')
+  writeFileSync(photo, Buffer.concat([small, filling]))
+  const choosing = app.window.waitForEvent('filechooser')
+  await editor.click(350, 500)
+  await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), box!)
+  await app.window.keyboard.press('Control+Shift+K')
+  await (await choosing).setFiles([photo])
+  const image = await until('the photo', async () => (await read(page, box!))?.fillPaints?.[0]?.image)
+  const width = await page.evaluate(async (hash) => {
+    const bytes = await window.__quorixEditor!.images.bytes(hash)
+    return (await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>]))).width
+  }, Buffer.from(image.hash!).toString('hex'))
+  expect(width).toBe(64)
 })
 
 test('a photo that is a style is replaced in all its layers at once', async () => {

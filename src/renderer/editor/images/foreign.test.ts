@@ -17,7 +17,7 @@ const isNear = (color: number[], wanted: number[]) =>
 
 test('a photo of a phone comes in', async () => {
   const photo = await foreignPicture(readFileSync(new URL('half.heic', import.meta.url)))
-  const { width, height, first, last } = seen(photo!)
+  const { width, height, first, last } = seen(photo!.png)
   expect([width, height]).toEqual([64, 32])
   expect([isNear(first, [255, 0, 0]), isNear(last, [0, 0, 255])]).toEqual([true, true])
 })
@@ -30,7 +30,7 @@ test('a scan comes in upright', async () => {
   const scan = new Uint8Array(
     encodeImage(Uint8Array.from([...red!, ...red!, ...blue!]), 3, 1, { t274: [6] } as never),
   )
-  expect(seen((await foreignPicture(scan))!)).toEqual({
+  expect(seen((await foreignPicture(scan))!.png)).toEqual({
     width: 1,
     height: 3,
     first: [255, 0, 0],

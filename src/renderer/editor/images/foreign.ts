@@ -16,18 +16,29 @@ const MOST_PIXELS = 2 ** 28
 
 const HEIF_HEAD = 65_536
 
-const text = (bytes: Uint8Array, from: number, to: number) => String.fromCharCode(...bytes.subarray(from, to))
+const latin = new TextDecoder('latin1')
+const text = (bytes: Uint8Array, from: number, to: number) => latin.decode(bytes.subarray(from, to))
 
 const isHeif = (bytes: Uint8Array) =>
   text(bytes, 4, 8) === 'ftyp' && /^(?:hei[cfmsx]|hev[cmsx]|mif1|msf1)$/.test(text(bytes, 8, 12))
 
 const isTiff = (bytes: Uint8Array) => /^(?:II\*\0|MM\0\*)$/.test(text(bytes, 0, 4))
 
-/** Such a picture as a PNG, whose colours the browser then takes as those of any other; null where it is none or broken. */
-export async function foreignPicture(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer> | null> {
+/**
+ * Such a picture as a PNG, whose colours the browser then takes as those of any other; null where it is none or broken. A
+ * photo is much smaller as a JPEG, and loses nothing there that it had.
+ */
+export async function foreignPicture(
+  bytes: Uint8Array,
+): Promise<{ png: Uint8Array<ArrayBuffer>; isPhoto: boolean } | null> {
   const read = isHeif(bytes) ? readHeif : isTiff(bytes) ? readTiff : null
   const pixels = await read?.(bytes).catch(() => null)
-  return pixels ? pngOf(pixels) : null
+  return pixels ? { png: pngOf(pixels), isPhoto: read === readHeif && isOpaque(pixels) } : null
+}
+
+function isOpaque({ rgba }: Pixels): boolean {
+  for (let at = 3; at < rgba.length; at += 4) if (rgba[at] !== 255) return false
+  return true
 }
 
 async function readHeif(bytes: Uint8Array): Promise<Pixels | null> {

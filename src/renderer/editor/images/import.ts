@@ -107,16 +107,20 @@ export async function readPicture({ file, type, maxTextureSize }: ReadRequest): 
     const read = await readPicture({ file: still, type: still.type, maxTextureSize })
     return read && { ...read, bytes: read.bytes ?? (await bytesOf(still)), isAnimated: true }
   }
-  const bitmap = await bitmapOf(file).catch(() => null)
+  const own = await createImageBitmap(file).catch(() => null)
+  const foreign = own ? null : await foreignPicture(await bytesOf(file))
+  const bitmap = own ?? (foreign && (await createImageBitmap(new Blob([foreign.png])).catch(() => null)))
   if (!bitmap) return null
   try {
     const size = importSize(bitmap.width, bitmap.height, maxTextureSize)
     const isReduced = size.width !== bitmap.width || size.height !== bitmap.height
-    const isKept = STORED_TYPES.has(type)
+    // a phone's photo may be called a JPEG, and no browser would read it
+    const isKept = own !== null && STORED_TYPES.has(type)
     let [bytes, mime]: [ReadPicture['bytes'], string] = [null, type]
     if (isReduced || !isKept) {
       const canvas = await drawScaled(bitmap, size.width, size.height)
-      const encoded = await encodeCanvas(canvas, { type: isKept ? type : 'image/png', quality: 0.92 })
+      const storedType = isKept ? type : foreign?.isPhoto ? 'image/jpeg' : 'image/png'
+      const encoded = await encodeCanvas(canvas, { type: storedType, quality: 0.92 })
       bytes = await bytesOf(encoded)
       mime = encoded.type
     }
@@ -124,12 +128,6 @@ export async function readPicture({ file, type, maxTextureSize }: ReadRequest): 
   } finally {
     bitmap.close()
   }
-}
-
-async function bitmapOf(file: Blob): Promise<ImageBitmap | null> {
-  const bitmap = await createImageBitmap(file).catch(() => null)
-  const foreign = bitmap ? null : await foreignPicture(await bytesOf(file))
-  return foreign ? createImageBitmap(new Blob([foreign])) : bitmap
 }
 
 const line = new WorkerLine<ReadRequest, ReadPicture | null>(
