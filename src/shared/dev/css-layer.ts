@@ -102,6 +102,7 @@ function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
   limit('max-width', 'MAX_WIDTH', node.maxSize?.value?.x)
   limit('min-height', 'MIN_HEIGHT', node.minSize?.value?.y)
   limit('max-height', 'MAX_HEIGHT', node.maxSize?.value?.y)
+  if (input.holdsRow && !node.minSize?.value?.y) set('min-height', px(size.y))
   if (node.proportionsConstrained && size.x > 0 && size.y > 0)
     set('aspect-ratio', aspectRatio(size.x, size.y))
 }

@@ -45,6 +45,8 @@ export interface InspectInput {
   after?: number
   /** Nothing stands in its row, column or grid: what it would hug. */
   isEmpty?: boolean
+  /** It fills its cell in a grid as high as its rows, and nothing in its row has a height of its own. */
+  holdsRow?: boolean
   /** The mask beneath it that shows it only through itself. */
   mask?: EngineNodeChange
   /** A wrapping layer whose children all stretch. */

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
+import { setTrackCount } from '../../../shared/geometry/grid-tracks.ts'
 import { VARIABLES_DOCUMENT } from '../samples/variables.ts'
 import { type AssetNode, detectAssets, imageFillOf } from './assets.ts'
 import { ViewerDoc } from './viewer-doc.ts'
@@ -49,6 +50,25 @@ test('a layer with its variables by name and mode', () => {
   engine.command('SET_VARIABLE_MODE', { page: '0:1', collection: '7:2', mode: '5:201' })
   expect(new ViewerDoc(engine).variablesOf('2:1')['fillPaints[0].color'].mode).toBe('Dark')
   expect(new ViewerDoc(engine).inspect('9:9')).toBeNull()
+})
+
+test('a row of a grid that only layers which fill it hold', () => {
+  const fills = { stackChildAlignSelf: 'STRETCH' }
+  const hugging = { stackMode: 'GRID', stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' }
+  const tracks = setTrackCount({}, 'columns', 2, 1).frame as object
+  const held = (grid: object, other: object) => {
+    const engine = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { type: 'FRAME', ...tracks, gridReflowEnabled: true, ...hugging, ...grid }),
+        layer('1:2', '1:1', '!', fills),
+        layer('1:3', '1:1', '"', other),
+      ),
+    )
+    return new ViewerDoc(engine).inspect('1:2')?.holdsRow
+  }
+  expect(held({}, fills)).toBe(true)
+  expect(held({}, {})).toBe(false)
+  expect(held({ stackCounterSizing: 'FIXED' }, fills)).toBe(false)
 })
 
 test('a wrapping layer whose children all stretch', () => {

@@ -11,6 +11,7 @@ import {
   placedBox,
   unionBoxes,
 } from '../../../shared/geometry/matrix.ts'
+import { hugs, sizingOf } from '../../../shared/geometry/sizing.ts'
 import type { EngineNodeChange, Vector } from '../../../shared/schema/index.ts'
 import type { AssetNode } from './assets.ts'
 
@@ -265,6 +266,7 @@ export class ViewerDoc {
       parentInFlow: parentId !== null && this.inFlow(parentId),
       first: row[0] === id,
       after: row.length - 1 - row.indexOf(id),
+      holdsRow: parentId !== null && parent?.stackMode === 'GRID' && this.holdsRow(id, parentId),
       isEmpty: isFlow(node.stackMode) && this.flowing(id).length === 0,
       mask: parentId === null || node.mask ? undefined : this.maskOf(id, parentId),
       childrenFill: wraps(node) && this.childrenFill(id),
@@ -290,6 +292,19 @@ export class ViewerDoc {
     return kept(this.rows, id, () =>
       this.shownChildren(id).flatMap((child) => (child.stackPositioning === 'ABSOLUTE' ? [] : [child.guid])),
     )
+  }
+
+  private holdsRow(id: string, parent: string): boolean {
+    const grid = this.engine.readNode(parent, { fields: ['stackMode', 'stackCounterSizing'] })
+    const cells = this.engine.readNodes([...this.flowing(parent)], {
+      fields: ['transform', 'size', 'stackChildAlignSelf'],
+    })
+    const own = cells.find(({ guid }) => guid === id)
+    if (!grid || !hugs(grid, 'y') || !own) return false
+    const top = (cell: NodeRecord) => cell.transform?.m12 ?? 0
+    const bottom = (cell: NodeRecord) => top(cell) + sizeOf(cell).y
+    const inRow = cells.filter((cell) => top(cell) < bottom(own) && bottom(cell) > top(own))
+    return inRow.length > 0 && inRow.every((cell) => sizingOf(cell, grid, 'y') === 'FILL')
   }
 
   /** The nearest mask behind a layer, among those beside it. */
