@@ -2,6 +2,7 @@ import type { Color } from '../../src/shared/schema/index.ts'
 import { isOpaque } from '../look/paints.ts'
 import type { Player } from './player.ts'
 import type { Run } from './run.ts'
+import { stepsOf } from './scenes.ts'
 import { isFixed } from './scrolls.ts'
 import type { Shown } from './shown.ts'
 import { surveyOf } from './survey.ts'
@@ -68,6 +69,7 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
     return { ...structuredClone(RESTING), ...chosen, scale: options.scale ?? 'ACTUAL' } as PresentState
   const { state, area, shown, screens } = run
   const [screen] = shown
+  const steps = stepsOf(run)
   const stored = run.page.rec.prototypeDevice
   const isPreset = run.device !== null && stored?.type === 'PRESET'
   const events = run.events
@@ -78,7 +80,7 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
     active: true,
     screen: screen ? state.screen : null,
     start: state.start,
-    step: [screens.findIndex(({ key }) => key === state.screen), screens.length],
+    step: [steps.findIndex(({ key }) => key === state.screen), steps.length],
     scale: run.scale,
     scaleOrder: [...run.scaleOrder],
     allWide: run.allWide,

@@ -1,4 +1,5 @@
 import { sameValue } from '../../src/shared/document/index.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
 import { closesOutside } from './hits.ts'
 import type { Move, Transition } from './moves.ts'
@@ -197,11 +198,14 @@ export function closeIfOutside(run: Run, id: string): boolean {
   return true
 }
 
+/** The screens that people step through, with the one on show, even if somebody has hidden it. */
+export const stepsOf = ({ screens, state, page, it }: Run): readonly DocNode[] =>
+  screens.some(({ key }) => key === state.screen) ? screens : screensOf(page, it.doc.node(state.screen))
+
 /** To the screen before or after this one. */
 export function step(run: Run, by: 1 | -1) {
-  const { state } = run
-  const screens = screensOf(run.page, run.it.doc.node(state.screen))
-  const at = screens.findIndex(({ key }) => key === state.screen)
+  const screens = stepsOf(run)
+  const at = screens.findIndex(({ key }) => key === run.state.screen)
   const next = screens[at < 0 ? 0 : at + by]
   if (next) navigate(run, next.key, null)
 }

@@ -93,6 +93,7 @@ describe('going from screen to screen', () => {
     play.player.start({})
     expect([play.state.screen, right(), right(), right()]).toEqual(['1:1', '1:2', '1:3', '1:4'])
     hide(4)
+    expect(play.state.step).toEqual([3, 8])
     expect(right()).toBe('1:5')
     hide(21, 22)
     play.key(37)
