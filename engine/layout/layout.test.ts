@@ -413,3 +413,27 @@ test('layers that are resized just before their column ends stand below each oth
   ])
   expect(engine.readNode('1:1')!.size).toEqual({ x: 100, y: 320 })
 })
+
+test('a card as wide as its photo stays so when its title gets another line, and opens as it was', () => {
+  const engine = frameOf(
+    { ...hug, type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...size(200, 220) },
+    { stackChildPrimaryGrow: 1, proportionsConstrained: true, ...size(200, 200) },
+    {
+      type: 'TEXT',
+      textAutoResize: 'HEIGHT',
+      stackChildAlignSelf: 'STRETCH',
+      fontSize: 16,
+      ...size(200, 20),
+    },
+  )
+  const widths = (each: TestEngine) => ['1:1', '1:2', '1:3'].map((ref) => each.readNode(ref)!.size!.x)
+  for (const [characters, width] of [
+    ['A title that needs two lines on its card', 180],
+    ['Title', 200],
+  ] as const) {
+    engine.setProps(['1:3'], { textData: { characters } })
+    const reopened = testEngine()
+    reopened.loadKiwi(engine.encodeDocumentKiwi()!)
+    for (const each of [engine, reopened]) expect(widths(each)).toEqual([width, width, width])
+  }
+})

@@ -205,8 +205,7 @@ export class Solver {
     let free = inner - gapOf(cell) * (flow.length - 1)
     for (const kid of flow) {
       if (!fillsAlong(kid) && !stretches(kid)) this.giveWidth(kid, null)
-      // what stretches gets its width from the column, which isn't known yet
-      const height = fillsAlong(kid) ? 0 : stretches(kid) ? kid.record.y : this.heightOf(kid)
+      const height = fillsAlong(kid) ? 0 : stretches(kid) ? this.heightBefore(cell, kid) : this.heightOf(kid)
       free -= kid.settled ? kid.roomY : height + kid.outer[1] + kid.outer[3]
     }
     const heights = this.shares(cell, flow, 'y', free)
@@ -216,6 +215,13 @@ export class Solver {
       // a group's own width is that of its content
       if (kid.kind === 'GROUP') this.setWidth(kid, this.widthBy(kid, heights[i]))
     }
+  }
+
+  /** What stretches gets its width from the column, which isn't known yet: so words count as wide as that was last. */
+  private heightBefore({ record, padding: { left, right } }: Cell, kid: Cell): number {
+    const width = record.x - left - right - kid.outer[0] - kid.outer[2]
+    const text = kid.kind === 'TEXT' && kid.hugsHeight ? this.env.text(kid.layer, width) : null
+    return text ? Math.ceil(text.height - 0.001) : kid.record.y
   }
 
   private widthBy(kid: Cell, height: number): number {
