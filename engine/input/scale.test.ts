@@ -81,3 +81,23 @@ test('a side that is pushed into a turned layer stops, and the other one stays',
   expect(left.after.x + left.after.width).toBeCloseTo(left.before.x + left.before.width, 3)
   expect(left.after.width).toBeLessThan(left.before.width)
 })
+
+test.each<[Handle, number, number[]]>([
+  [{ x: 1, y: 0 }, 60, [0, 0, 60, 0]],
+  [{ x: -1, y: 0 }, -60, [-60, 0, 60, 0]],
+  [{ x: 0, y: -1 }, -30, [0, -30, 0, 30]],
+  [{ x: 0, y: 1 }, 30, [0, 0, 0, 30]],
+])('several layers of which some are turned are pulled at one side alone (%o)', (handle, by, grown) => {
+  const refs = ['1:1', '1:2', '1:3']
+  const all = [{}, turned, { ...turned, transform: aslant(220, 60) }]
+  const engine = testEngine(documentOf(...all.map((fields, i) => layer(refs[i]!, '0:1', '!"#'[i]!, fields))))
+  engine.setSelection(refs)
+  const before = engine.pageBox(refs)!
+  const at = (d: number) =>
+    ({ page: { x: handle.x && d, y: handle.y && d }, x: 0, y: 0, ctrl: true }) as unknown as PointerInput
+  new Resizing(engine.it, at(0), selectionBox(engine.it)!, handle).move(at(by))
+  engine.it.steps.commit()
+  const after = engine.pageBox(refs)!
+  for (const [i, side] of (['x', 'y', 'width', 'height'] as const).entries())
+    expect(after[side]).toBeCloseTo(before[side] + grown[i]!, 3)
+})

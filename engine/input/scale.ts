@@ -15,7 +15,7 @@ import { scaledFields } from '../../src/shared/look/scaled.ts'
 import { isTravel, scaledMotion } from '../../src/shared/motion/scaled.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
-import type { NodeChange, Vector } from '../layer.ts'
+import type { Box, NodeChange, Vector } from '../layer.ts'
 import { sizingNode } from '../layout/slots.ts'
 import type { Write } from '../steps/write.ts'
 
@@ -112,6 +112,10 @@ const hasLentSize = (rec: Rec) =>
 /** Whether a group is pulled at one side only, so that the others stay where they are. */
 const isSide = (pulled: Vector) => !pulled.x || !pulled.y
 
+const isOnSide = ({ m00, m11 }: Matrix): boolean => Math.hypot(m00, m11) < 1e-6
+const isAslant = (size: Vector, m: Matrix): boolean =>
+  !isLine(size) && !isOnSide(m) && Math.hypot(m.m01, m.m10) >= 1e-6
+
 /**
  * The layers in a group with the room that they take there, and the sides that keep their length when it is pulled: those
  * that follow words or content, those of layers that lie aslant where one side is pulled, and those of groups in which
@@ -121,12 +125,12 @@ function boxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vecto
   return group.nodes.flatMap((node) => {
     const { size, transform: m } = start.get(node) ?? node.rec
     if (!size || !m) return []
-    const [upright, onSide] = [Math.hypot(m.m01, m.m10), Math.hypot(m.m00, m.m11)].map((part) => part < 1e-6)
-    const isAslant = !isLine(size) && !upright && !onSide
-    const isStill = (isAslant && isSide(pulled)) || isStiff(node, start, pulledIn(m, pulled))
+    const aslant = isAslant(size, m)
+    const onSide = !aslant && isOnSide(m)
+    const isStill = (aslant && isSide(pulled)) || isStiff(node, start, pulledIn(m, pulled))
     const kept = isStill ? BOTH_KEPT : followed(node)
-    const across = isAslant ? kept.x || kept.y : onSide ? kept.y : kept.x
-    const down = isAslant ? across : onSide ? kept.x : kept.y
+    const across = aslant ? kept.x || kept.y : onSide ? kept.y : kept.x
+    const down = aslant ? across : onSide ? kept.x : kept.y
     return [{ node, size, m, kept, across, down, box: placedBox(m, size) }]
   })
 }
@@ -142,7 +146,10 @@ function isStiff(node: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector
   return isSide(pulled) && !canFit(spansOf(boxesIn(node, start, pulled), !!pulled.x))
 }
 
-const spansOf = (layers: ReturnType<typeof boxesIn>, isAcross: boolean): Span[] =>
+const spansOf = (
+  layers: readonly { box: Box; across: boolean; down: boolean }[],
+  isAcross: boolean,
+): Span[] =>
   layers.map(({ box: { x, y, width, height }, across, down }) =>
     isAcross ? { from: x, to: x + width, turned: across } : { from: y, to: y + height, turned: down },
   )
@@ -164,21 +171,53 @@ export function stretchGroup(
   if (isSide(pulled) && !canFit(pulled.x ? across : down) && canGrow(group)) {
     // nothing but their size can make up for it, and that grows to all sides
     const { size = to } = start.get(group) ?? group.rec
-    const by = pulled.x ? to.x / (size.x || 1) : to.y / (size.y || 1)
-    const [x, y] = pulled.x ? [0, (size.y * (1 - by)) / 2] : [(size.x * (1 - by)) / 2, 0]
-    return stretchContent(write, group, start, multiply(translation(x, y), scaling(by, by)))
+    return stretchContent(write, group, start, evenly(size, to, pulled))
   }
-  const x = fitSpans(across, to.x)
-  const y = fitSpans(down, to.y)
-  // a group begins at its pulled side where that is the left or the upper one
-  if (pulled.x < 0) x.shift += to.x - x.length
-  if (pulled.y < 0) y.shift += to.y - y.length
-  const stretch = multiply(translation(x.shift, y.shift), scaling(x.by, y.by))
+  const stretch = apart(across, down, to, pulled)
   for (const { node, size, m, kept } of layers) {
     const next = stretched(size, m, stretch, kept)
     write.setRecord(node, next)
     if (isSizedByContent(node)) stretchGroup(write, node, start, next.size, pulledIn(m, pulled))
   }
+}
+
+/** All grows by what one side is pulled, and so away from the middle of that. */
+function evenly(size: Vector, to: Vector, pulled: Vector): Matrix {
+  const by = pulled.x ? to.x / (size.x || 1) : to.y / (size.y || 1)
+  const [x, y] = pulled.x ? [0, (size.y * (1 - by)) / 2] : [(size.x * (1 - by)) / 2, 0]
+  return multiply(translation(x, y), scaling(by, by))
+}
+
+function apart(across: Span[], down: Span[], to: Vector, pulled: Vector): Matrix {
+  const x = fitSpans(across, to.x)
+  const y = fitSpans(down, to.y)
+  // what is pulled begins at that side where it is the left or the upper one
+  if (pulled.x < 0) x.shift += to.x - x.length
+  if (pulled.y < 0) y.shift += to.y - y.length
+  return multiply(translation(x.shift, y.shift), scaling(x.by, y.by))
+}
+
+/**
+ * The same for layers in no group of their own, which lie in a box of one `size` that is pulled at one side: where each
+ * comes to lie in the new box. Null where none lies aslant: then nothing keeps the other sides from staying.
+ */
+export function stretchTogether(
+  layers: readonly { size: Vector; m: Matrix }[],
+  size: Vector,
+  to: Vector,
+  pulled: Vector,
+): Placing[] | null {
+  if (!isSide(pulled) || !layers.some((each) => isAslant(each.size, each.m))) return null
+  const boxes = layers.map((each) => {
+    const turned = isAslant(each.size, each.m)
+    return { box: placedBox(each.m, each.size), across: turned, down: turned }
+  })
+  const [across, down] = [spansOf(boxes, true), spansOf(boxes, false)]
+  const fits = canFit(pulled.x ? across : down)
+  const stretch = fits ? apart(across, down, to, pulled) : evenly(size, to, pulled)
+  return layers.map((each, i) =>
+    stretched(each.size, each.m, stretch, fits && boxes[i]!.across ? BOTH_KEPT : NONE_KEPT),
+  )
 }
 
 /**

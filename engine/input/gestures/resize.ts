@@ -1,5 +1,12 @@
 import { isFlow, isSizedByContent } from '../../../src/shared/document/kinds.ts'
-import { apply, IDENTITY, invert, multiply, scaling } from '../../../src/shared/geometry/matrix.ts'
+import {
+  apply,
+  IDENTITY,
+  invert,
+  multiply,
+  scaling,
+  translation,
+} from '../../../src/shared/geometry/matrix.ts'
 import { cropped, isCroppable } from '../../../src/shared/look/image-map.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
 import { isPinned } from '../../doc/layers.ts'
@@ -10,7 +17,7 @@ import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Matrix, NodeChange, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
 import { type Handle, type SelectionBox, screenBox, selectionBox } from '../box.ts'
-import { remember, scaleAll, stretched, stretchGroup } from '../scale.ts'
+import { remember, scaleAll, stretched, stretchGroup, stretchTogether } from '../scale.ts'
 import { Snapping } from '../snap.ts'
 
 const LEAST = 0.01
@@ -160,7 +167,17 @@ export class Resizing implements Gesture {
     this.#setCropping(crop)
     const sx = box.size.x ? size.x / box.size.x : 1
     const sy = box.size.y ? size.y / box.size.y : 1
-    for (const node of this.#nodes) {
+    const inBox = (node: DocNode) => ({
+      size: this.#start.get(node)!.size ?? { x: 0, y: 0 },
+      m: multiply(invert(box.matrix), this.#matrices.get(node)!),
+    })
+    // what grows evenly, or beside a layer that stays, isn't pulled at one side alone
+    const isPulled = !flipX && !flipY && Math.abs(sx - sy) > 1e-9 && this.#nodes.length === box.layers.length
+    const together =
+      isPulled && this.#nodes.length > 1
+        ? stretchTogether(this.#nodes.map(inBox), box.size, size, this.handle)
+        : null
+    for (const [i, node] of this.#nodes.entries()) {
       const start = this.#start.get(node)!
       const parent = node.parent!
       const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
@@ -178,9 +195,13 @@ export class Resizing implements Gesture {
           m12: at.y + (flipY ? size.y : 0),
         }
         onPage = multiply(box.matrix, mirror)
+      } else if (together) {
+        next = together[i]!.size
+        onPage = multiply(box.matrix, multiply(translation(at.x, at.y), together[i]!.transform))
       } else {
         // several layers: places scale with the box, sides by how they lie in it
-        const put = stretched(start.size ?? { x: 0, y: 0 }, multiply(invert(box.matrix), own), {
+        const { size: old, m } = inBox(node)
+        const put = stretched(old, m, {
           m00: flipX ? -sx : sx,
           m01: 0,
           m02: at.x + (flipX ? size.x : 0),
