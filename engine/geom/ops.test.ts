@@ -3,7 +3,7 @@ import { type PathData, Pen, pathText, transformPath } from '../../src/shared/lo
 import { startLookInNode } from '../look/fixture.ts'
 import { contoursOf, signedArea } from './contour.ts'
 import { dashedPath } from './measure.ts'
-import { united } from './ops.ts'
+import { combined, insidePath, lineArea, united } from './ops.ts'
 import { boxPath, ellipsePath } from './shapes.ts'
 
 const at = (path: PathData, x: number, y: number) =>
@@ -20,6 +20,24 @@ it('makes one area of hundreds of neighbours, with the hole that they leave', as
   )
   const contours = contoursOf(united(kit, regions)!)
   expect(contours.map((contour) => Math.round(Math.abs(signedArea(contour)))).sort()).toEqual([8000, 90_000])
+})
+
+it('a thin line kept inside a curved shape leaves its middle free', async () => {
+  const kit = await startLookInNode()
+  for (const size of [83.5, 98.5, 164.5]) {
+    const [w, h] = [size, size / 2]
+    const shape = new Pen()
+      .move(0, 0)
+      .cubic(w * 0.3, h * 0.2, w * 0.6, -h * 0.2, w, 0)
+      .cubic(w, h * 0.3, w, h * 0.6, w, h)
+      .cubic(w * 0.6, h * 1.2, w * 0.3, h * 0.8, 0, h)
+      .cubic(0, h * 0.6, 0, h * 0.3, 0, 0)
+      .close()
+      .path()
+    const band = lineArea(kit, shape, { width: 2 }, 4)
+    const inside = combined(kit, band, shape, 'INTERSECT')!
+    expect([insidePath(inside, w / 2, h / 2), insidePath(inside, 0.5, h / 2)]).toEqual([false, true])
+  }
 })
 
 it('a dash at the end of a closed line goes on round its first corner', () => {

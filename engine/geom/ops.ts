@@ -226,10 +226,13 @@ export function combined(kit: CanvasKit, a: PathData, b: PathData, op: PathOpera
     second.delete()
     return result
   }
-  return once(a, b) ?? once(rounded(a), rounded(b))
+  return once(rounded(a), rounded(b)) ?? once(a, b)
 }
 
-/** Points on a fine grid: helps the rare pair of curves whose crossings the library can't sort out. */
+/**
+ * Points on a fine grid. Without it the library can't sort the crossings of some curves out, and now and then fills what a
+ * line leaves free without a word.
+ */
 export const rounded = (path: PathData): PathData => ({
   ...path,
   points: path.points.map((v) => Math.round(v * 1024) / 1024),
