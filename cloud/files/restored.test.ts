@@ -1,6 +1,7 @@
 import { cp, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import pg from 'pg'
 import { afterEach, expect, it, vi } from 'vitest'
 import { computer } from '../../src/store/cloud/computer.ts'
 import { type Running, startService } from '../start.ts'
@@ -15,6 +16,17 @@ afterEach(async () => {
   for (const end of ends.splice(0).toReversed()) await end()
 })
 const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 15_000)
+
+/** With a database server, its backup lies beside it. */
+async function copyDatabase(address: string | null, from: string, to: string) {
+  if (!address) return
+  const name = new URL(address).pathname.slice(1)
+  const admin = new pg.Client({ connectionString: String(new URL('/postgres', address)) })
+  await admin.connect()
+  await admin.query(`DROP DATABASE IF EXISTS ${name}${to} WITH (FORCE)`)
+  await admin.query(`CREATE DATABASE ${name}${to} TEMPLATE ${name}${from}`)
+  await admin.end()
+}
 
 it('gives back its state to whose copy went another way, and takes nobody’s work', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-restored-'))
@@ -54,6 +66,7 @@ it('gives back its state to whose copy went another way, and takes nobody’s wo
 
   await service.stop()
   await cp(data, backup, { recursive: true })
+  await copyDatabase(settings.database, '', '_backup')
   service = await startService(settings)
   for (const { links } of [ada, ben]) links.hurry()
   await soon(() => expect(ben.links.live(bens)?.connection).toBe('live'))
@@ -67,6 +80,7 @@ it('gives back its state to whose copy went another way, and takes nobody’s wo
   // nobody restores a service within a second
   await new Promise((done) => setTimeout(done, 1000))
   await cp(backup, data, { recursive: true })
+  await copyDatabase(settings.database, '_backup', '')
   service = await startService(settings)
   const eve = await at('eve')
   const { fileKey: eves } = await eve.multiplayer.openShared(key)
