@@ -724,8 +724,18 @@ export interface MotionCalls {
     scale: number,
     options?: MotionFrameOptions,
   ): (EnginePixels & { lacking?: Lacking }) | null
+  /** What a film shows then, for threads without an engine; null for what only `motionRenderFrame` draws. */
+  motionRecordFrame(root: string, timeUs: number, scale: number, run?: number): RecordedFrame | null
   /** Nothing more is asked for an export: its copy of the document goes. */
   motionRunEnded(run: number): void
+}
+
+/** `bytes` tell the drawing library what to do. */
+export interface RecordedFrame {
+  bytes: Uint8Array<ArrayBuffer>
+  width: number
+  height: number
+  lacking?: Lacking
 }
 
 export interface MotionFrameOptions {

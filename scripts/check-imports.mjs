@@ -25,6 +25,7 @@ const MAY_IMPORT = {
     'engine/ahead.ts',
     // for workers, which have no engine
     'engine/vector/trace.ts',
+    'engine/out/painter.ts',
     'src/store/page',
   ],
   cloud: ['src/shared'],

@@ -184,6 +184,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   motionSamples: () => null,
   motionRaster: () => null,
   motionRenderFrame: () => null,
+  motionRecordFrame: () => null,
   motionRunEnded: nothing,
   presentStart: status,
   presentStop: nothing,

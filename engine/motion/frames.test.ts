@@ -3,8 +3,10 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { sceneOf } from '../../src/shared/export/animated/scene.ts'
 import { planFrames } from '../../src/shared/export/animated/settings.ts'
 import { writeAnimatedSvg } from '../../src/shared/export/animated/svg.ts'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { startLookInNode } from '../look/fixture.ts'
+import { paintRecorded } from '../out/recording.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -15,7 +17,7 @@ const SECOND = 1_000_000
 const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 const red = { r: 1, g: 0, b: 0, a: 1 }
 
-function scene() {
+function scene(...more: EngineNodeChange[]) {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 300 }, transform: at(700, 20) }),
@@ -25,6 +27,7 @@ function scene() {
         fillPaints: [{ type: 'SOLID', color: red }],
       }),
       layer('1:3', '1:1', '"', { transform: at(0, 200) }),
+      ...more,
     ),
     1,
     kit,
@@ -135,4 +138,44 @@ test('a frame tells which pictures it was drawn without', () => {
   expect(frame!.lacking).toEqual({ images: 1, texts: 0 })
   engine.setProps(['1:3'], { fillPaints: [] })
   expect(engine.motionRenderFrame('1:1', 0, 1, { allowPending: true })).not.toHaveProperty('lacking')
+})
+
+test('a frame that was recorded for a thread looks as the engine draws it; one with photos isn’t recorded', () => {
+  const fill = (type: string, more: object) => [{ type, ...more }]
+  const stops = [0, 1].map((position) => ({ position, color: { r: position, g: 0.5, b: 1, a: 1 } }))
+  const turned = { m00: 0.8, m01: -0.6, m02: 150, m10: 0.6, m11: 0.8, m12: 90 }
+  const engine = scene(
+    layer('1:4', '1:1', '#', {
+      type: 'TEXT',
+      textData: { characters: 'Moving' },
+      fontName: { family: 'Inter', style: 'Bold', postscript: '' },
+      fontSize: 40,
+      transform: at(180, 200),
+    }),
+    layer('1:5', '1:1', '$', {
+      transform: turned,
+      fillPaints: fill('GRADIENT_RADIAL', { stops }),
+      effects: [{ type: 'DROP_SHADOW', radius: 12, offset: { x: 5, y: 5 }, color: { ...red, a: 0.5 } }],
+    }),
+    layer('1:6', '1:1', '%', {
+      transform: at(100, 60),
+      fillPaints: fill('NOISE', { noiseType: 'DUOTONE', color: red, noiseSize: { x: 6, y: 6 } }),
+      effects: [{ type: 'BACKGROUND_BLUR', radius: 10 }],
+      blendMode: 'MULTIPLY',
+    }),
+  )
+  for (const timeUs of [0, SECOND / 3, SECOND]) {
+    const drawn = engine.motionRenderFrame('1:1', timeUs, 1.5, { film: true, allowPending: true, run: 1 })!
+    const painted = paintRecorded(engine.motionRecordFrame('1:1', timeUs, 1.5, 1)!)!
+    expect([painted.width, painted.height]).toEqual([600, 450])
+    const most = drawn.pixels.reduce(
+      (most, value, i) => Math.max(most, Math.abs(value - painted.pixels[i]!)),
+      0,
+    )
+    expect(most).toBeLessThanOrEqual(1)
+  }
+  engine.addImageRgba('0'.repeat(39) + 1, 1, 1, Uint8Array.of(255, 255, 255, 255))
+  const image = { hash: Array.from({ length: 20 }, (_, i) => Number(i === 19)) }
+  engine.setProps(['1:2'], { fillPaints: [{ type: 'IMAGE', image }] })
+  expect(engine.motionRecordFrame('1:1', SECOND, 1, 2)).toBeNull()
 })

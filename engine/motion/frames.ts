@@ -1,27 +1,36 @@
 import type { Canvas } from 'canvaskit-wasm'
-import type { EnginePixels, ExportResult, Lacking, MotionFrameOptions } from '../engine.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EnginePixels, ExportResult, Lacking, MotionFrameOptions, RecordedFrame } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import type { Box } from '../layer.ts'
 import { leavePictures, pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { admitPictures } from '../look/pictures.ts'
 import { exportNodes, lackingIn, waitsForFont } from '../out/exports.ts'
 import { shareExportImages } from '../out/images.ts'
 import { drawPixels, pictureLook, pictureSize } from '../out/pixels.ts'
+import { FILM_GROUND, recordPicture } from '../out/recording.ts'
 import { shownLayers, shownPaints } from '../out/target.ts'
 import { timelineRoot } from './model.ts'
 import { passRequests, twinFor } from './twin.ts'
 
-const WHITE = { r: 1, g: 1, b: 1, a: 1 }
+interface Framed {
+  it: EngineInstance
+  design: DocNode
+  box: Box
+  width: number
+  height: number
+}
 
-/** A design at a time, in its own box on transparent ground; null when it is too large. */
-export function renderFrame(
+/** Poses a design at a time and says how large its picture is; null when that is too large. */
+function frameAt(
   live: EngineInstance,
   root: string,
   timeUs: number,
   scale: number,
-  { allowPending = false, run, film = false, into }: MotionFrameOptions = {},
-): (EnginePixels & { lacking?: Lacking }) | 'busy' | null {
+  { allowPending = false, run, film = false }: MotionFrameOptions,
+): Framed | 'busy' | null {
   const twin = twinFor(live, root, run ?? null)
   if (!twin || !(scale > 0)) return null
   const { it, design, pose } = twin
@@ -43,11 +52,53 @@ export function renderFrame(
     passRequests(live, it)
     if (waits) return 'busy'
   }
+  return { it, design, box, width, height }
+}
+
+/** A design at a time, in its own box on transparent ground; null when it is too large. */
+export function renderFrame(
+  live: EngineInstance,
+  root: string,
+  timeUs: number,
+  scale: number,
+  options: MotionFrameOptions = {},
+): (EnginePixels & { lacking?: Lacking }) | 'busy' | null {
+  const frame = frameAt(live, root, timeUs, scale, options)
+  if (!frame || frame === 'busy') return frame
+  const { it, design, box, width, height } = frame
   // the writers of films and pictures expect sRGB, whatever the document's colours are
   const draw = (canvas: Canvas) => hooks.paint(canvas, design, pictureLook(it, scale))
-  const picture = drawPixels(box, width, height, film ? WHITE : null, false, draw, { into })
+  const { film, into } = options
+  const picture = drawPixels(box, width, height, film ? FILM_GROUND : null, false, draw, { into })
   const lacking = lackingIn(it, [design])
   return picture && lacking ? { ...picture, lacking } : picture
+}
+
+/** What a film shows at a time, for a thread to paint; null where photos show, which such a recording can't hold. */
+export function recordFrame(
+  live: EngineInstance,
+  root: string,
+  timeUs: number,
+  scale: number,
+  run?: number,
+): RecordedFrame | null {
+  const frame = frameAt(live, root, timeUs, scale, { run, film: true, allowPending: true })
+  if (!frame || frame === 'busy') return null
+  const { it, design, box, width, height } = frame
+  let hasPhotos = false
+  const look = Object.defineProperty(pictureLook(it, scale), 'raster', {
+    // only who draws a photo asks what kind of copy it needs
+    get() {
+      hasPhotos = true
+      return true
+    },
+  })
+  const recording = recordPicture(box, width, height, (canvas) => hooks.paint(canvas, design, look))
+  const bytes = hasPhotos ? null : (recording.serialize() as RecordedFrame['bytes'] | null)
+  recording.delete()
+  if (!bytes) return null
+  const lacking = lackingIn(it, [design])
+  return { bytes, width, height, ...(lacking && { lacking }) }
 }
 
 /** Layers in a still format, as they are at a time of the first one's timeline. */

@@ -11,7 +11,7 @@ import type { Write } from '../steps/write.ts'
 import { clipCommands } from './commands/clips.ts'
 import { keyCommands } from './commands/keys.ts'
 import { timelineCommands } from './commands/timeline.ts'
-import { exportAt, renderFrame } from './frames.ts'
+import { exportAt, recordFrame, renderFrame } from './frames.ts'
 import { followItems } from './items.ts'
 import { timelineModel, timelineRoot } from './model.ts'
 import { hostOf, type Moving } from './moving.ts'
@@ -116,6 +116,7 @@ const motionCalls = {
   motionRaster,
   // the wrapper turns the word into a flag
   motionRenderFrame: (it, ...args) => renderFrame(it, ...args) as EnginePixels | null,
+  motionRecordFrame: recordFrame,
   motionRunEnded: endRun,
 } satisfies Calls
 

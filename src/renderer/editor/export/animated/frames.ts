@@ -3,17 +3,8 @@ import type { Frames, Picture } from '../../../../shared/export/animated/gif.ts'
 import { type FramePlan, frameUs } from '../../../../shared/export/animated/settings.ts'
 import type { Lacking } from '../../../../shared/export/pipeline.ts'
 import { READY_TIMEOUT_MS } from '../../../../shared/export/settings.ts'
-
-/** Lets the page go on. Timers of hidden windows come once a second; messages come at once. */
-export const nextTurn = (): Promise<void> =>
-  new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel()
-    port1.onmessage = () => {
-      port1.close()
-      resolve()
-    }
-    port2.postMessage(null)
-  })
+import { nextTask } from '../../session/idle.ts'
+import { PaintingThreads } from './threads.ts'
 
 export interface FramesWanted {
   root: string
@@ -28,6 +19,8 @@ export interface FramesWanted {
 export interface FramesOfEngine extends Frames {
   /** What the frames so far were drawn without. */
   readonly lacking: Lacking
+  /** No more are asked for. */
+  end(): void
 }
 
 /** The engine's pictures of a timeline; null when the first can't be drawn. Pictures and fonts get some time to arrive. */
@@ -56,18 +49,26 @@ export async function framesOf(
   const first = await ready(0)
   if (!first) return null
   let last: { index: number; picture: Picture } = { index: 0, picture: first }
+  const record = (index: number) => {
+    const frame = goesOn() ? engine.motionRecordFrame(root, frameUs(plan, index), scale, run) : null
+    return frame && isKnown(frame.lacking) ? frame : null
+  }
+  const threads = film ? new PaintingThreads(plan.frames, record, signal) : null
   return {
     count: plan.frames,
     lacking,
     async at(index) {
       if (!goesOn()) return null
       if (last.index === index) return last.picture
-      await nextTurn()
-      let picture = goesOn() ? draw(index, true, last.picture.pixels) : null
+      await nextTask()
+      let picture: ReturnType<typeof draw> = (await threads?.at(index, last.picture.pixels)) ?? null
+      if (!goesOn()) return null
+      picture ??= draw(index, true, last.picture.pixels)
       // something shows for the first time here
       if (picture && !isKnown(picture.lacking)) picture = await ready(index)
       if (picture) last = { index, picture }
       return picture
     },
+    end: () => threads?.end(),
   }
 }

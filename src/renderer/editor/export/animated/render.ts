@@ -9,7 +9,8 @@ import { lackingText } from '../../../../shared/export/lacking.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { TimelineModel } from '../../../../shared/motion/model.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { type FramesWanted, framesOf, nextTurn } from './frames.ts'
+import { nextTask } from '../../session/idle.ts'
+import { type FramesWanted, framesOf } from './frames.ts'
 import { mixSound } from './sound.ts'
 
 export interface AnimatedJob {
@@ -105,7 +106,7 @@ async function drawn(
   }
 
   if (format === 'GIF') return made(await encodeGif(frames, { fps, loop: settings.loop }, told))
-  if (isVideo) return made(await video(ed, model, settings, frames, told, notes))
+  if (isVideo) return made(await video(ed, model, settings, frames, told, notes).finally(frames.end))
   const { vectorFile, vectorScene } = await import('./vector.ts')
   const found = await vectorScene(engine, { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' }, onFrame)
   if (!found) return failed()
@@ -114,7 +115,7 @@ async function drawn(
     const names = lost.slice(0, 3).join(', ') + (lost.length > 3 ? '…' : '')
     notes.push(t('Some of what {names} shows is only in videos and GIFs', { names }))
   }
-  await nextTurn()
+  await nextTask()
   return made(await vectorFile(found, format, name, scale))
 }
 

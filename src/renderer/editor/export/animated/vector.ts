@@ -11,7 +11,7 @@ import {
 import type { FramePlan } from '../../../../shared/export/animated/settings.ts'
 import { encodePixels } from '../../../../shared/export/images.ts'
 import type { MotionSamples } from '../../../../shared/motion/scene.ts'
-import { nextTurn } from './frames.ts'
+import { nextTask } from '../../session/idle.ts'
 
 const TIMES_AT_ONCE = 60
 
@@ -48,7 +48,7 @@ export async function vectorScene(
   const shown = timelineTimes(plan, times)
   const samples: MotionSamples[] = []
   for (let from = 0; from < shown.length; from += TIMES_AT_ONCE) {
-    await nextTurn()
+    await nextTask()
     if (signal?.aborted || engine.destroyed) return null
     const some = engine.motionSamples(root, shown.slice(from, from + TIMES_AT_ONCE), run)
     if (!some) return null
@@ -64,7 +64,7 @@ export async function vectorScene(
     const picture = engine.motionRaster(root, node, scale, { run, part })
     if (picture)
       images.push({ node, ...picture, png: await encodePixels(picture, 'image/png', undefined, 'SRGB') })
-    await nextTurn()
+    await nextTask()
     if (signal?.aborted || engine.destroyed) return null
   }
   return { scene, images, lost }

@@ -1,0 +1,40 @@
+import type { Canvas, SkPicture } from 'canvaskit-wasm'
+import type { EnginePixels, RecordedFrame } from '../engine.ts'
+import type { Box } from '../layer.ts'
+import { kit } from '../look/kit.ts'
+import { drawPixels } from './pixels.ts'
+
+/** What films stand on. */
+export const FILM_GROUND = { r: 1, g: 1, b: 1, a: 1 }
+
+/** What `drawPixels` would paint, as the drawing library's own list of what to do. */
+export function recordPicture(
+  box: Box,
+  width: number,
+  height: number,
+  draw: (canvas: Canvas) => void,
+): SkPicture {
+  const recorder = new (kit().PictureRecorder)()
+  const canvas = recorder.beginRecording([0, 0, width, height])
+  const sx = width / box.width
+  const sy = height / box.height
+  canvas.concat([sx, 0, -box.x * sx, 0, sy, -box.y * sy, 0, 0, 1])
+  draw(canvas)
+  const picture = recorder.finishRecordingAsPicture()
+  recorder.delete()
+  return picture
+}
+
+/** Paints a film's frame where there is no engine; null when there is no memory. */
+export function paintRecorded(
+  { bytes, width, height }: RecordedFrame,
+  into?: EnginePixels['pixels'],
+): EnginePixels | null {
+  const picture = kit().MakePicture(bytes)
+  if (!picture) return null
+  const box = { x: 0, y: 0, width, height }
+  const draw = (canvas: Canvas) => canvas.drawPicture(picture)
+  const painted = drawPixels(box, width, height, FILM_GROUND, false, draw, { into })
+  picture.delete()
+  return painted
+}
