@@ -32,12 +32,12 @@ export const allSkipped = (each: readonly (Skipped | undefined)[]): Skipped => (
 /** What a drawing came in without, in words; null when it is all there. */
 export function leftOut({ text, images, looks }: Skipped): string | null {
   const sentences = [
-    text > 0
-      ? t(
-          'Text was left out. In Illustrator, use Type › Create Outlines before copying to paste it as vectors.',
-        )
-      : images > 0 &&
-        tp(images, 'An image in the artwork was left out.', '{n} images in the artwork were left out.'),
+    text > 0 &&
+      t(
+        'Text was left out. In Illustrator, use Type › Create Outlines before copying to paste it as vectors.',
+      ),
+    images > 0 &&
+      tp(images, 'An image in the artwork was left out.', '{n} images in the artwork were left out.'),
     looks &&
       t(
         'Some looks of the artwork were left out or made plainer, such as masks, patterns, filters, markers, blend modes or repeated gradients.',
