@@ -46,7 +46,7 @@ export function writeAnimated(ed: EditorController, refs: readonly string[], set
   ed.batch('Export settings', () => writeEach(ed, refs, write))
 }
 
-/** Larger trees are judged by their beginning. */
+/** In larger trees, such as a poster with plots, there may be anything further on. */
 const MOST_ROWS = 5000
 
 export interface ExportContent {
@@ -55,15 +55,18 @@ export interface ExportContent {
   maskableStroke: boolean
 }
 
+const ANYTHING: ExportContent = { text: true, maskableStroke: true }
+
 /** What the layers hold decides which settings mean anything to them. */
 export function useExportContent(refs: readonly string[]): ExportContent {
   const ed = useEditor()
   const version = useDocumentVersion()
   return useMemo(() => {
-    if (refs.length === 0 || ed.engine.destroyed || version < 0) return { text: true, maskableStroke: true }
+    if (refs.length === 0 || ed.engine.destroyed || version < 0) return ANYTHING
     const fields = ['strokePaints', 'strokeWeight', 'strokeAlign']
     const options = { fields, subtree: true, visibleOnly: true, limit: MOST_ROWS }
     const nodes = ed.engine.readNodes(refs, options).filter((node) => node !== null)
+    if (nodes.length >= MOST_ROWS) return ANYTHING
     return {
       text: nodes.some((node) => isText(node.type)),
       maskableStroke: nodes.some(
