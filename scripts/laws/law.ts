@@ -60,4 +60,4 @@ export async function playSeed<Case extends object>(law: Law<Case>, seed: number
   return { what, least }
 }
 
-const KEPT = new Set(['guid', 'phase', 'type', 'name', 'parentIndex', 'size', 'transform'])
+const KEPT = new Set(['guid', 'phase', 'type', 'name', 'parentIndex', 'size', 'transform', 'textData'])

@@ -1,7 +1,7 @@
 import type { CommandName } from '../../engine/engine.ts'
 import type { TestEngine } from '../../engine/fixture.ts'
 import { testEngine } from '../../engine/fixture.ts'
-import { holdsDesigns, isFlow } from '../../src/shared/document/kinds.ts'
+import { holdsDesigns, isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { type Design, designOf, expectSame, openDesign, type Seen, seenIn } from './designs.ts'
 import type { Law } from './law.ts'
 
@@ -45,7 +45,9 @@ export const organising: Law<Case> = {
     const before = picture(engine)
     const parent = node.parent!
     // a flow has its own say in where things go that come into it or leave it
-    if (isFlow(parent.get('stackMode'))) return
+    let around = parent
+    while (isSizedByContent(around)) around = around.parent!
+    if (isFlow(around.get('stackMode'))) return
     const names = node.nodes.length && !holdsDesigns(parent.type) ? HAVE_LAYERS : FOR_ANY
     const name = names[pick % names.length]!
     engine.runCommand(name, { refs: [ref] })
