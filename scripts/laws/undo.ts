@@ -117,7 +117,9 @@ export const undo: Law<Play> = {
           const selects = !WRITES.has(String(call[0]))
           expectState(`undo of ${what}`, before, stateOf(stage), selects)
           stage.call('redo')
-          expectState(`redo of ${what}`, after, stateOf(stage), selects)
+          const redone = stateOf(stage)
+          expectState(`redo of ${what}`, after, redone, selects)
+          after.view = redone.view
         }
         before = after
         from = depth()
