@@ -34,10 +34,11 @@ export async function join(
   await room.settled()
 
   const { since } = hello
-  if (!(await reachesBack(service.db, room.key, since, room.head)))
-    return endTooOld(session, since > room.head)
-  const snapshotSeq = await snapshotSeqOf(service.db, room.key)
   const last = await markOf(service, room.key, since)
+  // a merged branch stores frames of which the room hears a moment later
+  if (!(await reachesBack(service.db, room.key, since, room.head)))
+    return endTooOld(session, since > room.head && !last)
+  const snapshotSeq = await snapshotSeqOf(service.db, room.key)
   const id = await nextId()
   if (session.ended) return
   if (room.closed) return room.end(session, CLOSE.moving)
