@@ -7,8 +7,10 @@ const CURSOR_SVG = `<svg width="24" height="24" viewBox="0 0 24 24" fill="none" 
 <g stroke="#fff" stroke-width="4"><path d="M4 12h16M7 9l-3 3 3 3M17 9l3 3-3 3"/></g>
 <g stroke="#000" stroke-width="1.5"><path d="M4 12h16M7 9l-3 3 3 3M17 9l3 3-3 3"/></g></svg>`
 
-/** No hand goes so many px between two events; a pointer that is put elsewhere does. */
+/** Hands seldom go so many px between two events; a pointer that is put elsewhere does ... */
 const JUMP = 120
+/** ... and then lies so near the place where it was put, in px. */
+const NEAR = 30
 
 interface Way {
   x: number
@@ -73,11 +75,11 @@ export class ScrubLock {
   private byHand(moved: Way): Way {
     if (length(moved) > JUMP) {
       const fromMiddle = sum(moved, this.hand, -1)
-      if (length(fromMiddle) < length(moved) / 2) {
+      if (length(fromMiddle) < NEAR) {
         this.pointer = this.hand = moved
         return fromMiddle
       }
-      if (length(sum(moved, this.pointer)) < length(moved) / 2) return (this.pointer = { x: 0, y: 0 })
+      if (length(sum(moved, this.pointer)) < NEAR) return (this.pointer = { x: 0, y: 0 })
     }
     this.pointer = sum(this.pointer, moved)
     this.hand = sum(this.hand, moved)
