@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import { createEngine, type Engine } from '../../../../../engine/index.ts'
-import { Spinner, useT } from '../../../design/index.ts'
+import { Spinner, size, useT } from '../../../design/index.ts'
 import { currentTheme } from '../../../design/theme.ts'
+import { attachViewInsets } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
@@ -19,6 +20,7 @@ export function VersionPreview() {
 class Viewer {
   #engine: Promise<Engine> | null = null
   #controller: CanvasController | null = null
+  #forgetInsets = () => {}
   #ended = false
   #wanted = ''
 
@@ -60,6 +62,10 @@ class Viewer {
       engine.setImageSource((hash) => this.ed.images.bytes(hash))
       this.#controller = new CanvasController(this.canvas, engine)
       this.#controller.attach()
+      // what fits into the view isn't under the panels
+      const view = document.querySelector<HTMLElement>('[data-canvas-view]')
+      if (view) this.#forgetInsets = attachViewInsets(engine, this.canvas, view)
+      engine.setBottomBar(size.toolbar + size['toolbar-bottom'])
     }
     return engine
   }
@@ -68,6 +74,7 @@ class Viewer {
     this.#ended = true
     shownVersionOf(this.ed).set({ shown: null })
     this.#controller?.detach()
+    this.#forgetInsets()
     this.#engine?.then(
       (engine) => engine.destroyed || engine.destroy(),
       () => {},
