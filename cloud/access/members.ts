@@ -1,4 +1,5 @@
 import type { EditRequest, FileMember } from '../../src/shared/cloud/records.ts'
+import { callsFor } from '../comments/comments.ts'
 import { notify } from '../comments/notifications.ts'
 import type { Db } from '../engines/db.ts'
 import { invitationsFor, meetInvitations } from '../orgs/joining.ts'
@@ -93,6 +94,9 @@ export async function joinInvited(t: Db, userId: string, email: string, now: num
     )
     if (file) await notify(t, { userId, kind: 'invite', actorId: file.owner_id, fileKey, role }, created_at)
   }
+  for (const { file_key: fileKey } of joined)
+    for (const { actorId, threadId, at } of await callsFor(t, fileKey, email.toLowerCase()))
+      await notify(t, { userId, kind: 'mention', actorId, fileKey, threadId }, at)
   const any = joined.length + players.length > 0 || isExpected
   if (any) await raiseRights(t, `user:${userId}`)
   return any

@@ -95,6 +95,20 @@ export async function commentsOf(
   return { me, canResolveAny: edits, canDeleteAny: edits, threads }
 }
 
+/** The comments that name an address, which may have waited for its account, the oldest first. */
+export async function callsFor(
+  t: Db,
+  key: string,
+  email: string,
+): Promise<{ actorId: string; threadId: string; at: number }[]> {
+  const rows = await t.all<{ actorId: string; threadId: string; at: number; mentions: string }>(
+    `SELECT user_id AS "actorId", thread_id AS "threadId", created_at AS at, mentions FROM comments
+     WHERE file_key = $1 AND mentions <> '[]' ORDER BY created_at, id`,
+    [key],
+  )
+  return rows.filter(({ mentions }) => JSON.parse(mentions).includes(email))
+}
+
 const AT_ONCE = 500
 
 async function peopleOf(db: Db, ids: (string | null)[]): Promise<Map<string, CommentUser>> {

@@ -96,6 +96,15 @@ it('keeps an invitation for whoever proves the address', async () => {
     pending: true,
   })
 
+  const question = {
+    id: 'c_early1',
+    threadId: null,
+    message: 'Is this true @zoe?',
+    mentions: [email.toLowerCase()],
+    anchor: { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null },
+  }
+  await cloud.call('editor', 'POST /files/:key/comments', { params: { key }, body: question })
+
   const { service } = cloud
   const zoe = { email, name: 'Zoe', provider: 'password' as const }
   const user = await createUser(service, service.db, { ...zoe, confirmed: false })
@@ -105,7 +114,10 @@ it('keeps an invitation for whoever proves the address', async () => {
   await service.db.tx((t) => joinInvited(t, user.id, user.email, service.now()))
   expect((await open()).json.role).toBe('editor')
   const bell = await cloud.call(null, 'GET /notifications', { query: {}, headers })
-  expect(bell.json.items).toMatchObject([{ kind: 'invite', role: 'editor', fileKey: key }])
+  expect(bell.json.items).toMatchObject([
+    { kind: 'mention', threadId: 'c_early1', fileKey: key, actor: { name: 'editor' } },
+    { kind: 'invite', role: 'editor', fileKey: key },
+  ])
 
   await invite('stranger@example.com')
   const mail = join(service.settings.data, 'mail')
