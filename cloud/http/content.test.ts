@@ -159,9 +159,10 @@ it('keeps what versions are read from, and forgets other old snapshots and frame
   await db.all('UPDATE snapshots SET at = 0 WHERE room = $1 AND seq < 7', [key])
   await putSnapshot(key, 11, 'last')
   await putSnapshot(key, 12, 'very last')
-  // 3 and 4 lead from the second snapshot to the version; from 7 on copies may still catch up
+  // 3 and 4 lead from the second snapshot to the version; from 7 on copies may still catch up, and 6 tells whether they
+  // parted from the room
   expect(await seqs('snapshots')).toEqual([2, 6, 10, 11, 12])
-  expect(await seqs('frames')).toEqual([3, 4, 7, 8, 9, 10, 11, 12])
+  expect(await seqs('frames')).toEqual([3, 4, 6, 7, 8, 9, 10, 11, 12])
   const { text, headers } = await cloud.call('viewer', 'GET /files/:key/versions/:id/snapshot', {
     params: { key, id: `v-${key.slice(-8)}` },
   })
