@@ -5,6 +5,7 @@ import type { Setting } from '../../../shared/export/settings.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import { currentToast, dismissToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { shownVersionOf } from '../controller/shown-version.ts'
 import { writeKeepingAnimated } from '../panel/export/settings.ts'
 import { originalOf } from '../plugins/host/images.ts'
 import { exportModes } from '../variables/index.ts'
@@ -151,12 +152,27 @@ test('frames become pages in the order in which they are read', async () => {
     at(0, 500, { type: 'SECTION', visible: false }),
     at(0, 0, { parentIndex: { guid: '1:8' } }),
   ])
-  expect(pageFrames(ed).map(({ ref }) => ref)).toEqual(['1:2', '1:7', '1:1', '1:0'])
+  expect(pageFrames({ engine: ed.engine, page: ed.store.page }).map(({ ref }) => ref)).toEqual([
+    '1:2',
+    '1:7',
+    '1:1',
+    '1:0',
+  ])
   await exportFramesToPdf(ed)
   expect(downloads).toMatchObject([{ name: 'Poster.pdf' }])
   expect(String.fromCharCode(...downloads[0]!.bytes)).toBe('1:2,1:7,1:1,1:0')
   await exportFramesToPdf(editor().ed)
   expect(currentToast()?.message).toBe('There are no frames on this page to export')
+})
+
+test('frames of an older version that is looked at are saved as they were, and never others meanwhile', async () => {
+  const { ed } = editor([{ type: 'FRAME' }], { versionDialog: 'history', historyVersion: 'approved' })
+  await exportFramesToPdf(ed)
+  expect(downloads).toEqual([])
+  const { engine } = editor([{}, { type: 'FRAME' }]).ed
+  shownVersionOf(ed).set({ shown: { id: 'approved', engine, page: '0:1' } })
+  await exportFramesToPdf(ed)
+  expect(downloads.map(({ bytes }) => String.fromCharCode(...bytes))).toEqual(['1:1'])
 })
 
 test('still exports are written beside the one of motion that each layer has', () => {

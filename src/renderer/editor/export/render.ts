@@ -22,7 +22,7 @@ export interface ExportedFile {
 
 /** Draws layers with one setting, as one file. Never throws. */
 export async function renderExport(
-  ed: EditorController,
+  ed: Pick<EditorController, 'engine' | 'images'>,
   refs: readonly string[],
   setting: Setting,
 ): Promise<ExportFile> {

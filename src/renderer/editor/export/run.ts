@@ -7,6 +7,7 @@ import { failureText } from '../../../shared/store/index.ts'
 import { dismissToast, showToast, updateToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { tellLacking } from '../controller/lacking.ts'
+import { type ShownPage, shownPageOf } from '../controller/shown-version.ts'
 import { mayExport } from './access.ts'
 import { type ExportedFile, type ExportItem, renderExport, renderItems } from './render.ts'
 import { saveFiles } from './save.ts'
@@ -90,8 +91,7 @@ interface Framed {
 }
 
 /** The page's frames as they are read, a section's together: rows from the top, each from the left. */
-export function pageFrames(ed: EditorController): { ref: string; name: string }[] {
-  const { engine, store } = ed
+export function pageFrames({ engine, page }: ShownPage): { ref: string; name: string }[] {
   const fields = ['name', 'visible', 'resizeToFit', 'transform', 'size']
   const framesIn = (parent: string, left: number, top: number): Framed[] => {
     const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
@@ -106,7 +106,7 @@ export function pageFrames(ed: EditorController): { ref: string; name: string }[
     })
     return groupsInOrder(groups)
   }
-  return framesIn(store.page, 0, 0).map(({ ref, name }) => ({ ref, name }))
+  return framesIn(page, 0, 0).map(({ ref, name }) => ({ ref, name }))
 }
 
 const PDF: Setting = {
@@ -115,14 +115,18 @@ const PDF: Setting = {
   contentsOnly: true,
 }
 
+/** Of an older version while that is looked at: whoever approves it keeps what they saw. */
 export async function exportFramesToPdf(ed: EditorController): Promise<void> {
   if (!mayExport(ed)) return
-  const refs = pageFrames(ed).map(({ ref }) => ref)
+  const shown = shownPageOf(ed)
+  if (!shown) return void tellError(t("Couldn't export frames to PDF"))
+  const { engine, page } = shown
+  const refs = pageFrames(shown).map(({ ref }) => ref)
   if (refs.length === 0) return void showToast({ message: t('There are no frames on this page to export') })
   const watch = watched()
-  const { bytes, lacking } = await renderExport(ed, refs, PDF).finally(watch.stop)
+  const { bytes, lacking } = await renderExport({ engine, images: ed.images }, refs, PDF).finally(watch.stop)
   if (watch.signal.aborted) return
   if (!bytes) return void tellError(t("Couldn't export frames to PDF"))
-  const name = ed.ui.get().fileName || ed.store.readNode(ed.store.page)?.name || t('Page')
+  const name = ed.ui.get().fileName || engine.readNode(page, { fields: ['name'] })?.name || t('Page')
   if (await saveExported(ed, [{ name: `${name.replaceAll('/', '-')}.pdf`, bytes }])) tellLacking(lacking)
 }

@@ -1,3 +1,4 @@
+import { shownPageOf } from '../../controller/shown-version.ts'
 import { attachExportAccess } from '../../export/access.ts'
 import { exportFramesToPdf } from '../../export/run.ts'
 import { ExportSection, PageExportSection } from '../../panel/export/ExportSection.tsx'
@@ -14,7 +15,8 @@ export const feature: Feature = {
     {
       id: 'file.export',
       label: 'Export…',
-      enabled: canExport,
+      // its list is the document's own, which an older version hides
+      enabled: (ed) => canExport(ed) && shownPageOf(ed)?.engine === ed.engine,
       run: (ed) => ed.ui.set({ exportDialog: true }),
     },
     {

@@ -5,10 +5,10 @@ import { currentTheme } from '../../../design/theme.ts'
 import { attachViewInsets } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
+import { shownVersionOf } from '../../controller/shown-version.ts'
 import { fonts } from '../../fonts/index.ts'
 import { CanvasController } from '../../input/index.ts'
 import { closeHistory } from './history.ts'
-import { shownVersionOf } from './VersionLayers.tsx'
 
 /** A version over the open document's canvas, to look around in. */
 export function VersionPreview() {

@@ -1,10 +1,9 @@
 import { useCallback, useMemo, useState, useSyncExternalStore } from 'react'
-import type { Engine } from '../../../../../engine/index.ts'
 import { LayerRow, PageRow, PanelSection, size, useT, VirtualList } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { visibleRows } from '../../controller/layer-rows.ts'
 import { treeOf } from '../../controller/layer-tree.ts'
-import { Store } from '../../controller/store.ts'
+import { type ShownVersion, shownVersionOf } from '../../controller/shown-version.ts'
 import {
   editorLayerIcon,
   isStrongRow,
@@ -13,19 +12,6 @@ import {
   layerShape,
   lookOf,
 } from '../../layers/kinds.ts'
-import { perFile } from '../../per-file.ts'
-
-/** The version that is being looked at, and its page on show. */
-export interface ShownVersion {
-  id: string
-  engine: Engine
-  page: string
-}
-
-/** Told by the preview, for whoever shows what is in it. */
-export const shownVersionOf = perFile(
-  (_: object) => new Store<{ shown: ShownVersion | null }>({ shown: null }),
-)
 
 /** In place of the document's own pages and layers: those of the version over its canvas. */
 export function VersionLayers() {
