@@ -92,7 +92,9 @@ export class Cell {
   constructor(
     layer: Layer,
     /** How many cells lie around it. */
-    private readonly depth = 0,
+    readonly depth = 0,
+    /** Only tried out, at a width that it may not get. */
+    readonly isTrial = false,
   ) {
     const inputs = inputsOf(layer)
     const kind = kindIn(inputs)
@@ -128,7 +130,9 @@ export class Cell {
     const children = this.inside || this.depth === MOST_NESTED ? NO_CELLS : this.layer.children
     if (!children.length) return (this.ownKids = NO_CELLS)
     const depth = this.depth + 1
-    return (this.ownKids = (children as readonly Layer[]).map((layer) => new Cell(layer, depth)))
+    return (this.ownKids = (children as readonly Layer[]).map(
+      (layer) => new Cell(layer, depth, this.isTrial),
+    ))
   }
 
   /** Children that the flow or grid places. */

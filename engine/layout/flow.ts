@@ -45,6 +45,27 @@ export function limited(size: number, { min, max }: { min: number; max: number }
   return min > 0 && held < min ? min : held
 }
 
+/** The length from which the same one follows again, near the one that it had last. */
+export function steady(last: number, next: (length: number) => number): number {
+  let length = last
+  // one that is too short and one that is too long, and by how much
+  let short: { length: number; off: number } | undefined
+  let long: typeof short
+  for (let i = 0; i < 40; i++) {
+    const off = next(length) - length
+    if (Math.abs(off) < 0.001) break
+    if (off > 0) short = { length, off }
+    else long = { length, off }
+    if (!short || !long) length += off
+    else {
+      // a straight line mostly leads there at once, halves do in any case
+      const share = i % 2 ? short.off / (short.off - long.off) : 0.5
+      length = short.length + (long.length - short.length) * share
+    }
+  }
+  return length
+}
+
 /** Where a row of things begins and how far apart they stand; `used` is their own length, without gaps. */
 export function spread(
   justify: StackJustify,

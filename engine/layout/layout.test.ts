@@ -414,8 +414,9 @@ test('layers that are resized just before their column ends stand below each oth
   expect(engine.readNode('1:1')!.size).toEqual({ x: 100, y: 320 })
 })
 
-test('a card as wide as its photo stays so when its title gets another line, and opens as it was', () => {
-  const engine = frameOf(
+/** A photo in proportion over a title. */
+const photoCard = () =>
+  frameOf(
     { ...hug, type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...size(200, 220) },
     { stackChildPrimaryGrow: 1, proportionsConstrained: true, ...size(200, 200) },
     {
@@ -426,6 +427,9 @@ test('a card as wide as its photo stays so when its title gets another line, and
       ...size(200, 20),
     },
   )
+
+test('a card as wide as its photo stays so when its title gets another line, and opens as it was', () => {
+  const engine = photoCard()
   const widths = (each: TestEngine) => ['1:1', '1:2', '1:3'].map((ref) => each.readNode(ref)!.size!.x)
   for (const [characters, width] of [
     ['A title that needs two lines on its card', 180],
@@ -436,4 +440,32 @@ test('a card as wide as its photo stays so when its title gets another line, and
     reopened.loadKiwi(engine.encodeDocumentKiwi()!)
     for (const each of [engine, reopened]) expect(widths(each)).toEqual([width, width, width])
   }
+})
+
+test('a column with a photo across it and one in the rest of its height is as wide as both agree on', () => {
+  const engine = frameOf(
+    { ...hug, type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...size(400, 600) },
+    { stackChildAlignSelf: 'STRETCH', proportionsConstrained: true, ...size(100, 100) },
+    { stackChildPrimaryGrow: 1, proportionsConstrained: true, ...size(200, 100) },
+  )
+  const reopened = testEngine()
+  engine.setProps(['1:2'], { opacity: 0.5 })
+  reopened.loadKiwi(engine.encodeDocumentKiwi()!)
+  for (const each of [engine, reopened])
+    expect(boxes(each)).toEqual(['0,0 400×600', '0,0 400×400', '0,400 400×200'])
+  engine.setProps(['1:1'], { size: { x: 400, y: 900 } })
+  expect(boxes(engine)).toEqual(['0,0 600×900', '0,0 600×600', '0,600 600×300'])
+})
+
+test('a long title leaves its card as wide as the photo would be, and the photo what is left', () => {
+  const engine = photoCard()
+  const write = (characters: string) => {
+    engine.setProps(['1:3'], { textData: { characters } })
+    return boxes(engine)
+  }
+  const long = ['0,0 220×220', '0,0 140×140', '0,140 220×80']
+  expect(write('Free delivery from fifty euros '.repeat(4))).toEqual(long)
+  engine.setProps(['1:3'], { opacity: 0.5 })
+  expect(boxes(engine)).toEqual(long)
+  expect(write('Title')).toEqual(['0,0 200×220', '0,0 200×200', '0,200 200×20'])
 })

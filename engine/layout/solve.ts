@@ -4,7 +4,7 @@ import type { Matrix, Vector } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import { Cell, kindOf } from './cell.ts'
 import { constrain, isQuarterTurned } from './constraints.ts'
-import { LEAST, shareRoom, spread } from './flow.ts'
+import { LEAST, shareRoom, spread, steady } from './flow.ts'
 import { GridCells } from './grid-cells.ts'
 import {
   alignOf,
@@ -204,11 +204,14 @@ export class Solver {
     if (!cell.hugsWidth || !flow.some(followsHeight)) return
     let free = inner - gapOf(cell) * (flow.length - 1)
     for (const kid of flow) {
-      if (!fillsAlong(kid) && !stretches(kid)) this.giveWidth(kid, null)
-      const height = fillsAlong(kid) ? 0 : stretches(kid) ? this.heightBefore(cell, kid) : this.heightOf(kid)
-      free -= kid.settled ? kid.roomY : height + kid.outer[1] + kid.outer[3]
+      if (fillsAlong(kid)) free -= kid.outer[1] + kid.outer[3]
+      else if (!stretches(kid)) {
+        this.giveWidth(kid, null)
+        free -= this.roomY(kid)
+      }
     }
-    const heights = this.shares(cell, flow, 'y', free)
+    const sharesBeside = (used: number) => this.shares(cell, flow, 'y', free - used)
+    const heights = sharesBeside(this.stretchedHeight(cell, sharesBeside))
     for (const [i, kid] of flow.filter(fillsAlong).entries()) {
       if (!followsHeight(kid)) continue
       kid.tall = heights[i]
@@ -217,11 +220,39 @@ export class Solver {
     }
   }
 
-  /** What stretches gets its width from the column, which isn't known yet: so words count as wide as that was last. */
-  private heightBefore({ record, padding: { left, right } }: Cell, kid: Cell): number {
-    const width = record.x - left - right - kid.outer[0] - kid.outer[2]
-    const text = kid.kind === 'TEXT' && kid.hugsHeight ? this.env.text(kid.layer, width) : null
-    return text ? Math.ceil(text.height - 0.001) : kid.record.y
+  /**
+   * How much of such a column's height goes to what stretches across it. That follows from the column's width, which
+   * follows from the height that is left: they have to agree, or the column would have another width with each layout.
+   */
+  private stretchedHeight(cell: Cell, sharesBeside: (used: number) => readonly number[]): number {
+    const { flow, record } = cell
+    const stretched = flow.filter((kid) => stretches(kid) && !fillsAlong(kid))
+    if (!stretched.length) return 0
+    // trials within trials would take for ever: there the last heights do
+    if (cell.isTrial)
+      return stretched.reduce((sum, kid) => sum + kid.record.y + kid.outer[1] + kid.outer[3], 0)
+    const { left, right } = cell.padding
+    const usedAt = (width: number) =>
+      stretched.reduce((sum, kid) => sum + this.roomWithin(kid, width - left - right), 0)
+    const others = decisive(flow, 'x').filter((kid) => !followsHeight(kid))
+    const least = Math.max(0, ...others.map((kid) => this.roomX(kid)))
+    const fillers = flow.filter(fillsAlong)
+    const width = steady(record.x, (last) => {
+      const heights = sharesBeside(usedAt(last))
+      const rooms = fillers.map((kid, i) =>
+        followsHeight(kid) ? this.widthBy(kid, heights[i]) + kid.outer[0] + kid.outer[2] : 0,
+      )
+      return cell.limit('x', left + right + Math.max(least, ...rooms))
+    })
+    // words that get higher the narrower the column is would leave nothing of it
+    return width - left - right > LEAST + 0.001 ? usedAt(width) : 0
+  }
+
+  /** The height that a stretching layer takes in a column with so much room across. */
+  private roomWithin(kid: Cell, across: number): number {
+    const same = new Cell(kid.layer, kid.depth, true)
+    this.setWidth(same, Math.max(LEAST, kid.limit('x', across - kid.outer[0] - kid.outer[2])))
+    return this.heightOf(same) + kid.outer[1] + kid.outer[3]
   }
 
   private widthBy(kid: Cell, height: number): number {
