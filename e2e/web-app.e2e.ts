@@ -102,6 +102,19 @@ test('somebody logs in, draws, and shares by a link that opens for people withou
   await guest.context().close()
 })
 
+test('where the browser lets pages keep nothing, they say so', async () => {
+  const page = await person()
+  await page.addInitScript(() => {
+    const get = () => {
+      throw new DOMException('Access is denied', 'SecurityError')
+    }
+    Object.defineProperty(window, 'localStorage', { get })
+  })
+  await page.goto(cloud.origin)
+  await page.getByText('Your browser blocks cookies and site data').waitFor()
+  await page.context().close()
+})
+
 test('what is drawn without a network is there after the page was closed, and reaches the others', async () => {
   ben = await person()
   await ben.goto(cloud.origin)

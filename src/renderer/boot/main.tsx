@@ -18,17 +18,32 @@ declare global {
   }
 }
 
-/** Browsers give keys, locks and threads to secure addresses alone, and to this computer's own. */
-const isUsable = !isWebApp() || isSecureContext
+/** A company's browsers may forbid it to all addresses. */
+function mayKeep(): boolean {
+  try {
+    return Boolean(localStorage)
+  } catch {
+    return false
+  }
+}
+
+/** What stands in place of every page where the browser keeps back what they work with. */
+function lackOf() {
+  if (!isWebApp()) return null
+  // keys, locks and threads are for secure addresses alone, and for this computer's own
+  if (!isSecureContext) return () => import('./NeedsHttps.tsx')
+  return mayKeep() ? null : () => import('./NeedsStorage.tsx')
+}
+const lack = lackOf()
 
 // loaded before the first render: React shows what it had to wait for only a third of a second later
-const loadPage = isUsable ? pageFor(location.search) : () => import('./NeedsHttps.tsx')
+const loadPage = lack ?? pageFor(location.search)
 if (isWebApp()) {
   document.querySelector('link[rel=icon]')!.setAttribute('href', ICON)
   tellOfLostParts()
 }
 const page =
-  isWebApp() && isUsable
+  isWebApp() && !lack
     ? import('../account/web-people.ts').then(({ keepFilesOfPeople }) => {
         keepFilesOfPeople()
         return loadPage()

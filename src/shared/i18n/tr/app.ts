@@ -5,6 +5,9 @@ export const app: Catalogue = {
   'This address needs https': 'Bu adres https gerektirir',
   'Browsers run Mirelo only at addresses with https. Ask whoever runs this service.':
     "Tarayıcılar Mirelo'yu yalnızca https adreslerinde çalıştırır. Bu hizmeti yönetene sor.",
+  'Your browser blocks cookies and site data': 'Tarayıcın çerezleri ve site verilerini engelliyor',
+  'Mirelo needs them to log you in. Allow them for this address, then load the page again.':
+    "Mirelo'nun oturumunu açması için bunlar gerekli. Bu adres için izin ver ve sayfayı yeniden yükle.",
   // the menu bar
   File: 'Dosya',
   Edit: 'Düzen',
