@@ -31,8 +31,7 @@ function mayKeep(): boolean {
 function lackOf() {
   if (!isWebApp()) return null
   // keys, locks and threads are for secure addresses alone, and for this computer's own
-  if (!isSecureContext) return () => import('./NeedsHttps.tsx')
-  return mayKeep() ? null : () => import('./NeedsStorage.tsx')
+  return isSecureContext && mayKeep() ? null : () => import('./Unusable.tsx')
 }
 const lack = lackOf()
 

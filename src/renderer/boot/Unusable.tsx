@@ -1,0 +1,22 @@
+import '../account/gates.css'
+import { EmptyState, useT, useThemeRoot } from '../design/index.ts'
+
+/** In place of every page where the browser keeps back what the pages work with. */
+export default function Unusable() {
+  useThemeRoot()
+  const t = useT()
+  const reason = isSecureContext
+    ? {
+        title: t('Your browser blocks cookies and site data'),
+        body: t('Mirelo needs them to log you in. Allow them for this address, then load the page again.'),
+      }
+    : {
+        title: t('This address needs https'),
+        body: t('Browsers run Mirelo only at addresses with https. Ask whoever runs this service.'),
+      }
+  return (
+    <main className="gate-page">
+      <EmptyState size="page" icon="24.lock.small" {...reason} />
+    </main>
+  )
+}
