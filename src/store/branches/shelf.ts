@@ -35,21 +35,12 @@ export class BranchShelf {
     }
   }
 
-  /** Work that its branch didn't take is a file of its own: then its record is that of no branch any more. */
-  #isBranch = ({ branchFileKey }: StoredBranch) => this.host.getMeta(branchFileKey)?.branch !== null
-
   known(branchFileKey: string): StoredBranch | undefined {
-    const record = this.last(branchFileKey)
-    return record && this.#isBranch(record) ? record : undefined
-  }
-
-  /** Also of a file that was a branch until just now. */
-  last(fileKey: string): StoredBranch | undefined {
-    return this.#records.get(fileKey)
+    return this.#records.get(branchFileKey)
   }
 
   all(): StoredBranch[] {
-    return [...this.#records.values()].filter(this.#isBranch)
+    return [...this.#records.values()]
   }
 
   of(mainFileKey: string): StoredBranch[] {
@@ -58,7 +49,7 @@ export class BranchShelf {
 
   async get(branchFileKey: string): Promise<StoredBranch> {
     await this.load()
-    const record = this.known(branchFileKey)
+    const record = this.#records.get(branchFileKey)
     if (!record) throw noBranch(branchFileKey)
     return record
   }
