@@ -50,9 +50,11 @@ group(LAYOUT, 'horizontalConstraint verticalConstraint minSize maxSize bordersTa
 group(LAYOUT | DETAILS, 'resizeToFit stackMode stackWrap stackPositioning')
 group(
   COLORS,
-  `fillPaints strokePaints effects styleIdForFill styleIdForStrokeFill styleIdForEffect backgroundColor
+  `fillPaints strokePaints effects styleIdForFill styleIdForEffect backgroundColor
   backgroundOpacity backgroundEnabled opacity blendMode`,
 )
+// it may bring a stroke where there was none
+group(COLORS | LAYOUT, 'styleIdForStrokeFill')
 group(
   COMPONENT,
   `symbolData overriddenSymbolID componentPropAssignments componentPropDefs componentPropRefs
@@ -129,7 +131,9 @@ export function groupsIn(meaning: number, before: Partial<NodeChange>, after: Pa
   if (!(meaning & Meaning.MIXED)) return groups
   if ('fillPaints' in before && shows(before) !== shows(after)) groups |= DETAILS
   // in a flow that counts them strokes take room
-  if ('strokePaints' in before && isStroked(before) !== isStroked(after)) groups |= LAYOUT
+  if ('strokePaints' in before && isSeen(before.strokePaints) !== isSeen(after.strokePaints)) groups |= LAYOUT
+  if (after.styleType && 'fillPaints' in before && isSeen(before.fillPaints) !== isSeen(after.fillPaints))
+    groups |= LAYOUT
   if ('textData' in before && coloredWords(before) !== coloredWords(after)) groups |= COLORS
   return groups
 }
@@ -138,8 +142,7 @@ export function groupsIn(meaning: number, before: Partial<NodeChange>, after: Pa
 const coloredWords = ({ textData }: Partial<NodeChange>) =>
   textData?.styleOverrideTable?.some(({ fillPaints }) => fillPaints) && textData.styleOverrideTable
 
-const isStroked = ({ strokePaints = [] }: Partial<NodeChange>) =>
-  strokePaints.some(({ visible }) => visible !== false)
+const isSeen = (paints: NodeChange['fillPaints'] = []) => paints.some(({ visible }) => visible !== false)
 
 function shows(rec: Partial<NodeChange>) {
   for (const paint of rec.fillPaints ?? [])

@@ -479,16 +479,21 @@ test('cards keep their lines and their order in a layout of their own', () => {
 
 test('a row that counts strokes notices one that comes or goes', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', bordersTakeSpace: true } as const
+  const black = { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } } as const
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', row),
       layer('1:2', '1:1', '!', { strokeWeight: 10, strokeAlign: 'OUTSIDE' }),
+      layer('1:3', '0:1', '"', { styleType: 'FILL', fillPaints: [black] }),
     ),
   )
-  const color = { r: 0, g: 0, b: 0, a: 1 }
-  const wide = (strokePaints: Fields['strokePaints']) => {
-    engine.setProps(['1:2'], { strokePaints })
+  const wide = (ref: string, fields: Fields) => {
+    engine.setProps([ref], fields)
     return engine.readNode('1:1')!.size!.x
   }
-  expect([wide([{ type: 'SOLID', color }]), wide([])]).toEqual([120, 100])
+  expect([wide('1:2', { strokePaints: [black] }), wide('1:2', { strokePaints: [] })]).toEqual([120, 100])
+  // one that a style brings, too
+  const style = { guid: '1:3' }
+  expect(wide('1:2', { styleIdForStrokeFill: style })).toBe(120)
+  expect(wide('1:3', { fillPaints: [{ ...black, visible: false }] })).toBe(100)
 })
