@@ -1,4 +1,4 @@
-import { CLOSE, CUBIC, LINE, MOVE, type PathData, QUAD } from '../../src/shared/look/path.ts'
+import { CLOSE, CUBIC, LINE, MOVE, type PathData, pathBounds, QUAD } from '../../src/shared/look/path.ts'
 import { glyphOutline } from '../text/texts.ts'
 import type { FaceInstance } from '../text/types.ts'
 import { num, type PdfDocument } from './pdf-document.ts'
@@ -31,6 +31,12 @@ export function pathOperators(path: PathData, sx = 1, sy = 1): string {
     }
   }
   return out.join('\n')
+}
+
+/** Readers select by a letter's box, and take lines whose boxes overlap for one. */
+function letterBox(shape: PathData, width: number): string {
+  const { x0, y0, x1, y1 } = pathBounds(shape) ?? { x0: 0, y0: -0.5, x1: width / 1000, y1: 0 }
+  return [x0, -y1, x1, -y0].map((side) => num(side * 1000)).join(' ')
 }
 
 interface Letter {
@@ -72,10 +78,9 @@ class LetterFont {
 
   write(): void {
     const procs = this.glyphs.map(({ glyph, width }, i) => {
-      const outline = this.invisible
-        ? ''
-        : `${pathOperators(glyphOutline(this.instance, glyph), 1000, -1000)}\nf`
-      const id = this.pdf.stream('', `${num(width)} 0 -2000 -2000 4000 4000 d1\n${outline}`)
+      const shape = glyphOutline(this.instance, glyph)
+      const outline = this.invisible ? '' : `${pathOperators(shape, 1000, -1000)}\nf`
+      const id = this.pdf.stream('', `${num(width)} 0 ${letterBox(shape, width)} d1\n${outline}`)
       return `/g${i + 1} ${id} 0 R`
     })
     // without a meaning a letter still has its line here: readers would guess one from its name

@@ -161,6 +161,17 @@ describe('a PDF', () => {
     expect(meanings).toEqual(['0051', '00780302', '', '0031', '002e'])
   })
 
+  it('keeps letters within their lines, or readers select and copy several lines as one', () => {
+    const boxes = [...pdf([text('Ag j')]).matchAll(/^[\d.]+ 0 (\S+) (\S+) (\S+) (\S+) d1$/gm)]
+    expect(boxes.length).toBe(4)
+    for (const [, left, bottom, right, top] of boxes.map((box) => box.map(Number))) {
+      expect(right! - left!).toBeLessThan(1000)
+      // a space without a height would be lost at a page's edge
+      expect(top! - bottom!).toBeGreaterThan(0)
+      expect(top! - bottom!).toBeLessThan(1000)
+    }
+  })
+
   it('leads from its texts to addresses and to its other pages', () => {
     const chapter = { guid: { sessionID: 5, localID: 5 } }
     const contents: Drawn = {
