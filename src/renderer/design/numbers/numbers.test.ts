@@ -156,4 +156,24 @@ describe('a locked pointer', () => {
     }
     expect([lock.x, lock.y]).toEqual([1233 + way, 220])
   })
+
+  it.each([
+    // the middle lies at 720, 420 of the page
+    ['a mouse', [1250, 760, 800], 17 + 40 + 40],
+    ['a tablet', [1250, 720, 1260], 27],
+    ['a quick mouse that is nowhere near the middle', [1250, 1100], -133],
+  ])('goes as far as %s while the page waits to hear of it', (_, places, way) => {
+    const page = Object.assign(new EventTarget(), { defaultView: view, pointerLockElement: null })
+    const handle = { ownerDocument: page, requestPointerLock() {} } as unknown as HTMLElement
+    const lock = new ScrubLock(handle, '', () => {})
+    const move = (clientX: number) => {
+      const clientY = Math.abs(clientX - 720) < 100 ? 420 : 220
+      const screen = { screenX: clientX, screenY: clientY + 40 }
+      lock.move({ clientX, clientY, ...screen, movementX: 0, movementY: 0 })
+    }
+    move(1233)
+    lock.lock()
+    for (const clientX of places) move(clientX)
+    expect(lock.x).toBe(1233 + way)
+  })
 })

@@ -28,7 +28,10 @@ export class ScrubLock {
   /** Both from the window's middle, in px of the screen. */
   private pointer: Way = { x: 0, y: 0 }
   private hand = this.pointer
+  /** How far the browser put the pointer away from the hand, in page pixels. */
+  private away: Way = { x: 0, y: 0 }
   private cursor: HTMLElement | null = null
+  private asked = false
   private wasLocked = false
   private ended = false
 
@@ -47,25 +50,42 @@ export class ScrubLock {
     const doc = this.handle.ownerDocument
     if (!this.handle.requestPointerLock || doc.pointerLockElement) return
     doc.addEventListener('pointerlockchange', this.onLockChange)
+    this.asked = true
     // refused: the scrub goes on with the visible pointer
     Promise.resolve(this.handle.requestPointerLock()).catch(this.stopListening)
   }
 
   move(event: Pick<PointerEvent, `${'client' | 'screen' | 'movement'}${'X' | 'Y'}`>): void {
     if (!this.locked) {
-      this.x = event.clientX
-      this.y = event.clientY
       const { screenX, screenY, outerWidth, outerHeight } = this.handle.ownerDocument.defaultView ?? window
-      this.pointer = this.hand = {
+      const pointer = {
         x: event.screenX - screenX - outerWidth / 2,
         y: event.screenY - screenY - outerHeight / 2,
       }
+      const place = { x: event.clientX, y: event.clientY }
+      const { x, y } = this.placeOfHand(place, pointer)
+      this.away = sum({ x, y }, place, -1)
+      this.x = x
+      this.y = y
+      this.pointer = pointer
+      this.hand = sum(pointer, this.away)
       return
     }
     const { x, y } = this.byHand({ x: event.movementX, y: event.movementY })
     this.x += x
     this.y += y
     this.draw()
+  }
+
+  /**
+   * Before the page hears that it has the lock, the pointer may lie in the window's middle already; a tablet then tells
+   * once more where the hand is. Of what a jump can mean, the shortest way of the hand is true.
+   */
+  private placeOfHand(place: Way, pointer: Way): Way {
+    const same = sum(place, this.away)
+    if (!this.asked || length(sum(pointer, this.pointer, -1)) < JUMP) return same
+    const way = (to: Way) => length(sum(to, this, -1))
+    return [same, place, sum(this, pointer)].reduce((best, other) => (way(other) < way(best) ? other : best))
   }
 
   /**
@@ -102,8 +122,10 @@ export class ScrubLock {
     else if (this.wasLocked) this.onLost()
   }
 
-  private readonly stopListening = () =>
+  private readonly stopListening = () => {
+    this.asked = false
     this.handle.ownerDocument.removeEventListener('pointerlockchange', this.onLockChange)
+  }
 
   private draw(): void {
     const doc = this.handle.ownerDocument
