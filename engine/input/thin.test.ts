@@ -6,9 +6,9 @@ import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import type { PointerInput } from '../kernel.ts'
 import { CanvasInput } from './input.ts'
 
-const on = (fields: EngineNodeChange) => {
+const on = (fields: EngineNodeChange, ...others: EngineNodeChange[]) => {
   const place = { transform: { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 100 } }
-  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { ...place, ...fields })))
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { ...place, ...fields }), ...others))
   engine.setViewport(800, 800, 1, 800, 800)
   engine.it.input = new CanvasInput(engine.it)
   engine.setSelection(['1:1'])
@@ -49,4 +49,17 @@ test('a thin bar is moved by its middle and resized at its corners', () => {
   const bar = { type: 'ROUNDED_RECTANGLE', size: { x: 100, y: 4 } } as const
   expect(drag(on(bar), [150, 103], [170, 143])).toEqual([120, 140, 220, 144])
   expect(drag(on(bar), [200, 104], [220, 114])).toEqual([100, 100, 220, 114])
+})
+
+test('what is selected is dragged where another one’s name lies over it, and a click there means the name', () => {
+  const transform = { m00: 1, m01: 0, m02: 120, m10: 0, m11: 1, m12: 190 }
+  const named = layer('1:2', '0:1', '"', { type: 'FRAME', transform })
+  const fillPaints = [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } } as const]
+  const engine = on({ type: 'ROUNDED_RECTANGLE', size: { x: 100, y: 100 }, fillPaints }, named)
+  // names are as wide as their letters
+  Object.assign(engine.it, { canvas: { pen: { measure: () => 60 }, documentChanged() {} } })
+  expect(drag(engine, [130, 180], [170, 180])).toEqual([140, 100, 240, 200])
+  expect(engine.readNode('1:2')!.transform).toEqual(transform)
+  drag(engine, [150, 180], [150, 180])
+  expect(engine.it.selection).toEqual(['1:2'])
 })
