@@ -113,6 +113,9 @@ function chordShares(points: readonly Point[]): number[] {
   return u.map((v) => v / whole)
 }
 
+const wayThrough = (points: readonly Point[]): number =>
+  points.reduce((way, point, i) => (i > 0 ? way + between(point, points[i - 1]) : way), 0)
+
 /** Least squares for the lengths of both handles. */
 function bezier(points: readonly Point[], u: readonly number[], out: Point, into: Point): Curve {
   const a = points[0]
@@ -137,7 +140,9 @@ function bezier(points: readonly Point[], u: readonly number[], out: Point, into
   let la = Math.abs(det) > 1e-12 ? (x0 * c11 - x1 * c01) / det : 0
   let lb = Math.abs(det) > 1e-12 ? (c00 * x1 - c01 * x0) / det : 0
   // Handles that point backwards or run wild make loops: a third of the way is always sound.
-  if (la < chord * 1e-3 || lb < chord * 1e-3 || la > chord * 4 || lb > chord * 4) la = lb = chord / 3
+  const [short, long] = la < lb ? [la, lb] : [lb, la]
+  if (short < chord * 1e-3 || long > chord * 4 || (long > chord && long > wayThrough(points)))
+    la = lb = chord / 3
   return curveOf(a, out, la, b, into, lb)
 }
 

@@ -147,3 +147,14 @@ it('fits a drawn circle with few curves', () => {
     for (const t of [0.25, 0.5, 0.75]) expect(Math.abs(Math.hypot(...curveAt(c, t)) - 100)).toBeLessThan(1.5)
   }
 })
+
+it('follows few points of a quick hand without folding back', () => {
+  const points = [
+    [0, 0],
+    [50, 40],
+    [100, 50],
+    [150, 100],
+  ] as const
+  const along = fitCurves(points, 2).flatMap((c) => [0, 0.2, 0.4, 0.6, 0.8, 1].map((t) => curveAt(c, t)[0]))
+  expect(along).toEqual(along.toSorted((a, b) => a - b))
+})
