@@ -168,29 +168,41 @@ test('an icon in a colour of its own is all in that colour once it is swapped fo
   expect(colors()).toEqual([r, r, r, r])
 })
 
-test('words that a variable translates go on being translated once they are a property, in instances, too', () => {
-  const engine = scene()
-  const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Languages' })
-  run(engine, 'ADD_VARIABLE_MODE', { collection, name: 'German' })
-  const { modes } = engine.variableCollections().find(({ id }) => id === collection)!
-  const [english, german] = modes.map(({ modeId }) => modeId)
-  const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'STRING', name: 'Go', value: 'Go' })
-  run(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Los' })
-  run(engine, 'BIND_VARIABLE', { refs: ['1:3'], target: 'TEXT_DATA', variable })
-  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  const words = () => ['1:1', '1:6', '1:7'].map((ref) => find(engine, ref, 'Label').textData?.characters)
-  expect(words()).toEqual(['Go', 'Go', 'Go'])
-  run(engine, 'SET_VARIABLE_MODE', { refs: ['1:6'], collection, mode: german })
-  expect(words()).toEqual(['Go', 'Los', 'Go'])
-  expect(engine.componentInfo('1:6')!.properties[0]).toMatchObject({ value: 'Los', overridden: false })
-  run(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
-  expect(words()).toEqual(['Los', 'Los', 'Los'])
-  run(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Auf geht’s' })
-  expect(words()).toEqual(['Auf geht’s', 'Auf geht’s', 'Auf geht’s'])
-  run(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: english })
-  run(engine, 'ADD_VARIANT', { ref: '1:1' })
-  run(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
-  expect(words()).toEqual(['Auf geht’s', 'Auf geht’s', 'Auf geht’s'])
-  engine.setProps(['1:3'], { textData: { characters: 'Start' } })
-  expect(words()).toEqual(['Start', 'Start', 'Start'])
-})
+test.each([
+  ['', {}],
+  [' with the words shown', { defaultValue: 'Go' }],
+])(
+  'words that a variable translates go on being translated once they are a property%s, in instances, too',
+  (_, given) => {
+    const engine = scene()
+    const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Languages' })
+    run(engine, 'ADD_VARIABLE_MODE', { collection, name: 'German' })
+    const { modes } = engine.variableCollections().find(({ id }) => id === collection)!
+    const [english, german] = modes.map(({ modeId }) => modeId)
+    const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'STRING', name: 'Go', value: 'Go' })
+    run(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Los' })
+    run(engine, 'BIND_VARIABLE', { refs: ['1:3'], target: 'TEXT_DATA', variable })
+    run(engine, 'ADD_COMPONENT_PROPERTY', {
+      ref: '1:1',
+      type: 'TEXT',
+      name: 'Words',
+      bind: ['1:3'],
+      ...given,
+    })
+    const words = () => ['1:1', '1:6', '1:7'].map((ref) => find(engine, ref, 'Label').textData?.characters)
+    expect(words()).toEqual(['Go', 'Go', 'Go'])
+    run(engine, 'SET_VARIABLE_MODE', { refs: ['1:6'], collection, mode: german })
+    expect(words()).toEqual(['Go', 'Los', 'Go'])
+    expect(engine.componentInfo('1:6')!.properties[0]).toMatchObject({ value: 'Los', overridden: false })
+    run(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
+    expect(words()).toEqual(['Los', 'Los', 'Los'])
+    run(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Auf geht’s' })
+    expect(words()).toEqual(['Auf geht’s', 'Auf geht’s', 'Auf geht’s'])
+    run(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: english })
+    run(engine, 'ADD_VARIANT', { ref: '1:1' })
+    run(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
+    expect(words()).toEqual(['Auf geht’s', 'Auf geht’s', 'Auf geht’s'])
+    engine.setProps(['1:3'], { textData: { characters: 'Start' } })
+    expect(words()).toEqual(['Start', 'Start', 'Start'])
+  },
+)

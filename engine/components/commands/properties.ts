@@ -11,6 +11,7 @@ import {
 import {
   BINDING_OF,
   canBind,
+  fromPropValue,
   newPropertyDef,
   newPropertyName,
   propertyOf,
@@ -116,17 +117,16 @@ export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: r
     ? given
     : newPropertyName(defs as DefLike[], given || layers[0]?.get('name') || kind.base)
   const id = it.doc.newGuid()
-  const value =
-    args.defaultValue === undefined
-      ? layers[0] && valueIn(recordOf(layers[0]), type)
-      : schemaValue({ type }, args.defaultValue).value
+  const shown = layers[0] && valueIn(recordOf(layers[0]), type)
+  const value = args.defaultValue === undefined ? shown : schemaValue({ type }, args.defaultValue).value
   const last = defs.reduce((key, def) => ((def.sortPosition ?? '') > key ? def.sortPosition! : key), '')
-  // words that a variable gives go on doing so, in each of its modes
+  // words that a variable gives go on doing so, in each of its modes, unless others were written
   const { field } = BINDING_OF[type] ?? {}
   const binding = layers[0]?.rec.parameterConsumptionMap?.entries?.find(
     (each) => each.variableField === field,
   )
-  const varValue = args.defaultValue === undefined ? binding?.variableData : undefined
+  const isShown = fromPropValue(type, value) === fromPropValue(type, shown)
+  const varValue = isShown ? binding?.variableData : undefined
   const def: ComponentPropDef = {
     ...newPropertyDef(type, id, name, value),
     ...(boundVariable(varValue) && { varValue }),
