@@ -42,6 +42,7 @@ import { standInFlow } from '../input/pick.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
 import { dropIdleSize, withShownSize } from '../layout/kept-size.ts'
+import { isSizeBound, openCopied, spaceOf } from '../layout/store.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { Write } from '../steps/write.ts'
 import { newFillAt } from '../text/new-fill.ts'
@@ -116,6 +117,7 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     const node = nodes[i]
     const top = node && regions.has(node.parent!) ? node : null
     const change: NodeChange = { ...(top ? withShownSize(top, each) : each), ...(top && hooks.alone(top)) }
+    if (top && isSizeBound(top)) change.size = spaceOf(it.doc, top)
     // pages keep them, which aren't copied
     if (!i && measured.length) change.annotationMeasurements = measured
     if (!file.isLibrary) change.publishedVersion = undefined
@@ -263,6 +265,7 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
       for (const left of [...main.nodes]) if (!copies.has(left)) write.remove(left)
     hooks.copied(write, copies, elsewhere)
     const nodes = made.filter(Boolean)
+    for (const node of nodes) openCopied(doc, node)
     for (const node of nodes) {
       const { annotationMeasurements: measured } = node.rec
       if (!measured) continue

@@ -469,3 +469,59 @@ test('a long title leaves its card as wide as the photo would be, and the photo 
   expect(boxes(engine)).toEqual(long)
   expect(write('Title')).toEqual(['0,0 200×220', '0,0 200×200', '0,200 200×20'])
 })
+
+test('a group that fills its column keeps the width that a variable gives a frame in it, however often it is opened', () => {
+  let engine = frameOf(
+    { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...size(400, 600) },
+    { type: 'FRAME', resizeToFit: true, ...size(160, 50) },
+  )
+  const inside = [
+    layer('2:1', '1:2', '!', { type: 'FRAME', ...size(100, 50) }),
+    layer('2:2', '1:2', '#', { ...size(30, 50), ...at(130, 0) }),
+  ]
+  engine.applyChanges({ nodeChanges: inside } as never, 'user')
+  bindWidth(engine, '2:1', 120)
+  engine.setProps(['1:2'], { stackChildAlignSelf: 'STRETCH' })
+  for (let opened = 0; opened < 2; opened++) {
+    expect(boxes(engine)).toEqual(['0,0 400×600', '0,0 160×50', '0,0 120×50', '130,0 30×50'])
+    const again = testEngine()
+    again.loadKiwi(engine.encodeDocumentKiwi()!)
+    engine = again
+  }
+})
+
+test('a list in a row with a least width is no narrower than its content, and the row as wide when it is opened again', () => {
+  const engine = frameOf(
+    row({ ...hug, minSize: limit(188), ...size(188, 50) }),
+    row({ ...hug, stackChildPrimaryGrow: 1, ...size(130, 50) }),
+    { stackChildPrimaryGrow: 1, ...size(20, 50) },
+  )
+  engine.applyChanges({ nodeChanges: [layer('2:1', '1:2', '!', size(130, 50))] } as never, 'user')
+  const reopened = testEngine()
+  reopened.loadKiwi(engine.encodeDocumentKiwi()!)
+  for (const each of [engine, reopened])
+    expect(boxes(each)).toEqual(['0,0 188×50', '0,0 130×50', '0,0 130×50', '130,0 58×50'])
+})
+
+test('a card that fills its column keeps what is in its middle there when it is pasted as wide as a variable says', () => {
+  const engine = frameOf(
+    { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...size(400, 600) },
+    { type: 'FRAME', ...size(100, 50) },
+  )
+  const middle = { ...size(20, 20), ...at(40, 0), horizontalConstraint: 'CENTER' } as const
+  engine.applyChanges({ nodeChanges: [layer('2:1', '1:2', '!', middle)] } as never, 'user')
+  bindWidth(engine, '1:2', 200)
+  engine.setProps(['1:2'], { stackChildAlignSelf: 'STRETCH' })
+  expect(boxes(engine).at(-1)).toBe('190,0 20×20')
+  engine.setSelection(['1:2'])
+  const copied = engine.encodeSelectionKiwi()!
+  engine.setSelection([])
+  engine.pasteKiwi(copied)
+  expect(boxes(engine, engine.getSelection().refs[0])).toEqual(['90,0 20×20'])
+})
+
+function bindWidth(engine: TestEngine, ref: string, value: number) {
+  const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Sizes' }).created
+  const made = engine.runCommand('CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'Width', value })
+  engine.command('BIND_VARIABLE', { refs: [ref], target: 'WIDTH', variable: made.created[0] })
+}

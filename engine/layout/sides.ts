@@ -37,8 +37,8 @@ export const followsHeight = (kid: Cell) =>
   fillsAlong(kid) && !!kid.inputs.proportionsConstrained && !stretches(kid)
 
 /**
- * A group takes a given side by scaling what lies in it. Texts and frames as large as their content won't be
- * scaled: stretched from record to record such a group would grow with every edit.
+ * A group takes a given side by scaling what lies in it. Texts and frames as large as their content, or as a variable
+ * says, won't be scaled: stretched from record to record such a group would grow with every edit.
  */
 function scales(cell: Cell): boolean {
   if (cell.kind !== 'GROUP') return true
@@ -48,6 +48,8 @@ function scales(cell: Cell): boolean {
       (kid) =>
         !kid.inputs.minSize &&
         !kid.inputs.maxSize &&
+        !kid.isBound('WIDTH') &&
+        !kid.isBound('HEIGHT') &&
         (!kid.turned || (kid.transform.m00 === 0 && kid.transform.m11 === 0)) &&
         (kid.kind === 'GROUP' ? scales(kid) : !hugsContent(kid)),
     )

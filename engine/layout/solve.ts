@@ -322,14 +322,17 @@ export class Solver {
   private shares(cell: Cell, line: readonly Cell[], axis: 'x' | 'y', free: number): readonly number[] {
     if (!line.some(fillsAlong)) return NO_SHARES
     const fillers = line.filter(fillsAlong)
-    if (axis === 'x' ? cell.hugsWidth : cell.hugsHeight) {
+    const limits = fillers.map((kid) => fillerOf(kid, axis))
+    const hugs = (each: Cell) => (axis === 'x' ? each.hugsWidth : each.hugsHeight)
+    if (hugs(cell)) {
       const naturals = fillers.map((kid) => (axis === 'x' ? this.widthOf(kid) : this.heightOf(kid)))
       if (keepsNatural(free, naturals)) return naturals
+      // less than its content would count as that the next time, and the container would grow
+      const isWider = naturals.reduce((sum, side) => sum + side, 0) < free
+      for (const [i, kid] of fillers.entries())
+        if (isWider && hugs(kid)) limits[i].min = Math.max(limits[i].min, naturals[i])
     }
-    return shareRoom(
-      free,
-      fillers.map((kid) => fillerOf(kid, axis)),
-    )
+    return shareRoom(free, limits)
   }
 
   /** The height a layer takes once its width stands. */

@@ -63,16 +63,30 @@ function isOverruled(layer: Layer, axis: Axis): boolean {
   return limited(shown, { min, max }) !== shown
 }
 
+/** Whether a variable sizes what holds layers of its own. */
+export const isSizeBound = ({ rec, type, nodes }: DocNode): boolean =>
+  type !== 'INSTANCE' &&
+  nodes.length > 0 &&
+  !!rec.parameterConsumptionMap?.entries?.some(
+    ({ variableField }) => variableField === 'WIDTH' || variableField === 'HEIGHT',
+  )
+
 /** Before a variable's size changes or counts otherwise: those in it follow its edges from the one that it shows still. */
 export function openSpace(doc: Doc, node: DocNode) {
   const { trace } = doc
-  const isBound = node.rec.parameterConsumptionMap?.entries?.some(
-    ({ variableField }) => variableField === 'WIDTH' || variableField === 'HEIGHT',
-  )
-  if (!trace?.isWrite || !isBound || !node.page || !node.nodes.length) return
+  if (!trace?.isWrite || !isSizeBound(node) || !node.page) return
   const open = spaces.get(trace) ?? new Map<DocNode, Vector>()
   spaces.set(trace, open)
   if (!open.has(node)) open.set(node, node.over ? recordedSize(node) : node.laid.size)
+}
+
+/** A copy's record has the size in which those in it were recorded, whatever a variable makes of it where it lands. */
+export function openCopied(doc: Doc, node: DocNode) {
+  const { size } = node.rec
+  if (!size || !isSizeBound(node) || !doc.trace) return
+  const open = spaces.get(doc.trace) ?? new Map<DocNode, Vector>()
+  spaces.set(doc.trace, open)
+  open.set(node, size)
 }
 
 const GROWTH = ['textAutoResize', 'textAlignHorizontal', 'textAlignVertical'] as const

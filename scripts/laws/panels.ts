@@ -52,9 +52,14 @@ export const panels: Law<Case> = {
       ed.setProps([ref], moveTo(ed, node, axis, value), 'Position')
       return expectValue(axis, positionOf(ed, read(ref), axis))
     }
-    // a group may be too small for what keeps its size in it
+    const isLabel = (each: NodeRecord): boolean => {
+      const [only, ...others] = ed.engine.readNodes([each.guid], { subtree: true }).slice(1)
+      return !!only && !others.length && only.textAutoResize === 'WIDTH_AND_HEIGHT'
+    }
+    // a group may be too small for what keeps its size in it, and a label's alone is as large as that
     const isTied =
-      isSizedByContent(node) && (isPlaced || node.transform!.m01 !== 0 || value < node.size![axis])
+      isSizedByContent(node) &&
+      (isPlaced || node.transform!.m01 !== 0 || value < node.size![axis] || isLabel(node))
     if (node.minSize || isTied || (isPlaced && isSizedByContent(parent))) return
     ed.batch('Size', () => resizeOne(ed, node, parent, axis, value))
     expectValue(axis === 'x' ? 'W' : 'H', read(ref).size![axis])
