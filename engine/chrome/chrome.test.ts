@@ -45,6 +45,11 @@ test('names of frames that begin under a panel show as far as they lie beside it
   expect(namesIn(124)).toBe(true)
 })
 
+test('a hidden section hides the names of its screens, too', () => {
+  const section = frame('1:1', '0:1', 20, 40, { type: 'SECTION', visible: false })
+  expect(shown([section, frame('1:2', '1:1', 10, 30, { name: 'Screen' })])).toEqual(shown([section]))
+})
+
 const columns = {
   layoutGrids: [{ type: 'STRETCH', axis: 'X', visible: true, numSections: 3, gutterSize: 10 }],
 }

@@ -32,6 +32,10 @@ interface Title {
   section: boolean
 }
 
+/** Sections hide what lies in them. */
+const isShown = (layer: DocNode): boolean =>
+  layer.get('visible') && (layer.parent?.type !== 'SECTION' || isShown(layer.parent))
+
 /** Names over top-level frames and on sections, back to front; those that may reach into a part of the canvas. */
 function titles(it: EngineInstance, part: Box = it.seen): Title[] {
   const page = it.shownPage
@@ -51,7 +55,7 @@ function titles(it: EngineInstance, part: Box = it.seen): Title[] {
     if (posts.has(layer.key)) continue
     // most of a large page lies elsewhere
     if (layer.parent !== page) scene.reveal(layer.at)
-    if (!scene.meets(layer.at, seen) || !layer.get('visible')) continue
+    if (!scene.meets(layer.at, seen) || !isShown(layer)) continue
     const section = layer.type === 'SECTION'
     const box = layerBox(layer)
     const at = it.toScreen(box.x, box.y)
