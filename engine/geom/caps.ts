@@ -67,7 +67,7 @@ export function profileWithCaps(
   caps: CapPair,
 ): PathData {
   const r = ruler(contour)
-  if (contour.closed || r.length === 0) return profileArea(contour, style.width, points)
+  if (contour.closed || r.length === 0) return profileArea(contour, style, points)
   const capAt = (cap: string, position: 0 | 1) => {
     const { x, y, dx, dy } = pointAt(r, position * r.length)
     const out = position ? 1 : -1
@@ -78,11 +78,7 @@ export function profileWithCaps(
     return capAreas(kit, cap, x + dy * aside, y - dx * aside, dx * out, dy * out, { ...style, width })
   }
   const left = [setback(caps.start, style.width), setback(caps.end, style.width)] as const
-  const parts = [
-    profileArea(contour, style.width, points, left),
-    ...capAt(caps.start, 0),
-    ...capAt(caps.end, 1),
-  ]
+  const parts = [profileArea(contour, style, points, left), ...capAt(caps.start, 0), ...capAt(caps.end, 1)]
   return parts.length === 1 ? parts[0] : (united(kit, parts) ?? joinPaths(parts))
 }
 

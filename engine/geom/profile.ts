@@ -2,6 +2,7 @@ import { EMPTY_PATH, type PathData, Pen } from '../../src/shared/look/path.ts'
 import { profileAt, type WidthPoint } from '../../src/shared/look/width-profile.ts'
 import type { Contour } from './contour.ts'
 import { pointAt, ruler } from './measure.ts'
+import type { LineStyle } from './ops.ts'
 import { type Point, smoothThrough } from './smooth.ts'
 
 /**
@@ -10,10 +11,11 @@ import { type Point, smoothThrough } from './smooth.ts'
  */
 export function profileArea(
   contour: Contour,
-  weight: number,
+  style: LineStyle,
   points: readonly WidthPoint[],
   [without, withoutEnd]: readonly [number, number] = [0, 0],
 ): PathData {
+  const { width: weight } = style
   const r = ruler(contour)
   const [begin, end] = [Math.min(without, r.length / 2), r.length - Math.min(withoutEnd, r.length / 2)]
   if (begin >= end) return EMPTY_PATH
@@ -39,6 +41,13 @@ export function profileArea(
   const right: Point[][] = []
   for (let s = 0; s + 1 < stops.length; s++) {
     const [from, to] = [stops[s], stops[s + 1]]
+    if (s) {
+      const { ascent, descent } = profileAt(points, from / r.length)
+      const [a, b] = [pointAt(r, from - 1e-6 * r.length), pointAt(r, from + 1e-6 * r.length)]
+      const isLeft = a.dx * b.dy > a.dy * b.dx
+      const join = joinAt(a, b, (isLeft ? ascent : -descent) * weight, style)
+      if (join.length) (isLeft ? left : right).push(isLeft ? join : join.reverse())
+    }
     const steps = Math.min(256, Math.max(8, Math.ceil((to - from) / 4)))
     const up: Point[] = []
     const down: Point[] = []
@@ -65,6 +74,24 @@ export function profileArea(
     smoothThrough(pen, side, false)
   }
   return pen.close().path()
+}
+
+type Spot = ReturnType<typeof pointAt>
+
+/** What lies between the two sides at the outside of a corner. They are so far `away` from the line, on its left. */
+function joinAt(a: Spot, b: Spot, away: number, { join = 'MITER', miterLimit = 4 }: LineStyle): Point[] {
+  const cos = a.dx * b.dx + a.dy * b.dy
+  const beside = (dx: number, dy: number): Point => [b.x + dy * away, b.y - dx * away]
+  if (join === 'ROUND') {
+    const angle = Math.acos(Math.max(-1, Math.min(1, cos))) * (away < 0 ? -1 : 1)
+    const steps = Math.ceil(Math.abs(angle) * 8)
+    return Array.from({ length: steps + 1 }, (_, i) => {
+      const [x, y] = [Math.cos((angle * i) / steps), Math.sin((angle * i) / steps)]
+      return beside(a.dx * x - a.dy * y, a.dx * y + a.dy * x)
+    })
+  }
+  if (join !== 'MITER' || 2 > miterLimit ** 2 * (1 + cos)) return []
+  return [beside((a.dx + b.dx) / (1 + cos), (a.dy + b.dy) / (1 + cos))]
 }
 
 const turns = (ax: number, ay: number, bx: number, by: number): boolean =>

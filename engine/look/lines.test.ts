@@ -81,6 +81,29 @@ test.each([
   expect(Math.abs(ends - area)).toBeLessThan(area / 10)
 })
 
+const roof = networkOf(
+  [
+    [0, 60],
+    [60, 0],
+    [120, 60],
+  ],
+  [
+    { ...STRAIGHT, a: 0, b: 1 },
+    { ...STRAIGHT, a: 1, b: 2 },
+  ],
+)
+
+test.each([
+  ['MITER', 20 ** 2 / 2],
+  ['ROUND', (20 ** 2 * (Math.PI - 2)) / 4],
+] as const)('a stroke of varying width has its %s corners', (strokeJoin, area) => {
+  const variableWidthPoints = [0, 1].map((position) => ({ position, ascent: 1, descent: 1 }))
+  const drawn = { ...curve, variableWidthPoints, vectorData: { vectorNetworkBlob: 0 } }
+  const areaOf = (layer: Drawn) => inkOf(layer, [roof]).points.length
+  const corner = areaOf({ ...drawn, strokeJoin }) - areaOf({ ...drawn, strokeJoin: 'BEVEL' })
+  expect(Math.abs(corner - area)).toBeLessThan(area / 10)
+})
+
 describe('a stroke is hit where it is painted, lies in its layer’s bounds, and nowhere else', () => {
   test.each([
     ['an arrow', { ...line, strokeCap: 'ARROW' }],
