@@ -1,13 +1,17 @@
 import { unzipSync } from 'fflate'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { NodeRecord } from '../../../../engine/index.ts'
+import { startLookInNode } from '../../../../engine/look/fixture.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import { currentToast, dismissToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { testEditor } from '../controller/fixture.ts'
 import { shownVersionOf } from '../controller/shown-version.ts'
 import { writeKeepingAnimated } from '../panel/export/settings.ts'
 import { originalOf } from '../plugins/host/images.ts'
+import { EMPTY_DOCUMENT } from '../samples/empty.ts'
+import { put } from '../social/fixture.ts'
 import { exportModes } from '../variables/index.ts'
 import { renderItems } from './render.ts'
 import { exportFramesToPdf, exportItems, pageFrames } from './run.ts'
@@ -37,6 +41,8 @@ function editor(layers: object[] = [], ui: object = {}) {
     colorProfile: 'SRGB',
     exportInfo: () => null,
     clearExportImages() {},
+    encodeDocumentKiwi: () => new Uint8Array(),
+    on: () => () => {},
     exportNodes: (refs: string[], { imageType }: Setting) =>
       refs.includes('broken')
         ? { status: 'error', code: 1, message: 'no memory' }
@@ -86,6 +92,27 @@ test('in a browser one file is a download, several are an archive, and one that 
     ['icons/a-b.svg', 'y'],
     ['icons/a1.svg', 'y'],
   ])
+})
+
+test('files of one export show the same moment, whatever others write meanwhile', async () => {
+  await startLookInNode()
+  const ed = await testEditor(EMPTY_DOCUMENT)
+  const bars = ['site', 'phone'].map((name) => {
+    const ref = put(ed, ed.store.page, [0, 0, 10, 10], {
+      type: 'RECTANGLE',
+      fillPaints: [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }],
+    })
+    return { ref, name, settings: [SVG] }
+  })
+  const grow = () =>
+    ed.engine.setProps(
+      bars.map(({ ref }) => ref),
+      { size: { x: 55, y: 10 } },
+    )
+  const { files } = await renderItems(ed, bars, { onProgress: grow })
+  const widths = files.map(({ bytes }) => /width="(\d+)"/.exec(new TextDecoder().decode(bytes))?.[1])
+  expect(widths).toEqual(['10', '10'])
+  ed.engine.destroy()
 })
 
 test('a few pictures are encoded while the next are drawn, and keep their order', async () => {

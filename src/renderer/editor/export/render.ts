@@ -5,6 +5,7 @@ import type { Setting } from '../../../shared/export/settings.ts'
 import { isStill, STILLS } from '../../../shared/export/stills.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { documentSide, type Side } from '../sides/side.ts'
 
 export interface ExportItem {
   /** The layer; without one, the shown page. */
@@ -36,12 +37,68 @@ export async function renderExport(
   }
 }
 
+/** The document as it was when this was made, for layers to be drawn from it. */
+interface Moment {
+  /** Never throws. */
+  draw(refs: readonly string[], setting: Setting): Promise<ExportFile>
+  end(): void
+}
+
+/**
+ * Files that are exported together show the document of one moment: hundreds take a minute, in which others may write new
+ * figures. A second document is needed only once somebody does.
+ */
+export function momentOf(ed: EditorController, files: number): Moment {
+  const { engine, images } = ed
+  if (files < 2) return { draw: (refs, setting) => renderExport(ed, refs, setting), end() {} }
+  const document = engine.encodeDocumentKiwi()
+  const { page } = ed.store
+  let isChanged = false
+  const change = () => {
+    isChanged = true
+  }
+  const ends = [engine.on('DOCUMENT_CHANGED', change), engine.on('PEER_CHANGED', change)]
+  let side: Promise<Side> | null = null
+  const kept = () => {
+    side ??= documentSide(
+      (hash) => images.bytes(hash),
+      (other) => other.loadKiwi(document, { page }),
+    )
+    return side
+  }
+  return {
+    async draw(refs, setting) {
+      if (!isChanged) {
+        const file = await renderExport(ed, refs, setting)
+        if (!isChanged) return file
+      }
+      try {
+        const { engine } = await kept()
+        return await renderExport({ engine, images }, refs, setting)
+      } catch (error) {
+        console.error(error)
+        return { error: 'Export failed' }
+      }
+    },
+    end() {
+      for (const end of ends) end()
+      side?.then(({ end }) => end()).catch(() => {})
+    },
+  }
+}
+
 /** Two frames. */
 const FRAMES_MS = 35
 
 interface Watching {
   onProgress?: (done: number, total: number) => void
   signal?: AbortSignal
+}
+
+interface Rendered {
+  files: ExportedFile[]
+  failed: string[]
+  lacking?: Lacking
 }
 
 /** More pixels than this are encoded before the next are drawn: several such pictures would fill the memory. */
@@ -54,13 +111,29 @@ function isLight({ engine }: EditorController, refs: readonly string[], setting:
   return width * height <= MOST_PIXELS
 }
 
-/** Every layer with every setting of its own, one drawn after another. `failed` names each that couldn't be drawn. */
+/** Every layer with every setting of its own, as they are now. `failed` names each that couldn't be drawn. */
 export async function renderItems(
   ed: EditorController,
   items: readonly ExportItem[],
-  { onProgress, signal }: Watching = {},
-): Promise<{ files: ExportedFile[]; failed: string[]; lacking?: Lacking }> {
+  watching: Watching = {},
+): Promise<Rendered> {
   const total = items.reduce((sum, item) => sum + item.settings.length, 0)
+  const moment = momentOf(ed, total)
+  try {
+    return await drawItems(ed, moment, items, total, watching)
+  } finally {
+    moment.end()
+  }
+}
+
+/** One after another. */
+async function drawItems(
+  ed: EditorController,
+  moment: Moment,
+  items: readonly ExportItem[],
+  total: number,
+  { onProgress, signal }: Watching,
+): Promise<Rendered> {
   const begun: { name: string; files: { setting: Setting; file: Promise<ExportFile> }[] }[] = []
   const running = new Set<Promise<unknown>>()
   let wait = FRAMES_MS
@@ -73,7 +146,7 @@ export async function renderItems(
       await new Promise((next) => setTimeout(next, wait))
       wait = 0
       if (signal?.aborted || ed.engine.destroyed) break
-      const file = renderExport(ed, refs, setting)
+      const file = moment.draw(refs, setting)
       own.files.push({ setting, file })
       const ended = file.then(() => {
         running.delete(ended)

@@ -9,7 +9,7 @@ import { tellLacking } from '../../controller/lacking.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { type AnimatedJob, renderAnimated } from '../../export/animated/render.ts'
 import { takeAnimatedExport } from '../../export/animated/run.ts'
-import { type ExportedFile, renderExport } from '../../export/render.ts'
+import { type ExportedFile, momentOf } from '../../export/render.ts'
 import { saveExported } from '../../export/run.ts'
 import { nextFrame } from '../../session/idle.ts'
 import { canWritePosts, pageOfPost } from '../board.ts'
@@ -37,11 +37,8 @@ export interface PostRenderers {
     signal?: AbortSignal,
   ): Promise<ExportFile & { notes?: readonly string[] }>
 }
-const EDITOR_RENDERERS: PostRenderers = {
-  still: renderExport,
-  animated: (ed, job, onFrame, signal) =>
-    renderAnimated(ed, job, { onFrame, ...(signal && { signal }) }) as ReturnType<PostRenderers['animated']>,
-}
+const animated: PostRenderers['animated'] = (ed, job, onFrame, signal) =>
+  renderAnimated(ed, job, { onFrame, ...(signal && { signal }) }) as ReturnType<PostRenderers['animated']>
 
 interface Fitted {
   bytes: Uint8Array
@@ -145,10 +142,27 @@ export interface ExportOptions {
   signal?: AbortSignal
 }
 
+/** The pictures show the posts as they are now, whatever others change before the last one is drawn. */
 async function renderPlans(
   ed: EditorController,
   plans: readonly PostExportPlan[],
-  { zip, zipName: given, renderers = EDITOR_RENDERERS, onProgress = () => {}, signal }: ExportOptions = {},
+  options: ExportOptions,
+): Promise<PostExportResult> {
+  if (options.renderers) return renderWith(ed, plans, options.renderers, options)
+  const moment = momentOf(ed, plans.length)
+  const still: PostRenderers['still'] = (_, ids, settings) => moment.draw(ids, settings)
+  try {
+    return await renderWith(ed, plans, { still, animated }, options)
+  } finally {
+    moment.end()
+  }
+}
+
+async function renderWith(
+  ed: EditorController,
+  plans: readonly PostExportPlan[],
+  renderers: PostRenderers,
+  { zip, zipName: given, onProgress = () => {}, signal }: ExportOptions,
 ): Promise<PostExportResult> {
   const result: PostExportResult = { files: [], posts: [], exported: [] }
   const lacks = { images: 0, texts: 0 }
