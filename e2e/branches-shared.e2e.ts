@@ -121,12 +121,16 @@ test('a branch that one person makes is worked on by another, who brings it up t
   const said = branch.page.getByRole('region', { name: 'Review' })
   await expect.poll(() => said.textContent().catch(() => '')).toMatch(/Ada.*Approved/)
   await shot(ben, 'shared-approved')
+  await button(adasBranch, 'Withdraw review').waitFor()
   for (const app of [ada, ben]) await app.window.keyboard.press('Escape')
+  // on a slow machine the canvas would miss what is drawn next
+  await button(adasBranch, 'Withdraw review').waitFor({ state: 'detached' })
 
   // Ada goes on without the service, until her computer stops
   await cloud.kill()
   await switchTo(ada, 'Try', adasBranch)
   await draw(ada, adasBranch, 780)
+  expect(await frames(adasBranch)).toBe(5)
   await ada.end('kill')
   await cloud.start()
 

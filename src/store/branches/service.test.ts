@@ -155,6 +155,14 @@ it('shows branches as files of their own when their main file is gone for good',
   await expect(service.get(key)).rejects.toMatchObject({ code: 'not-found' })
 })
 
+it('takes what its branch left behind for a file of its own', async () => {
+  const { host, service, mainKey, key } = await parted()
+  expect((await service.list(mainKey, 'active')).length).toBe(1)
+  await host.patchMeta(key, { branch: null })
+  await expect(service.get(key)).rejects.toMatchObject({ code: 'not-found' })
+  expect(await service.list(mainKey, 'active')).toEqual([])
+})
+
 it('says that main moved on at once, then once a second with the last number', async () => {
   const { host, service, mainKey, events } = await parted()
   const notices = () => events.flatMap((event) => ('mainHeadSeq' in event ? [event.mainHeadSeq] : []))

@@ -58,7 +58,7 @@ export class BranchService {
 
   async #replaced(fileKey: string, by: string): Promise<void> {
     await this.load()
-    const record = this.#shelf.known(fileKey)
+    const record = this.#shelf.last(fileKey)
     this.forget(fileKey)
     const { branchKey = null, mainFileKey = '' } = record ?? {}
     if (branchKey !== null) await this.#shared?.takeIn({ branchKey, branchFileKey: by, mainFileKey })

@@ -35,12 +35,21 @@ export class BranchShelf {
     }
   }
 
+  /** Work that its branch didn't take is a file of its own: then its record is that of no branch any more. */
+  #isBranch = ({ branchFileKey }: StoredBranch) => this.host.getMeta(branchFileKey)?.branch !== null
+
   known(branchFileKey: string): StoredBranch | undefined {
-    return this.#records.get(branchFileKey)
+    const record = this.last(branchFileKey)
+    return record && this.#isBranch(record) ? record : undefined
+  }
+
+  /** Also of a file that was a branch until just now. */
+  last(fileKey: string): StoredBranch | undefined {
+    return this.#records.get(fileKey)
   }
 
   all(): StoredBranch[] {
-    return [...this.#records.values()]
+    return [...this.#records.values()].filter(this.#isBranch)
   }
 
   of(mainFileKey: string): StoredBranch[] {
@@ -49,7 +58,7 @@ export class BranchShelf {
 
   async get(branchFileKey: string): Promise<StoredBranch> {
     await this.load()
-    const record = this.#records.get(branchFileKey)
+    const record = this.known(branchFileKey)
     if (!record) throw noBranch(branchFileKey)
     return record
   }

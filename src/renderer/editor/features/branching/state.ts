@@ -36,7 +36,7 @@ export class Branching {
   /** Somebody at this computer merges a branch into the open file. */
   readonly merging = new Emitter<void>()
   readonly #store: StoreClient
-  readonly #stop: () => void
+  readonly #stops: readonly (() => void)[]
   #reading = 0
 
   constructor(
@@ -44,7 +44,14 @@ export class Branching {
     store = getStoreClient(),
   ) {
     this.#store = store
-    this.#stop = store.branches.watch((event) => this.#follow(event))
+    this.#stops = [
+      store.branches.watch((event) => this.#follow(event)),
+      // work that its branch didn't take goes on in a file of its own
+      store.workspace.watch((event) => {
+        const isFreed = event.type === 'file.updated' && event.file.fileKey === fileKey && !event.file.branch
+        if (isFreed && this.state.get().record) void this.#take(null, ++this.#reading)
+      }),
+    ]
     void this.refresh()
   }
 
@@ -59,7 +66,7 @@ export class Branching {
 
   dispose(): void {
     this.#reading = Number.NaN
-    this.#stop()
+    for (const stop of this.#stops) stop()
   }
 
   async refresh(): Promise<void> {
