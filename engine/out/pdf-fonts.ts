@@ -67,7 +67,8 @@ class LetterFont {
   }
 
   letter(glyph: number, text: string, width: number): Letter | null {
-    const key = `${glyph} ${text}`
+    // readers take a gap that a letter's own width doesn't explain for a space: words set apart would come in pieces
+    const key = `${glyph} ${text} ${Math.round(width / 100)}`
     const known = this.letters.get(key)
     if (known) return known
     if (this.full) return null

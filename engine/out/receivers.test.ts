@@ -172,6 +172,15 @@ describe('a PDF', () => {
     }
   })
 
+  it('leaves no gaps in words whose letters stand apart, which readers would take for spaces', () => {
+    const apart = text('Menu', { y: 40, letterSpacing: { value: 30, units: 'PERCENT' } })
+    const file = pdf([{ type: 'FRAME', w: 300, h: 200, children: [text('Menu'), apart] }])
+    const words = file.match(/\[<.*\] TJ/g) ?? []
+    expect(words.length).toBe(2)
+    for (const [, shift] of words.join().matchAll(/>(-?[\d.]+)</g))
+      expect(Math.abs(Number(shift))).toBeLessThan(100)
+  })
+
   it('leads from its texts to addresses and to its other pages', () => {
     const chapter = { guid: { sessionID: 5, localID: 5 } }
     const contents: Drawn = {
