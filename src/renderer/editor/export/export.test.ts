@@ -2,6 +2,7 @@ import { unzipSync } from 'fflate'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { startLookInNode } from '../../../../engine/look/fixture.ts'
+import { planExportPaths } from '../../../shared/export/paths.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import { currentToast, dismissToast } from '../../design/index.ts'
@@ -21,7 +22,18 @@ vi.mock('../../boot/download.ts', async (original) => ({
   ...(await original<object>()),
   downloadBytes: (bytes: Uint8Array, name: string, type: string) => downloads.push({ name, type, bytes }),
 }))
-vi.mock('../route/adoption.ts', () => ({ editorBridge: () => null }))
+/** The application's folder, where there is one. */
+const folder = vi.hoisted(() => ({ save: null as ((names: string[]) => string[]) | null }))
+vi.mock('../route/adoption.ts', () => ({
+  editorBridge: () =>
+    folder.save && {
+      files: {
+        exportAssets: async (files: { name: string }[]) => ({
+          paths: folder.save!(files.map(({ name }) => name)),
+        }),
+      },
+    },
+}))
 beforeEach(() => {
   downloads.length = 0
   const toast = currentToast()
@@ -92,6 +104,25 @@ test('in a browser one file is a download, several are an archive, and one that 
     ['icons/a-b.svg', 'y'],
     ['icons/a1.svg', 'y'],
   ])
+})
+
+test('whoever exports to the same folder again hears that the old files kept their names', async () => {
+  const { ed } = editor()
+  const items = ['site', 'phone'].map((name) => ({ ref: name, name, settings: [SVG] }))
+  const taken = new Set<string>()
+  folder.save = (names) => {
+    const paths = planExportPaths(names, (path) => taken.has(path))
+    for (const path of paths) taken.add(path)
+    return paths.map((path) => `/home/ada/live/${path}`)
+  }
+  try {
+    await exportItems(ed, items)
+    expect(currentToast()).toBeNull()
+    await exportItems(ed, items)
+    expect(currentToast()?.message).toMatch(/^2 files got a number after their names/)
+  } finally {
+    folder.save = null
+  }
 })
 
 test('files of one export show the same moment, whatever others write meanwhile', async () => {

@@ -1,8 +1,9 @@
-import { MOST_FILES } from '../../../shared/export/paths.ts'
+import { timing } from '../../../shared/design/tokens.ts'
+import { MOST_FILES, planExportPaths } from '../../../shared/export/paths.ts'
 import { groupsInOrder } from '../../../shared/export/reading-order.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import { IDENTITY, placedBox } from '../../../shared/geometry/matrix.ts'
-import { intlLocale, t } from '../../../shared/i18n/index.ts'
+import { intlLocale, t, tp } from '../../../shared/i18n/index.ts'
 import { failureText } from '../../../shared/store/index.ts'
 import { dismissToast, showToast, updateToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -41,16 +42,35 @@ function watched(end = new AbortController()) {
 /** The toast that says why the last files aren't saved: it stays until it is closed, or the next try. */
 let failure = 0
 
+/** The old files of a folder keep their names. Whoever goes on with those would take them for the new ones. */
+function tellRenamed(files: readonly ExportedFile[], names: readonly string[]): void {
+  // one alone is named by whoever saves it, and a browser makes one archive of several
+  if (files.length < 2 || names.length !== files.length) return
+  const wanted = planExportPaths(files.map(({ name }) => name)).map((path) => path.split('/').at(-1))
+  const renamed = names.filter((name, at) => name !== wanted[at]).length
+  if (renamed === 0) return
+  const message = tp(
+    renamed,
+    '{n} file got a number after its name: the folder already had one of that name',
+    '{n} files got a number after their names: the folder already had files of those names',
+  )
+  showToast({ message, duration: timing.toastLong })
+}
+
 /** The names of the files; null when there is nothing to save, or the user thinks better of it. What goes wrong is told. */
-export function saveExported(
+export async function saveExported(
   ed: EditorController,
   files: readonly ExportedFile[],
 ): Promise<readonly string[] | null> {
   dismissToast(failure)
-  return saveFiles(ed, files).catch((error: Error) => {
+  try {
+    const names = await saveFiles(ed, files)
+    if (names) tellRenamed(files, names)
+    return names
+  } catch (error) {
     failure = tellError(t('Couldn’t save the exported files: {error}', { error: failureText(error) ?? '' }))
     return null
-  })
+  }
 }
 
 /** Draws the layers and saves what came out. False when nothing was saved: whoever asked may ask again, or end it. */

@@ -221,6 +221,10 @@ export const panels: Catalogue = {
   "Couldn't export {name}": 'Dışa aktarılamadı: {name}',
   "Couldn't export {n} files": '{n} dosya dışa aktarılamadı',
   'Couldn’t save the exported files: {error}': 'Dışa aktarılan dosyalar kaydedilemedi: {error}',
+  '{n} file got a number after its name: the folder already had one of that name':
+    '{n} dosyanın adına sayı eklendi: klasörde bu adda bir dosya zaten vardı',
+  '{n} files got a number after their names: the folder already had files of those names':
+    '{n} dosyanın adına sayı eklendi: klasörde bu adlarda dosyalar zaten vardı',
   'Nothing to export': 'Dışa aktarılacak bir şey yok',
   'Export failed': 'Dışa aktarılamadı',
   'The export is too large. Choose a smaller scale.':
