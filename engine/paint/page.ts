@@ -154,9 +154,11 @@ export class PagePainter {
     let count = 0
     for (let i = from; i < scene.layers.length && count < MOST_SKETCHED; i = scene.end[i]!) {
       if (!meets(scene, i, region, matrix.m00)) continue
-      if (lines) drawBounds(canvas, scene.layers[i]!)
-      else if (scene.end[i]! > i + 1) drawSpeck(scene.layers[i]!, fillHolding, 1)
-      else drawSpeck(scene.layers[i]!, fill)
+      const layer = scene.layers[i]!
+      if (lines) drawBounds(canvas, layer)
+      else if (scene.end[i]! === i + 1) drawSpeck(layer, fill)
+      // its edge's colour would lie over all that a set of components holds
+      else if (layer.get('fillPaints').length > 0) drawSpeck(layer, fillHolding, 1)
       count++
     }
     canvas.restore()
