@@ -34,6 +34,30 @@ const svg = (engine: EngineInstance, settings: object = {}) => {
   return answer?.status === 'ok' && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : ''
 }
 
+it('lays out what is exported of a large document that was only just opened', () => {
+  const many = Array.from({ length: 4000 }, (_, i) =>
+    layer(`2:${i}`, '0:1', `a${String(i).padStart(4, '0')}`),
+  )
+  // with the box of a time when it had other layers
+  const list = {
+    type: 'FRAME',
+    stackMode: 'VERTICAL',
+    stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+  }
+  const { it: engine } = testEngine(
+    documentOf(
+      layer('1:10', '0:1', '!', { ...list, size: { x: 100, y: 30 } }),
+      layer('1:11', '1:10', '!'),
+      layer('1:12', '1:10', '"'),
+      ...many,
+    ),
+    1,
+    kit,
+  )
+  expect(svg(engine)).toContain('height="200"')
+  expect(size(engine, {})).toEqual([{ width: 100, height: 200 }])
+})
+
 describe('the size of an export', () => {
   it.each([
     ['a box between pixels', { x: 10.5, w: 99.5, fillPaints: red }, {}, [100, 100]],

@@ -45,6 +45,15 @@ const layersOf = (instance: EngineInstance, refs: readonly string[]): Layer[] =>
     ? (instance.page?.children.filter((l) => l.get('visible')) ?? [])
     : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
 
+/** A large document opens with the boxes that it was stored with: what is exported has to have its own by now. */
+function layOut(instance: EngineInstance, refs: readonly string[]): void {
+  for (const ref of refs) {
+    const layer = instance.doc.layer(ref)
+    if (layer) instance.layOutAround(layer)
+  }
+  instance.settle()
+}
+
 const tooLarge = () => ({
   status: 'error' as const,
   code: E_MEMORY,
@@ -76,7 +85,8 @@ export function exportNodes(
   const { type = 'CONTENT_SCALE' } = settings.constraint ?? {}
   if (!CONSTRAINTS.has(type)) return { status: 'error', code: E_INVALID, message: `no constraint ${type}` }
   admitPictures()
-  instance.settle()
+  if (refs.length === 0 && instance.page) instance.layOut(instance.page)
+  layOut(instance, refs)
   setKit(instance.kit)
   const target = targetOf(instance, refs, settings)
   // No words here: the page says that there is nothing to export.
@@ -164,7 +174,7 @@ function makeFile(
 
 /** Sizes in pixels and the pictures needed, before anything is drawn. */
 export function exportInfo(instance: EngineInstance, refs: readonly string[], settings: Settings) {
-  instance.settle()
+  layOut(instance, refs)
   setKit(instance.kit)
   const perLayer = settings.imageType === 'PDF' && refs.length > 1
   const groups = perLayer ? refs.map((ref) => [ref]) : [refs]
