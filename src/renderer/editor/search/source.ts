@@ -42,8 +42,10 @@ export interface SearchSource {
 export const DRAWING_SIZE = 320
 /** Layers read at once. */
 const PIECE = 100
-/** Rows of pixels drawn at once: a screen full of words takes a few frames. */
+/** Rows of pixels drawn at once, at least: a screen full of words takes a few frames. */
 const ROWS = 20
+/** Four times as many where that took less: most of it is going through the whole design, again for each piece. */
+const QUICK_MS = 6
 /** The index keeps no more of a text. */
 const MOST_TEXT = 2000
 const DEEPEST = 256
@@ -171,16 +173,21 @@ export function editorSearchSource(
       if (!whole) return null
       const { width, height } = whole
       const pixels = new Uint8ClampedArray(width * height * 4)
-      for (let top = 0; top < height; top += ROWS) {
+      let count = ROWS
+      for (let top = 0; top < height; ) {
         if (top > 0) await nextTask()
         if (engine.destroyed) return null
-        const rows = [top, Math.min(top + ROWS, height)] as const
-        const drawn = engine.exportNodes([nodeId], settings, { allowPending: allowPending || top > 0, rows })
+        const start = performance.now()
+        const end = Math.min(top + count, height)
+        const options = { allowPending: allowPending || top > 0, rows: [top, end] as const }
+        const drawn = engine.exportNodes([nodeId], settings, options)
         if (drawn.status === 'busy') return 'busy'
         if (drawn.status !== 'ok' || !('pixels' in drawn)) return null
         // somebody gave it another size meanwhile
-        if (drawn.pixels.width !== width || drawn.pixels.height !== rows[1] - top) return 'busy'
+        if (drawn.pixels.width !== width || drawn.pixels.height !== end - top) return 'busy'
         pixels.set(drawn.pixels.pixels, top * width * 4)
+        top = end
+        count = performance.now() - start < QUICK_MS ? count * 4 : ROWS
       }
       return { pixels, width, height }
     },
