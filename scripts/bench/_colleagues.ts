@@ -1,8 +1,42 @@
-// People who have a shared file open and say where their pointers are.
+// The application with a service beside it, and people who have a shared file open and say where their pointers are.
+import { rmSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { WebSocket } from 'ws'
+import { startApplication } from '../../e2e/application.ts'
+import type { EditorHands } from '../../e2e/editor.ts'
+import { CloudProcess, ownBrowser, shareByLink } from '../../e2e/people.ts'
+
+/** Works on the application with this folder of data, which goes at the end. */
+export async function withColleagues(
+  userData: string,
+  work: (
+    app: Awaited<ReturnType<typeof startApplication>>,
+    /** Shares a file and lets so many people in. */
+    invite: (editor: EditorHands, count: number) => Promise<WebSocket[]>,
+  ) => Promise<void>,
+): Promise<void> {
+  const cloud = new CloudProcess()
+  await cloud.start()
+  const browser = ownBrowser()
+  const app = await startApplication({ userData, env: { ...browser.env, MIRELO_HEADLESS: '1440x900' } })
+  const sockets: WebSocket[] = []
+  try {
+    await work(app, async (editor, count) => {
+      const link = await shareByLink(app, editor, browser, cloud.origin)
+      sockets.push(...(await joinRoom(cloud.origin, link, count)))
+      return sockets
+    })
+  } finally {
+    for (const socket of sockets) socket.terminate()
+    await app.end()
+    await cloud.stop()
+    await sleep(500)
+    rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 })
+  }
+}
 
 /** Lets so many people in by the file's link. */
-export async function joinRoom(origin: string, link: string, count: number): Promise<WebSocket[]> {
+async function joinRoom(origin: string, link: string, count: number): Promise<WebSocket[]> {
   const key = new URL(link).pathname.split('/').at(-1)!
   const sockets: WebSocket[] = []
   for (let i = 1; i <= count; i++) {

@@ -1,16 +1,13 @@
 // What an open shared file costs while people only think: frames that its page asks for, and how often any thread of the
 // application wakes up, both in a minute. Aims: no frame and 3,000 wake-ups with two colleagues who rest; a few frames of
 // the caret's with a text open.
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
-import type { WebSocket } from 'ws'
-import { startApplication } from '../../e2e/application.ts'
 import { openEditor, switchTo } from '../../e2e/editor.ts'
 import { generatedFiles } from '../../e2e/generated-files.ts'
-import { CloudProcess, ownBrowser, shareByLink } from '../../e2e/people.ts'
 import { buildAll } from '../build.mjs'
-import { joinRoom, point } from './_colleagues.ts'
+import { point, withColleagues } from './_colleagues.ts'
 
 const MEASURED_MS = 20_000
 /** What opening a file leaves to do. */
@@ -68,18 +65,11 @@ async function countFrames(page: Frame): Promise<() => Promise<number>> {
 
 await buildAll()
 const { userData, files } = await generatedFiles(4, 200)
-const cloud = new CloudProcess()
-await cloud.start()
-const browser = ownBrowser()
-const app = await startApplication({ userData, env: { ...browser.env, MIRELO_HEADLESS: '1440x900' } })
-let sockets: WebSocket[] = []
-let moving: NodeJS.Timeout | undefined
-try {
+await withColleagues(userData, async (app, invite) => {
   for (const [i, file] of files.slice(1).entries()) await openEditor(app, `File ${i + 2}`, file)
   const editor = await openEditor(app, 'File 1', files[0])
   const { page } = editor
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
-  const link = await shareByLink(app, editor, browser, cloud.origin)
   const framesOf = await countFrames(page)
   const measure = async (name: string) => {
     const [frames, wakes] = [await framesOf(), wakeUps(app.process.pid!)]
@@ -88,14 +78,14 @@ try {
     console.log(`idle.${name}.frames ${aMinute((await framesOf()) - frames)} frames`)
     console.log(`idle.${name}.wakeups ${aMinute(wakeUps(app.process.pid!) - wakes)} wakeups`)
   }
-  sockets = await joinRoom(cloud.origin, link, 2)
+  const sockets = await invite(editor, 2)
   for (const [i, socket] of sockets.entries()) point(socket, 300 + i * 100, 300)
   await page.locator('.people-face').nth(1).waitFor()
   await sleep(SETTLED_MS)
   await measure('together')
 
   let turn = 0
-  moving = setInterval(() => {
+  const moving = setInterval(() => {
     turn++
     point(sockets[0]!, 600 + Math.cos(turn / 10) * 200, 400 + Math.sin(turn / 10) * 200)
   }, SEND_MS)
@@ -109,11 +99,4 @@ try {
   await page.locator('[data-canvas-text]:focus').waitFor()
   await sleep(SETTLED_MS)
   await measure('typing')
-} finally {
-  clearInterval(moving)
-  for (const socket of sockets) socket.terminate()
-  await app.end()
-  await cloud.stop()
-  await sleep(500)
-  rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 })
-}
+})

@@ -1,16 +1,14 @@
 // Others in a file: script of each frame while 50 people move in it, and of the panel that lists 1,000 threads.
 // Aims: 2 ms a frame, 100 ms until the panel shows, 16 ms a frame while it scrolls.
-import { rmSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
-import type { WebSocket } from 'ws'
-import { pressClosing, startApplication, until } from '../../e2e/application.ts'
+import { pressClosing, until } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { generatedFiles } from '../../e2e/generated-files.ts'
-import { CloudProcess, ownBrowser, shareByLink } from '../../e2e/people.ts'
 import { buildAll } from '../build.mjs'
-import { joinRoom, point } from './_colleagues.ts'
+import { point, withColleagues } from './_colleagues.ts'
 import { clockOf, traceFrames } from './_frames.ts'
 import { median, shown } from './_hands.ts'
 
@@ -47,13 +45,7 @@ writeFileSync(
   JSON.stringify({ v: 1, comments, reads: {} }),
 )
 
-const cloud = new CloudProcess()
-await cloud.start()
-const browser = ownBrowser()
-const app = await startApplication({ userData, env: { ...browser.env, MIRELO_HEADLESS: '1440x900' } })
-const sockets: WebSocket[] = []
-let moving: NodeJS.Timeout | undefined
-try {
+await withColleagues(userData, async (app, invite) => {
   const editor = await openEditor(app, 'File 1', fileKey)
   const { page } = editor
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
@@ -100,10 +92,9 @@ try {
   await until('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
   const shared = await openEditor(app, 'File 2', crowdKey)
   await shared.page.waitForFunction(() => window.__quorixOpen?.firstFrame)
-  const link = await shareByLink(app, shared, browser, cloud.origin)
-  sockets.push(...(await joinRoom(cloud.origin, link, PEOPLE - 1)))
+  const sockets = await invite(shared, PEOPLE - 1)
   let turn = 0
-  moving = setInterval(() => {
+  const moving = setInterval(() => {
     turn++
     sockets.forEach((socket, i) => {
       const angle = turn / 10 + i
@@ -119,11 +110,5 @@ try {
   say('moving', median(crowd))
   say('moving.mean', crowd.reduce((sum, ms) => sum + ms, 0) / crowd.length)
   if (process.env.VERBOSE) console.error(crowd.length, 'frames')
-} finally {
   clearInterval(moving)
-  for (const socket of sockets) socket.terminate()
-  await app.end()
-  await cloud.stop()
-  await sleep(500)
-  rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 })
-}
+})
