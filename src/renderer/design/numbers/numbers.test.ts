@@ -136,6 +136,7 @@ describe('a locked pointer', () => {
     // the browser tells each time how far from the middle the hand is
     ['a tablet', [517, 521, 525], 12],
     ['a mouse whose way back to the middle is counted', [-513, 4, 4], 8],
+    ['a mouse whose own way comes with that', [-423, 4], 94],
     ['a tablet whose way back is counted, too', [-513, 517, -517, 521], 8],
   ])('goes as far as %s', (_, moves, way = moves.reduce((sum, by) => sum + by, 0)) => {
     const style = {}
@@ -151,7 +152,7 @@ describe('a locked pointer', () => {
     lock.move({ ...at, movementX: 4, movementY: 0 })
     page.pointerLockElement = handle
     for (const by of moves) {
-      const isJump = Math.abs(by) > 500
+      const isJump = Math.abs(by) > 400
       lock.move({ ...at, movementX: by, movementY: isJump ? -181 * Math.sign(by) : 0 })
     }
     expect([lock.x, lock.y]).toEqual([1233 + way, 220])

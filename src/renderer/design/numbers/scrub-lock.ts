@@ -32,6 +32,8 @@ export class ScrubLock {
   private away: Way = { x: 0, y: 0 }
   private cursor: HTMLElement | null = null
   private asked = false
+  /** No move has come since the lock was granted. */
+  private isNew = true
   private wasLocked = false
   private ended = false
 
@@ -72,6 +74,7 @@ export class ScrubLock {
       return
     }
     const { x, y } = this.byHand({ x: event.movementX, y: event.movementY })
+    this.isNew = false
     this.x += x
     this.y += y
     this.draw()
@@ -99,7 +102,14 @@ export class ScrubLock {
         this.pointer = this.hand = moved
         return fromMiddle
       }
-      if (length(sum(moved, this.pointer)) < NEAR) return (this.pointer = { x: 0, y: 0 })
+      const rest = sum(moved, this.pointer)
+      if (length(rest) < NEAR) return (this.pointer = { x: 0, y: 0 })
+      // on a busy computer the way to the middle and the hand's first ones arrive as one
+      if (this.isNew && length(rest) < length(moved) / 2) {
+        this.pointer = rest
+        this.hand = sum(this.hand, rest)
+        return rest
+      }
     }
     this.pointer = sum(this.pointer, moved)
     this.hand = sum(this.hand, moved)
