@@ -16,7 +16,7 @@ import { type Edits, leftGroup, type NodeEdit, stillIn } from './change.ts'
 import {
   isEdited,
   isElsewhere,
-  isPushed,
+  placeBack,
   refitBy,
   refitted,
   textsApart,
@@ -226,13 +226,11 @@ function boxValue(
   if (field === 'size') return withoutFill(rec, around, after.size, before.size) ?? rec.size
   // among the same layers another place says nothing about where it lay before
   if (field === 'parentIndex') return isElsewhere(before, after) ? before.parentIndex : rec.parentIndex
-  const returns = isElsewhere({ ...rec, ...before }, rec)
-  const by =
-    corner && around && isGroup(around) && refitBy(rec, after.transform, corner, between.spaceOf(rec))
-  if (by && !returns) return moved(before.transform ?? IDENTITY, -by.x, -by.y)
-  if (by || isPushed(rec, around, after.transform)) return before.transform
+  const now = around && isGroup(around) ? between.spaceOf(rec) : undefined
+  const back = placeBack(rec, around, before, after, refitBy(rec, after.transform, corner, now))
+  if (back !== null) return back
   const own = withoutShift(rec.transform, shift)
-  if (returns) {
+  if (isElsewhere({ ...rec, ...before }, rec)) {
     const place = multiply(between.spaceOf(rec), own)
     return storedMatrix(multiply(invert(between.spaceOf(before)), place))
   }

@@ -89,6 +89,16 @@ export function refitBy(rec: Rec, left?: Matrix, corner?: Corner, now?: Matrix):
   return by && isNear(m02, left.m02 - by.x) && isNear(m12, left.m12 - by.y) ? by : null
 }
 
+/**
+ * The place that a layer goes back to where only its group's corner, which moved `by` so much, or a flow gave it another
+ * one since; null where somebody did.
+ */
+export function placeBack(rec: Rec, around: Around, before: Rec, left: Rec, by: Vector | null) {
+  const isBackHere = !isElsewhere({ ...rec, ...before }, rec)
+  if (by && isBackHere) return moved(before.transform ?? IDENTITY, -by.x, -by.y)
+  return by || isPushed(rec, around, left.transform) ? before.transform : null
+}
+
 /** How far a group's corner has moved; null if the group was turned or stretched as well. */
 function apart(corner: Matrix, now: Matrix): Vector | null {
   const by = multiply(invert(corner), now)

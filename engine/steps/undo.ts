@@ -29,7 +29,7 @@ import {
   followsLayout,
   isEdited,
   isElsewhere,
-  isPushed,
+  placeBack,
   refitBy,
   refitted,
   textsApart,
@@ -307,14 +307,10 @@ function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<str
       const texts = textsBefore(field, after[field], items)
       fields[field] = withItems(field, now, before[field], items, false, texts)
     } else if (field === 'transform') {
-      const by = refitOf(node, edit, edit.after!)
-      if (by && !isElsewhere({ ...rec, ...edit.before }, rec))
-        fields.transform = moved(edit.before!.transform ?? IDENTITY, -by.x, -by.y)
-      else if (by || isPushed(rec, around, edit.after!.transform)) fields.transform = before.transform
-      else {
-        const fit = fitByOthers(node, edit)
-        if (fit) fields.transform = multiply(edit.before!.transform ?? IDENTITY, fit)
-      }
+      const place = placeBack(rec, around, edit.before!, edit.after!, refitOf(node, edit, edit.after!))
+      const fit = place === null && fitByOthers(node, edit)
+      if (place !== null) fields.transform = place
+      else if (fit) fields.transform = multiply(edit.before!.transform ?? IDENTITY, fit)
     } else if (field === 'size') {
       const size = !isStretched(node, edits) && withoutFill(rec, around, edit.after!.size, edit.before!.size)
       if (size) fields.size = size
