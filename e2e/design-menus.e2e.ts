@@ -47,6 +47,13 @@ describe('a menu by keys', () => {
     expect(await page.locator(MENU).count()).toBe(0)
     expect(await log()).toBe('grid')
   })
+
+  it('has the keyboard also where the system asks for less motion', async () => {
+    await page.emulateMedia({ reducedMotion: 'reduce' })
+    await page.getByRole('button', { name: 'Menu', exact: true }).click()
+    await press('ArrowDown')
+    expect(await highlighted()).toEqual(['Copy\nCtrl+C'])
+  })
 })
 
 describe('a menu by the pointer', () => {
