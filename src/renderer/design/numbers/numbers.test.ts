@@ -163,12 +163,13 @@ describe('a locked pointer', () => {
     ['a mouse', [1250, 760, 800], 17 + 40 + 40],
     ['a tablet', [1250, 720, 1260], 27],
     ['a quick mouse that is nowhere near the middle', [1250, 1100], -133],
-  ])('goes as far as %s while the page waits to hear of it', (_, places, way) => {
+    ['a quick mouse that passes below the middle', [900, 700], -533, 220],
+  ])('goes as far as %s while the page waits to hear of it', (_, places, way, middle = 420) => {
     const page = Object.assign(new EventTarget(), { defaultView: view, pointerLockElement: null })
     const handle = { ownerDocument: page, requestPointerLock() {} } as unknown as HTMLElement
     const lock = new ScrubLock(handle, '', () => {})
     const move = (clientX: number) => {
-      const clientY = Math.abs(clientX - 720) < 100 ? 420 : 220
+      const clientY = Math.abs(clientX - 720) < 100 ? middle : 220
       const screen = { screenX: clientX, screenY: clientY + 40 }
       lock.move({ clientX, clientY, ...screen, movementX: 0, movementY: 0 })
     }

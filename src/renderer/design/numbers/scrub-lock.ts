@@ -32,8 +32,6 @@ export class ScrubLock {
   private away: Way = { x: 0, y: 0 }
   private cursor: HTMLElement | null = null
   private asked = false
-  /** No move has come since the lock was granted. */
-  private isNew = true
   private wasLocked = false
   private ended = false
 
@@ -74,7 +72,6 @@ export class ScrubLock {
       return
     }
     const { x, y } = this.byHand({ x: event.movementX, y: event.movementY })
-    this.isNew = false
     this.x += x
     this.y += y
     this.draw()
@@ -88,7 +85,10 @@ export class ScrubLock {
     const same = sum(place, this.away)
     if (!this.asked || length(sum(pointer, this.pointer, -1)) < JUMP) return same
     const way = (to: Way) => length(sum(to, this, -1))
-    return [same, place, sum(this, pointer)].reduce((best, other) => (way(other) < way(best) ? other : best))
+    const ways = [same, place]
+    // a hand goes from side to side: a pointer well above or below the middle wasn't put there
+    if (Math.abs(pointer.y) < NEAR) ways.push(sum(this, pointer))
+    return ways.reduce((best, other) => (way(other) < way(best) ? other : best))
   }
 
   /**
@@ -104,8 +104,8 @@ export class ScrubLock {
       }
       const rest = sum(moved, this.pointer)
       if (length(rest) < NEAR) return (this.pointer = { x: 0, y: 0 })
-      // on a busy computer the way to the middle and the hand's first ones arrive as one
-      if (this.isNew && length(rest) < length(moved) / 2) {
+      // on a busy computer the way to the middle and some of the hand's arrive as one
+      if (Math.abs(moved.y) > NEAR && Math.abs(rest.y) < NEAR && length(rest) < length(moved) / 2) {
         this.pointer = rest
         this.hand = sum(this.hand, rest)
         return rest
