@@ -59,3 +59,38 @@ test('no ground shines through between a gradient and its shadow', () => {
     pngOf(kit, docOf([{ type: 'ELLIPSE', w: 60, h: 60, fillPaints: [fill], effects: [shadow] }]), 100, 100)
   expect(cast({ type: 'GRADIENT_LINEAR', stops })).toEqual(cast(solid(0, 0, 1)))
 })
+
+test.each([
+  ['apart', 0.5, 'RECTANGULAR'],
+  ['over each other', -0.5, 'RECTANGULAR'],
+  ['shifted by half', -0.25, 'HORIZONTAL_HEXAGONAL'],
+  ['shifted by half the other way', -0.25, 'VERTICAL_HEXAGONAL'],
+] as const)('what a pattern repeats %s is as whole as if each stood there', (_, gap, patternTileType) => {
+  const motif: Drawn = {
+    w: 40,
+    h: 40,
+    fillPaints: [solid(1, 0, 0)],
+    strokePaints: [solid(0, 0, 1)],
+    strokeAlign: 'OUTSIDE',
+    strokeWeight: 4,
+  }
+  const step = 40 * (1 + gap)
+  const children = [-3, -2, -1, 0, 1, 2, 3, 4, 5, 6].flatMap((row, _, all) =>
+    all.map((column) => ({
+      ...motif,
+      x: column * step + (patternTileType === 'HORIZONTAL_HEXAGONAL' && row & 1 ? step / 2 : 0),
+      y: row * step + (patternTileType === 'VERTICAL_HEXAGONAL' && column & 1 ? step / 2 : 0),
+    })),
+  )
+  const sourceNodeId = { sessionID: 5, localID: 5 }
+  const pattern = {
+    type: 'PATTERN',
+    sourceNodeId,
+    patternTileType,
+    patternSpacing: { x: gap, y: gap },
+  } as const
+  const drawn = (layers: Drawn[]) => pngOf(kit, docOf(layers), 100, 100)
+  expect(drawn([{ fillPaints: [pattern] }, { ...motif, guid: sourceNodeId, x: 200 }])).toEqual(
+    drawn([{ type: 'FRAME', children }]),
+  )
+})
