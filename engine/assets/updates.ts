@@ -22,7 +22,7 @@ import { layersOf } from './content.ts'
 import { Copies, type Payload, readPayloads } from './copies.ts'
 import { kindOfAsset } from './kinds.ts'
 import { Looks } from './looks.ts'
-import { nodeIds, noteRenamed, pairedByName, type Renamed } from './pairs.ts'
+import { nodeIds, noteRenamed, pairedByKey, pairedByName, type Renamed } from './pairs.ts'
 
 const failed = (status: number) => ({ status, assets: [], images: [] })
 
@@ -88,7 +88,7 @@ function updateAssets(
     const redirected: { copy: DocNode; key: string; target: DocNode }[] = []
     for (const { fromKey, toKey: key, fromLibraryKey = libraryKey } of options.redirects ?? [])
       for (const copy of copiesOf(it, fromKey, fromLibraryKey, only)) {
-        const target = copies.find(key) ?? copy
+        const target = variantIn(copies, read.get(key), fromKey) ?? copies.find(key) ?? copy
         if (target === copy && !read.has(key)) continue
         if (target === copy) copies.redirect(copy, key)
         redirected.push({ copy, key, target })
@@ -111,6 +111,15 @@ function updateAssets(
     stampAround(it.doc, looks.different())
   })
   return { status: OK, assets, images: [] }
+}
+
+/** What a component became that got variants since: one of those in the set that came. */
+function variantIn(copies: Copies, payload: Payload | undefined, key: string): DocNode | null {
+  if (!payload?.layers.some((layer) => layer !== payload.root && layer.key === key)) return null
+  const set = copies.take(payload.key)
+  const variant = () => set?.nodes.find(({ rec }) => rec.key === key) ?? null
+  if (set && !variant()) update(copies, payload, set)
+  return variant()
 }
 
 /** Variables and collections of which a file holds several copies become one each, collections last. */
@@ -147,7 +156,9 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
   const shelf = shelfOf(it.doc)
   const inside = new Set(layersOf(from))
   const records = [...inside].map(({ rec }) => rec)
-  const pairs = pairedByName(records, to)
+  // a variant that is the same component still has its keys
+  const isSame = to.type === 'SYMBOL' && to.rec.key === from.rec.key
+  const pairs = (isSame ? pairedByKey : pairedByName)(records, to)
   const guids = nodeIds(pairs)
   // a variant that the other set lacks gives way to the set's first one
   for (const { key, type } of from.nodes) if (type === 'SYMBOL' && !guids.has(key)) guids.set(key, to.guid)

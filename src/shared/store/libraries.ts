@@ -294,13 +294,28 @@ export function diffAgainst(
   const held = new Map<string, Set<string>>()
   for (const { key, versionHash } of have) held.set(key, (held.get(key) ?? new Set()).add(versionHash))
   for (const [key, hashes] of held) {
-    const redirect = movedOut.find((each) => each.fromKey === key)
     const entry = entries.get(key)
+    const redirect = movedOut.find((each) => each.fromKey === key) ?? (entry ? null : intoSet(latest, key))
     if (redirect) diff.moved.push(redirect)
     else if (!entry) diff.removed.push(key)
     else if (hashes.size > 1 || !isCurrent(entry, [...hashes][0]!, used)) diff.updated.push(entry)
   }
   return diff
+}
+
+/** A component that got variants since goes on in their set. */
+function intoSet(latest: LibraryVersion | null, key: string): LibraryRedirect | null {
+  const set = latest?.assets.find(({ variants }) => variants?.some((variant) => variant.key === key))
+  if (!latest || !set) return null
+  const { libraryFileKey, version, publishedAt: at } = latest
+  return {
+    fromLibraryFileKey: libraryFileKey,
+    fromKey: key,
+    toLibraryFileKey: libraryFileKey,
+    toKey: set.key,
+    version,
+    at,
+  }
 }
 
 function isCurrent(entry: LibraryAsset, versionHash: string, used: ReadonlyMap<string, string>): boolean {

@@ -1,16 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { run } from '../../../../engine/components/fixture.ts'
-import type { TestEngine } from '../../../../engine/fixture.ts'
-import type { FileMeta, StoreClient } from '../../../shared/store/index.ts'
 import { explicitModes } from '../../../shared/variables/records.ts'
-import { MemoryStore } from '../../../store/page/store.ts'
-import { testEditor } from '../controller/fixture.ts'
 import { targetOf } from '../inspect/connect.ts'
-import { EMPTY_DOCUMENT } from '../samples/empty.ts'
-import { libraryAccess } from '../source/libraries.ts'
 import { acceptUpdates } from './accept.ts'
 import { ensureCopy, insertLibraryComponent } from './copies.ts'
 import { setLibraryEnabled } from './enable.ts'
+import { workspace } from './fixture.ts'
 import { librariesOf } from './library-index.ts'
 import { draftPublish } from './publishing/draft.ts'
 import { publishLibrary } from './publishing/publish.ts'
@@ -18,67 +13,6 @@ import { restoreRemovedComponent } from './restore.ts'
 import { swapLibrary, swapPlan } from './swap.ts'
 
 vi.stubGlobal('cancelAnimationFrame', clearTimeout)
-
-/** Files with editors of their own, over one store. */
-async function workspace() {
-  const api = (await MemoryStore.open()).api({})
-  const { libraries, workspace } = api
-  const folder = await workspace.createFolder({ name: 'Systems' })
-  return async (name: string) => {
-    let meta: FileMeta = await workspace.createFile({ name, folderId: folder.id })
-    const { fileKey } = meta
-    const ed = await testEditor(EMPTY_DOCUMENT)
-    const own: Record<string | symbol, unknown> = {
-      watch: () => () => {},
-      async setEnabled(...args: Parameters<typeof libraries.setEnabled>) {
-        meta = await libraries.setEnabled(...args)
-      },
-    }
-    const answers = new Proxy(libraries, { get: (_, key) => own[key] ?? call(libraries, key) })
-    const files = { ...workspace, watch: () => () => {} }
-    const multiplayer = { watchUploads: () => () => {} }
-    const client = { libraries: answers, workspace: files, blobs: { url: () => '' }, multiplayer }
-    const file = {
-      fileKey,
-      get meta() {
-        return meta
-      },
-      get place() {
-        return meta
-      },
-      get origin() {
-        return meta
-      },
-      onFileMeta: () => () => {},
-    }
-    Object.assign(ed.source, { libraries: libraryAccess(client as unknown as StoreClient, file) })
-    ed.engine.setFileKey(fileKey)
-    return {
-      ed,
-      fileKey,
-      engine: ed.engine as unknown as TestEngine,
-      component(title: string) {
-        const guid = ed.engine.newGuid()
-        const parentIndex = { guid: ed.engine.pages()[0]!.guid, position: title }
-        const size = { x: 40, y: 40 }
-        const layer = { guid, phase: 'CREATED', type: 'FRAME', name: title, parentIndex, size }
-        ed.engine.applyChanges({ nodeChanges: [layer] } as never, 'user')
-        return run(ed.engine as unknown as TestEngine, 'CREATE_COMPONENT', { refs: [guid] })[0]!
-      },
-      async publish() {
-        const draft = await draftPublish(ed)
-        const { created, modified, removed } = draft.preview
-        const selected = new Set([...created, ...modified, ...removed].map(({ key }) => key))
-        return publishLibrary(ed, draft, { selected, description: '' })
-      },
-    }
-  }
-}
-
-function call(target: object, key: string | symbol) {
-  const value = (target as Record<string | symbol, unknown>)[key]
-  return typeof value === 'function' ? value.bind(target) : value
-}
 
 test('assets move to another library, libraries are swapped, and what a library removed is restored', async () => {
   const open = await workspace()
@@ -134,6 +68,42 @@ test('assets move to another library, libraries are swapped, and what a library 
   expect(handedOffIn('Card')).toEqual({ fileKey: icons.fileKey, nodeIds: [otherCard] })
   engine.undo()
   expect(libraryOf('Card')).toBe(kit.fileKey)
+})
+
+test('instances follow on when their published components become variants of one another, with their own changes', async () => {
+  const open = await workspace()
+  const [kit, screens] = [await open('Kit'), await open('Screens')]
+  const mains = [kit.component('Calm'), kit.component('Loud')]
+  const sign = (main: string) => {
+    const guid = kit.engine.newGuid()
+    const fields = { guid, phase: 'CREATED', type: 'ROUNDED_RECTANGLE', name: 'Sign', size: { x: 9, y: 9 } }
+    kit.engine.applyChanges(
+      { nodeChanges: [{ ...fields, parentIndex: { guid: main, position: '!' } }] } as never,
+      'user',
+    )
+    return guid
+  }
+  const signs = mains.map(sign)
+  const { assets } = await kit.publish()
+  await setLibraryEnabled(screens.ed, kit.fileKey, true)
+  const used: string[] = []
+  for (const name of ['Calm', 'Loud'])
+    used.push(
+      (await insertLibraryComponent(screens.ed, kit.fileKey, assets.find((each) => each.name === name)!))!,
+    )
+  const signIn = (ref: string) => screens.engine.readNodes([ref], { subtree: true })[1]!
+  screens.engine.setProps([signIn(used[1]!).guid], { opacity: 0.5 })
+  run(kit.engine, 'COMBINE_AS_VARIANTS', { refs: mains })
+  kit.engine.setProps([signs[0]!], { size: { x: 20, y: 9 }, name: 'Mark' })
+  kit.engine.setProps([signs[1]!], { size: { x: 30, y: 9 }, name: 'Mark' })
+  await kit.publish()
+  const libraries = librariesOf(screens.ed)
+  await libraries.refresh()
+  expect(await acceptUpdates(screens.ed, libraries.updates())).toBe(2)
+  expect(used.map((ref) => [signIn(ref).size!.x, signIn(ref).opacity ?? 1])).toEqual([
+    [20, 1],
+    [30, 0.5],
+  ])
 })
 
 test('a component that was copied before it was published is the library’s once that is put in', async () => {
