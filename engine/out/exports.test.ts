@@ -96,6 +96,17 @@ describe('the size of an export', () => {
     expect([of(99.3), of(100.0001)]).toEqual([100, 100])
   })
 
+  it('leaves no rim beside a frame that ends within a pixel, which would be a seam where it is repeated', () => {
+    const engine = engineOf(kit, [{ type: 'FRAME', w: 20.6, h: 10.7, fillPaints: red }])
+    for (const imageType of ['PNG', 'JPEG'] as const) {
+      const answer = hooks.calls.exportNodes?.(engine, ['1:10'], { imageType }) as { pixels: EnginePixels }
+      const { pixels, width, height } = answer.pixels
+      expect([width, height]).toEqual([21, 11])
+      expect([...pixels].filter((value, i) => Math.abs(value - [255, 0, 0, 255][i % 4]) > 1)).toEqual([])
+    }
+    expect(svg(engine)).toContain('<svg width="20.6" height="10.7" viewBox="0 0 20.6 10.7"')
+  })
+
   it('takes in pointed strokes', () => {
     const [target] = size(engineOf(kit, [star]), {}) ?? []
     expect(target.width).toBeGreaterThan(115)

@@ -26,6 +26,7 @@ import { pdfFile } from './pdf.ts'
 import {
   drawOnPage,
   drawPixels,
+  fillEdges,
   fillGround,
   pictureLook,
   pictureSize,
@@ -33,7 +34,15 @@ import {
   type Rows,
 } from './pixels.ts'
 import { svgFile, svgSize } from './svg.ts'
-import { drawnLayers, picturesOf, shownLayers, shownPaints, type Target, targetOf } from './target.ts'
+import {
+  drawnLayers,
+  endsWithFrame,
+  picturesOf,
+  shownLayers,
+  shownPaints,
+  type Target,
+  targetOf,
+} from './target.ts'
 import { drawPageContent, pageGround } from './thumbnails.ts'
 
 type Settings = Partial<ExportSettings>
@@ -169,7 +178,14 @@ function makeFile(
     { piece },
   )
   sampling.cubic = false
-  return pixels ? { status: 'ok', format, pixels } : tooLarge()
+  if (!pixels) return tooLarge()
+  if (alone && endsWithFrame(target)) {
+    const across = target.box.width * target.scale - (size.width - 1)
+    const down = target.box.height * target.scale - (size.height - 1)
+    const endsHere = !piece || piece.to >= size.height
+    fillEdges(pixels, [across, endsHere ? down : 1], format === 'JPEG')
+  }
+  return { status: 'ok', format, pixels }
 }
 
 /** Sizes in pixels and the pictures needed, before anything is drawn. */

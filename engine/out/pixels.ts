@@ -136,6 +136,26 @@ function takeStraight(painted: Uint8Array, pixels: Uint8ClampedArray, from: numb
   }
 }
 
+/**
+ * Lets a picture that covers its last column and row only in part, by these shares, cover them wholly: a rim that the
+ * ground shines through would be a seam wherever pictures lie side by side.
+ */
+export function fillEdges(
+  { pixels, width, height }: EnginePixels,
+  [across, down]: readonly [number, number],
+  onWhite: boolean,
+): void {
+  const fill = (column: number, row: number, share: number) => {
+    const at = (row * width + column) * 4
+    // the pixels' own kind of list rounds and keeps to what a byte holds
+    if (onWhite) for (let i = at; i < at + 3; i++) pixels[i] = 255 - (255 - pixels[i]) / share
+    // what was rounded down before must not stay a little see-through
+    else if (pixels[at + 3] > 0) pixels[at + 3] = (pixels[at + 3] + 1) / share
+  }
+  if (across < 1) for (let row = 0; row < height; row++) fill(width - 1, row, across)
+  if (down < 1) for (let column = 0; column < width; column++) fill(column, height - 1, down)
+}
+
 const TRANSPARENT = Float32Array.of(0, 0, 0, 0)
 
 /** Covers all that was there; colour numbers are the document's. */

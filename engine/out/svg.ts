@@ -19,7 +19,7 @@ import { embeddedFile, imageMime, pngOf } from './images.ts'
 import { SvgLines } from './svg-lines.ts'
 import { type Attributes, escaped, figureOf, matrixText, num, tagText } from './svg-markup.ts'
 import { type SvgColor, textLines } from './svg-text.ts'
-import type { Target } from './target.ts'
+import { endsWithFrame, type Target } from './target.ts'
 import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
 
 /** Whole pixels that hold all of it: what lies beyond the page is cut off. */
@@ -34,7 +34,11 @@ export function svgFile(
   target: Target,
   settings: Partial<ExportSettings>,
 ): Uint8Array {
-  const { width, height } = svgSize(target)
+  const { box, scale } = target
+  // A strip beside a frame would show as a seam where the picture is repeated.
+  const { width, height } = endsWithFrame(target)
+    ? { width: Number(num(box.width * scale)), height: Number(num(box.height * scale)) }
+    : svgSize(target)
   const writer = new SvgWriter(instance, settings, { x: 0, y: 0, width, height })
   new Visitor(instance, writer, target).walk()
   // only pictures refer to anything, and most files have none

@@ -34,6 +34,14 @@ export function exportBox(layers: Target['layers'], absolute: boolean): Box | nu
     : null
 }
 
+/** Whether a picture ends exactly where a frame does, which people lay beside others. */
+export function endsWithFrame({ layers, box }: Target): boolean {
+  const [{ layer, matrix }] = layers
+  if (layers.length > 1 || !isDesign(shownKind(layer))) return false
+  const own = boundsOf(matrix, 0, 0, layer.laid.size.x, layer.laid.size.y)
+  return Math.abs(own.width - box.width) < 1e-3 && Math.abs(own.height - box.height) < 1e-3
+}
+
 function scaleOf(settings: Partial<ExportSettings>, box: Box): number {
   const { type = 'CONTENT_SCALE', value = 1 } = settings.constraint ?? {}
   const scale =
