@@ -290,3 +290,16 @@ test('a page of the default colour looks dark in the dark theme and stays light 
   await hands.type('Color', '242424')
   expect(await stored()).toEqual(before)
 })
+
+test('over a small page the panel scrolls to its last section', async () => {
+  await page.setViewportSize({ width: 720, height: 450 })
+  await hands.make([layer(A, 'a', 100, 100)], [A])
+  await page.getByRole('heading', { name: 'Position' }).hover()
+  await page.mouse.wheel(0, 2000)
+  const last = page.getByRole('heading', { name: 'Export' })
+  const isSeen = (heading: Element) => {
+    const { x, y } = heading.getBoundingClientRect()
+    return heading.contains(document.elementFromPoint(x + 4, y + 4))
+  }
+  await expect.poll(() => last.evaluate(isSeen)).toBe(true)
+})
