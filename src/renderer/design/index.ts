@@ -113,7 +113,7 @@ export {
 } from './lists/selection.ts'
 export { createTypeahead, typeahead } from './lists/typeahead.ts'
 export { type StickyBlock, VirtualList } from './lists/VirtualList.tsx'
-export { thumbGeometry, visibleRange } from './lists/windowing.ts'
+export { thumbGeometry, visibleRange, yieldingList } from './lists/windowing.ts'
 export { ContextMenu, type ContextMenuProps } from './menus/ContextMenu.tsx'
 export { type MenuEntry, type MenuItem, tidy, toNativeTemplate } from './menus/entries.ts'
 export type { SelectOption } from './menus/Listbox.tsx'

@@ -15,6 +15,16 @@ export function thumbGeometry(
   return { size, offset }
 }
 
+/** How much of a list is left in the lowest window, in px. */
+const LEAST = 104
+
+/**
+ * The style around a list in a floating panel. In a low window the list gives way: keys move what is highlighted in
+ * it, and wouldn't bring it into sight if the panel had to scroll.
+ */
+export const yieldingList = (height: number) =>
+  ({ display: 'flex', flexDirection: 'column', height, minHeight: Math.min(height, LEAST) }) as const
+
 /** The half-open window of rows that meet the view, with `overscan` more at both ends. */
 export function visibleRange(top: number, height: number, rowHeight: number, count: number, overscan = 8) {
   const first = Math.max(0, Math.min(count, Math.floor(top / rowHeight) - overscan))

@@ -1,6 +1,15 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { closestStyle } from '../../../../shared/fonts/match.ts'
-import { Button, Icon, MenuButton, Popover, SearchField, useT, VirtualList } from '../../../design/index.ts'
+import {
+  Button,
+  Icon,
+  MenuButton,
+  Popover,
+  SearchField,
+  useT,
+  VirtualList,
+  yieldingList,
+} from '../../../design/index.ts'
 import { fonts } from '../../fonts/index.ts'
 import { FontRow, StylesMenu } from './FontRow.tsx'
 import {
@@ -139,7 +148,7 @@ export function FontPicker(props: FontPickerProps) {
             role="listbox"
             aria-label={t('Fonts')}
             className="font-rows"
-            style={{ height: Math.min(MOST_ROWS, shown.length) * ROW }}
+            style={yieldingList(Math.min(MOST_ROWS, shown.length) * ROW)}
             onPointerLeave={() => preview(null)}
           >
             <VirtualList

@@ -13,6 +13,7 @@ import {
   tooltipProps,
   useT,
   VirtualList,
+  yieldingList,
 } from '../../../design/index.ts'
 import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
 import { isColor, StyleGlyph, VariableGlyph } from './glyphs.tsx'
@@ -110,7 +111,7 @@ export function VariableList(props: VariableListProps) {
           role="menu"
           aria-label={props.label}
           className="variable-rows"
-          style={{ height: Math.min(MOST_HEIGHT, lines.length * ROW + 8) }}
+          style={yieldingList(Math.min(MOST_HEIGHT, lines.length * ROW + 8))}
         >
           <VirtualList
             count={lines.length}
