@@ -486,3 +486,31 @@ test('what is copied out of a file whose library is somebody else’s belongs to
   expect(copyOf(user, keys[0]!)).toBeUndefined()
   expect(user.localAssets().length).toBeGreaterThan(0)
 })
+
+test('a button keeps its words when its library ends their property, and words that are coloured there come along', () => {
+  const kit = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
+      layer('1:2', '1:1', '!', { type: 'TEXT', name: 'Label', textData: { characters: 'Go on' } }),
+    ),
+  )
+  kit.setFileKey(LIBRARY)
+  const key = keyOf(kit, '1:1')
+  run(kit, 'ADD_COMPONENT_PROPERTY', { refs: ['1:2'], type: 'TEXT', bind: ['1:2'] })
+  const prop = kit.componentInfo('1:1')!.properties[0]!.id
+  const other = testEngine(undefined, 9)
+  const main = other.importAssets(publish(kit, key), { libraryKey: LIBRARY }).assets[0]!.id
+  const [plain, own] = [0, 1].map(() => run(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!)
+  run(other, 'SET_COMPONENT_PROPERTY', { refs: [own!], prop, value: 'Save' })
+  const words = (ref: string) => find(other, ref, 'Label').textData!
+
+  const styleOverrideTable = [{ styleID: 1, fillPaints: red }]
+  const colored = { characters: 'Go on', characterStyleIDs: [1, 1, 0, 0, 0], styleOverrideTable }
+  kit.setProps(['1:2'], { textData: colored } as never)
+  other.updateAssets(publish(kit, key), { libraryKey: LIBRARY })
+  expect(words(plain!)).toMatchObject({ characterStyleIDs: colored.characterStyleIDs })
+
+  run(kit, 'DELETE_COMPONENT_PROPERTY', { refs: ['1:1'], prop })
+  other.updateAssets(publish(kit, key), { libraryKey: LIBRARY })
+  expect([plain, own].map((ref) => words(ref!).characters)).toEqual(['Go on', 'Save'])
+})

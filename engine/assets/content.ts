@@ -174,6 +174,10 @@ class Writer {
         text += this.changesInside(rec)
         continue
       }
+      if (name === 'textData' && stale.has(name)) {
+        text += this.runsIn(rec)
+        continue
+      }
       const value = rec[name as keyof NodeChange]
       if (LEFT_OUT.has(name) || stale.has(name) || without.has(name)) continue
       // in an instance's change even a usual value says something
@@ -188,6 +192,14 @@ class Writer {
     const { symbolID: _, ...rest } = symbolData!
     if (!rest.symbolOverrides?.length) return ''
     return `symbolData:${this.value('NodeChange', 'symbolData', 'SymbolData', false, rest)};`
+  }
+
+  /** A property or a variable decides the words, not how some of them look. */
+  runsIn({ textData }: Readonly<NodeChange>): string {
+    const { characterStyleIDs, styleOverrideTable } = textData!
+    if (!styleOverrideTable?.length) return ''
+    const runs = { characterStyleIDs, styleOverrideTable }
+    return `textData:${this.value('NodeChange', 'textData', 'TextData', false, runs)};`
   }
 
   value(owner: string, name: string, type: string, isArray: boolean, value: unknown): string {

@@ -1,3 +1,4 @@
+import { propertyOf } from '../../src/shared/components/properties.ts'
 import {
   decodeMessage,
   type EngineMessage,
@@ -10,6 +11,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { linksHere } from '../calls/pasted-links.ts'
 import { leadInside } from '../components/commands/extract.ts'
+import { type Bound, keepValues } from '../components/commands/handover.ts'
 import { effectiveKey, mainRecord } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import { takenFrom } from '../doc/message.ts'
@@ -192,22 +194,24 @@ export class Copies {
     const taken = takenFrom(doc, payload.message)
     const linked = linksHere(doc, library, (id) => guids.has(id))
     const redirected = !!copy && isRedirected(copy)
+    const records = payload.layers.map((layer) => {
+      const rec = {
+        ...mapGuids({ ...linked(taken(layer)), layerKey: layer.layerKey ?? layer.guid }, guids, renamed),
+      }
+      const kept = pairs.get(layer)
+      if (kept) rec.layerKey = kept.rec.layerKey
+      rec.publishID = redirected ? effectiveKey(layer) : undefined
+      if (layer === payload.root) {
+        rec.parentIndex = place
+        rec.sourceLibraryKey = library
+        if (copy?.rec.isSoftDeleted) rec.isSoftDeleted = true
+      }
+      return { rec, kept }
+    })
+    keepLeft(it, records)
     const written = new Set<DocNode>()
     doc.batch(() => {
-      for (const layer of payload.layers) {
-        const rec = {
-          ...mapGuids({ ...linked(taken(layer)), layerKey: layer.layerKey ?? layer.guid }, guids, renamed),
-        }
-        const kept = pairs.get(layer)
-        if (kept) rec.layerKey = kept.rec.layerKey
-        rec.publishID = redirected ? effectiveKey(layer) : undefined
-        if (layer === payload.root) {
-          rec.parentIndex = place
-          rec.sourceLibraryKey = library
-          if (copy?.rec.isSoftDeleted) rec.isSoftDeleted = true
-        }
-        written.add(doc.put(rec))
-      }
+      for (const { rec } of records) written.add(doc.put(rec))
     })
     const root = doc.node(guids.get(guidKey(payload.root.guid!))!)!
     const lost = old.filter(({ type, parent }) => type === 'SYMBOL' && parent === copy)
@@ -253,4 +257,17 @@ export class Copies {
     // a set that lacks the variant shows its first one
     return (goesByName(set) ? named : (keyed ?? named)) ?? set
   }
+}
+
+/** Layers that no longer go by a property: instances keep the values they gave it. */
+function keepLeft(it: EngineInstance, records: readonly { rec: NodeChange; kept: DocNode | undefined }[]) {
+  const left = new Map<string, Bound[]>()
+  for (const { rec, kept } of records)
+    for (const entry of kept?.rec.parameterConsumptionMap?.entries ?? []) {
+      const [id, field] = [propertyOf(entry as never), entry.variableField!]
+      const isSame = (each: typeof entry) => each.variableField === field && propertyOf(each as never) === id
+      if (id && !rec.parameterConsumptionMap?.entries?.some(isSame))
+        left.set(id, [...(left.get(id) ?? []), [kept!, field]])
+    }
+  for (const [id, bound] of left) keepValues(it, bound, id)
 }
