@@ -53,10 +53,13 @@ function grown(shape: Outline, layer: Layer, by: Sides): RoundBox | null {
   }
 }
 
-/** The module blurs outlines no further than 128 device pixels, and what it recorded may be shown half as near again. */
-const MOST_SIGMA = 128 / 1.5
+/**
+ * The module looks no further than 128 device pixels beyond a tile for what casts a shadow there, and what it recorded may
+ * be shown half as near again. Up to half of that nobody sees where tiles meet.
+ */
+const MOST_SIGMA = 64 / 1.5
 /** Wider ones are drawn as small as this and stretched: nothing in them is finer. */
-const SMALL_SIGMA = 40
+const SMALL_SIGMA = 20
 
 /** Draws an outline as its shadow, in the effect's colour and softness. `scale`: device pixels to one of the layer's. */
 function drawSoft(
