@@ -12,7 +12,7 @@ import { shareExportImages } from '../out/images.ts'
 import { drawPixels, pictureLook, pictureSize } from '../out/pixels.ts'
 import { FILM_GROUND, recordPicture } from '../out/recording.ts'
 import { shownLayers, shownPaints } from '../out/target.ts'
-import { timelineRoot } from './model.ts'
+import { timelineRoot } from './timeline.ts'
 import { passRequests, twinFor } from './twin.ts'
 
 interface Framed {

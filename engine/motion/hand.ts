@@ -9,12 +9,12 @@ import type { Matrix, NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { LISTS } from './items.ts'
 import { putKey, restingRecord, restingValue, trackNode } from './keys.ts'
-import { timelineRoot } from './model.ts'
 import { hostOf, isInside, type Moving } from './moving.ts'
 import type { LayerPlan } from './plan.ts'
 import { planOf } from './plan.ts'
 import type { Pose } from './pose.ts'
 import type { PosedLayer } from './state.ts'
+import { timelineRoot } from './timeline.ts'
 import { animatableIn, fieldsWith, type Rec, valueIn } from './values.ts'
 
 /**

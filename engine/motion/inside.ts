@@ -8,11 +8,11 @@ import type { Doc } from '../doc/doc.ts'
 import { groupsOf } from '../doc/groups.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
-import { hasInnerTracks, isAnimated, shownMain, timelineRoot } from './model.ts'
+import { hasInnerTracks, isAnimated } from './model.ts'
 import { innerTracks } from './moving.ts'
 import { anchorOf, type LayerPlan, livingTracks, planOf } from './plan.ts'
 import { PosedLayer } from './state.ts'
-import { liveTimeline } from './timeline.ts'
+import { liveTimeline, shownMain, timelineRoot } from './timeline.ts'
 
 const SIZES = FieldGroup.LAYOUT | FieldGroup.GEOMETRY
 

@@ -1,32 +1,21 @@
-import { isFlow, isInstance } from '../../src/shared/document/kinds.ts'
+import { isFlow } from '../../src/shared/document/kinds.ts'
 import {
   type AudioClip,
   clipOf,
   type TimelineLayer,
   type TimelineModel,
 } from '../../src/shared/motion/model.ts'
-import { joinedTracks, timelineOf, trackOf } from '../../src/shared/motion/records.ts'
-import { timelineRootOf } from '../../src/shared/motion/root.ts'
+import { joinedTracks, trackOf } from '../../src/shared/motion/records.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { mainOf } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { innerTracks, trackNodes } from './moving.ts'
-
-/** The design whose timeline a layer plays on, itself included. */
-export function timelineRoot({ doc, key }: DocNode): DocNode | null {
-  const read = (id: string) => {
-    const node = doc.node(id)
-    return node && { type: node.type, parent: node.parent?.key }
-  }
-  const root = timelineRootOf(read, key)
-  return root === null ? null : doc.node(root)
-}
+import { liveTimeline, shownMain, timelineRoot } from './timeline.ts'
 
 /** The motion of the design that a layer lies in; null for pages, sections and what lies nowhere. */
 export function timelineModel(layer: DocNode): TimelineModel | null {
   const root = timelineRoot(layer)
   if (!root) return null
-  const { durationUs, playback, snappingFps } = timelineOf(root.rec)
+  const { durationUs, playback, snappingFps } = liveTimeline(root)
   const stored = root.rec.timelineDefinitions?.entries?.[0]?.id
   const layers: TimelineLayer[] = []
   const add = (node: DocNode, depth: number) => {
@@ -35,7 +24,10 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
     layers.push(...layersInside(node, depth + 1))
     for (const child of inListOrder(node)) add(child, depth + 1)
   }
-  layers.push(...layersInside(root, 0))
+  // a component shown by itself moves as one
+  const whole = timelineLayer(root, 0)
+  if (whole?.instance) layers.push(whole)
+  layers.push(...layersInside(root, whole?.instance ? 1 : 0))
   for (const child of inListOrder(root)) add(child, 0)
   return {
     root: root.key,
@@ -109,13 +101,8 @@ function instanceTime(node: DocNode): TimelineLayer['instance'] | null {
   if (!design) return null
   return {
     offsetUs: Number(node.rec.timelineAssignments?.entries?.[0]?.value?.offsetUs ?? 0n),
-    durationUs: timelineOf(design.rec).durationUs,
+    durationUs: liveTimeline(design).durationUs,
   }
-}
-
-export function shownMain({ doc, rec }: DocNode): DocNode | null {
-  const id = isInstance(rec) ? (rec.overriddenSymbolID ?? rec.symbolData?.symbolID) : undefined
-  return id ? mainOf(doc, guidKey(id)) : null
 }
 
 /** Whether anything in a component moves, also in the instances that it holds. */

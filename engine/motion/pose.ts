@@ -9,11 +9,10 @@ import type { Write } from '../steps/write.ts'
 import { divert } from './hand.ts'
 import { PosedInstances } from './inside.ts'
 import { trackNode } from './keys.ts'
-import { timelineRoot } from './model.ts'
 import type { Moving } from './moving.ts'
 import { type LayerPlan, planOf } from './plan.ts'
 import { PosedLayer } from './state.ts'
-import { liveTimeline } from './timeline.ts'
+import { liveTimeline, timelineRoot } from './timeline.ts'
 import type { Rec } from './values.ts'
 
 export interface MotionView {

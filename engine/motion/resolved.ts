@@ -3,9 +3,9 @@ import type { ResolvedLayer, ResolvedMotion, ResolvedProperty } from '../../src/
 import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { seriesOf } from './elements.ts'
-import { layersInside, timelineRoot } from './model.ts'
+import { layersInside } from './model.ts'
 import { type LayerPlan, planOf, tracksOf } from './plan.ts'
-import { liveTimeline } from './timeline.ts'
+import { liveTimeline, timelineRoot } from './timeline.ts'
 import { clipKeyUs } from './turns.ts'
 
 function staggerOf(

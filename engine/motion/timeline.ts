@@ -1,17 +1,38 @@
+import { isInstance } from '../../src/shared/document/kinds.ts'
 import { type Timeline, timelineOf } from '../../src/shared/motion/records.ts'
+import { timelineRootOf } from '../../src/shared/motion/root.ts'
+import { guidKey } from '../../src/shared/schema/index.ts'
 import { boundVariable } from '../../src/shared/variables/records.ts'
+import { mainOf } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { scopeAt } from '../variables/scope.ts'
-import { shownMain, timelineRoot } from './model.ts'
+
+/** The design whose timeline a layer plays on, itself included. */
+export function timelineRoot({ doc, key }: DocNode): DocNode | null {
+  const read = (id: string) => {
+    const node = doc.node(id)
+    return node && { type: node.type, parent: node.parent?.key }
+  }
+  const root = timelineRootOf(read, key)
+  return root === null ? null : doc.node(root)
+}
+
+export function shownMain({ doc, rec }: DocNode): DocNode | null {
+  const id = isInstance(rec) ? (rec.overriddenSymbolID ?? rec.symbolData?.symbolID) : undefined
+  return id ? mainOf(doc, guidKey(id)) : null
+}
+
+/** Whose timeline a design plays: a component shown by itself plays as it was made, until it gets one of its own. */
+export function timelineSource(design: DocNode): DocNode {
+  const main = design.rec.timelineDefinitions ? null : shownMain(design)
+  return (main && timelineRoot(main)) || design
+}
 
 /** A design's timeline as it plays now: its length may follow a variable. */
 export function liveTimeline(design: DocNode): Timeline {
-  const { rec, doc } = design
-  // a component shown by itself plays as it was made
-  const main = rec.timelineDefinitions ? null : shownMain(design)
-  const source = (main && timelineRoot(main)) || design
+  const source = timelineSource(design)
   const timeline = timelineOf(source.rec)
   const variable = boundVariable(source.rec.timelineDefinitions?.entries?.[0]?.data?.durationUsVar)
-  const ms = variable === null ? null : scopeAt(source, doc).value(variable)
+  const ms = variable === null ? null : scopeAt(source, design.doc).value(variable)
   return typeof ms === 'number' && ms > 0 ? { ...timeline, durationUs: Math.round(ms * 1000) } : timeline
 }

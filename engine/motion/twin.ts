@@ -2,8 +2,8 @@ import { loadPageOf } from '../calls/writes.ts'
 import type { DocNode } from '../doc/node.ts'
 import { OK } from '../engine.ts'
 import { EngineInstance } from '../instance.ts'
-import { timelineRoot } from './model.ts'
 import { Pose } from './pose.ts'
+import { timelineRoot } from './timeline.ts'
 
 /**
  * A second engine with the same records, which shows a design at any time while people work on the first. Code and

@@ -23,8 +23,8 @@ import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { joinTracks } from '../keys.ts'
-import { timelineRoot } from '../model.ts'
 import { hostOf, isInside, type Moving } from '../moving.ts'
+import { timelineRoot } from '../timeline.ts'
 
 /** What callers give motion's commands, as these take it. */
 

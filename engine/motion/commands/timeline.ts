@@ -14,7 +14,7 @@ import { type AudioFill, type AudioTrack, guidKey } from '../../../src/shared/sc
 import type { DocNode } from '../../doc/node.ts'
 import type { Write } from '../../steps/write.ts'
 import { setMotion } from '../keys.ts'
-import { shownMain, timelineRoot } from '../model.ts'
+import { shownMain, timelineRoot, timelineSource } from '../timeline.ts'
 import { animatedLayers, designOf, ids, motionCommand, timeFrom, timeUs, wrong } from './given.ts'
 
 const us = (time: number) => BigInt(Math.round(time))
@@ -24,8 +24,9 @@ function setTimeline(write: Write, design: DocNode, data: Record<string, unknown
   const entry = design.rec.timelineDefinitions?.entries?.[0]
   const others = design.rec.timelineDefinitions?.entries?.slice(1) ?? []
   const id = entry?.id ?? design.guid
+  const before = timelineSource(design).rec.timelineDefinitions?.entries?.[0]?.data
   setMotion(write, design, {
-    timelineDefinitions: { entries: [{ id, data: { ...entry?.data, ...data } }, ...others] },
+    timelineDefinitions: { entries: [{ id, data: { ...before, ...data } }, ...others] },
   })
 }
 
@@ -91,7 +92,9 @@ export const timelineCommands = {
     'Move instance',
     { node: text(), offsetUs: timeUs },
     (it, args, write) => {
-      const [instance] = animatedLayers(it, [args.node])
+      const named = it.doc.node(args.node)
+      const isDesign = named !== null && timelineRoot(named) === named
+      const [instance] = isDesign ? [designOf(it, args.node)] : animatedLayers(it, [args.node])
       const main = shownMain(instance!) ?? it.refuse({ code: 'not-a-component', name: instance!.rec.name })
       const offsetUs = Math.round(args.offsetUs)
       const [first, ...others] = instance!.rec.timelineAssignments?.entries ?? []
