@@ -38,6 +38,14 @@ test('labels of the ruler keep their distance', () => {
     [100, '1s'],
     [200, '2s'],
   ])
+  // every tick lies where a frame begins
+  const frames = rulerTicks(S, 200 / S, 'frames', 25)
+  expect(frames.every(({ timeUs }) => snapToFrame(timeUs, 25) === timeUs)).toBe(true)
+  expect(frames.flatMap(({ timeUs, label }) => (label ? [[timeUs, label]] : []))).toEqual([
+    [0, '0f'],
+    [400_000, '10f'],
+    [800_000, '20f'],
+  ])
 })
 
 test('keyframes stop at 0 and keep their spacing', () => {

@@ -35,6 +35,8 @@ export function parseTime(text: string, unit: TimeUnit, rate: number): number | 
 const LABEL_STEPS_MS = [
   10, 20, 50, 100, 200, 500, 1000, 2000, 5000, 10_000, 15_000, 30_000, 60_000, 120_000, 300_000,
 ]
+/** Each tick between two labels stands for whole frames, too. */
+const LABEL_STEPS_FRAMES = [5, 10, 25, 50, 100, 250, 500, 1000, 2500, 5000, 10_000, 25_000, 50_000]
 const MINOR_TICKS = 5
 
 export interface Tick {
@@ -50,7 +52,8 @@ export function rulerTicks(
   rate: number,
   spacing = 80,
 ): Tick[] {
-  const step = 1000 * (LABEL_STEPS_MS.find((ms) => ms * 1000 * pxPerUs >= spacing) ?? LABEL_STEPS_MS.at(-1)!)
+  const [steps, unitUs] = unit === 'frames' ? [LABEL_STEPS_FRAMES, frameUs(rate)] : [LABEL_STEPS_MS, 1000]
+  const step = unitUs * (steps.find((units) => units * unitUs * pxPerUs >= spacing) ?? steps.at(-1)!)
   const ticks: Tick[] = []
   for (let i = 0; (i * step) / MINOR_TICKS <= durationUs + 1; i++) {
     const timeUs = Math.round((i * step) / MINOR_TICKS)
