@@ -26,6 +26,8 @@ const UPLOADS_PER_FRAME = 2
 const TIER_COST = 0.25
 /** A page that nobody sees has no frames, and still has pictures to export. */
 const NO_FRAME_MS = 100
+/** Before a picture that couldn't be stored is tried again. */
+const AGAIN_MS = 2000
 /** Full pictures that are being decoded or wait to be handed over. */
 const MOST_DECODING = 4
 
@@ -333,6 +335,27 @@ export class ImageService {
   }
 
   // ---------------------------------------------------------------- import
+
+  /**
+   * Takes in a picture whose hash is known: the document may show it at once, so whoever asks for it meanwhile gets it
+   * from memory.
+   */
+  async keep(hash: string, bytes: Uint8Array, type: string): Promise<void> {
+    const held = Promise.resolve(bytes)
+    this.#bytes.set(hash, held)
+    if (this.#absent.delete(hash)) this.#changed()
+    if (!this.store) return
+    for (;;) {
+      try {
+        await this.store.put(bytes, type)
+        if (this.#bytes.get(hash) === held) this.#bytes.delete(hash)
+        return
+      } catch (error) {
+        console.warn("images: a picture isn't stored yet", error)
+        await new Promise((resolve) => setTimeout(resolve, AGAIN_MS))
+      }
+    }
+  }
 
   /** Takes in a picture that a worker has made, with all that shows before it: nothing is drawn here. */
   async add(picture: MadeImage, name: string): Promise<ImportedImage | null> {

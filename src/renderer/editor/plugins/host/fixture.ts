@@ -1,6 +1,9 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { documentOf, page, type TestEngine, testEngine } from '../../../../../engine/fixture.ts'
+import { type Engine, OK } from '../../../../../engine/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { ImageService } from '../../images/service.ts'
+import { memoryImageStore } from '../../source/image-store.ts'
 import { PluginRun } from '../run/run.ts'
 import type { PluginContext } from './context.ts'
 import { documentOps } from './ops.ts'
@@ -17,6 +20,13 @@ const links = () => {
   }
 }
 
+/** Takes its time for each picture, as a disk does. */
+const slowStore = () => {
+  const { get, put } = memoryImageStore()
+  const pause = () => new Promise((resolve) => setTimeout(resolve, 50))
+  return { get, put: (bytes: Uint8Array, type: string) => pause().then(() => put(bytes, type)) }
+}
+
 /** Runs a plugin's code on a document without a page around it; answers what it logged. */
 export async function runOn(
   engine: TestEngine,
@@ -24,10 +34,10 @@ export async function runOn(
   { editorType = 'vuzir' as 'vuzir' | 'dev' } = {},
 ): Promise<unknown[]> {
   const ed = {
-    engine: Object.assign(engine, { destroyed: false }),
+    engine: Object.assign(engine, { destroyed: false, addImageBytes: async () => OK }),
     canvas: null,
     source: { sessionID: 1, fileKey: 'file', devMode: links() },
-    images: { store: null, bytes: async () => null },
+    images: new ImageService(engine as unknown as Engine, slowStore()),
   } as unknown as EditorController
   const manifest = { id: 'tester', name: 'Tester', api: '1.0.0', main: 'code.js' }
   const logged: unknown[] = []

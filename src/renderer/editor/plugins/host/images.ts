@@ -28,20 +28,6 @@ function imageSize(bytes: Uint8Array): { width: number; height: number } | null 
 }
 
 const TYPES: Readonly<Record<number, string>> = { 0x89: 'image/png', 0x47: 'image/gif' }
-const AGAIN_MS = 2000
-
-/** Pictures that aren't in the file's store yet, by hash; a run that uses one waits for none of this. */
-async function store(it: PluginContext, bytes: Uint8Array, type: string): Promise<void> {
-  const { images } = it.ed
-  if (!images.store) return
-  try {
-    await images.store.put(bytes, type)
-  } catch (error) {
-    // the document may refer to it already
-    console.warn("plugins: a picture isn't stored yet", error)
-    setTimeout(() => void store(it, bytes, type), AGAIN_MS)
-  }
-}
 
 /** The picture's own size, from its bytes. */
 export async function sizeOfImage(it: PluginContext, hash: string) {
@@ -62,8 +48,7 @@ export function createImage(it: PluginContext, bytes: unknown): { hash: string }
   if (!(bytes instanceof Uint8Array)) return refuse('createImage: expected a Uint8Array')
   if (!imageSize(bytes)) refuse('Image type is unsupported')
   const hash = sha1(bytes)
-  const type = TYPES[bytes[0]] ?? 'image/jpeg'
-  void store(it, bytes, type)
+  void it.ed.images.keep(hash, bytes, TYPES[bytes[0]] ?? 'image/jpeg')
   void it.ed.engine.addImageBytes(hash, bytes)
   return { hash }
 }

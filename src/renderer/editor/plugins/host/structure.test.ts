@@ -186,3 +186,24 @@ test('numbers that no document holds are refused before anything is made', async
   // the text is there, the groups are not
   expect(logged.slice(8)).toEqual([100, 0, 1, true, 200])
 })
+
+test('a picture is there for the plugin that made it before the disk has it, and stays', async () => {
+  const logged = await runOn(
+    emptyDocument(),
+    `const png = new Uint8Array(24)
+    png.set([0x89, 0x50, 0x4e, 0x47])
+    png.set([0, 0, 0, 3, 0, 0, 0, 2], 16)
+    const run = async () => {
+      const image = vuzir.createImage(png)
+      console.log(await image.getSizeAsync())
+      await new Promise((resolve) => setTimeout(resolve, 200))
+      console.log(await image.getSizeAsync())
+      vuzir.closePlugin()
+    }
+    run()`,
+  )
+  expect(logged).toEqual([
+    { width: 3, height: 2 },
+    { width: 3, height: 2 },
+  ])
+})
