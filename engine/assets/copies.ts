@@ -249,13 +249,26 @@ export class Copies {
   /** What a stub means here: an asset, or a variant of one. */
   #target(payload: Payload, stub: NodeChange): DocNode | null {
     const parent = stub.parentIndex && payload.stubs.get(guidKey(stub.parentIndex.guid))
-    if (!parent) return stub.key ? this.take(stub.key, stub.sourceLibraryKey) : null
+    if (!parent)
+      return stub.key ? (this.take(stub.key, stub.sourceLibraryKey) ?? this.#variant(stub.key)) : null
     const set = parent.key ? this.take(parent.key, parent.sourceLibraryKey) : null
     if (!set) return null
     const named = set.nodes.find(({ rec }) => rec.name === stub.name)
     const keyed = set.nodes.find((variant) => libraryKeyOf(variant, set) === effectiveKey(stub))
     // a set that lacks the variant shows its first one
     return (goesByName(set) ? named : (keyed ?? named)) ?? set
+  }
+
+  /** What a component is now that got variants since this asset was published. */
+  #variant(key: string): DocNode | null {
+    const holds = ({ root, layers }: Payload) => layers.some((layer) => layer !== root && layer.key === key)
+    const payload = [...this.payloads.values()].find(holds)
+    const sets = payload ? [this.take(payload.key)] : [...shelfOf(this.#doc).copies]
+    for (const set of sets) {
+      const variant = set?.nodes.find(({ rec, type }) => type === 'SYMBOL' && rec.key === key)
+      if (variant) return variant
+    }
+    return null
   }
 }
 

@@ -106,6 +106,22 @@ test('instances follow on when their published components become variants of one
   ])
 })
 
+test('a new file gets a card whole, though the button in it has variants only since the card was published', async () => {
+  const open = await workspace()
+  const [kit, screens] = [await open('Kit'), await open('Screens')]
+  const [button, card] = [kit.component('Button'), kit.component('Card')]
+  const [used] = run(kit.engine, 'INSERT_INSTANCE', { main: button, parent: card, x: 0, y: 0 })
+  await kit.publish()
+  run(kit.engine, 'ADD_VARIANT', { refs: [button] })
+  const { assets } = await kit.publish()
+  await setLibraryEnabled(screens.ed, kit.fileKey, true)
+  const asset = assets.find(({ name }) => name === 'Card')!
+  const put = (await insertLibraryComponent(screens.ed, kit.fileKey, asset))!
+  const [, inside] = screens.engine.readNodes([put], { subtree: true })
+  expect(inside!.name).toBe(kit.engine.readNode(used!)!.name)
+  expect(screens.engine.componentInfo(inside!.guid)!.main!.name).toBe('Button')
+})
+
 test('a component that was copied before it was published is the library’s once that is put in', async () => {
   const open = await workspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
