@@ -138,6 +138,7 @@ export const motion: Catalogue = {
   'The animation is too long to export': 'Animasyon dışa aktarılamayacak kadar uzun',
   'Videos are at most {n} pixels wide and high: it became smaller':
     'Videolar en fazla {n} piksel genişliğinde ve yüksekliğinde olabilir: küçültüldü',
+  'Transparent areas are white in videos': 'Saydam alanlar videolarda beyaz olur',
   'Export cancelled': 'Dışa aktarma iptal edildi',
   'Couldn’t draw the animation': 'Animasyon çizilemedi',
   'Some of what {names} shows is only in videos and GIFs':

@@ -1,6 +1,8 @@
+import type { Engine } from '../../../../../engine/index.ts'
 import { encodeGif, type Frames, MOST_GIF_FPS } from '../../../../shared/export/animated/gif.ts'
 import {
   type AnimatedSettings,
+  frameUs,
   MOST_VIDEO_SIDE,
   planFrames,
   scaleFor,
@@ -29,6 +31,10 @@ export type AnimatedFile =
   | { bytes?: undefined; error: string; notes?: undefined }
 
 let runs = 0
+
+/** The first of some names. */
+export const shortList = (names: readonly string[]): string =>
+  names.slice(0, 3).join(', ') + (names.length > 3 ? '…' : '')
 
 /** One timeline as one file, as it is now: what changes meanwhile shows in the next. Never throws. */
 export async function renderAnimated(
@@ -106,17 +112,23 @@ async function drawn(
   }
 
   if (format === 'GIF') return made(await encodeGif(frames, { fps, loop: settings.loop }, told))
+  if (isVideo && isSeeThrough(engine, wanted)) notes.push(t('Transparent areas are white in videos'))
   if (isVideo) return made(await video(ed, model, settings, frames, told, notes).finally(frames.end))
   const { vectorFile, vectorScene } = await import('./vector.ts')
   const found = await vectorScene(engine, { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' }, onFrame)
   if (!found) return failed()
   const { lost } = found
   if (lost.length) {
-    const names = lost.slice(0, 3).join(', ') + (lost.length > 3 ? '…' : '')
-    notes.push(t('Some of what {names} shows is only in videos and GIFs', { names }))
+    notes.push(t('Some of what {names} shows is only in videos and GIFs', { names: shortList(lost) }))
   }
   await nextTask()
   return made(await vectorFile(found, format, name, scale))
+}
+
+/** A design may end within a pixel, which covers that by half or more. */
+function isSeeThrough(engine: Engine, { root, plan, scale, run }: FramesWanted): boolean {
+  const picture = engine.motionRenderFrame(root, frameUs(plan, 0), scale / 8, { allowPending: true, run })
+  return picture?.pixels.some((value, i) => i % 4 === 3 && value < 128) ?? false
 }
 
 async function video(

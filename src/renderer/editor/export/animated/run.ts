@@ -5,7 +5,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { mayExport } from '../access.ts'
 import type { ExportedFile } from '../render.ts'
 import { saveExported } from '../run.ts'
-import { type AnimatedJob, renderAnimated } from './render.ts'
+import { type AnimatedJob, renderAnimated, shortList } from './render.ts'
 
 /** With the toast that tells of each; 0 where somebody else does. */
 const busy = new Map<EditorController, number>()
@@ -65,33 +65,46 @@ const NOTE_MS = 10_000
 /** Telling how far it is takes time that frames need. */
 const TOLD_MS = 200
 
+/** What is to be said of files, once for all that it is true of. */
+class Remarks {
+  readonly #names = new Map<string, string[]>()
+
+  add(name: string, text: string) {
+    this.#names.set(text, [...(this.#names.get(text) ?? []), name])
+  }
+  get texts(): string[] {
+    return [...this.#names].map(([text, names]) => `${shortList(names)}: ${text}`)
+  }
+}
+
 async function renderJobs(
   ed: EditorController,
   jobs: readonly AnimatedJob[],
   signal: AbortSignal,
   onProgress: (share: number) => void,
 ) {
-  const [files, errors, notes]: [ExportedFile[], string[], string[]] = [[], [], []]
+  const files: ExportedFile[] = []
   const lotties: ExportedFile[] = []
+  const [errors, notes] = [new Remarks(), new Remarks()]
   for (const [i, job] of jobs.entries()) {
     const onFrame = (frame: number, frames: number) => onProgress((i + frame / frames) / jobs.length)
     const file = await renderAnimated(ed, job, { onFrame, signal })
     if (signal.aborted) break
-    const named = (text: string) => `${job.name}: ${text}`
     if (!file.bytes) {
-      errors.push(named(file.error))
+      errors.add(job.name, file.error)
       continue
     }
-    notes.push(...file.notes.map(named))
+    for (const note of file.notes) notes.add(job.name, note)
     if (job.settings.format === 'DOTLOTTIE') lotties.push({ name: job.name, bytes: file.bytes })
     else files.push({ name: animatedFileName(job.name, job.settings), bytes: file.bytes })
   }
   const [first] = lotties
-  if (!first) return { files, errors, notes }
+  const told = { errors: errors.texts, notes: notes.texts }
+  if (!first) return { files, ...told }
   // such a file holds any number of animations
   const join = async () =>
     (await import('../../../../shared/export/animated/archive.ts')).joinDotLotties(lotties)
   const bytes = lotties.length > 1 ? await join() : first.bytes
   const name = animatedFileName(first.name, { format: 'DOTLOTTIE' })
-  return { files: [{ name, bytes }, ...files], errors, notes }
+  return { files: [{ name, bytes }, ...files], ...told }
 }
