@@ -94,11 +94,16 @@ test('two tracks of one field, as two people make them at once, are one with the
   expect([stored(), keys()]).toEqual([1, [[...joined, [5000, 0.2]]]])
 })
 
-test('a component shown by itself has the length and the rate of its component until it gets its own', () => {
+test('a component shown by itself has its component’s timeline until it gets its own', () => {
   const data = { ...DURATION.entries[0]!.data, keyframeSnappingFps: { numerator: 25, denominator: 1 } }
   const engine = testEngine(
     documentOf(
-      layer('3:1', '0:1', '!', { type: 'SYMBOL', timelineDefinitions: { entries: [{ id: '9:9', data }] } }),
+      layer('3:1', '0:1', '!', {
+        type: 'SYMBOL',
+        timelineDefinitions: { entries: [{ id: '9:9', data }] },
+        audioFills: [{ id: '7:1', mediaHash: 'gong', trackId: '7:2', durationUs: 5000 }],
+        audioTracks: [{ id: '7:2' }],
+      }),
       layer('3:2', '3:1', '!'),
       ...track('4:1', '3:2', 'MOTION_ROTATION', 0),
       layer('1:1', '0:1', '"', {
@@ -107,7 +112,7 @@ test('a component shown by itself has the length and the rate of its component u
       }),
     ),
   )
-  const made = { durationUs: 2_000_000, playback: 'ONCE', snappingFps: 25 }
+  const made = { durationUs: 2_000_000, playback: 'ONCE', snappingFps: 25, audio: [{ mediaHash: 'gong' }] }
   const model = () => engine.motionTimeline('1:1')!
   expect(model()).toMatchObject({ ...made, layers: [{ node: '1:1', instance: { durationUs: 2_000_000 } }] })
   const set = (root: string, change: object) =>
@@ -117,6 +122,8 @@ test('a component shown by itself has the length and the rate of its component u
   set('1:1', { playback: 'LOOP' })
   set('3:1', { durationUs: 4_000_000 })
   expect(model()).toMatchObject({ ...made, durationUs: 3_000_000, playback: 'LOOP' })
+  expect(engine.runMotionCommand('MOTION_REMOVE_AUDIO', { root: '1:1', ids: ['7:1'] })).toBe(0)
+  expect([model().audio, engine.motionTimeline('3:1')!.audio.length]).toEqual([[], 1])
   expect(engine.runMotionCommand('MOTION_SET_INSTANCE_OFFSET', { node: '1:1', offsetUs: 500 })).toBe(0)
   expect(model().layers[0]!.instance).toEqual({ offsetUs: 500, durationUs: 4_000_000 })
 })

@@ -9,7 +9,7 @@ import { joinedTracks, trackOf } from '../../src/shared/motion/records.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { innerTracks, trackNodes } from './moving.ts'
-import { liveTimeline, shownMain, timelineRoot } from './timeline.ts'
+import { liveTimeline, shownMain, soundSource, timelineRoot } from './timeline.ts'
 
 /** The motion of the design that a layer lies in; null for pages, sections and what lies nowhere. */
 export function timelineModel(layer: DocNode): TimelineModel | null {
@@ -37,7 +37,7 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
     playback,
     snappingFps,
     layers,
-    ...soundsOf(root),
+    ...soundsOf(soundSource(root)),
   }
 }
 

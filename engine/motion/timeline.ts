@@ -28,6 +28,10 @@ export function timelineSource(design: DocNode): DocNode {
   return (main && timelineRoot(main)) || design
 }
 
+/** Whose sounds it plays with that. */
+export const soundSource = (design: DocNode): DocNode =>
+  design.rec.audioFills ? design : timelineSource(design)
+
 /** A design's timeline as it plays now: its length may follow a variable. */
 export function liveTimeline(design: DocNode): Timeline {
   const source = timelineSource(design)

@@ -12,9 +12,10 @@ import { PLAYBACK_CYCLE } from '../../../src/shared/motion/fields.ts'
 import { frameRateOf, MAX_DURATION_US } from '../../../src/shared/motion/records.ts'
 import { type AudioFill, type AudioTrack, guidKey } from '../../../src/shared/schema/index.ts'
 import type { DocNode } from '../../doc/node.ts'
+import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
 import { setMotion } from '../keys.ts'
-import { shownMain, timelineRoot, timelineSource } from '../timeline.ts'
+import { shownMain, soundSource, timelineRoot, timelineSource } from '../timeline.ts'
 import { animatedLayers, designOf, ids, motionCommand, timeFrom, timeUs, wrong } from './given.ts'
 
 const us = (time: number) => BigInt(Math.round(time))
@@ -24,10 +25,20 @@ function setTimeline(write: Write, design: DocNode, data: Record<string, unknown
   const entry = design.rec.timelineDefinitions?.entries?.[0]
   const others = design.rec.timelineDefinitions?.entries?.slice(1) ?? []
   const id = entry?.id ?? design.guid
-  const before = timelineSource(design).rec.timelineDefinitions?.entries?.[0]?.data
   setMotion(write, design, {
-    timelineDefinitions: { entries: [{ id, data: { ...before, ...data } }, ...others] },
+    timelineDefinitions: { entries: [{ id, data: { ...entry?.data, ...data } }, ...others] },
   })
+}
+
+/** A design with a timeline of its own: a component shown by itself gets its component's at its first change. */
+function ownDesign(it: EngineInstance, root: string, write: Write): DocNode {
+  const design = designOf(it, root)
+  const source = timelineSource(design)
+  if (source === design) return design
+  const { audioFills, audioTracks } = soundSource(design).rec
+  setTimeline(write, design, { ...source.rec.timelineDefinitions?.entries?.[0]?.data })
+  setMotion(write, design, { audioFills, audioTracks })
+  return design
 }
 
 const SOUND = {
@@ -72,7 +83,7 @@ export const timelineCommands = {
       snappingFps: optional(number('frames a second')),
     },
     (it, { root, durationUs, playback, snappingFps }, write) => {
-      const design = designOf(it, root)
+      const design = ownDesign(it, root, write)
       const data: Record<string, unknown> = {}
       if (durationUs !== undefined) {
         data.durationUs = us(Math.min(MAX_DURATION_US, timeFrom(durationUs, 1)))
@@ -120,7 +131,7 @@ export const timelineCommands = {
       trackId: optional(text('a row; else it gets one of its own')),
     },
     (it, { root, mediaHash, name = '', offsetUs, durationUs, trackId }, write) => {
-      const design = designOf(it, root)
+      const design = ownDesign(it, root, write)
       if (!mediaHash) wrong(it, 'mediaHash is missing')
       const { audioFills = [], audioTracks = [] } = design.rec
       const known = audioTracks.find((track) => idOf(track) === trackId)
@@ -145,7 +156,7 @@ export const timelineCommands = {
     'Edit audio',
     { root: text(), edits: list(members(SOUND)), tracks: optional(list(members(ROW))) },
     (it, { root, edits, tracks = [] }, write) => {
-      const design = designOf(it, root)
+      const design = ownDesign(it, root, write)
       const { audioFills = [], audioTracks = [] } = design.rec
       let found = 0
       const fills = audioFills.map((fill): AudioFill => {
@@ -185,7 +196,7 @@ export const timelineCommands = {
     'Split audio',
     { root: text(), id: text(), atUs: timeUs },
     (it, { root, id, atUs }, write) => {
-      const design = designOf(it, root)
+      const design = ownDesign(it, root, write)
       const { audioFills = [], audioTracks = [] } = design.rec
       const fill =
         audioFills.find((one) => idOf(one) === id) ?? it.refuse({ code: 'not-found', name: 'The sound' })
@@ -207,7 +218,7 @@ export const timelineCommands = {
     },
   ),
   MOTION_REMOVE_AUDIO: motionCommand('Delete audio', { root: text(), ids }, (it, { root, ids }, write) => {
-    const design = designOf(it, root)
+    const design = ownDesign(it, root, write)
     const gone = new Set(ids)
     const { audioFills = [], audioTracks = [] } = design.rec
     const fills = audioFills.filter((fill) => !gone.has(idOf(fill)))
