@@ -248,12 +248,19 @@ export async function playTenPages(engine: Engine, bytes: Uint8Array) {
       await new Promise((done) => setTimeout(done))
     } while (engine.stats().unfinished)
   }
+  /** Until what lies around the view is painted, too: some of it in each frame. */
+  const rest = async () => {
+    let painted: number | string | undefined
+    while (painted !== (painted = engine.stats().tilesPainted))
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+  }
   const show = async (page: string, zooms: number[]) => {
     engine.setCurrentPage(page)
     for (const zoom of zooms) {
       engine.setCamera({ x: 0, y: 0, zoom })
       await complete()
     }
+    await rest()
     const { pictures, tiles, objects } = engine.stats()
     return { pictures, tiles, objects }
   }

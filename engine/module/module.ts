@@ -153,7 +153,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     const it = instances.get(handle)
     const canvas = canvases.get(handle)
     if (!it || !canvas) return false
-    if (it.dirty || it.glide !== null || canvas.unfinished) return true
+    if (it.dirty || it.glide !== null || canvas.unfinished || canvas.surrounds) return true
     return it.player?.active ? it.player.waits : it.owesLayout
   })
   put('tick', (handle: number) => {
@@ -168,6 +168,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     if (it.owesLayout && !it.player?.active && !it.busy && !it.dirty && !canvas.unfinished)
       it.layOutOwed(performance.now() + LAYOUT_MS)
     it.settle()
+    if (canvas.surrounds && !it.dirty && !canvas.unfinished) canvas.surround()
     return it.dirty || canvas.unfinished ? TICK_NEEDS_RENDER : 0
   })
   put('render', (handle: number, again?: boolean) => {
@@ -181,7 +182,8 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     const it = instances.get(handle)
     const canvas = canvases.get(handle)
     if (!it || !canvas) return -1
-    if (it.dirty || it.glide || canvas.unfinished || (it.owesLayout && !it.player?.active)) return 0
+    if (it.dirty || it.glide || canvas.unfinished || canvas.surrounds) return 0
+    if (it.owesLayout && !it.player?.active) return 0
     const wanted = [
       it.player?.nextFrame(),
       it.mode?.nextFrame?.(),

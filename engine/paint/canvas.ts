@@ -18,6 +18,7 @@ import { outlinesMade } from '../look/outline.ts'
 import { admitPictures, picturesSize } from '../look/pictures.ts'
 import { roomFor } from '../room.ts'
 import { sceneOf } from '../scene/scenes.ts'
+import { TILE } from './grid.ts'
 import { Lift } from './lift.ts'
 import type { MediaElement } from './media.ts'
 import { PagePainter, placed } from './page.ts'
@@ -25,13 +26,15 @@ import type { PixelRoom } from './pixels.ts'
 import { Straight } from './straight.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
 import { MOST_MARGIN, TilePainter } from './tile-painter.ts'
-import { matrixOf, TILE, Tiles, type View } from './tiles.ts'
+import { matrixOf, Tiles, type View } from './tiles.ts'
 
 /** Views with fewer layers are painted anew each frame: cheaper than keeping their pixels. */
 const DIRECT_LAYERS = 300
 /** Time a frame spends on tiles that aren't there yet: little while something moves under the hand. */
 const TILE_MS = 32
 const TILE_MS_MOVING = 8
+/** The same for what lies around the view, while nothing moves. */
+const SURROUND_MS = 8
 /** Nothing is painted anew while the zoom moves and so long after. */
 const ZOOM_REST_MS = 80
 /** A drag that takes longer to paint shows outlines, and its layers once the pointer rests so long. */
@@ -73,6 +76,8 @@ export class CanvasPainter implements CanvasView {
   readonly painter: PagePainter
   readonly pen: CanvasPen
   unfinished = false
+  /** Paints what the tiles have around the view until a time, and answers whether that's all; null for nothing. */
+  #surround: ((until: number) => boolean) | null = null
   stage: Staged | null = null
   #surfaces: Surfaces | null = null
   #surface: Surface | null = null
@@ -138,6 +143,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   #close() {
+    this.#surround = null
     this.forgetMedia()
     this.stage?.end()
     this.#dropLift()
@@ -231,6 +237,7 @@ export class CanvasPainter implements CanvasView {
     this.painter.drawn = 0
     const behind = this.unfinished
     this.unfinished = false
+    this.#surround = null
     if (admitPictures(1)) it.redraw()
     if (this.stage) {
       this.#drawStage(surface, canvas, this.stage, start)
@@ -360,16 +367,11 @@ export class CanvasPainter implements CanvasView {
     const changed = this.#harmed === start
     if (this.#straight!.draw(canvas, { ...view, box }, color, room, waiting || lift ? null : now, changed))
       return
-    this.unfinished =
-      waiting ||
-      !tiles.fill(
-        page.key,
-        scale,
-        box,
-        again && !atOnce ? Number.NEGATIVE_INFINITY : start + budget,
-        now,
-        this.#tilePainter!.of(page, scale, color),
-      )
+    const paint = this.#tilePainter!.of(page, scale, color)
+    const until = again && !atOnce ? Number.NEGATIVE_INFINITY : start + budget
+    this.unfinished = waiting || !tiles.fill(page.key, scale, box, until, now, paint)
+    if (!this.unfinished && tiles.isNarrow(page.key, scale, box))
+      this.#surround = (until) => tiles.surround(page.key, scale, box, until, paint)
     this.#gradual &&= this.unfinished
     if (!waiting) this.#direct = 0
     if (lift?.ready && this.unfinished) return lift.draw(canvas)
@@ -377,6 +379,15 @@ export class CanvasPainter implements CanvasView {
     tiles.draw(canvas, { ...view, box }, color, (part, from) =>
       this.painter.sketch(canvas, page, part, matrixOf(view), from, this.#memoryOf(onCanvas(part, view))),
     )
+  }
+
+  get surrounds(): boolean {
+    return !!this.#surround && !this.it.busy
+  }
+
+  /** While the page rests: what its next move uncovers is there then. */
+  surround() {
+    if (this.#surround?.(performance.now() + SURROUND_MS)) this.#surround = null
   }
 
   /** What no panel covers, in whole device pixels. */

@@ -4,10 +4,11 @@ import type { DocNode } from '../doc/node.ts'
 import type { Box } from '../layer.ts'
 import { LEAST_SIGMA } from '../look/effects.ts'
 import { sceneOf } from '../scene/scenes.ts'
+import { TILE } from './grid.ts'
 import { type PagePainter, placed } from './page.ts'
 import { fillWhole, type PixelRoom, touch, wordAt } from './pixels.ts'
 import type { Surfaces } from './surfaces.ts'
-import { type PaintTile, TILE } from './tiles.ts'
+import type { PaintTile } from './tiles.ts'
 
 /** Device pixels that a tile is painted beyond its edges at most. */
 export const MOST_MARGIN = 256

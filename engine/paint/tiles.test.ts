@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
-import { documentOf, layer } from '../fixture.ts'
+import { documentOf, layer, page } from '../fixture.ts'
 import { open } from './chance/play.ts'
-import { type Stage, startStage } from './chance/stage.ts'
+import { clock, type Stage, startStage } from './chance/stage.ts'
 
 beforeAll(startStage)
 
@@ -30,6 +30,53 @@ test('a view at a new zoom is painted on as few tiles as can hold it, wherever i
         stage.rested()
       }
       expect(tilesOf(stage) - before, `steps at ${zoom}`).toBe(1)
+    }
+  } finally {
+    stage.end()
+  }
+})
+
+test('a step before the surroundings of a new zoom are painted shows the page there, not what the memory held', () => {
+  const filled = (guid: string, parent: string, r: number) =>
+    layer(guid, parent, '!', {
+      size: { x: 9000, y: 9000 },
+      fillPaints: [{ type: 'SOLID', color: { r, g: 0, b: 1 - r, a: 1 } }],
+    })
+  const layers = documentOf(page('0:3', 'Blue', '"'), filled('1:1', '0:1', 1), filled('1:2', '0:3', 0))
+  // each look at the clock takes long: one strip a frame
+  const stage = open({ layers: layers.nodeChanges, steps: [], pace: 4 })
+  const blue = () => {
+    const { pixels } = stage.canvas
+    let count = 0
+    for (let i = 0; i < pixels.length; i += 4) if (pixels[i + 2]! > pixels[i]!) count++
+    return count
+  }
+  const goTo = (x: number, y: number, zoom: number) => stage.call('setCamera', { x, y, zoom })
+  try {
+    // tiles full of blue go to whoever needs some next
+    stage.call('setCurrentPage', '0:3')
+    for (const x of [-500, -1500, -2500]) {
+      goTo(x, -500, 1)
+      stage.rested()
+    }
+    stage.call('setCurrentPage', '0:1')
+    for (const zoom of [0.5, 1, 1.5, 2]) {
+      goTo(-900, -900, zoom)
+      stage.frames(1)
+      clock.now += 200
+      stage.it.redraw()
+      stage.frames(1)
+      for (const [x, y] of [
+        [-930, -930],
+        [-870, -880],
+        [-700, -1100],
+      ] as const) {
+        goTo(x, y, zoom)
+        for (let frame = 0; frame < 3; frame++) {
+          stage.frames(1)
+          expect(blue(), `${zoom} at ${x}, ${y}, frame ${frame}`).toBe(0)
+        }
+      }
     }
   } finally {
     stage.end()

@@ -3,10 +3,20 @@ import { contains, cut, grown, overlaps, union } from '../../src/shared/geometry
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Matrix } from '../layer.ts'
 import { roomFor } from '../room.ts'
+import {
+  boxOf,
+  cellsOf,
+  type Grid,
+  gridFor,
+  isEmpty,
+  middles,
+  partOf,
+  pixelsOf,
+  TILE,
+  WHOLE,
+} from './grid.ts'
 import type { Surfaces } from './surfaces.ts'
 
-/** A tile's side in device pixels. */
-export const TILE = 512
 const MOST_TILES = 128
 /** What takes longer to mend is painted over several frames, unless a hand waits for it. */
 const MEND_MS = 40
@@ -15,6 +25,11 @@ const LEAST_MS = 5
 const MOST_BLOWN_UP = 4
 /** Scales whose pixels are kept: people go back and forth between a few. */
 const MOST_LEVELS = 8
+/** Device pixels that a tile has beyond the view it was first painted for: smoothing reads beside a place. */
+const RIM = 2
+/** What is added to a tile in one go: about so much work, but at least so many rows or columns of pixels. */
+const STRIP_MS = 4
+const LEAST_STRIP = 32
 
 /** A part of a page as the canvas shows it. */
 export interface View {
@@ -41,8 +56,10 @@ interface Tile {
   column: number
   row: number
   surface: Surface
-  /** It has pixels to show, though maybe not all. */
+  /** It has pixels to show, though maybe not all layers are in them. */
   painted: boolean
+  /** Where it has them, in its own device pixels: what was in view comes first. The rest holds anything. */
+  held: Box
   /** Of the surface, where pictures of it cost nothing. */
   image: Image | null
   /** What of the page has to be painted again; null for nothing. */
@@ -55,20 +72,13 @@ interface Tile {
   renewed: { surface: Surface; next: number } | null
   /** What changed since painting over several frames began. */
   meanwhile: Box | null
-  /** Milliseconds that painting all of it took. */
+  /** Milliseconds that painting all it has took. */
   cost: number
   used: number
 }
 
 /** Paints `region` of the page into a tile; goes on at `from` and answers where it had to stop, −1 at the end. */
 export type PaintTile = (surface: Surface, region: Box, tile: Box, from: number, until: number) => number
-
-/** How tiles lie on a page: the one in column 0 and row 0 begins at `left` and `top`, in whole device pixels. */
-interface Grid {
-  scale: number
-  left: number
-  top: number
-}
 
 /** All kept pixels of one page at one scale. */
 interface Level extends Grid {
@@ -89,6 +99,8 @@ export class Tiles {
   constructor(
     readonly kit: CanvasKit,
     readonly surfaces: Surfaces,
+    /** Whoever paints them paints each whole. */
+    readonly wholly = false,
   ) {
     this.#copy = new kit.Paint()
     this.#copy.setBlendMode(kit.BlendMode.Src)
@@ -99,7 +111,7 @@ export class Tiles {
     for (const level of this.#levels) {
       if (page !== null && level.page !== page) continue
       for (const tile of level.tiles.values()) {
-        const box = boxOf(tile)
+        const box = heldBox(tile)
         let changed = boxes ? null : box
         for (const each of boxes ?? []) {
           // a pixel more on each side: edges are smoothed
@@ -136,30 +148,56 @@ export class Tiles {
       const due = tile && dueOf(tile, view)
       if (tile && mends(tile, due!, now)) {
         if (due) this.#mend(tile, due, paint)
-      } else {
-        const { x, y, width } = boxOf({ level, column, row })
-        const far = Math.hypot(x + width / 2 - middleX, y + width / 2 - middleY)
-        missing.push({ tile, column, row, far })
+        if (shows(tile, view)) continue
       }
+      const { x, y, width } = boxOf({ level, column, row })
+      const far = Math.hypot(x + width / 2 - middleX, y + width / 2 - middleY)
+      missing.push({ tile, column, row, far })
     }
     // old pixels are better than stand-ins, and more may change before their turn comes
-    const shows = (tile?: Tile) => Number(!!tile && isWhole(tile))
-    missing.sort((a, b) => shows(a.tile) - shows(b.tile) || a.far - b.far)
+    const old = (tile?: Tile) => Number(!!tile && shows(tile, view))
+    missing.sort((a, b) => old(a.tile) - old(b.tile) || a.far - b.far)
     for (const [i, { tile, column, row }] of missing.entries()) {
       if ((i > 0 || until < 0) && performance.now() > until) return false
       const next = tile ?? this.#make(level, column, row)
       if (!next) return true
-      const renew = next.painted && !next.next
-      const start = performance.now()
-      if (!next.next && !next.renewed?.next) next.cost = 0
-      const painted = renew ? this.#renew(next, paint, until) : this.#paint(next, paint, until)
-      next.cost += performance.now() - start
-      if (painted) continue
-      // a picture that came meanwhile isn't missing for a moment
-      if (!next.dirty || !mends(next, next.dirty, false)) return false
-      this.#mend(next, next.dirty, paint)
+      if (!isDone(next) || next.renewed || dueOf(next, view)) {
+        const renew = isDone(next)
+        const start = performance.now()
+        if (!next.next && !next.renewed?.next) next.cost = 0
+        const painted = renew ? this.#renew(next, paint, until) : this.#paint(next, view, paint, until)
+        next.cost += performance.now() - start
+        if (!painted) {
+          // a picture that came meanwhile isn't missing for a moment
+          if (!next.dirty || !mends(next, next.dirty, false)) return false
+          this.#mend(next, next.dirty, paint)
+        }
+      }
+      if (!this.#extend(next, view, paint, until)) return false
     }
     return true
+  }
+
+  /** Tiles of a view that lack some of what lies beyond it. */
+  #narrow(page: string, scale: number, view: Box): Tile[] {
+    const level = this.#levels.find((level) => level.page === page && level.scale === scale)
+    const cells = level ? [...cellsOf(view, level)] : []
+    return cells.flatMap(([column, row]) => {
+      const tile = level!.tiles.get(`${column},${row}`)
+      return tile && isDone(tile) && !tile.renewed && !contains(tile.held, WHOLE) ? tile : []
+    })
+  }
+
+  isNarrow(page: string, scale: number, view: Box): boolean {
+    return this.#narrow(page, scale, view).length > 0
+  }
+
+  /**
+   * Paints what the tiles of a view have beyond it, until the time is up; answers whether all is done. It's for the
+   * moments in which the page rests: the next move finds it there.
+   */
+  surround(page: string, scale: number, view: Box, until: number, paint: PaintTile): boolean {
+    return this.#narrow(page, scale, view).every((tile) => this.#extend(tile, boxOf(tile), paint, until))
   }
 
   /** Whether pixels can stand in for a part of a page at that scale, none of them blown up beyond recognition. */
@@ -174,7 +212,7 @@ export class Tiles {
     let cost = 0
     const level = this.#levels.findLast((level) => level.page === page)
     for (const tile of level?.tiles.values() ?? []) {
-      const box = boxOf(tile)
+      const box = heldBox(tile)
       if (!overlaps(box, part)) continue
       const { width, height } = cut(box, part)
       cost += (tile.cost * width * height) / (box.width * box.height)
@@ -190,7 +228,7 @@ export class Tiles {
     for (const [column, row] of cellsOf(view, level)) {
       const tile = level.tiles.get(`${column},${row}`)
       const due = tile ? dueOf(tile, view) : null
-      if (!tile || !mends(tile, due, now)) return 0
+      if (!tile || !mends(tile, due, now) || !shows(tile, view)) return 0
       if (due) area += due.width * due.height
     }
     return area / (view.width * view.height)
@@ -205,6 +243,7 @@ export class Tiles {
       row,
       surface,
       painted: false,
+      held: WHOLE,
       image: null,
       dirty: null,
       mended: null,
@@ -214,7 +253,6 @@ export class Tiles {
       cost: 0,
       used: ++this.#clock,
     }
-    tile.dirty = boxOf(tile)
     level.tiles.set(`${column},${row}`, tile)
     this.count++
     return tile
@@ -247,23 +285,29 @@ export class Tiles {
     for (const [column, row] of cellsOf(box, grid)) {
       const tile = own?.tiles.get(`${column},${row}`)
       const [left, top] = [x + grid.left + column * TILE, y + grid.top + row * TILE]
-      if (tile && isWhole(tile)) {
+      const part = cut(boxOf({ level: grid, column, row }), box)
+      const reaches = !!tile?.painted && holds(tile, part)
+      if (reaches && !tile.next) {
         this.#lay(canvas, tile, left, top, shown)
         continue
       }
-      const part = cut(boxOf({ level: grid, column, row }), box)
       const whole = standIn(others, part, scale)
       canvas.save()
       canvas.clipRect(kit.XYWHRect(left, top, TILE, TILE), kit.ClipOp.Intersect, false)
       if (!whole) {
-        if (tile?.painted) this.#lay(canvas, tile, left, top, shown)
+        if (reaches) this.#lay(canvas, tile, left, top, shown)
         else canvas.clear(color)
-        sketch(part, tile?.painted ? tile.next : 0)
+        sketch(part, reaches ? tile.next : 0)
       }
       const below = whole ?? widest
       if (below) this.#stretch(canvas, below, view, part, left, top)
       for (const level of latest)
         if (below.scale < Math.min(scale, level.scale)) this.#stretch(canvas, level, view, part, left, top)
+      if (tile && isDone(tile)) {
+        const { x, y, width, height } = tile.held
+        canvas.clipRect(kit.XYWHRect(left + x, top + y, width, height), kit.ClipOp.Intersect, false)
+        this.#lay(canvas, tile, left, top, cut(shown, { x: left + x, y: top + y, width, height }))
+      }
       canvas.restore()
     }
   }
@@ -277,18 +321,25 @@ export class Tiles {
   /** Fills the tile's place at (left, top) from another scale. */
   #stretch(canvas: Canvas, level: Level, { scale, x, y }: View, part: Box, left: number, top: number) {
     const { kit } = this
-    const side = (TILE * scale) / level.scale
+    const ratio = scale / level.scale
+    const place = { x: left, y: top, width: TILE, height: TILE }
     for (const tile of level.tiles.values()) {
+      const { held } = tile
       const box = boxOf(tile)
-      if (!isWhole(tile) || !overlaps(box, part)) continue
-      const to = { x: x + box.x * scale, y: y + box.y * scale, width: side, height: side }
-      if (this.surfaces.stretch)
-        this.surfaces.stretch(tile.surface, to, { x: left, y: top, width: TILE, height: TILE })
+      if (!isDone(tile) || !overlaps(heldBox(tile), part)) continue
+      const to = { x: x + box.x * scale, y: y + box.y * scale, width: TILE * ratio, height: TILE * ratio }
+      const shown = {
+        x: to.x + held.x * ratio,
+        y: to.y + held.y * ratio,
+        width: held.width * ratio,
+        height: held.height * ratio,
+      }
+      if (this.surfaces.stretch) this.surfaces.stretch(tile.surface, to, cut(place, middles(shown)))
       else
         canvas.drawImageRectOptions(
           tile.image!,
-          kit.LTRBRect(0, 0, TILE, TILE),
-          kit.XYWHRect(to.x, to.y, side, side),
+          kit.XYWHRect(held.x, held.y, held.width, held.height),
+          kit.XYWHRect(shown.x, shown.y, shown.width, shown.height),
           kit.FilterMode.Linear,
           kit.MipmapMode.None,
           null,
@@ -329,9 +380,11 @@ export class Tiles {
     return level
   }
 
-  #paint(tile: Tile, paint: PaintTile, until: number): boolean {
+  #paint(tile: Tile, view: Box, paint: PaintTile, until: number): boolean {
     this.#drop(tile)
-    const reached = paint(tile.surface, tile.dirty!, boxOf(tile), tile.next, until)
+    // the same until its last layer is painted, wherever the view goes meanwhile
+    if (!tile.next) tile.held = this.wholly ? WHOLE : pixelsOf(tile, grown(view, RIM / tile.level.scale))
+    const reached = paint(tile.surface, heldBox(tile), boxOf(tile), tile.next, until)
     this.#keep(tile)
     if (reached >= 0) {
       tile.next = reached
@@ -361,11 +414,27 @@ export class Tiles {
     tile.mended = tile.dirty && part
   }
 
+  /** Adds what of a part of the page a tile doesn't have yet, strip by strip; answers whether the time sufficed. */
+  #extend(tile: Tile, part: Box, paint: PaintTile, until: number): boolean {
+    const wanted = pixelsOf(tile, part)
+    while (!isEmpty(wanted) && !contains(tile.held, wanted)) {
+      const start = performance.now()
+      const strip = stripBeside(tile, wanted)
+      this.#drop(tile)
+      paint(tile.surface, partOf(tile, strip), boxOf(tile), 0, Number.POSITIVE_INFINITY)
+      this.#keep(tile)
+      tile.held = union(tile.held, strip)
+      const end = performance.now()
+      tile.cost += end - start
+      if (end > until) return contains(tile.held, wanted)
+    }
+    return true
+  }
+
   #renew(tile: Tile, paint: PaintTile, until: number): boolean {
     const surface = tile.renewed?.surface ?? this.#pool.pop() ?? this.surfaces.sheet(TILE, TILE)
-    if (!surface) return this.#paint(tile, paint, Number.POSITIVE_INFINITY)
-    const box = boxOf(tile)
-    const next = paint(surface, box, box, tile.renewed?.next ?? 0, until)
+    if (!surface) return this.#paint(tile, boxOf(tile), paint, Number.POSITIVE_INFINITY)
+    const next = paint(surface, heldBox(tile), boxOf(tile), tile.renewed?.next ?? 0, until)
     tile.renewed = next < 0 ? null : { surface, next }
     if (next >= 0) return false
     this.#drop(tile)
@@ -402,29 +471,36 @@ export class Tiles {
   }
 }
 
-/** As few tiles as can cover a view, which lies in their middle: what they reach beyond it is painted as well. */
-function gridFor(view: Box, scale: number): Grid {
-  const begin = (start: number, length: number) => {
-    // a pixel more on each side: a view that ends with a tile would need the next one by a hair
-    const covered = Math.ceil((length + 2) / TILE) * TILE
-    return Math.round(start - (covered - length) / 2)
-  }
-  return {
-    scale,
-    left: begin(view.x * scale, view.width * scale),
-    top: begin(view.y * scale, view.height * scale),
-  }
+/** All layers are in the pixels it has. */
+const isDone = (tile: Tile): boolean => tile.painted && !tile.next
+
+const heldBox = (tile: Tile): Box => partOf(tile, tile.held)
+
+function holds(tile: Tile, part: Box): boolean {
+  const pixels = pixelsOf(tile, part)
+  return isEmpty(pixels) || contains(tile.held, pixels)
 }
 
-/** Columns and rows of the tiles that meet a box of the page. */
-function* cellsOf(box: Box, { scale, left, top }: Grid): Generator<[column: number, row: number]> {
-  const cell = (at: number, begin: number) => (at * scale - begin) / TILE
-  const [right, bottom] = [cell(box.x + box.width, left), cell(box.y + box.height, top)]
-  for (let row = Math.floor(cell(box.y, top)); row < bottom; row++)
-    for (let column = Math.floor(cell(box.x, left)); column < right; column++) yield [column, row]
-}
+/** It can be laid down for a part of the page without anything else there. */
+const shows = (tile: Tile, part: Box): boolean => isDone(tile) && holds(tile, part)
 
-const isWhole = (tile: Tile): boolean => tile.painted && !tile.next
+/**
+ * The next pixels on the way from those that a tile has to those that it should: they make one box together. Not only
+ * what is missing by a hair: a moving view would ask for the next ones in each frame.
+ */
+function stripBeside({ held, cost }: Tile, wanted: Box): Box {
+  const { x, y, width, height } = held
+  const [right, bottom] = [x + width, y + height]
+  const pixels = (STRIP_MS * width * height) / cost
+  const wide = Math.max(LEAST_STRIP, Math.floor(pixels / height))
+  const left = Math.max(0, x - wide)
+  if (wanted.x < x) return { x: left, y, width: x - left, height }
+  if (wanted.x + wanted.width > right) return { x: right, y, width: Math.min(wide, TILE - right), height }
+  const high = Math.max(LEAST_STRIP, Math.floor(pixels / width))
+  const top = Math.max(0, y - high)
+  if (wanted.y < y) return { x, y: top, width, height: y - top }
+  return { x, y: bottom, width, height: Math.min(high, TILE - bottom) }
+}
 
 /**
  * The level that has pixels for all of a part and shows it best at a scale: of those that are sharp there the one with
@@ -446,15 +522,9 @@ function changedIn(level: Level, part: Box): boolean {
 function covers(level: Level, part: Box): boolean {
   for (const [column, row] of cellsOf(part, level)) {
     const tile = level.tiles.get(`${column},${row}`)
-    if (!tile || !isWhole(tile)) return false
+    if (!tile || !shows(tile, part)) return false
   }
   return true
-}
-
-function boxOf({ level, column, row }: { level: Grid; column: number; row: number }): Box {
-  const { scale, left, top } = level
-  const size = TILE / scale
-  return { x: (left + column * TILE) / scale, y: (top + row * TILE) / scale, width: size, height: size }
 }
 
 /** Half a tile is painted frame by frame again: mending it would paint all of it at once. */
@@ -486,7 +556,7 @@ const mends = (tile: Tile, due: Box | null, now: boolean): boolean =>
   tile.painted && !tile.next && !tile.renewed && (now || isQuicklyMended(tile, due))
 
 /** Mending more than half of a tile takes as long as painting it: then only what takes next to nothing is mended. */
-function isQuicklyMended({ level, cost }: Tile, due: Box | null): boolean {
-  const share = due ? (due.width * due.height) / (TILE / level.scale) ** 2 : 0
+function isQuicklyMended({ level, held, cost }: Tile, due: Box | null): boolean {
+  const share = due ? (due.width * due.height * level.scale ** 2) / (held.width * held.height) : 0
   return share * cost <= (share <= 0.5 ? MEND_MS : LEAST_MS)
 }

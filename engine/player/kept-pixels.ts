@@ -3,9 +3,10 @@ import { boundsOf, cut, grown, invert } from '../../src/shared/geometry/matrix.t
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { hasStroke } from '../look/stroke.ts'
+import { TILE } from '../paint/grid.ts'
 import { placed } from '../paint/page.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
-import { TILE, Tiles } from '../paint/tiles.ts'
+import { Tiles } from '../paint/tiles.ts'
 import type { Run } from './run.ts'
 import { isFixed } from './scrolls.ts'
 import { ltrb, type Shown } from './shown.ts'
@@ -33,7 +34,7 @@ export class KeptPixels {
     readonly run: Run,
     readonly surfaces: Surfaces,
   ) {
-    this.#tiles = new Tiles(run.it.kit, surfaces)
+    this.#tiles = new Tiles(run.it.kit, surfaces, true)
   }
 
   /**
