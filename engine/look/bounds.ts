@@ -1,5 +1,5 @@
 import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
-import { SCATTER_DEFAULTS } from '../../src/shared/look/constants.ts'
+import { DYNAMIC_DEFAULTS, SCATTER_DEFAULTS } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import { clipsChildren, placeWithin } from '../doc/layers.ts'
 import { CAP_REACH } from '../geom/caps.ts'
@@ -83,7 +83,9 @@ export function strokeReach(layer: Layer): number {
   const path = PATHS.has(type)
   // An open path has no inside: its stroke lies on the line.
   const outer = align === 'OUTSIDE' ? 1 : align === 'CENTER' || path || type === 'ELLIPSE' ? 0.5 : 0
-  let reach = weight * outer + (layer.get('dynamicStrokeSettings')?.wiggle ?? 0)
+  const dynamic = layer.get('dynamicStrokeSettings')
+  const wiggle = dynamic ? { ...DYNAMIC_DEFAULTS, ...dynamic }.wiggle : 0
+  let reach = weight * outer + wiggle
   const points = layer.get('variableWidthPoints')
   if (points?.length) {
     reach = Math.max(
@@ -92,8 +94,11 @@ export function strokeReach(layer: Layer): number {
     )
   }
   const boxy = !path && type !== 'STAR' && type !== 'REGULAR_POLYGON' && type !== 'BOOLEAN_OPERATION'
-  const miters = !boxy && type !== 'LINE' && (layer.get('strokeJoin') ?? 'MITER') === 'MITER'
-  if (miters) reach *= Math.max(1, Math.min(10, layer.get('miterLimit') ?? 4))
+  const miters = (layer.get('strokeJoin') ?? 'MITER') === 'MITER'
+  const corner = miters ? Math.max(1, Math.min(10, layer.get('miterLimit') ?? 4)) : 1
+  if (!boxy && type !== 'LINE') reach *= corner
+  // wherever it's aligned, such a line lies on the outline, and its waves have corners of their own
+  if (dynamic) reach = Math.max(reach, wiggle + (weight / 2) * corner)
   const drawnEnds = !PLAIN_CAPS.has(layer.get('strokeCap')) || !!layer.get('vectorData')?.styleOverrideTable
   return path && drawnEnds ? Math.max(reach, weight * CAP_REACH) : reach
 }

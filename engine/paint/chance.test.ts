@@ -56,6 +56,18 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     ],
   ],
   [
+    'a line that wiggles around a box, wherever it is aligned, moved',
+    [
+      box('1:1', '0:1', 80, 80, {
+        strokePaints: fill(0, 0, 1),
+        strokeWeight: 12,
+        strokeAlign: 'INSIDE',
+        dynamicStrokeSettings: { frequency: 40 },
+      }),
+    ],
+    [['setProps', ['1:1'], { transform: at(300, 180) }]],
+  ],
+  [
     'outlines of frames',
     [box('1:1', '0:1', 20, 20, { type: 'FRAME' })],
     [['setViewOptions', { frameOutlines: true }]],
