@@ -514,3 +514,18 @@ test('a button keeps its words when its library ends their property, and words t
   other.updateAssets(publish(kit, key), { libraryKey: LIBRARY })
   expect([plain, own].map((ref) => words(ref!).characters)).toEqual(['Go on', 'Save'])
 })
+
+test('what a file changed in a card’s button stays when the library makes a plain frame of that', () => {
+  const kit = libraryFile(0)
+  const other = testEngine(undefined, 9)
+  const key = keyOf(kit.engine, kit.card)
+  const copies = other.importAssets(kit.publish(), { libraryKey: LIBRARY }).assets
+  const main = copies.find((each) => each.key === key)!.id
+  const [put] = run(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
+  const label = () => find(other, put!, 'Label')
+  other.setProps([label().guid], { opacity: 0.25 })
+  run(kit.engine, 'DETACH_INSTANCE', { refs: [find(kit.engine, kit.card, 'Button').guid] })
+  other.updateAssets(kit.publish(), { libraryKey: LIBRARY })
+  expect(find(other, put!, 'Button').type).toBe('FRAME')
+  expect(label().opacity).toBe(0.25)
+})

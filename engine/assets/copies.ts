@@ -10,8 +10,9 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { linksHere } from '../calls/pasted-links.ts'
+import { contentOf } from '../components/assigned.ts'
 import { leadInside } from '../components/commands/extract.ts'
-import { type Bound, keepValues } from '../components/commands/handover.ts'
+import { type Bound, handOver, keepValues } from '../components/commands/handover.ts'
 import { effectiveKey, mainRecord } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import { takenFrom } from '../doc/message.ts'
@@ -30,6 +31,7 @@ import {
   nodeIds,
   noteRenamed,
   paired,
+  pairedByName,
   type Renamed,
 } from './pairs.ts'
 import { pasteAssets } from './paste.ts'
@@ -209,6 +211,10 @@ export class Copies {
       return { rec, kept }
     })
     keepLeft(it, records)
+    const detached = records.flatMap(({ rec, kept }) => {
+      const main = kept?.type === 'INSTANCE' && rec.type !== 'INSTANCE' && contentOf(kept)?.main.node
+      return main ? [{ node: kept!, layers: layersOf(main), tell: handOver(it, kept!) }] : []
+    })
     const written = new Set<DocNode>()
     doc.batch(() => {
       for (const { rec } of records) written.add(doc.put(rec))
@@ -221,6 +227,18 @@ export class Copies {
     for (const [i, main] of mains.entries()) {
       const left = written.has(main) && mainRecord(main, doc).keys
       if (left) leadInside(it, main, new Set(keys[i]!.filter((key) => !left.has(key))))
+    }
+    for (const { node, layers, tell } of detached) {
+      const own = pairedByName(
+        layers.map(({ rec }) => rec),
+        node,
+      )
+      tell(
+        new Map(
+          layers.slice(1).flatMap((layer) => (own.has(layer.rec) ? [[layer, own.get(layer.rec)!]] : [])),
+        ),
+        () => null,
+      )
     }
     it.steps.write!.set(root, { version: payload.versionHash ?? versionHash(root) })
     return root

@@ -106,12 +106,12 @@ interface Change {
 
 /**
  * An instance in a component is about to get layers of its own. What instances around it change inside it concerns those
- * from then on: the answer takes what each layer became, and who makes frames of the component slots again.
+ * from then on: the answer takes what each layer became, and who makes frames of the component slots again, if it may.
  */
 export function handOver(
   it: EngineInstance,
   nested: DocNode,
-): (made: Map<DocNode, DocNode>, makeSlot: (frame: DocNode) => string) => void {
+): (made: Map<DocNode, DocNode>, makeSlot: (frame: DocNode) => string | null) => void {
   const around = mainAround(nested.parent)
   const shelf = shelfOf(it.doc)
   const key = keyRef(effectiveKey(nested.rec))
@@ -154,7 +154,8 @@ export function handOver(
         const property = slotProperty(own.rec) ?? makeSlot(own)
         it.settle()
         const holder = before.length ? layerAt(top, before.map(parseGuid)) : top
-        if (holder) assign(it.steps.write!, holder, property, { value: { guidValue: parseGuid(content) } })
+        if (holder && property)
+          assign(it.steps.write!, holder, property, { value: { guidValue: parseGuid(content) } })
         continue
       }
       const path = [...before, effectiveKey(own.rec), ...after].map(parseGuid)

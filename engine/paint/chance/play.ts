@@ -110,7 +110,7 @@ const LEAST_PIXELS = 12
  * Where two pictures differ so that a person could see it, within what no panel covers; null when they don't. Edges and
  * letters may lie a part of a pixel elsewhere: a pixel only counts when it is like none of the nine around its place.
  */
-function difference(a: Uint8ClampedArray, b: Uint8ClampedArray, seen: Box): string | null {
+export function difference(a: Uint8ClampedArray, b: Uint8ClampedArray, seen: Box): string | null {
   let [left, top, right, bottom, most, count] = [WIDTH, HEIGHT, 0, 0, 0, 0]
   for (let y = seen.y; y < seen.y + seen.height; y++)
     for (let x = seen.x; x < seen.x + seen.width; x++) {
