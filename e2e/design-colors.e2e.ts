@@ -95,3 +95,10 @@ it('drops a gradient’s stop beside the one it is dragged onto', async () => {
   await page.keyboard.press('Delete')
   expect(await stops.nth(1).evaluate((element) => element === document.activeElement)).toBe(true)
 })
+
+it('shows colours also where the system forces its own on all pages', async () => {
+  const chip = page.locator('.ds-swatch > span').first()
+  const before = await chip.screenshot()
+  await page.emulateMedia({ forcedColors: 'active' })
+  expect((await chip.screenshot()).equals(before)).toBe(true)
+})
