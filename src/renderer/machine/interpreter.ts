@@ -2,7 +2,7 @@ import variant from '@jitl/quickjs-wasmfile-release-sync'
 import compiled from '@jitl/quickjs-wasmfile-release-sync/wasm?url&inline'
 import { newQuickJSWASMModuleFromVariant, newVariant, type QuickJSWASMModule } from 'quickjs-emscripten-core'
 import { base64ToBytes } from '../../shared/schema/base64.ts'
-import { interruptible } from './interruptible.ts'
+import { interruptible, TABLE } from './interruptible.ts'
 
 let prepared: Promise<{ module: WebAssembly.Module; clock: string }> | null = null
 
@@ -12,10 +12,13 @@ async function prepare() {
   return { module: await WebAssembly.compile(module), clock }
 }
 
-/** An interpreter of its own. `check` is called all the time while it works, and ends it by throwing. */
-export async function newInterpreter(check: () => void): Promise<QuickJSWASMModule> {
+/** An interpreter of its own, with its functions. `check` is called all the time while it works, and ends it by throwing. */
+export async function newInterpreter(
+  check: () => void,
+): Promise<{ module: QuickJSWASMModule; table: WebAssembly.Table }> {
   prepared ??= prepare()
-  const { module, clock } = await prepared
+  const { module: code, clock } = await prepared
+  let table: WebAssembly.Table
   const instantiateWasm = (given: WebAssembly.Imports, ready: (instance: WebAssembly.Instance) => void) => {
     const [[name, functions]] = Object.entries(given)
     const now = functions[clock] as () => number
@@ -26,8 +29,14 @@ export async function newInterpreter(check: () => void): Promise<QuickJSWASMModu
         return now()
       },
     }
-    void WebAssembly.instantiate(module, { [name]: watched }).then(ready)
+    void WebAssembly.instantiate(code, { [name]: watched }).then((instance) => {
+      table = instance.exports[TABLE] as WebAssembly.Table
+      ready(instance)
+    })
     return {}
   }
-  return newQuickJSWASMModuleFromVariant(newVariant(variant, { emscriptenModule: { instantiateWasm } }))
+  const module = await newQuickJSWASMModuleFromVariant(
+    newVariant(variant, { emscriptenModule: { instantiateWasm } }),
+  )
+  return { module, table: table! }
 }

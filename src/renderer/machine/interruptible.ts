@@ -11,6 +11,9 @@ const BYTES_A_PASS = 8
 /** The interpreter's main loop, known by its switch over all instructions, asks by itself. */
 const MOST_TARGETS = 200
 
+/** Under which the module gives out its functions. */
+export const TABLE = 'table'
+
 const I32 = 0x7f
 const F64 = 0x7c
 
@@ -77,7 +80,10 @@ class Writer {
   }
 }
 
-/** The module with loops that can be ended: `clock` is the import, without arguments, that they call. */
+/**
+ * The module with loops that can be ended: `clock` is the import, without arguments, that they call. It gives out its
+ * table of functions, too.
+ */
 export function interruptible(module: Uint8Array): { module: Uint8Array<ArrayBuffer>; clock: string } {
   const reader = new Reader(module)
   const out = new Writer(module.length * 1.2)
@@ -118,6 +124,13 @@ export function interruptible(module: Uint8Array): { module: Uint8Array<ArrayBuf
       more.put(unsigned(globals + 1))
       more.put(bytes.subarray(section.at))
       more.put([I32, 1, 0x41, ...signed(PASSES), 0x0b])
+      changed = more.done()
+    } else if (id === 7) {
+      const more = new Writer(bytes.length + 16)
+      more.put(unsigned(section.number() + 1))
+      more.put(bytes.subarray(section.at))
+      const name = new TextEncoder().encode(TABLE)
+      more.put([name.length, ...name, 1, 0])
       changed = more.done()
     } else if (id === 10) {
       if (clock.index < 0) throw new Error('The interpreter asks for no clock')

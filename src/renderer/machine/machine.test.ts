@@ -76,6 +76,21 @@ test('a failure says what and where', async () => {
   expect(errors).toEqual([])
 })
 
+test('promises that fail while nobody waits for them are told, and no others', async () => {
+  const errors: string[] = []
+  const vm = await machine({ onError: ({ message, vmStack }) => errors.push(`${message} ${vmStack}`) })
+  await vm.evaluate(
+    `const fails = async (name) => { await null; throw new RangeError(name) }
+    globalThis.f = () => { fails('alone') }
+    globalThis.g = () => { fails('caught').catch(() => {}) }
+    globalThis.h = async () => { const late = Promise.reject(1); await null; await late.catch(() => {}) }
+    globalThis.i = () => { Promise.reject('a text') }`,
+    'code.js',
+  )
+  for (const name of 'fghi') await vm.call(name)
+  expect(errors).toEqual([expect.stringMatching(/^RangeError: alone.*code\.js:1/s), 'a text undefined'])
+})
+
 test('what takes too long is cut, and the machine goes on', async () => {
   const vm = await machine({ sliceTimeoutMs: 400 })
   await expect(vm.evaluate('try { for (;;); } catch {}', 'code.js')).rejects.toThrow(

@@ -1,9 +1,10 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSRuntime, VmCallResult } from 'quickjs-emscripten-core'
+import { Rejections } from './rejections.ts'
 
 export interface VmOptions {
   /** Answers a script's `__hostCall`; `args` is the JSON of a list, and so is what it answers. */
   host(op: string, args: string): string
-  /** Hears what no call of the machine reports: failing promise jobs. */
+  /** Hears what no call of the machine reports: promises that fail while nobody waits for them. */
   onError?(error: VmError): void
   memoryMb?: number
   stackKb?: number
@@ -66,6 +67,7 @@ export class PageVm implements Vm {
   private readonly runtime: QuickJSRuntime
   private readonly context: QuickJSContext
   private readonly options: VmOptions
+  private readonly rejections: Rejections
   private deadline = Number.POSITIVE_INFINITY
   private stopped = false
   private disposed = false
@@ -79,23 +81,31 @@ export class PageVm implements Vm {
     const { memoryMb = 256, stackKb = 1024 } = options
     const { newInterpreter } = await import('./interpreter.ts')
     let vm: PageVm | undefined
-    const module = await newInterpreter(() => vm?.breakOff())
-    limitMemory(module.getWasmMemory(), memoryMb * 2 ** 20)
+    const { module, table } = await newInterpreter(() => vm?.breakOff())
+    const memory = module.getWasmMemory()
+    limitMemory(memory, memoryMb * 2 ** 20)
     const runtime = module.newRuntime()
     runtime.setMaxStackSize(Math.min(stackKb, MAX_STACK_KB) * 1024)
-    vm = new PageVm(runtime, options)
+    vm = new PageVm(runtime, options, memory, table)
     return vm
   }
 
-  private constructor(runtime: QuickJSRuntime, options: VmOptions) {
+  private constructor(
+    runtime: QuickJSRuntime,
+    options: VmOptions,
+    memory: WebAssembly.Memory,
+    table: WebAssembly.Table,
+  ) {
     this.runtime = runtime
     this.options = options
     this.context = runtime.newContext()
-    runtime.setInterruptHandler(() => {
-      if (performance.now() > this.deadline) this.ranOut = true
-      return this.stopped || this.ranOut
-    })
     const { context } = this
+    this.rejections = new Rejections(memory, table, runtime, context, () =>
+      runtime.setInterruptHandler(() => {
+        if (performance.now() > this.deadline) this.ranOut = true
+        return this.stopped || this.ranOut
+      }),
+    )
     const hostCall = context.newFunction('__hostCall', (op, args) =>
       context.newString(this.answer(context.getString(op), args ? context.getString(args) : '[]')),
     )
@@ -121,23 +131,7 @@ export class PageVm implements Vm {
   }
 
   async evaluate(code: string, file: string): Promise<void> {
-    await this.slice(() => {
-      const result = this.context.evalCode(code, file, { type: 'global' })
-      if (!result.error) this.hear(result.value)
-      return result
-    })
-  }
-
-  /** The interpreter tells nobody of promises that fail: whoever set the machine up may listen to what code hands back. */
-  private hear(value: QuickJSHandle) {
-    const { context } = this
-    if (context.typeof(value) !== 'object') return
-    const heard = context.getProp(context.global, '__heard')
-    if (context.typeof(heard) === 'function') {
-      const answer = context.callFunction(heard, context.undefined, value)
-      ;(answer.error ?? answer.value).dispose()
-    }
-    heard.dispose()
+    await this.slice(() => this.context.evalCode(code, file, { type: 'global' }))
   }
 
   call(name: string, ...args: (string | number)[]): Promise<string> {
@@ -169,6 +163,9 @@ export class PageVm implements Vm {
       const failed = result?.error && this.errorOf(result.error)
       const value = result && !result.error ? this.textOf(result.value) : ''
       this.runJobs()
+      const unheard = this.rejections.take().map((reason) => this.errorOf(reason))
+      // what a cut leaves behind is no fault of the script's
+      if (!this.ranOut) for (const error of unheard) this.options.onError?.(error)
       if (failed) throw failed
       return value
     } catch (error) {
@@ -234,6 +231,7 @@ export class PageVm implements Vm {
   private free() {
     if (this.broken) return
     try {
+      this.rejections.dispose()
       this.context.dispose()
       this.runtime.dispose()
     } catch {

@@ -215,17 +215,6 @@
 
   // ----- listeners
 
-  /** What a plugin's own code promises nobody waits for: without this nobody would hear that it failed. */
-  const heard = (answer) => {
-    if (answer instanceof Promise)
-      answer.then(undefined, (error) => {
-        const { name, message = String(error), stack } = error ?? {}
-        call('run.failed', name && name !== 'Error' ? `${name}: ${message}` : String(message), stack)
-      })
-    return answer
-  }
-  globalThis.__heard = heard
-
   /** `changed` hears of the first listener of an event and of the last one's end. */
   const emitter = (changed = () => {}) => {
     const events = new Map()
@@ -249,7 +238,7 @@
       for (const { listener, once } of events.get(name) ?? []) {
         if (once) off(name, listener)
         try {
-          heard(listener(...args))
+          listener(...args)
         } catch (error) {
           failures.push(error)
         }
@@ -280,7 +269,7 @@
   }
   globalThis.__uiMessage = (json) => {
     const { message, props } = decode(json)
-    heard(ui.onmessage?.(message, props))
+    ui.onmessage?.(message, props)
     messages.emit('message', message, props)
   }
 
@@ -298,11 +287,11 @@
     return { cancel: () => call('notice.cancel', id) }
   }
   /** Somebody pressed the notice's button; "keep" leaves it up. */
-  globalThis.__noticeAction = (id) => (heard(notices.get(id)?.action?.()) === false ? 'keep' : '')
+  globalThis.__noticeAction = (id) => (notices.get(id)?.action?.() === false ? 'keep' : '')
   globalThis.__noticeGone = (id, reason) => {
     const notice = notices.get(id)
     notices.delete(id)
-    heard(notice?.onDequeue?.(reason))
+    notice?.onDequeue?.(reason)
   }
 
   // ----- what Dev Mode and the Actions menu ask
@@ -473,7 +462,7 @@
     const run = globalThis[entry]
     globalThis[entry] = (...args) => {
       forget()
-      return heard(run(...args))
+      return run(...args)
     }
   }
 

@@ -137,7 +137,7 @@ export class PluginRun {
     try {
       const options: VmOptions = {
         host: (op, json) => this.hostCall(op, json),
-        onError: (error) => this.report(error),
+        onError: (error) => this.failed(error),
         memoryMb: 256,
         stackKb: 1024,
         sliceTimeoutMs: env.sliceTimeoutMs ?? SLICE_TIMEOUT_MS,
@@ -291,10 +291,6 @@ export class PluginRun {
       },
       'run.flag': (name: string, on: boolean) => {
         this.flags[name] = on
-      },
-      'run.failed': (message: string, stack?: string) => {
-        // one that was cut for its length is told so at the slice's end
-        if (!this.vm?.ranOut) this.failed(new VmError(message, stack))
       },
       'run.close': (message?: string) => void this.close(message),
       'run.code': (request: number, { result = null, error }: Partial<Generated>) =>
