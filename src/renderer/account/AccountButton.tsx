@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Avatar, Icon, MenuButton, showToast, useT, useTheme } from '../design/index.ts'
+import { Avatar, Icon, MenuButton, useT, useTheme } from '../design/index.ts'
 import './account.css'
 import { accountMenu } from './menu.ts'
 import { ServerDialog } from './ServerDialog.tsx'
@@ -16,8 +16,7 @@ export function AccountButton({ onSettings }: { onSettings?: () => void }) {
   const choose = async (id: string) => {
     if (id === 'settings' || id === 'profile') return onSettings?.()
     if (id === 'connect') return setConnects(true)
-    const failure = await run(id).catch(() => t('Couldn’t log in. Try again.'))
-    if (failure) showToast({ kind: 'error', message: failure })
+    await run(id)
   }
   return (
     <>

@@ -10,7 +10,7 @@ import { accountBridge } from './api.ts'
 import { GuestEnded, IpBlocked, NetworkRestricted, TwoFactorRequired } from './gates.tsx'
 import { PolicyGate } from './PolicyGate.tsx'
 import { readGate } from './read-gate.ts'
-import { runAccountChoice } from './use-account.ts'
+import { chooseOfAccount } from './use-account.ts'
 import { LOCKED, UNINVITED } from './use-closed.ts'
 import { isWebVisitor } from './web-session.ts'
 
@@ -93,9 +93,7 @@ function Reason({ fileKey, code, gate: given }: Props) {
     return lock(
       t('You don’t have access to this file any more.'),
       t('Ask the owner for access to open it again.'),
-      isWebVisitor()
-        ? { label: t('Log in'), onClick: () => void runAccountChoice('log-in').catch(() => {}) }
-        : undefined,
+      isWebVisitor() ? { label: t('Log in'), onClick: () => void chooseOfAccount('log-in') } : undefined,
     )
   switch (gate?.kind) {
     case 'two_factor':

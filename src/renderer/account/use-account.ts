@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { AccountState } from '../../shared/account/state.ts'
-import { setThemePreference } from '../design/index.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { setThemePreference, showToast } from '../design/index.ts'
 import { accountBridge, isDesktopAccount } from './api.ts'
+import { withLogInWindow } from './log-in-window.tsx'
 import { signInFailure } from './menu.ts'
 
 let known: AccountState | null = null
@@ -30,11 +32,16 @@ export function useAccount() {
     }
   }, [])
   const account = accountBridge()
-  return { state, available: account !== undefined, multi: isDesktopAccount(account), run: runAccountChoice }
+  return { state, available: account !== undefined, multi: isDesktopAccount(account), run: chooseOfAccount }
 }
 
-/** Answers what to tell the person when it didn't work. */
-export async function runAccountChoice(id: string): Promise<string | null> {
+/** Carries out a choice of the account's menu, and tells the person when it didn't work. */
+export async function chooseOfAccount(id: string): Promise<void> {
+  const failure = await carryOut(id).catch(() => t('Couldn’t log in. Try again.'))
+  if (failure) showToast({ kind: 'error', message: failure })
+}
+
+async function carryOut(id: string): Promise<string | null> {
   const account = accountBridge()
   if (!account) return null
   const desktop = isDesktopAccount(account) ? account : null
@@ -42,9 +49,9 @@ export async function runAccountChoice(id: string): Promise<string | null> {
   switch (kind) {
     case 'log-in':
     case 'add-account':
-      return signInFailure(await account.signIn())
+      return signInFailure(await withLogInWindow(account, () => account.signIn()))
     case 'sign-up':
-      return signInFailure(await account.signIn({ isNew: true }))
+      return signInFailure(await withLogInWindow(account, () => account.signIn({ isNew: true })))
     case 'cancel-log-in':
       await account.cancelSignIn()
       break

@@ -1,21 +1,20 @@
 import { useState } from 'react'
 import { logInFor } from '../account/log-in.tsx'
-import { runAccountChoice, useAccount } from '../account/use-account.ts'
+import { useAccount } from '../account/use-account.ts'
 import { Button, showToast, useT } from '../design/index.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 
 /** Stands for a section that only an account has. */
 export function LogInFirst({ title, text }: { title: string; text: string }) {
   const t = useT()
-  const { state, available, multi } = useAccount()
+  const { state, available, multi, run } = useAccount()
   const [busy, setBusy] = useState(false)
   const logIn = async () => {
     setBusy(true)
-    const failure = await (multi ? logInFor(null).then(() => null) : runAccountChoice('log-in')).catch(
-      (reason: Error) => reason.message,
+    await (multi ? logInFor(null) : run('log-in')).catch(({ message }: Error) =>
+      showToast({ kind: 'error', message }),
     )
     setBusy(false)
-    if (failure) showToast({ kind: 'error', message: failure })
   }
   return (
     <SettingsSection title={title}>

@@ -3,7 +3,7 @@ import type { FileMember, TeamPerson } from '../../shared/cloud/records.ts'
 import { isLooking } from '../../shared/cloud/room.ts'
 import { ServerDialog } from '../account/ServerDialog.tsx'
 import { useAccount } from '../account/use-account.ts'
-import { Avatar, Banner, Button, Dialog, Icon, Select, showToast, useT } from '../design/index.ts'
+import { Avatar, Banner, Button, Dialog, Icon, Select, useT } from '../design/index.ts'
 import { InviteBar } from './InviteBar.tsx'
 import { reachOf, type SharedPeople, usePeople } from './people.ts'
 import './sharing.css'
@@ -27,8 +27,7 @@ export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewPr
   if (!me) {
     const logIn = async () => {
       if (state?.server === null) return setConnects(true)
-      const failure = await run('log-in')
-      if (failure) showToast({ kind: 'error', message: failure })
+      await run('log-in')
     }
     return (
       <div className="sharing-log-in">

@@ -1,8 +1,7 @@
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
-import { LogInElsewhere } from '../../../account/LogInElsewhere.tsx'
 import { useAccount } from '../../../account/use-account.ts'
-import { Button, Dialog, Icon, IconButton, MenuButton, showToast, useT } from '../../../design/index.ts'
+import { Button, Icon, IconButton, MenuButton, useT } from '../../../design/index.ts'
 import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { build } from '../../menus/index.ts'
@@ -78,33 +77,15 @@ function ShareButton() {
 /** Whoever logs in comes back to the file, also with a new account. */
 function GuestButtons() {
   const t = useT()
-  const { state, run } = useAccount()
-  const [isEntering, setEntering] = useState(false)
-  const enter = async (how: 'log-in' | 'sign-up') => {
-    setEntering(true)
-    const failure = await run(how).catch(() => t('Couldn’t log in. Try again.'))
-    setEntering(false)
-    if (failure) showToast({ kind: 'error', message: failure })
-  }
+  const { run } = useAccount()
   return (
     <span className="editor-guest">
-      <Button size="large" onClick={() => void enter('log-in')}>
+      <Button size="large" onClick={() => void run('log-in')}>
         {t('Log in')}
       </Button>
-      <Button variant="primary" size="large" onClick={() => void enter('sign-up')}>
+      <Button variant="primary" size="large" onClick={() => void run('sign-up')}>
         {t('Sign up')}
       </Button>
-      <Dialog
-        size="small"
-        title={t('Log in')}
-        open={isEntering && !!state?.logInAddress}
-        onClose={() => void run('cancel-log-in')}
-      >
-        <div className="account-server">
-          <p>{t('Finish logging in in the window that opened.')}</p>
-          <LogInElsewhere address={state?.logInAddress} />
-        </div>
-      </Dialog>
     </span>
   )
 }

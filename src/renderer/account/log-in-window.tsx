@@ -1,0 +1,30 @@
+import { createRoot } from 'react-dom/client'
+import type { AccountCalls } from '../../shared/account/calls.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { Dialog } from '../design/index.ts'
+import { LogInElsewhere } from './LogInElsewhere.tsx'
+import './account.css'
+
+/** Offers the address to log in at while somebody does so. In a root of its own: every page can log in. */
+export async function withLogInWindow<T>(account: AccountCalls, logIn: () => Promise<T>): Promise<T> {
+  const host = document.body.appendChild(document.createElement('div'))
+  const root = createRoot(host)
+  const stop = account.onChanged(({ logInAddress }) => {
+    if (!logInAddress) return
+    root.render(
+      <Dialog open size="small" title={t('Log in')} onClose={() => void account.cancelSignIn()}>
+        <div className="account-server">
+          <p>{t('Finish logging in in the window that opened.')}</p>
+          <LogInElsewhere address={logInAddress} />
+        </div>
+      </Dialog>,
+    )
+  })
+  try {
+    return await logIn()
+  } finally {
+    stop()
+    root.unmount()
+    host.remove()
+  }
+}
