@@ -1,4 +1,5 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
+import { CLOSE } from '../../src/shared/cloud/room.ts'
 import type { Room } from './room.ts'
 import type { Session } from './session.ts'
 
@@ -13,18 +14,25 @@ export class Presence {
   constructor(readonly room: Room) {}
 
   set(session: Session, data: unknown): void {
+    const { looks } = session
     session.presence = data
+    // its computer came in while others had the file open: it comes anew, and hears what is left for it
+    if (!looks && session.looks && !this.room.isSeated(session)) return this.room.end(session, CLOSE.moving)
     const observed = (data as { observing?: unknown } | null)?.observing
     for (const other of this.room.sessions)
       if (other.id === observed && other.cursorHidden) this.#show(other, 'observed')
     if (!session.cursorHidden) this.#send(session)
+    if (looks && !session.looks) this.room.makeWay(session)
   }
 
-  leave(session: Session): void {
+  forget(session: Session): void {
     this.#changed.delete(session)
-    const sessions = [...this.room.sessions]
-    if (sessions.filter((other) => !other.cursorHidden).length >= COUNTS.cursors) return
-    const next = sessions.find((other) => other.cursorHidden)
+  }
+
+  showNext(): void {
+    const looking = [...this.room.sessions].filter(({ looks }) => looks)
+    if (looking.filter((session) => !session.cursorHidden).length >= COUNTS.cursors) return
+    const next = looking.find((session) => session.cursorHidden)
     if (next) this.#show(next, 'left')
   }
 

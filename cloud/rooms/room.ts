@@ -104,15 +104,27 @@ export class Room {
     session.id = id
     session.joinedAt = performance.now()
     session.color = COLORS.find((color) => uses(color) === least) ?? COLORS[0]
-    // the owner is never one too many
-    session.limited = session.judged.role === 'editor' && this.#editors >= COUNTS.editors
-    session.cursorHidden = others.filter((other) => !other.cursorHidden).length >= COUNTS.cursors
+    Object.assign(session, this.#roomFor(session))
     this.say({ t: 'peer-joined', peer: session.peer })
     this.sessions.add(session)
   }
 
-  get #editors(): number {
-    return [...this.sessions].filter((session) => session.role !== 'viewer').length
+  /** Whoever only keeps a copy in step takes nobody's place. */
+  #roomFor(session: Session): Pick<Session, 'limited' | 'cursorHidden'> {
+    const others = [...this.sessions].filter((other) => other !== session && other.looks)
+    return {
+      // the owner is never one too many
+      limited:
+        session.judged.role === 'editor' &&
+        others.filter(({ role }) => role !== 'viewer').length >= COUNTS.editors,
+      cursorHidden: others.filter((other) => !other.cursorHidden).length >= COUNTS.cursors,
+    }
+  }
+
+  /** Whether what a session was told when it came in still holds. */
+  isSeated(session: Session): boolean {
+    const { limited, cursorHidden } = this.#roomFor(session)
+    return limited === session.limited && cursorHidden === session.cursorHidden
   }
 
   leave(session: Session): void {
@@ -120,11 +132,17 @@ export class Room {
     if (copy && this.copies.get(copy) === session) this.copies.delete(copy)
     if (!this.sessions.delete(session)) return
     this.say({ t: 'peer-left', sessionID: session.id })
-    this.presence.leave(session)
-    if (session.role === 'viewer' || this.#editors >= COUNTS.editors) return
+    this.presence.forget(session)
+    this.makeWay(session)
+  }
+
+  /** Somebody who looked is gone, or closed the file. */
+  makeWay({ role }: Session): void {
+    this.presence.showNext()
+    if (role === 'viewer') return
     // sets keep the order of coming: who waited longest comes back as an editor
     const next = [...this.sessions].find((other) => other.limited && !other.ended)
-    if (next) this.end(next, CLOSE.moving)
+    if (next && !this.#roomFor(next).limited) this.end(next, CLOSE.moving)
   }
 
   end(session: Session, code: number): void {

@@ -309,8 +309,16 @@ it('shows people each other, and makes the hundred and first editor wait', async
   await settled([first])
   first.link.say({ t: 'presence', data: { cursor: { x: 1, y: 2 } } })
   await sleep(100)
-  const others = Array.from({ length: COUNTS.editors }, () => open(key, 'editor'))
-  await settled(others)
+  // computers that only keep their copies in step take nobody's place
+  const idle = Array.from({ length: COUNTS.editors }, () => open(key, 'editor'))
+  await settled(idle)
+  const others: typeof idle = []
+  while (others.length < COUNTS.editors) {
+    const other = open(key, 'editor')
+    await settled([other])
+    other.link.say({ t: 'presence', data: {} })
+    others.push(other)
+  }
   const welcomes = others.map(({ link }) => link.said.find((each) => each.t === 'welcome')!)
   const [peer] = welcomes[0].peers
   expect(peer).toMatchObject({ name: 'owner', role: 'owner', presence: { cursor: { x: 1, y: 2 } } })
@@ -333,6 +341,11 @@ it('shows people each other, and makes the hundred and first editor wait', async
   expect(hidden.link.said).toContainEqual({ t: 'cursor', why: 'observed' })
   const { sessionID: from } = first.link.said.find((each) => each.t === 'welcome')!
   expect(hidden.link.said).toContainEqual({ t: 'signal', from, data: 'psst' })
+
+  const late = idle[0].link
+  late.say({ t: 'presence', data: {} })
+  const lastWelcome = () => late.said.findLast((each) => each.t === 'welcome')
+  await expect.poll(lastWelcome).toMatchObject({ limited: 'editors', cursorHidden: true })
 
   first.link.stop()
   while (!waiting.link.closes.includes(CLOSE.moving)) await sleep(10)

@@ -80,6 +80,11 @@ export class Session {
     return this.limited ? 'viewer' : this.judged.role
   }
 
+  /** Computers also keep their copies in step while nobody has the file open. */
+  get looks(): boolean {
+    return this.presence != null
+  }
+
   get peer(): RoomPeer {
     return {
       sessionID: this.id,
