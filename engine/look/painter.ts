@@ -16,6 +16,7 @@ import { kit, Scratch } from './kit.ts'
 import { paintMasked } from './masks.ts'
 import { type Outline, outline } from './outline.ts'
 import { hidesGround, isOpaque, isShown, nativeMatrix, setPaint } from './paints.ts'
+import { paintMotifs } from './pattern.ts'
 import { postEffects } from './post.ts'
 import { paintRepeats } from './repeats.ts'
 import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
@@ -327,8 +328,10 @@ class LayerPainter {
 
   private withPaints(paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void): void {
     const pen = ink()
+    const { canvas, alpha, layer, look, scratch } = this
     for (const paint of paints) {
-      if (!setPaint(pen, paint, this.alpha, this.layer, this.look, this.scratch)) continue
+      if (paintMotifs(canvas, paint, alpha, layer, look, scratch, (mask) => draw(mask, paint))) continue
+      if (!setPaint(pen, paint, alpha, layer, look, scratch)) continue
       draw(pen.native, paint)
       pen.plain()
     }

@@ -94,3 +94,12 @@ test.each([
     drawn([{ type: 'FRAME', children }]),
   )
 })
+
+test('a repeat larger than the screen is as sharp as the layer that is repeated', () => {
+  const children = Array.from({ length: 50 }, (_, i) => ({ x: i * 2, w: 1, fillPaints: [solid(0, 0, 1)] }))
+  const source: Drawn = { type: 'FRAME', w: 3000, h: 3000, fillPaints: [solid(1, 1, 0)], children }
+  const guid = { sessionID: 5, localID: 5 }
+  const fillPaints = [{ type: 'PATTERN', sourceNodeId: guid, opacity: 0.5 } as const]
+  const drawn = (layers: Drawn[]) => pngOf(kit, docOf(layers), 100, 100)
+  expect(drawn([{ fillPaints }, { ...source, guid, x: 200 }])).toEqual(drawn([{ ...source, opacity: 0.5 }]))
+})

@@ -1,41 +1,63 @@
-import type { Canvas, Shader, SkPicture } from 'canvaskit-wasm'
+import type { Canvas, Paint as NativePaint, Shader, SkPicture } from 'canvaskit-wasm'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { sourceOf } from '../doc/sources.ts'
 import type { Look } from '../hooks.ts'
-import type { Box, Layer } from '../layer.ts'
+import type { Box, Layer, Vector } from '../layer.ts'
+import { nativeBlend } from './blend.ts'
 import { drawnBounds } from './bounds.ts'
 import { kit, type Scratch } from './kit.ts'
-import { nativeMatrix } from './paints.ts'
+import { isShown, nativeMatrix } from './paints.ts'
 import { wholeLook } from './whole.ts'
 
 /** Layers whose pattern is being recorded: a pattern inside a pattern may go this deep. */
 const DEPTH = 4
 const open: DocNode[] = []
 
-/**
- * Another layer's picture, repeated; null when that layer is gone, or while it is being recorded itself. So whatever
- * shows itself does so once, whichever of several equal instances is painted for all.
- */
-export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | null {
+/** How a layer is repeated, in the space of the layer that is painted with it. */
+interface Repeat {
+  source: DocNode
+  /** All that it shows, beyond its box, too */
+  drawn: Box
+  /** From one to the next */
+  step: Vector
+  tiling: string
+  /** The first one's place and size */
+  corner: Vector
+  scale: number
+}
+
+function repeatOf(paint: Paint, layer: Layer): Repeat | null {
   const source = sourceOf(layer, paint.sourceNodeId)
   // parents that a colleague's change closed to a circle lie on no page, and have no end
   if (!source?.page || open.length >= DEPTH || open.includes(source)) return null
-  // once that is laid out this is painted again, if the source looks different
-  look.instance.open(source.page)
   const { x: tw, y: th } = source.laid.size
   const scale = paint.scale ?? 1
   if (!(tw > 0 && th > 0 && scale > 0)) return null
   const gap = paint.patternSpacing ?? { x: paint.spacing ?? 0, y: paint.spacing ?? 0 }
-  const cw = Math.max(tw * (1 + gap.x), 0.01)
-  const ch = Math.max(th * (1 + gap.y), 0.01)
-  const tiling = paint.patternTileType ?? 'RECTANGULAR'
-  const module = kit()
-  const drawn = drawnBounds(source)
+  const { x: w, y: h } = layer.laid.size
+  const start = (align: string | undefined, room: number, side: number) =>
+    align === 'CENTER' ? (room - side) / 2 : align === 'END' ? room - side : 0
+  return {
+    source,
+    drawn: drawnBounds(source),
+    step: { x: Math.max(tw * (1 + gap.x), 0.01), y: Math.max(th * (1 + gap.y), 0.01) },
+    tiling: paint.patternTileType ?? 'RECTANGULAR',
+    corner: {
+      x: start(paint.horizontalAlignment, w, tw * scale),
+      y: start(paint.verticalAlignment, h, th * scale),
+    },
+    scale,
+  }
+}
+
+/** What is repeated, in its own box, whatever its place and turn. */
+function motifOf({ source, drawn }: Repeat, look: Look, scratch: Scratch): SkPicture {
+  // once that is laid out this is painted again, if the source looks different
+  if (source.page) look.instance.open(source.page)
   const ink = [drawn.x, drawn.y, drawn.x + drawn.width, drawn.y + drawn.height]
-  const motif = recorded(scratch, ink, (canvas) => {
+  return recorded(scratch, ink, (canvas) => {
     const { m02, m12, m00, m01, m10, m11 } = source.laid.transform
-    // The tile shows the source in its own box, whatever its place and turn.
     const det = m00 * m11 - m01 * m10 || 1
     const [a, b, c, d] = [m11 / det, -m01 / det, -m10 / det, m00 / det]
     canvas.concat([a, b, -(a * m02 + b * m12), c, d, -(c * m02 + d * m12), 0, 0, 1])
@@ -46,31 +68,102 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
       open.pop()
     }
   })
-  const columns = tiling === 'VERTICAL_HEXAGONAL' ? 2 : 1
-  const rows = tiling === 'HORIZONTAL_HEXAGONAL' ? 2 : 1
-  const tile = [0, 0, cw * columns, ch * rows]
-  const picture = recorded(scratch, tile, (canvas) => {
-    for (const [x, y] of placesIn(tile, drawn, cw, ch, tiling)) {
-      canvas.save()
-      canvas.translate(x, y)
-      canvas.drawPicture(motif)
-      canvas.restore()
-    }
-  })
-  const { x: w, y: h } = layer.laid.size
-  const start = (align: string | undefined, room: number, side: number) =>
-    align === 'CENTER' ? (room - side) / 2 : align === 'END' ? room - side : 0
-  const x = start(paint.horizontalAlignment, w, tw * scale)
-  const y = start(paint.verticalAlignment, h, th * scale)
+}
+
+function drawMotifs(canvas: Canvas, motif: SkPicture, places: Iterable<[number, number]>): void {
+  for (const [x, y] of places) {
+    canvas.save()
+    canvas.translate(x, y)
+    canvas.drawPicture(motif)
+    canvas.restore()
+  }
+}
+
+/** The part that repeats seamlessly, from the first one's corner. */
+const tileOf = ({ step, tiling }: Repeat): Box => ({
+  x: 0,
+  y: 0,
+  width: step.x * (tiling === 'VERTICAL_HEXAGONAL' ? 2 : 1),
+  height: step.y * (tiling === 'HORIZONTAL_HEXAGONAL' ? 2 : 1),
+})
+
+/**
+ * Another layer's picture, repeated; null when that layer is gone, or while it is being recorded itself. So whatever
+ * shows itself does so once, whichever of several equal instances is painted for all.
+ */
+export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | null {
+  const repeat = repeatOf(paint, layer)
+  if (!repeat) return null
+  const { scale, corner } = repeat
+  const motif = motifOf(repeat, look, scratch)
+  const tile = tileOf(repeat)
+  const bounds = [0, 0, tile.width, tile.height]
+  const picture = recorded(scratch, bounds, (canvas) => drawMotifs(canvas, motif, placesIn(tile, repeat)))
+  const module = kit()
   return scratch.keep(
     picture.makeShader(
       module.TileMode.Repeat,
       module.TileMode.Repeat,
       module.FilterMode.Linear,
-      nativeMatrix({ m00: scale, m01: 0, m02: x, m10: 0, m11: scale, m12: y }),
-      tile,
+      nativeMatrix({ m00: scale, m01: 0, m02: corner.x, m10: 0, m11: scale, m12: corner.y }),
+      bounds,
     ),
   )
+}
+
+/** Pixels of a tile that the drawing module keeps sharp in a shader; it blurs larger ones. */
+const MOST_TILE = 2048 * 2048
+/** A recording is shown up to this much nearer before it is made anew. */
+const NEARER = 1.5
+const MOST_MOTIFS = 2000
+
+/**
+ * Paints with a pattern whose tiles are too large for a shader: `draw` says where, and its motifs are laid there one by
+ * one. False when a shader does.
+ */
+export function paintMotifs(
+  canvas: Canvas,
+  paint: Paint,
+  alpha: number,
+  layer: Layer,
+  look: Look,
+  scratch: Scratch,
+  draw: (pen: NativePaint) => void,
+): boolean {
+  // letters on their way take their part of the pattern with them
+  if (paint.type !== 'PATTERN' || !isShown(paint) || layer.posed?.elements) return false
+  const repeat = repeatOf(paint, layer)
+  if (!repeat) return false
+  const { scale, corner } = repeat
+  const tile = tileOf(repeat)
+  const near = look.scale * scale * (look.leaves ? 1 : NEARER)
+  if (tile.width * tile.height * near * near <= MOST_TILE) return false
+  const { x, y, width, height } = drawnBounds(layer)
+  const room = {
+    x: (x - corner.x) / scale,
+    y: (y - corner.y) / scale,
+    width: width / scale,
+    height: height / scale,
+  }
+  if ((room.width / repeat.step.x + 2) * (room.height / repeat.step.y + 2) > MOST_MOTIFS) return false
+  const module = kit()
+  const pen = scratch.keep(new module.Paint())
+  pen.setAntiAlias(true)
+  const whole = scratch.keep(new module.Paint())
+  whole.setAlphaf((paint.opacity ?? 1) * alpha)
+  whole.setBlendMode(nativeBlend(paint.blendMode))
+  const inside = scratch.keep(new module.Paint())
+  inside.setBlendMode(module.BlendMode.SrcIn)
+  const motif = motifOf(repeat, look, scratch)
+  canvas.saveLayer(whole)
+  draw(pen)
+  canvas.saveLayer(inside)
+  canvas.translate(corner.x, corner.y)
+  canvas.scale(scale, scale)
+  drawMotifs(canvas, motif, placesIn(room, repeat))
+  canvas.restore()
+  canvas.restore()
+  return true
 }
 
 function recorded(scratch: Scratch, box: number[], draw: (canvas: Canvas) => void): SkPicture {
@@ -83,31 +176,33 @@ function recorded(scratch: Scratch, box: number[], draw: (canvas: Canvas) => voi
   }
 }
 
-/** Neighbours on each side that are looked at: where more of them overlap, the nearest hide the others. */
+/** So many that overlap in a place are looked at on each side: further ones are hidden. */
 const MOST_NEIGHBOURS = 8
-/** What reaches less far into a tile can't be seen. */
+/** What reaches less far into a box can't be seen. */
 const HAIR = 1e-3
 
 /**
- * Where the source stands so that the tile shows all that reaches into it: lines, shadows and whatever else sticks out
- * of its neighbours' boxes. Always in the same order, or overlaps would change at the tile's edges.
+ * Where motifs stand that reach into a box with all that sticks out of them: lines, shadows and more. Always in the same
+ * order, or overlaps would change at a tile's edges.
  */
-function* placesIn(
-  [, , width, height]: number[],
-  { x: left, y: top, width: w, height: h }: Box,
-  cw: number,
-  ch: number,
-  tiling: string,
-): Iterable<[number, number]> {
-  const count = (reach: number, step: number) =>
-    Math.max(0, Math.min(MOST_NEIGHBOURS, Math.ceil(reach / step)))
-  for (let row = -count(top + h, ch); row <= 1 + count(-top, ch); row++) {
-    for (let column = -count(left + w, cw); column <= 1 + count(-left, cw); column++) {
-      // Every second row or column lies half a cell further.
-      const x = column * cw + (tiling === 'HORIZONTAL_HEXAGONAL' && row & 1 ? cw / 2 : 0)
-      const y = row * ch + (tiling === 'VERTICAL_HEXAGONAL' && column & 1 ? ch / 2 : 0)
+function* placesIn(box: Box, { drawn, step, tiling }: Repeat): Iterable<[number, number]> {
+  const span = (from: number, side: number, ink: number, inkSide: number, by: number) => {
+    const reach = (beyond: number) => Math.max(0, Math.min(MOST_NEIGHBOURS, Math.ceil(beyond / by)))
+    return [Math.floor(from / by) - reach(ink + inkSide), Math.ceil((from + side) / by) + reach(-ink)]
+  }
+  const [top, bottom] = span(box.y, box.height, drawn.y, drawn.height, step.y)
+  const [left, right] = span(box.x, box.width, drawn.x, drawn.width, step.x)
+  for (let row = top; row <= bottom; row++) {
+    for (let column = left; column <= right; column++) {
+      // Every second row or column lies half a step further.
+      const x = column * step.x + (tiling === 'HORIZONTAL_HEXAGONAL' && row & 1 ? step.x / 2 : 0)
+      const y = row * step.y + (tiling === 'VERTICAL_HEXAGONAL' && column & 1 ? step.y / 2 : 0)
+      const [fromX, fromY] = [x + drawn.x - box.x, y + drawn.y - box.y]
       const isIn =
-        x + left < width - HAIR && x + left + w > HAIR && y + top < height - HAIR && y + top + h > HAIR
+        fromX < box.width - HAIR &&
+        fromX + drawn.width > HAIR &&
+        fromY < box.height - HAIR &&
+        fromY + drawn.height > HAIR
       if (isIn) yield [x, y]
     }
   }

@@ -10,6 +10,7 @@ import { ink } from '../look/ink.ts'
 import { Scratch } from '../look/kit.ts'
 import { paintShadows } from '../look/painter.ts'
 import { isShown, nativeMatrix, setPaint } from '../look/paints.ts'
+import { paintMotifs } from '../look/pattern.ts'
 import { drawRuns } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { drawOnPage, drawPixels, type Ground, MOST_PIXELS, MOST_SIDE, pictureLook } from './pixels.ts'
@@ -57,8 +58,9 @@ export function paintPixels(
   const look = pictureLook(instance, density)
   return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
     const [pen, scratch] = [ink(), new Scratch()]
-    if (setPaint(pen, { ...paint, blendMode: 'NORMAL' }, 1, layer, look, scratch))
-      canvas.drawPaint(pen.native)
+    const plain: Paint = { ...paint, blendMode: 'NORMAL' }
+    const isDone = paintMotifs(canvas, plain, 1, layer, look, scratch, (mask) => canvas.drawPaint(mask))
+    if (!isDone && setPaint(pen, plain, 1, layer, look, scratch)) canvas.drawPaint(pen.native)
     pen.plain()
     scratch.release()
   })
