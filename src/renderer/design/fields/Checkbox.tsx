@@ -55,6 +55,8 @@ export interface SwitchProps {
   onChange: (checked: boolean) => void
   disabled?: boolean
   showLabel?: boolean
+  /** The id of the element that tells more about it. */
+  describedBy?: string
   size?: 'default' | 'large'
   className?: string
 }
@@ -65,6 +67,7 @@ export function Switch({
   onChange,
   disabled,
   showLabel = false,
+  describedBy,
   size = 'default',
   className,
 }: SwitchProps) {
@@ -76,6 +79,7 @@ export function Switch({
       role="switch"
       aria-checked={checked}
       aria-label={label}
+      aria-describedby={describedBy}
       disabled={disabled}
       className={cx('ds-switch', !showLabel && className)}
       onClick={() => onChange(!checked)}

@@ -34,7 +34,13 @@ export function Row({ id, label, description, checked, onChange }: RowProps) {
           </div>
         )}
       </div>
-      <Switch size="large" label={label} checked={checked} onChange={onChange} />
+      <Switch
+        size="large"
+        label={label}
+        describedBy={description && about}
+        checked={checked}
+        onChange={onChange}
+      />
     </div>
   )
 }
