@@ -153,6 +153,6 @@ export function useThemeRoot(): ThemeState {
   return state
 }
 
-const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches
+export const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches
 /** The length of a movement in ms: none for people who asked for less motion. */
 export const glideMs = (ms: number): number => (prefersReducedMotion() ? 0 : ms)

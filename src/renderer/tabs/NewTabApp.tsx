@@ -5,6 +5,7 @@ import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import {
   Button,
   Icon,
+  prefersReducedMotion,
   ScrollArea,
   Select,
   type SelectOption,
@@ -52,8 +53,7 @@ function walk(event: KeyboardEvent) {
   const next = at === -1 ? 0 : at + (event.key === 'ArrowDown' ? 1 : -1)
   const row = rows[Math.max(0, Math.min(next, rows.length - 1))]!
   row.focus({ preventScroll: true })
-  const still = matchMedia('(prefers-reduced-motion: reduce)').matches
-  row.scrollIntoView({ block: 'nearest', behavior: still ? 'auto' : 'smooth' })
+  row.scrollIntoView({ block: 'nearest', behavior: prefersReducedMotion() ? 'auto' : 'smooth' })
 }
 
 export function NewTabApp() {

@@ -1,5 +1,6 @@
 import type { CommandName } from '../../../../../engine/index.ts'
-import { engineCommand, some } from '../../commands/index.ts'
+import { prefersReducedMotion } from '../../../design/index.ts'
+import { engineCommand, runEngine, some } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isDivider } from '../../controller/page-names.ts'
@@ -32,8 +33,10 @@ const toggle = (
   agents: 'view',
 })
 
-const zoom = (id: string, label: string, name: CommandName) =>
-  engineCommand(id, label, name, { args: { animate: true } })
+const zoom = (id: string, label: string, name: CommandName): EditorCommand => ({
+  ...engineCommand(id, label, name),
+  run: (ed) => void runEngine(ed, name, { animate: !prefersReducedMotion() }),
+})
 
 const exactly = (id: string, label: string, factor: number): EditorCommand => ({
   id,

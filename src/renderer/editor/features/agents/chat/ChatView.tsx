@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from 'react'
 import type { AgentChat, ChatMessage } from '../../../../../shared/agents/chats.ts'
-import { Button, Icon, ScrollArea, useT } from '../../../../design/index.ts'
+import { Button, Icon, prefersReducedMotion, ScrollArea, useT } from '../../../../design/index.ts'
 import type { AgentsState } from '../../../agents/chats/state.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
@@ -45,7 +45,7 @@ export function ChatView({ chatId }: { chatId: string | null }) {
     const card = list.current?.querySelector(`[data-task="${CSS.escape(taskId)}"]`)
     if (!card) return
     card.dispatchEvent(new Event(REVEAL_TASK))
-    card.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+    card.scrollIntoView({ block: 'nearest', behavior: prefersReducedMotion() ? 'auto' : 'smooth' })
     card.setAttribute('data-flash', '')
     setTimeout(() => card.removeAttribute('data-flash'), FLASH_MS)
   }
