@@ -87,6 +87,16 @@ describe('the size of an export', () => {
     expect(size(engine, settings)).toEqual([{ width: expected[0], height: expected[1] }])
   })
 
+  it('leaves a layer’s own edges sharp beside a soft shadow', () => {
+    const color = { r: 0, g: 0, b: 1, a: 1 }
+    const effects: Effect[] = [{ type: 'DROP_SHADOW', radius: 5, offset: { x: 0, y: 0 }, color }]
+    const engine = engineOf(kit, [{ fillPaints: red, effects }])
+    const answer = hooks.calls.exportNodes?.(engine, ['1:10'], { imageType: 'PNG' })
+    const { pixels, width } = (answer as { pixels: EnginePixels }).pixels
+    const reds = [7, 8].map((x) => pixels[(50 * width + x) * 4])
+    expect(reds).toEqual([0, 255])
+  })
+
   it('is a whole pixel more in an SVG that ends within one, which would be cut off', () => {
     const of = (w: number) => {
       const engine = engineOf(kit, [{ w, fillPaints: red }])
@@ -313,6 +323,13 @@ describe('SVG', () => {
     const text = svg(engineOf(kit, [{ type: 'FRAME', frameMaskDisabled: true, children }]))
     expect(text).toContain('\n<rect x="10" y="20" width="30" height="40" rx="5" fill="#FF0000"/>\n')
     expect(text).toContain('\n<ellipse cx="10" cy="10" rx="10" ry="10" fill="#0000FF" fill-opacity="0.5"/>\n')
+  })
+
+  it('spreads a shadow where it falls: on the way there the filter’s edge would cut it off', () => {
+    const offset = { x: 0, y: -9 }
+    const effects: Effect[] = [{ type: 'DROP_SHADOW', radius: 1, offset, spread: 7 }]
+    const written = svg(engineOf(kit, [{ fillPaints: red, effects }]))
+    expect(written.match(/feOffset|feMorphology/g)?.slice(0, 2)).toEqual(['feOffset', 'feMorphology'])
   })
 
   it('names layers once when asked, whatever is in their names', () => {

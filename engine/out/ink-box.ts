@@ -49,7 +49,8 @@ export function inkBox(layer: Layer, m: Matrix): Box | null {
   const reach = [0, 0, 0, 0]
   for (const e of layer.get('effects')) {
     effectReach(e).forEach((v, i) => {
-      reach[i] = Math.max(reach[i], v * scale)
+      // by whole pixels, or a picture that begins with a soft shadow would have the layer's own edges between them
+      reach[i] = Math.max(reach[i], Math.ceil(v * scale - 1e-3))
     })
   }
   return {

@@ -46,17 +46,16 @@ export function filterParts(
     const dx = n(m.m00 * x + m.m01 * y)
     const dy = n(m.m10 * x + m.m11 * y)
     const spread = spreads ? (e.spread ?? 0) * scale * (inner ? -1 : 1) : 0
-    let last = shape
-    if (spread) {
-      const operator = spread > 0 ? 'dilate' : 'erode'
-      parts.push(
-        `<feMorphology in="${last}" operator="${operator}" radius="${n(Math.abs(spread))}" result="spread${i}"/>`,
-      )
-      last = `spread${i}`
-    }
+    const size = `radius="${n(Math.abs(spread))}"`
+    // nothing may reach out of the filter's region on the way, where it would be cut off
+    const steps = [
+      ...(spread < 0 ? [`feMorphology operator="erode" ${size}`] : []),
+      `feOffset dx="${dx}" dy="${dy}"`,
+      ...(spread > 0 ? [`feMorphology operator="dilate" ${size}`] : []),
+    ]
     const alpha = inner ? `0 0 0 ${n(-a)} ${n(a)}` : `0 0 0 ${n(a)} 0`
     parts.push(
-      `<feOffset in="${last}" dx="${dx}" dy="${dy}"/>`,
+      ...steps.map((step, at) => `<${step}${at ? '' : ` in="${shape}"`}/>`),
       `<feColorMatrix type="matrix" values="0 0 0 0 ${n(r)} 0 0 0 0 ${n(g)} 0 0 0 0 ${n(b)} ${alpha}"/>`,
       `<feGaussianBlur stdDeviation="${deviation}" result="soft${i}"/>`,
     )
