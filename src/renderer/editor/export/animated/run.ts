@@ -67,13 +67,13 @@ const TOLD_MS = 200
 
 /** What is to be said of files, once for all that it is true of. */
 class Remarks {
-  readonly #names = new Map<string, string[]>()
+  readonly #names = new Map<string, Set<string>>()
 
   add(name: string, text: string) {
-    this.#names.set(text, [...(this.#names.get(text) ?? []), name])
+    this.#names.set(text, (this.#names.get(text) ?? new Set()).add(name))
   }
   get texts(): string[] {
-    return [...this.#names].map(([text, names]) => `${shortList(names)}: ${text}`)
+    return [...this.#names].map(([text, names]) => `${shortList([...names])}: ${text}`)
   }
 }
 
