@@ -133,5 +133,5 @@ test('a file that lacks a picture is saved from the file browser, and says so', 
   await (await app.frame('tabbar')).locator('.ds-strip-home').click()
   await home.getByText('Lacking', { exact: true }).first().click()
   await app.command('file.save-local-copy')
-  await home.getByText("Saved a local copy. An image couldn't be loaded and is missing.").waitFor()
+  await home.getByText("Saved a local copy. An image couldn't be loaded and is missing or blurred.").waitFor()
 })

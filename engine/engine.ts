@@ -1,3 +1,4 @@
+import type { Awaited } from '../src/shared/export/settings.ts'
 import type { Box, Point } from '../src/shared/geometry/matrix.ts'
 import type { PathData } from '../src/shared/look/path.ts'
 import type { TimelineModel } from '../src/shared/motion/model.ts'
@@ -690,6 +691,8 @@ export interface PictureCalls {
   brushPreview(source: unknown, width: number, height: number, weight: number): EnginePixels | null
   addImage(hash: string, bitmap: ImageBitmap, flags?: number): Status
   addImageRgba(hash: string, width: number, height: number, premultiplied: Uint8Array): Status
+  /** A picture that was asked for is here and gets decoded, or did: exports needn't give it up as lost meanwhile. */
+  imageDecoding(hash: string, isDecoding: boolean): void
   imageFailed(hash: string): void
   /** Gives paints what they lack to show before their picture is there; it is no undo step. */
   addPlaceholders(pictures: readonly Placeholder[]): { status: Status; more: boolean }
@@ -798,6 +801,8 @@ export interface EngineObject {
   readonly refusal: Refusal | null
   readonly colorProfile: 'DISPLAY_P3' | 'SRGB'
   readonly motionRenderBusy: boolean
+  /** What the frame waits for that wasn't drawn. */
+  readonly motionRenderAwaits: Awaited | null
   readonly frameTelemetry: FrameTelemetry
   onRender: (() => void) | null
 
@@ -864,7 +869,7 @@ export interface FrameTelemetry {
 export type ExportResult =
   | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: EnginePixels; lacking?: Lacking }
   | { status: 'ok'; format: 'SVG' | 'PDF'; bytes: Uint8Array; lacking?: Lacking }
-  | { status: 'busy' }
+  | ({ status: 'busy' } & Awaited)
   | { status: 'error'; code: Status; message: string }
 
 /** What an export was made without: so many pictures, and the fonts of so many texts. */

@@ -168,6 +168,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   brushPreview: () => null,
   addImage: status,
   addImageRgba: status,
+  imageDecoding: nothing,
   imageFailed: nothing,
   addPlaceholders: (status) => ({ status, more: false }),
   imageColorFlags: () => 0,

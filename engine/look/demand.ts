@@ -1,11 +1,20 @@
-import { READY_TIMEOUT_MS } from '../../src/shared/export/settings.ts'
+import { type Awaited, READY_TIMEOUT_MS } from '../../src/shared/export/settings.ts'
 import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
 import { imageMap } from '../../src/shared/look/image-map.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { roomFor } from '../room.ts'
-import { isFailed, onPicture, pictureHash, pictureOf, picturesSize, SMALL, shrink } from './pictures.ts'
+import {
+  isDecoding,
+  isFailed,
+  onPicture,
+  pictureHash,
+  pictureOf,
+  picturesSize,
+  SMALL,
+  shrink,
+} from './pictures.ts'
 
 /** One picture in one engine. */
 interface Use {
@@ -184,14 +193,14 @@ export function askingForPictures<T>(instance: EngineInstance, scale: number, dr
 }
 
 /**
- * Asks for what an export at `scale` needs; answers how many pictures it has to wait for. One that didn't come in time is
+ * Asks for what an export at `scale` needs; answers which pictures it has to wait for. One that didn't come in time is
  * waited for once, not again by each of the exports that follow.
  */
 export function pendingPictures(
   instance: EngineInstance,
   paints: Iterable<readonly [Layer, Paint]>,
   scale: number,
-): number {
+): Awaited {
   const sides = new Map<Use, number>()
   for (const [layer, paint] of paints) {
     const hash = pictureHash(paint.image?.hash)
@@ -199,7 +208,7 @@ export function pendingPictures(
     const use = findUse(instance, hash, paint)
     sides.set(use, Math.max(shownSide(layer, paint, hash), sides.get(use) ?? 0))
   }
-  let coming = 0
+  const awaited = { coming: 0, decoding: 0 }
   const now = performance.now()
   for (const [use, side] of sides) {
     // a small copy has lost detail to its compression, which shows unless it is drawn much smaller still
@@ -210,9 +219,11 @@ export function pendingPictures(
     const enough = Math.min(needed, originalOf(use.paint) || needed)
     const isMissing = use.waiting && (pictureOf(use.hash)?.held ?? 0) < enough
     use.missed = isMissing ? (use.missed ?? { since: now, isLeft: false }) : null
-    if (use.missed && !use.missed.isLeft) coming++
+    if (!use.missed || use.missed.isLeft) continue
+    awaited.coming++
+    if (isDecoding(use.hash)) awaited.decoding++
   }
-  return coming
+  return awaited
 }
 
 /** An export goes on without what it waited for long enough. */
@@ -223,6 +234,12 @@ export function leavePictures(instance: EngineInstance, paints: Iterable<readonl
     const missed = uses.get(pictureHash(paint.image?.hash))?.missed
     if (missed && now - missed.since >= LONG_ENOUGH_MS) missed.isLeft = true
   }
+}
+
+/** Whether an export draws a picture from a small copy, since it waited for the whole one long enough. */
+export function isLeftSmall(instance: EngineInstance, hash: string): boolean {
+  const use = demandOf(instance).uses.get(hash)
+  return use?.waiting === true && use.missed?.isLeft === true
 }
 
 /** Makes pictures as small as they are needed, those that came first before the others, until all fit. */

@@ -11,7 +11,7 @@ import { nextMove } from './moving.ts'
 import { joinedShape, outline } from './outline.ts'
 import { drawOutline, paintOutlines } from './outlines.ts'
 import { paintLayer } from './painter.ts'
-import { addBitmap, addPlaceholder, admitPictures, markFailed } from './pictures.ts'
+import { addBitmap, addPlaceholder, admitPictures, markDecoding, markFailed } from './pictures.ts'
 import { addPlaceholders } from './placeholders.ts'
 
 /** Gives the engine its painters. */
@@ -66,6 +66,7 @@ export const pictureCalls = {
     if (!kitLoaded()) setKit(it.kit)
     return addPlaceholder(hash.toLowerCase(), width, height, premultiplied) ? OK : E_MEMORY
   },
+  imageDecoding: (_it, hash, isDecoding) => markDecoding(hash.toLowerCase(), isDecoding),
   imageFailed: (_it, hash) => markFailed(hash.toLowerCase()),
   addPlaceholders,
   imageColorFlags: () => IMAGE_STRAIGHT | IMAGE_DISPLAY_P3,

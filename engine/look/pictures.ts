@@ -31,9 +31,13 @@ const held = new Map<string, Picture>()
 const arriving = new Map<string, Picture>()
 const shrinking = new WeakSet<Picture>()
 const failed = new Set<string>()
+const decoding = new Set<string>()
 const listeners = new Set<Listener>()
 
 export const isFailed = (hash: string): boolean => failed.has(hash)
+export const isDecoding = (hash: string): boolean => decoding.has(hash)
+export const markDecoding = (hash: string, isOn: boolean): void =>
+  void (isOn ? decoding.add(hash) : decoding.delete(hash))
 export const pictureOf = (hash: string): Picture | undefined => held.get(hash)
 
 /** Hears of each picture that came, got better or failed. */

@@ -1,3 +1,4 @@
+import type { Awaited } from '../../src/shared/export/settings.ts'
 import { type EngineMessage, type EngineNodeChange, messageToEngine } from '../../src/shared/schema/index.ts'
 import type { Engine } from '../calls/answered.ts'
 import { decodeFacet, FACETS } from '../calls/facets.ts'
@@ -89,7 +90,7 @@ class EngineWrapper {
   paintEdit: EngineEvent | null = null
   returnToInstance: string | null = null
   refusal: Refusal | null = null
-  motionRenderBusy = false
+  motionRenderAwaits: Awaited | null = null
   #queue: EngineEvent[] = []
   #dispatching = false
   #together = false
@@ -387,9 +388,14 @@ class EngineWrapper {
   }
 
   motionRenderFrame(...args: unknown[]) {
-    const answer = this.call('motionRenderFrame', args)
-    this.motionRenderBusy = answer === 'busy'
-    return this.motionRenderBusy ? null : answer
+    const answer = this.call('motionRenderFrame', args) as ReturnType<Engine['motionRenderFrame']> | Awaited
+    const isBusy = answer !== null && 'coming' in answer
+    this.motionRenderAwaits = isBusy ? answer : null
+    return isBusy ? null : answer
+  }
+
+  get motionRenderBusy(): boolean {
+    return this.motionRenderAwaits !== null
   }
 
   async renderThumbnail({ type = 'image/png', ...options }: Parameters<Engine['renderThumbnail']>[0]) {

@@ -1,17 +1,18 @@
 import type { Canvas } from 'canvaskit-wasm'
+import type { Awaited } from '../../src/shared/export/settings.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EnginePixels, ExportResult, Lacking, MotionFrameOptions, RecordedFrame } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
-import { leavePictures, pendingPictures } from '../look/demand.ts'
+import { leavePictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { admitPictures } from '../look/pictures.ts'
-import { exportNodes, lackingIn, waitsForFont } from '../out/exports.ts'
+import { awaitedBy, exportNodes, lackingIn } from '../out/exports.ts'
 import { shareExportImages } from '../out/images.ts'
 import { drawPixels, pictureLook, pictureSize } from '../out/pixels.ts'
 import { FILM_GROUND, recordPicture } from '../out/recording.ts'
-import { shownLayers, shownPaints } from '../out/target.ts'
+import { shownPaints } from '../out/target.ts'
 import { timelineRoot } from './timeline.ts'
 import { passRequests, twinFor } from './twin.ts'
 
@@ -30,7 +31,7 @@ function frameAt(
   timeUs: number,
   scale: number,
   { allowPending = false, run, film = false }: MotionFrameOptions,
-): Framed | 'busy' | null {
+): Framed | Awaited | null {
   const twin = twinFor(live, root, run ?? null)
   if (!twin || !(scale > 0)) return null
   const { it, design, pose } = twin
@@ -47,10 +48,9 @@ function frameAt(
   ]
   if (allowPending) leavePictures(it, shownPaints([design]))
   else {
-    const coming = pendingPictures(it, shownPaints([design]), scale)
-    const waits = coming > 0 || [...shownLayers([design])].some(waitsForFont)
+    const awaited = awaitedBy(it, [design], scale)
     passRequests(live, it)
-    if (waits) return 'busy'
+    if (awaited) return awaited
   }
   return { it, design, box, width, height }
 }
@@ -62,9 +62,9 @@ export function renderFrame(
   timeUs: number,
   scale: number,
   options: MotionFrameOptions = {},
-): (EnginePixels & { lacking?: Lacking }) | 'busy' | null {
+): (EnginePixels & { lacking?: Lacking }) | Awaited | null {
   const frame = frameAt(live, root, timeUs, scale, options)
-  if (!frame || frame === 'busy') return frame
+  if (!frame || 'coming' in frame) return frame
   const { it, design, box, width, height } = frame
   // the writers of films and pictures expect sRGB, whatever the document's colours are
   const draw = (canvas: Canvas) => hooks.paint(canvas, design, pictureLook(it, scale))
@@ -83,7 +83,7 @@ export function recordFrame(
   run?: number,
 ): RecordedFrame | null {
   const frame = frameAt(live, root, timeUs, scale, { run, film: true, allowPending: true })
-  if (!frame || frame === 'busy') return null
+  if (!frame || 'coming' in frame) return null
   const { it, design, box, width, height } = frame
   let hasPhotos = false
   const look = Object.defineProperty(pictureLook(it, scale), 'raster', {

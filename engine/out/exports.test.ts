@@ -234,8 +234,8 @@ describe('pictures in layers', () => {
   it('are asked for once, and exports wait for them', () => {
     const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [paint(7)] }])
     const run = (options?: object) => hooks.calls.exportNodes?.(engine, ['1:10'], {}, options)
-    expect(run()).toEqual({ status: 'busy' })
-    expect(run()).toEqual({ status: 'busy' })
+    expect(run()).toEqual({ status: 'busy', coming: 1, decoding: 0 })
+    expect(run()).toEqual({ status: 'busy', coming: 1, decoding: 0 })
     const asked = engine.takeEvents().filter((e) => e.type === 'REQUEST_IMAGE')
     expect(asked).toEqual([{ type: 'REQUEST_IMAGE', hash: hex(7), maxDevicePx: 40 }])
     expect(run({ allowPending: true })).toMatchObject({ status: 'ok' })
@@ -266,9 +266,24 @@ describe('pictures in layers', () => {
     now.mockRestore()
   })
 
+  it('are said to be lacking when only their small copy came in time', () => {
+    const now = vi.spyOn(performance, 'now').mockReturnValue(0)
+    const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [paint(19)] }])
+    addEncoded(hex(19), pngOf({ pixels: new Uint8ClampedArray(400).fill(255), width: 10, height: 10 }))
+    const run = (options?: object) => hooks.calls.exportNodes?.(engine, ['1:10'], {}, options)
+    expect(run()).toEqual({ status: 'busy', coming: 1, decoding: 0 })
+    now.mockReturnValue(READY_TIMEOUT_MS)
+    expect(run({ allowPending: true })).toMatchObject({ status: 'ok', lacking: { images: 1, texts: 0 } })
+    now.mockRestore()
+  })
+
   it('stop being waited for when they fail, and leave nothing behind', () => {
     const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [...red, paint(8)] }])
-    expect(hooks.calls.exportNodes?.(engine, ['1:10'], {})).toEqual({ status: 'busy' })
+    expect(hooks.calls.exportNodes?.(engine, ['1:10'], {})).toEqual({
+      status: 'busy',
+      coming: 1,
+      decoding: 0,
+    })
     hooks.calls.imageFailed?.(engine, hex(8))
     const answer = hooks.calls.exportNodes?.(engine, ['1:10'], {})
     expect(answer?.status === 'ok' && 'pixels' in answer && [...answer.pixels.pixels.slice(0, 4)]).toEqual([

@@ -1,4 +1,5 @@
 import { isText } from '../../src/shared/document/kinds.ts'
+import type { Awaited } from '../../src/shared/export/settings.ts'
 import { isStill, type StillFormat } from '../../src/shared/export/stills.ts'
 import type { ExportSettings } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -15,7 +16,7 @@ import {
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { isP3 } from '../look/blend.ts'
-import { leavePictures, pendingPictures } from '../look/demand.ts'
+import { isLeftSmall, leavePictures, pendingPictures } from '../look/demand.ts'
 import { isBackdropEffect } from '../look/effects.ts'
 import { setKit } from '../look/kit.ts'
 import { sampling } from '../look/paints.ts'
@@ -80,6 +81,13 @@ export function waitsForFont(layer: Layer): boolean {
   )
 }
 
+/** What is on its way to layers that are to be drawn; null when all is there. */
+export function awaitedBy(instance: EngineInstance, drawn: readonly Layer[], scale: number): Awaited | null {
+  const { coming, decoding } = pendingPictures(instance, shownPaints(drawn), scale)
+  const texts = [...shownLayers(drawn)].filter(waitsForFont).length
+  return coming + texts > 0 ? { coming: coming + texts, decoding } : null
+}
+
 /** Draws or writes layers in one of the still formats. */
 export function exportNodes(
   instance: EngineInstance,
@@ -103,8 +111,8 @@ export function exportNodes(
   const drawn = drawnLayers(target, settings)
   if (options.allowPending) leavePictures(instance, shownPaints(drawn))
   else {
-    const coming = pendingPictures(instance, shownPaints(drawn), target.scale)
-    if (coming > 0 || [...shownLayers(drawn)].some(waitsForFont)) return { status: 'busy' }
+    const awaited = awaitedBy(instance, drawn, target.scale)
+    if (awaited) return { status: 'busy', ...awaited }
   }
   const [from, to] = options.rows ?? []
   const piece =
@@ -131,7 +139,9 @@ function backdropReach(drawn: readonly Layer[]): number {
 
 /** What is drawn without, since it didn't come in time or can't be read. */
 export function lackingIn(instance: EngineInstance, drawn: readonly Layer[]): Lacking | null {
-  const images = picturesOf(drawn).filter((hash) => !pictureOf(hash)?.held && !exportImageOf(instance, hash))
+  const images = picturesOf(drawn).filter(
+    (hash) => (!pictureOf(hash)?.held || isLeftSmall(instance, hash)) && !exportImageOf(instance, hash),
+  )
   const texts = [...shownLayers(drawn)].filter(waitsForFont)
   return images.length || texts.length ? { images: images.length, texts: texts.length } : null
 }

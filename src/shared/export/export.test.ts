@@ -1,8 +1,8 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { convertPixels, isPlainJpeg, pngWithDpi, sniffMime } from './images.ts'
-import { type ExportingEngine, renderEngineExport } from './pipeline.ts'
+import { type ExportingEngine, exportWhenReady, renderEngineExport } from './pipeline.ts'
 import { readingOrder } from './reading-order.ts'
-import { nextExportSetting, parseScale, withFormat } from './settings.ts'
+import { nextExportSetting, parseScale, READY_TIMEOUT_MS, withFormat } from './settings.ts'
 
 describe('export settings', () => {
   it.each([
@@ -48,6 +48,29 @@ it('writes one vector file after another, since an engine holds the pictures of 
   const source = () => new Promise<null>((resolve) => setTimeout(() => resolve(null), 5))
   await Promise.all(['a', 'b'].map((ref) => renderEngineExport(engine, source, [ref], { imageType: 'SVG' })))
   expect(calls).toEqual(['pictures for a', 'file a', 'clear', 'pictures for b', 'file b', 'clear'])
+})
+
+it('waits for pictures as long as they keep coming or are being decoded, and no longer', async () => {
+  vi.useFakeTimers()
+  const lacks = async (arrivals: readonly number[], decodedFrom = Number.POSITIVE_INFINITY) => {
+    const began = Date.now()
+    const exportNodes: ExportingEngine['exportNodes'] = (_refs, _settings, { allowPending } = {}) => {
+      const passed = Date.now() - began
+      const coming = arrivals.filter((ms) => ms > passed).length
+      if (coming > 0 && !allowPending)
+        return { status: 'busy', coming, decoding: passed >= decodedFrom ? coming : 0 }
+      return { status: 'ok', format: 'PDF', bytes: new Uint8Array([coming]) }
+    }
+    const drawn = exportWhenReady({ exportNodes } as ExportingEngine, ['a'], {})
+    await vi.runAllTimersAsync()
+    const answer = await drawn
+    return 'bytes' in answer && answer.bytes[0]
+  }
+  const slow = READY_TIMEOUT_MS * 0.8
+  expect(await lacks([slow, 2 * slow, 3 * slow])).toBe(0)
+  expect(await lacks([slow, 4 * slow])).toBe(1)
+  expect(await lacks([slow, 4 * slow], slow)).toBe(0)
+  vi.useRealTimers()
 })
 
 describe('files', () => {

@@ -9,8 +9,8 @@ export function lackingText({ images, texts }: Lacking): string {
     images > 0 &&
       tp(
         images,
-        "An image couldn't be loaded and is missing.",
-        "{n} images couldn't be loaded and are missing.",
+        "An image couldn't be loaded and is missing or blurred.",
+        "{n} images couldn't be loaded and are missing or blurred.",
       ),
     texts > 0 &&
       tp(

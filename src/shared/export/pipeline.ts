@@ -10,7 +10,7 @@ import {
   pngWithDpi,
   sniffMime,
 } from './images.ts'
-import { qualityOf, READY_TIMEOUT_MS, type Setting } from './settings.ts'
+import { type Awaited, patience, qualityOf, READY_TIMEOUT_MS, type Setting } from './settings.ts'
 import { isStill, STILLS } from './stills.ts'
 
 /** What the pipeline asks of an engine. */
@@ -24,7 +24,7 @@ export interface ExportingEngine {
   ):
     | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: Pixels; lacking?: Lacking }
     | { status: 'ok'; format: string; bytes: Uint8Array; lacking?: Lacking }
-    | { status: 'busy' }
+    | ({ status: 'busy' } & Awaited)
     | { status: 'error'; code: number; message: string }
   exportInfo(refs: readonly string[], settings: Record<string, unknown>): { images: string[] } | null
   exportImage(hash: string, image: HandedImage): void
@@ -99,12 +99,12 @@ function exportProfile(settings: Setting, own: Profile): Profile {
   return settings.colorProfile === 'DISPLAY_P3_V4' ? 'DISPLAY_P3' : own
 }
 
-/** Asks until fonts and pictures are there; past the time limit it takes what there is. */
+/** Asks until fonts and pictures are there; once nothing more comes, it takes what there is. */
 export async function exportWhenReady(engine: ExportingEngine, refs: readonly string[], settings: Setting) {
   const record = settings as Record<string, unknown>
-  const until = Date.now() + READY_TIMEOUT_MS
+  const isWorthwhile = patience()
   let answer = engine.exportNodes(refs, record)
-  while (answer.status === 'busy' && Date.now() < until && !engine.destroyed) {
+  while (answer.status === 'busy' && isWorthwhile(answer) && !engine.destroyed) {
     await new Promise((resolve) => setTimeout(resolve, 60))
     answer = engine.exportNodes(refs, record)
   }

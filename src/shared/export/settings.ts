@@ -5,8 +5,34 @@ import { STILLS, type StillFormat } from './stills.ts'
 export type Constraint = NonNullable<ExportSettings['constraint']>
 export type Setting = Partial<ExportSettings>
 
-/** A still busy engine is then told to draw what it has. */
+/** An engine that is busy, and for so long got nothing more of what it waits for, is told to draw what it has. */
 export const READY_TIMEOUT_MS = 10_000
+
+/** Pictures that are here come for certain, but a busy computer decodes a large photo for long. */
+const DECODED_TIMEOUT_MS = 60_000
+
+/** What keeps an engine busy: so many pictures and fonts, and so many of them are here and being decoded. */
+export interface Awaited {
+  coming: number
+  decoding: number
+}
+
+/**
+ * Says how long a busy engine is worth waiting for: thirty photos for a wall take a minute, and none of them may be printed
+ * from its small copy because the others came first.
+ */
+export function patience(): (awaited: Awaited) => boolean {
+  let least = Number.POSITIVE_INFINITY
+  let since = 0
+  return ({ coming, decoding }) => {
+    const now = Date.now()
+    if (coming < least) {
+      least = coming
+      since = now
+    }
+    return now - since < (decoding > 0 ? DECODED_TIMEOUT_MS : READY_TIMEOUT_MS)
+  }
+}
 
 const LIMITS: Record<Constraint['type'], readonly [low: number, high: number]> = {
   CONTENT_SCALE: [0.01, 1024],

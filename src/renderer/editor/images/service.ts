@@ -242,10 +242,8 @@ export class ImageService {
 
   async #load(hash: string, source: string): Promise<void> {
     const bytes = await this.bytes(source)
-    const cost = source === hash ? 1 : TIER_COST
     const shown =
-      bytes &&
-      (await (cost < 1 ? this.#show(hash, bytes, cost) : this.#inTurn(() => this.#show(hash, bytes, cost))))
+      bytes && (await (source === hash ? this.#showWhole(hash, bytes) : this.#show(hash, bytes, TIER_COST)))
     if (shown || this.engine.destroyed) return
     if (source !== hash) return this.#load(hash, hash)
     // one without bytes may get them later; one that can't be decoded stays as it is
@@ -260,6 +258,15 @@ export class ImageService {
     if (this.#disposed || this.engine.destroyed) decoded.bitmap.close()
     else await this.#upload(hash, decoded.bitmap, decoded.flags, cost)
     return true
+  }
+
+  async #showWhole(hash: string, bytes: Uint8Array): Promise<boolean> {
+    this.engine.imageDecoding(hash, true)
+    try {
+      return await this.#inTurn(() => this.#show(hash, bytes, 1))
+    } finally {
+      this.engine.imageDecoding(hash, false)
+    }
   }
 
   /** An export may ask for hundreds of full pictures at once, and each takes fifty megabytes until it is handed over. */

@@ -26,8 +26,8 @@ export const looks: Catalogue = {
   "Couldn't read that file": 'Bu dosya okunamadı',
   'Text was left out. In Illustrator, use Type › Create Outlines before copying to paste it as vectors.':
     'Metin alınmadı. Vektör olarak yapıştırmak için kopyalamadan önce Illustrator’da Yazım › Anahat Oluştur’u kullan.',
-  "An image couldn't be loaded and is missing.": 'Bir görsel yüklenemedi ve eksik.',
-  "{n} images couldn't be loaded and are missing.": '{n} görsel yüklenemedi ve eksik.',
+  "An image couldn't be loaded and is missing or blurred.": 'Bir görsel yüklenemedi; eksik ya da bulanık.',
+  "{n} images couldn't be loaded and are missing or blurred.": '{n} görsel yüklenemedi; eksik ya da bulanık.',
   'Couldn’t connect, so the copy may lack what others did last.':
     'Bağlantı kurulamadı; kopyada başkalarının son değişiklikleri eksik olabilir.',
   'Couldn’t connect, so the copies may lack what others did last.':

@@ -2,7 +2,7 @@ import type { Engine } from '../../../../../engine/index.ts'
 import type { Frames, Picture } from '../../../../shared/export/animated/gif.ts'
 import { type FramePlan, frameUs } from '../../../../shared/export/animated/settings.ts'
 import type { Lacking } from '../../../../shared/export/pipeline.ts'
-import { READY_TIMEOUT_MS } from '../../../../shared/export/settings.ts'
+import { patience } from '../../../../shared/export/settings.ts'
 import { nextTask } from '../../session/idle.ts'
 import { PaintingThreads } from './threads.ts'
 
@@ -34,9 +34,9 @@ export async function framesOf(
   const lacking = { images: 0, texts: 0 }
   const isKnown = ({ images, texts }: Lacking = lacking) => images <= lacking.images && texts <= lacking.texts
   const ready = async (index: number) => {
-    const until = Date.now() + READY_TIMEOUT_MS
+    const isWorthwhile = patience()
     let picture = draw(index, false)
-    while (!picture && engine.motionRenderBusy && Date.now() < until && goesOn()) {
+    while (!picture && engine.motionRenderAwaits && isWorthwhile(engine.motionRenderAwaits) && goesOn()) {
       await new Promise((resolve) => setTimeout(resolve, 60))
       if (goesOn()) picture = draw(index, false)
     }
