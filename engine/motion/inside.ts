@@ -73,9 +73,8 @@ export class PosedInstances {
     // equal ones are one
     if (seen.has(body)) return true
     seen.add(body)
-    const design = timelineRoot(main)
-    if (!design) return false
-    const { durationUs, playback } = liveTimeline(design)
+    if (!timelineRoot(main)) return false
+    const { durationUs, playback } = liveTimeline(main)
     const timeUs = playedTime(elapsedUs, durationUs, playback)
     let moved = false
     let resized = false

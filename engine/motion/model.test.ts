@@ -127,3 +127,24 @@ test('a component shown by itself has its component’s timeline until it gets i
   expect(engine.runMotionCommand('MOTION_SET_INSTANCE_OFFSET', { node: '1:1', offsetUs: 500 })).toBe(0)
   expect(model().layers[0]!.instance).toEqual({ offsetUs: 500, durationUs: 4_000_000 })
 })
+
+test('a component keeps its timeline in a set of variants, until the set gets another', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('3:1', '0:1', '!', { type: 'SYMBOL', name: 'Badge', timelineDefinitions: DURATION }),
+      layer('3:2', '3:1', '!'),
+      ...track('4:1', '3:2', 'MOTION_ROTATION', 0),
+      layer('1:1', '0:1', '"', {
+        type: 'INSTANCE',
+        symbolData: { symbolID: { sessionID: 3, localID: 1 } },
+      }),
+    ),
+  )
+  engine.setSelection(['3:1'])
+  expect(engine.command('COMBINE_AS_VARIANTS', {})).toBe(0)
+  const set = engine.motionTimeline('3:1')!.root
+  const lengths = () => [set, '1:1'].map((id) => engine.motionTimeline(id)!.durationUs)
+  expect([set === '3:1', lengths()]).toEqual([false, [2_000_000, 2_000_000]])
+  expect(engine.runMotionCommand('MOTION_SET_TIMELINE', { root: set, durationUs: 3_000_000 })).toBe(0)
+  expect([lengths(), engine.motionTimeline(set)!.playback]).toEqual([[3_000_000, 3_000_000], 'ONCE'])
+})

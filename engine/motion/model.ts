@@ -97,11 +97,10 @@ export function layersInside(instance: DocNode, depth: number): TimelineLayer[] 
 /** When an instance plays its component's motion; null where that has none. */
 function instanceTime(node: DocNode): TimelineLayer['instance'] | null {
   const main = shownMain(node)
-  const design = main && isAnimated(main, new Set()) && timelineRoot(main)
-  if (!design) return null
+  if (!main || !timelineRoot(main) || !isAnimated(main, new Set())) return null
   return {
     offsetUs: Number(node.rec.timelineAssignments?.entries?.[0]?.value?.offsetUs ?? 0n),
-    durationUs: liveTimeline(design).durationUs,
+    durationUs: liveTimeline(main).durationUs,
   }
 }
 
