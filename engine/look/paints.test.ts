@@ -96,10 +96,36 @@ test.each([
 })
 
 test('a repeat larger than the screen is as sharp as the layer that is repeated', () => {
-  const children = Array.from({ length: 50 }, (_, i) => ({ x: i * 2, w: 1, fillPaints: [solid(0, 0, 1)] }))
+  const children = Array.from({ length: 45 }, (_, i) => ({
+    x: 4 + i * 2,
+    w: 1,
+    fillPaints: [solid(0, 0, 1)],
+  }))
   const source: Drawn = { type: 'FRAME', w: 3000, h: 3000, fillPaints: [solid(1, 1, 0)], children }
   const guid = { sessionID: 5, localID: 5 }
   const fillPaints = [{ type: 'PATTERN', sourceNodeId: guid, opacity: 0.5 } as const]
   const drawn = (layers: Drawn[]) => pngOf(kit, docOf(layers), 100, 100)
   expect(drawn([{ fillPaints }, { ...source, guid, x: 200 }])).toEqual(drawn([{ ...source, opacity: 0.5 }]))
+})
+
+test.each([
+  ['large ones', 2100.3, 'RECTANGULAR', 1],
+  ['large ones from nearer', 2100.3, 'RECTANGULAR', 2.3],
+  ['bricks', 20.3, 'HORIZONTAL_HEXAGONAL', 1],
+  ['half drops', 20.3, 'VERTICAL_HEXAGONAL', 1.7],
+] as const)('repeats lie side by side without a seam: %s', (_, side, patternTileType, scale) => {
+  const sourceNodeId = { sessionID: 5, localID: 5 }
+  const fillPaints = [{ type: 'PATTERN', sourceNodeId, patternTileType } as const]
+  const blue = [solid(0, 0, 1)]
+  const source: Drawn = {
+    type: 'FRAME',
+    guid: sourceNodeId,
+    x: 9000,
+    w: side,
+    h: side + 0.4,
+    fillPaints: blue,
+  }
+  const room = { x: -2050, y: -2050, w: 5000, h: 5000 }
+  const drawn = (layers: Drawn[]) => pngOf(kit, docOf(layers), 100, 100, scale)
+  expect(drawn([{ ...room, fillPaints }, source])).toEqual(drawn([{ ...room, fillPaints: blue }]))
 })

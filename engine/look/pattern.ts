@@ -70,15 +70,6 @@ function motifOf({ source, drawn }: Repeat, look: Look, scratch: Scratch): SkPic
   })
 }
 
-function drawMotifs(canvas: Canvas, motif: SkPicture, places: Iterable<[number, number]>): void {
-  for (const [x, y] of places) {
-    canvas.save()
-    canvas.translate(x, y)
-    canvas.drawPicture(motif)
-    canvas.restore()
-  }
-}
-
 /** The part that repeats seamlessly, from the first one's corner. */
 const tileOf = ({ step, tiling }: Repeat): Box => ({
   x: 0,
@@ -98,7 +89,7 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
   const motif = motifOf(repeat, look, scratch)
   const tile = tileOf(repeat)
   const bounds = [0, 0, tile.width, tile.height]
-  const picture = recorded(scratch, bounds, (canvas) => drawMotifs(canvas, motif, placesIn(tile, repeat)))
+  const picture = recorded(scratch, bounds, (canvas) => drawMotifs(canvas, motif, repeat, tile, look))
   const module = kit()
   return scratch.keep(
     picture.makeShader(
@@ -115,6 +106,8 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
 const MOST_TILE = 2048 * 2048
 /** A recording is shown up to this much nearer before it is made anew. */
 const NEARER = 1.5
+/** And up to this much smaller */
+const FARTHER = 3
 const MOST_MOTIFS = 2000
 
 /**
@@ -160,10 +153,48 @@ export function paintMotifs(
   canvas.saveLayer(inside)
   canvas.translate(corner.x, corner.y)
   canvas.scale(scale, scale)
-  drawMotifs(canvas, motif, placesIn(room, repeat))
+  drawMotifs(canvas, motif, repeat, room, look)
   canvas.restore()
   canvas.restore()
   return true
+}
+
+/**
+ * Motifs that lie edge to edge would let the ground through where each covers a part of the same pixels. So each keeps to
+ * its own pixels there, and its rim is filled with what lies just inside of it.
+ */
+function drawMotifs(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box, look: Look): void {
+  const { source, drawn, step, scale } = repeat
+  const rim = (look.leaves ? 1 : FARTHER / 2) / (look.scale * scale)
+  const places = [...placesIn(room, repeat)]
+  /** Parts of a side: from, to, and how far its content is moved */
+  const parts = (side: number, by: number, from: number, ink: number): [number, number, number][] =>
+    places.length > 1 &&
+    Math.abs(by - side) < HAIR &&
+    Math.abs(from) < HAIR &&
+    Math.abs(ink - side) < HAIR &&
+    side > 2 * rim
+      ? [
+          [0, rim, -rim],
+          [rim, side - rim, 0],
+          [side - rim, side + HAIR * rim, rim],
+        ]
+      : [[from - rim, from + ink + rim, 0]]
+  const { x: width, y: height } = source.laid.size
+  const columns = parts(width, step.x, drawn.x, drawn.width)
+  const rows = parts(height, step.y, drawn.y, drawn.height)
+  for (const [x, y] of places) {
+    for (const [top, bottom, down] of rows) {
+      for (const [left, right, across] of columns) {
+        canvas.save()
+        canvas.translate(x, y)
+        canvas.clipRect([left, top, right, bottom], kit().ClipOp.Intersect, false)
+        canvas.translate(across, down)
+        canvas.drawPicture(motif)
+        canvas.restore()
+      }
+    }
+  }
 }
 
 function recorded(scratch: Scratch, box: number[], draw: (canvas: Canvas) => void): SkPicture {
