@@ -12,6 +12,8 @@ import { point, withColleagues } from './_colleagues.ts'
 const MEASURED_MS = 20_000
 /** What opening a file leaves to do. */
 const SETTLED_MS = 20_000
+/** New files are looked through for searches once half a minute was quiet. */
+const INDEXED_MS = 80_000
 /** As often as the application tells where a pointer is. */
 const SEND_MS = 50
 
@@ -81,7 +83,7 @@ await withColleagues(userData, async (app, invite) => {
   const sockets = await invite(editor, 2)
   for (const [i, socket] of sockets.entries()) point(socket, 300 + i * 100, 300)
   await page.locator('.people-face').nth(1).waitFor()
-  await sleep(SETTLED_MS)
+  await sleep(INDEXED_MS)
   await measure('together')
 
   let turn = 0
