@@ -110,6 +110,26 @@ test('a logo keeps clean edges and a wide-gamut photo its colours, on the canvas
   }
 })
 
+test('a wide-gamut photo that is made smaller keeps its colours', async () => {
+  const page = await openSample(web, 'empty')
+  const [width, red] = await page.evaluate(async () => {
+    const wide = { colorSpace: 'display-p3' } as const
+    const canvas = new OffscreenCanvas(9000, 60)
+    const context = canvas.getContext('2d', wide)!
+    context.fillStyle = 'color(display-p3 1 0 0)'
+    context.fillRect(0, 0, 9000, 60)
+    const { images } = window.__quorixEditor!
+    const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality: 1 })
+    const [image] = (await images.import([new File([blob], 'Wall.jpg', { type: blob.type })])).images
+    const stored = await createImageBitmap(new Blob([(await images.store!.get(image!.hash))!.slice()]))
+    context.drawImage(stored, 0, 0)
+    return [stored.width, [...context.getImageData(9, 9, 1, 1, wide).data]] as const
+  })
+  expect(width).toBeLessThan(9000)
+  expect(red[0]).toBeGreaterThan(250)
+  expect(red[1]! + red[2]!).toBeLessThan(8)
+})
+
 test('a picture seen from afar costs its small copy, and all of it once it is looked at', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Photos')

@@ -1,5 +1,6 @@
 import { encodeCanvas } from '../../../shared/export/encode.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { prepareImage } from '../../../shared/media/color-profile.ts'
 import { sniffImage } from '../../../shared/media/sniff.ts'
 import { SVG_TYPE } from '../../../shared/svg/sniff.ts'
 import { WorkerLine } from '../../models/line.ts'
@@ -118,9 +119,12 @@ export async function readPicture({ file, type, maxTextureSize }: ReadRequest): 
     const isKept = own !== null && STORED_TYPES.has(type)
     let [bytes, mime]: [ReadPicture['bytes'], string] = [null, type]
     if (isReduced || !isKept) {
-      const canvas = await drawScaled(bitmap, size.width, size.height)
+      const { profile } = await prepareImage(foreign?.png ?? (await bytesOf(file)))
+      // photos of phones have colours that others can't hold
+      const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
+      const canvas = await drawScaled(bitmap, size.width, size.height, colorSpace)
       const storedType = isKept ? type : foreign?.isPhoto ? 'image/jpeg' : 'image/png'
-      const encoded = await encodeCanvas(canvas, { type: storedType, quality: 0.92 })
+      const encoded = await encodeCanvas(canvas, { type: storedType, quality: 0.92 }, colorSpace)
       bytes = await bytesOf(encoded)
       mime = encoded.type
     }

@@ -11,9 +11,10 @@ export async function drawScaled(
   bitmap: ImageBitmap | OffscreenCanvas,
   width: number,
   height: number,
+  colorSpace: PredefinedColorSpace = 'srgb',
 ): Promise<OffscreenCanvas> {
   const canvas = new OffscreenCanvas(width, height)
-  const context = canvas.getContext('2d')
+  const context = canvas.getContext('2d', { colorSpace })
   if (!context) throw new Error('no 2d context')
   const same = width === bitmap.width && height === bitmap.height
   const resized = same
