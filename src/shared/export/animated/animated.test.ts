@@ -10,6 +10,7 @@ import { sceneOf, sceneTimes, timelineTimes } from './scene.ts'
 import {
   animatedOf,
   DEFAULT_ANIMATED,
+  filmRate,
   frameUs,
   isAnimatedSetting,
   planFrames,
@@ -43,6 +44,10 @@ test('frames of a timeline, also of one that runs to and fro', () => {
     planFrames(SECOND, 'LOOP', 0),
     planFrames(3600 * SECOND, 'ONCE', 60),
   ]).toEqual([null, null, null])
+  // what happens at the 25th frame of television's timeline shows in the film's 25th
+  const [ntsc, keyUs] = [30_000 / 1001, 834_167]
+  expect(frameUs(planFrames(5 * SECOND, 'ONCE', filmRate(30, ntsc))!, 25)).toBe(keyUs)
+  expect([filmRate(30, 60), filmRate(25, 24)]).toEqual([30, 25])
 })
 
 test('samples become the fewest keyframes', () => {

@@ -22,6 +22,10 @@ export const animatedMime = (extension: string): string | undefined =>
   Object.values(FORMATS).find((one) => one.extension === extension)?.mime
 
 export const FRAME_RATES = [24, 25, 30, 50, 60]
+/** On a timeline of 29.97 frames a second, 30 mean those: else each keyframe would show a frame late. */
+export const filmRate = (fps: number, snappingFps: number): number =>
+  Math.abs(fps - snappingFps) < fps / 500 ? snappingFps : fps
+
 /** As documents hold them: each level up to its own number. */
 const QUALITIES = { LOW: 0.25, MEDIUM: 0.5, HIGH: 1 }
 export type Quality = keyof typeof QUALITIES

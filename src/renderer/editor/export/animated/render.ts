@@ -2,6 +2,7 @@ import type { Engine } from '../../../../../engine/index.ts'
 import { encodeGif, type Frames, MOST_GIF_FPS } from '../../../../shared/export/animated/gif.ts'
 import {
   type AnimatedSettings,
+  filmRate,
   frameUs,
   MOST_VIDEO_SIDE,
   planFrames,
@@ -59,7 +60,8 @@ async function render(
   const model = engine.motionTimeline(root)
   const size = engine.readNode(root, { fields: ['size'] })?.size
   if (model?.root !== root || !size) return { error: t('Select a top-level frame to export animations') }
-  const fps = format === 'GIF' ? Math.min(MOST_GIF_FPS, settings.fps) : settings.fps
+  const rate = filmRate(settings.fps, model.snappingFps)
+  const fps = format === 'GIF' ? Math.min(MOST_GIF_FPS, rate) : rate
   const plan = planFrames(model.durationUs, model.playback, fps)
   if (!plan) return { error: t('The animation is too long to export') }
 
@@ -113,7 +115,8 @@ async function drawn(
 
   if (format === 'GIF') return made(await encodeGif(frames, { fps, loop: settings.loop }, told))
   if (isVideo && isSeeThrough(engine, wanted)) notes.push(t('Transparent areas are white in videos'))
-  if (isVideo) return made(await video(ed, model, settings, frames, told, notes).finally(frames.end))
+  if (isVideo)
+    return made(await video(ed, model, { ...settings, fps }, frames, told, notes).finally(frames.end))
   const { vectorFile, vectorScene } = await import('./vector.ts')
   const found = await vectorScene(engine, { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' }, onFrame)
   if (!found) return failed()
