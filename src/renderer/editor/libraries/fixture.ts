@@ -25,7 +25,7 @@ export async function workspace() {
     }
     const answers = new Proxy(libraries, { get: (_, key) => own[key] ?? call(libraries, key) })
     const files = { ...workspace, watch: () => () => {} }
-    const multiplayer = { watchUploads: () => () => {} }
+    const multiplayer = { watchUploads: () => () => {}, watch: () => () => {}, fileState: async () => ({}) }
     const client = { libraries: answers, workspace: files, blobs: { url: () => '' }, multiplayer }
     const file = {
       fileKey,

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { run } from '../../../../engine/components/fixture.ts'
 import { type TestEngine, testEngine } from '../../../../engine/fixture.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
+import { currentToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import type { LibraryAccess, LibraryNews } from '../source/contract.ts'
 import { variablesOf } from '../variables/variable-index.ts'
@@ -40,13 +41,23 @@ function published() {
 
 function fileWith(library: ReturnType<typeof published>) {
   const engine: TestEngine = Object.assign(testEngine(), { on: () => () => {} })
-  const asked = { payloads: 0, fail: false, tell: (_news: LibraryNews) => {} }
+  const asked = {
+    payloads: 0,
+    fail: false,
+    tell: (_news: LibraryNews) => {},
+    updated: [] as LibraryAsset[],
+    catchUp: () => {},
+  }
   const access = {
     libraryKey: 'file',
     inDrafts: () => false,
     available: async () => [],
     record: async () => null,
-    diff: async () => ({ latestVersion: 1, updated: [], removed: [], moved: [] }),
+    diff: async () => ({ latestVersion: 1, updated: asked.updated, removed: [], moved: [] }),
+    inStep: () =>
+      new Promise((done) => {
+        asked.catchUp = done
+      }),
     enabled: () => ['kit'],
     fileName: async () => 'Kit',
     version: async () => ({ version: 1, assets: library.assets }) as unknown as LibraryVersion,
@@ -127,4 +138,25 @@ test('a library is read again when that failed, it was published, or that may ha
   await libraries.previewPayloads('kit')
   expect(asked.payloads).toBe(payloads + 2)
   expect(await ensureCopy(ed, 'kit', 'gone')).toBeNull()
+})
+
+test('updates are announced once the file has what others did before, who may have taken them', async () => {
+  const library = published()
+  const { ed, libraries, asked } = fileWith(library)
+  await ensureCopy(ed, 'kit', library.key(library.style))
+  const frames = () => new Promise((done) => setTimeout(done, 20))
+  const newer = library.assets.map((asset) => ({ ...asset, versionHash: 'f'.repeat(40) }))
+  asked.updated = newer
+  await libraries.refresh()
+  await frames()
+  expect(currentToast()).toBeNull()
+
+  asked.updated = []
+  asked.catchUp()
+  await frames()
+  expect(currentToast()).toBeNull()
+  asked.updated = newer
+  await libraries.refresh()
+  await frames()
+  expect(currentToast()?.message).toContain('available')
 })

@@ -76,6 +76,8 @@ class LibraryIndex {
   #seenCopies = ''
   #cancelLook: (() => void) | null = null
   #announced = false
+  /** Whether the file has what others did before it was opened; null until that matters. */
+  #isInStep: boolean | null = null
   #toTell = 0
 
   /** The highest version that was published from here: an answer from before it is old. */
@@ -366,12 +368,22 @@ class LibraryIndex {
     if (this.#announced || this.ed.engine.destroyed) return
     const n = acceptable(this.updates()).length
     if (n === 0) return
+    // somebody may have taken them by now
+    if (!this.#isInStep) return void this.#catchUp()
     this.#announced = true
     showToast({
       message: tp(n, '{n} library update available', '{n} library updates available'),
       duration: UPDATES_TOAST_MS,
       action: { label: t('Review'), onAction: () => this.ed.ui.set({ librariesDialog: { tab: 'updates' } }) },
     })
+  }
+
+  async #catchUp() {
+    if (this.#isInStep !== null) return
+    this.#isInStep = false
+    await this.#access?.inStep()
+    this.#isInStep = true
+    await this.refresh()
   }
 
   dispose(): void {

@@ -170,6 +170,8 @@ export interface LibraryAccess {
   /** Where a published picture is, empty when it can't be shown. */
   blobUrl(sha1: string): string
   onChange(listener: (news: LibraryNews) => void): () => void
+  /** Resolves once the file has what others did before it was opened, or can't have it now. */
+  inStep(): Promise<void>
   /** How organisations use their libraries. */
   readonly analytics: {
     /** What is done in this file counts. */

@@ -8,6 +8,7 @@ import {
   type StoreClient,
   StoreError,
 } from '../../../shared/store/index.ts'
+import type { Together } from '../../../shared/store/multiplayer.ts'
 import { reportsUsage } from '../../../shared/store/records.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
 import { keyForTab } from '../../files/shared.ts'
@@ -127,6 +128,16 @@ export function libraryAccess(
       record: (events) => analytics.record(events),
       views: { analytics, orgLibraries },
     },
+    inStep: () =>
+      new Promise((done) => {
+        const look = ({ shared, connection }: Together) => {
+          if (shared && connection === 'connecting') return
+          off()
+          done()
+        }
+        const off = multiplayer.watch(({ fileKey, state }) => fileKey === file.fileKey && look(state))
+        multiplayer.fileState(file.fileKey).then(look, () => done())
+      }),
     onChange(listener) {
       let enabled = file.meta.enabledLibraries.join()
       let drafts = access.inDrafts()
