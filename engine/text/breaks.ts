@@ -48,7 +48,10 @@ export function measureParagraph(
   // Summed up only now; a cluster of several units has all its width behind its first one
   for (let i = 0, pen = 0; i <= length; i++) pens[i] = pen += pens[i]
   const paragraph = text.slice(from, to)
-  const { ends, required } = wraps ? breaksOf(paragraph) : forcedBreaks(paragraph)
+  // some systems end a line with two signs, which are one end
+  const alone = paragraph.endsWith('\r') && text[to] === '\n' ? paragraph.slice(0, -1) : paragraph
+  const { ends, required } = wraps ? breaksOf(alone) : forcedBreaks(alone)
+  ends[ends.length - 1] = length
   const inked: number[] = []
   for (let i = 0; i < ends.length; i++) {
     let end = ends[i]

@@ -22,6 +22,7 @@ test.each([
   ['words', 'one two three four', {}, 70, ['one two ', 'three ', 'four']],
   ['a word longer than the line', 'incomprehensible', {}, 60, ['incomp', 'rehensi', 'ble']],
   ['line breaks of its own, and an empty end', 'a\u2028b\n', {}, 200, ['a\u2028', 'b\n', '']],
+  ['lines that end as some systems write it', 'a b\r\n\r\nc\r', {}, 200, ['a b\r\n', '\r\n', 'c\r', '']],
   [
     'lines of one length',
     'aaaa bbbb cccc dddd',
