@@ -106,8 +106,6 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
 const MOST_TILE = 2048 * 2048
 /** A recording is shown up to this much nearer before it is made anew. */
 const NEARER = 1.5
-/** And up to this much smaller */
-const FARTHER = 3
 const MOST_MOTIFS = 2000
 
 /**
@@ -165,7 +163,8 @@ export function paintMotifs(
  */
 function drawMotifs(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box, look: Look): void {
   const { source, drawn, step, scale } = repeat
-  const rim = (look.leaves ? 1 : FARTHER / 2) / (look.scale * scale)
+  // half a pixel is enough; a recording is also shown smaller
+  const rim = (look.leaves ? 0.5 : 0.75) / (look.scale * scale)
   const places = [...placesIn(room, repeat)]
   /** Parts of a side: from, to, and how far its content is moved */
   const parts = (side: number, by: number, from: number, ink: number): [number, number, number][] =>
