@@ -331,7 +331,9 @@ class PdfWriter implements Sink {
     const given = exportImageOf(this.instance, hash)
     if (given?.kind === 'jpeg') {
       const { width, height, data, alpha } = given
-      const name = this.pdf.resource('XObject', 'I', hash, () => this.jpeg(width, height, data, alpha, true))
+      const name = this.pdf.resource('XObject', 'I', hash, () =>
+        this.jpeg(width, height, data, alpha, { isPhoto: true, onWhite: true }),
+      )
       return { name, width, height }
     }
     const file = embeddedFile(this.instance, hash)
@@ -348,21 +350,28 @@ class PdfWriter implements Sink {
         colorSpace: module.ColorSpace.SRGB,
       })
       const { buffer, byteOffset, length } = pixels as Uint8Array<ArrayBuffer>
-      return this.ownPicture({ pixels: new Uint8ClampedArray(buffer, byteOffset, length), width, height })
+      return this.ownPicture(
+        { pixels: new Uint8ClampedArray(buffer, byteOffset, length), width, height },
+        true,
+      )
     })
     image.delete()
     return { name, width, height }
   }
 
-  /** `onWhite`: its colours are mixed with white already, which a reader takes out again before it lays them down. */
+  /**
+   * `isPhoto`: enlarged, readers would show its pixels as squares; what is drawn for a place has them as they are.
+   * `onWhite`: its colours are mixed with white already, which a reader takes out again before it lays them down.
+   */
   private jpeg(
     width: number,
     height: number,
     data: Uint8Array,
     alpha: Uint8Array | null,
-    onWhite = false,
+    { isPhoto = false, onWhite = false },
   ): string {
-    const size = `/Width ${width}/Height ${height}/BitsPerComponent 8`
+    const smooth = isPhoto ? '/Interpolate true' : ''
+    const size = `/Width ${width}/Height ${height}/BitsPerComponent 8${smooth}`
     const matte = onWhite ? '/Matte[1 1 1]' : ''
     const mask =
       alpha && this.pdf.stream(`/Type/XObject/Subtype/Image${size}/ColorSpace/DeviceGray${matte}`, alpha)
@@ -375,7 +384,7 @@ class PdfWriter implements Sink {
   }
 
   /** The pixels are its own from then on. */
-  private ownPicture({ pixels, width, height }: EnginePixels): string {
+  private ownPicture({ pixels, width, height }: EnginePixels, isPhoto = false): string {
     const module = kit()
     const alpha = new Uint8Array(width * height)
     const opaque = new Uint8Array(pixels.buffer, pixels.byteOffset, pixels.length)
@@ -400,7 +409,7 @@ class PdfWriter implements Sink {
     const data = image?.encodeToBytes(module.ImageFormat.JPEG, quality)
     image?.delete()
     if (!data) throw new Error('No memory for a picture of the export')
-    return this.jpeg(width, height, data, through ? alpha : null)
+    return this.jpeg(width, height, data, through ? alpha : null, { isPhoto })
   }
 
   private image({ paint, layer, matrix }: Area, shape: PathData): void {
