@@ -4,7 +4,7 @@ import type { Layer } from '../../engine/layer.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { Fault, type Law } from './law.ts'
 
-interface Step {
+export interface Step {
   /** What is done. */
   does: keyof typeof DEEDS
   /** Names that lead to the layer, from one that lies on the page. */
@@ -37,22 +37,29 @@ const text = (characters: string) => ({
   fontName: { family: 'Inter', style: 'Regular', postscript: '' },
 })
 
-const ICONS = ['1:1', '1:2', '1:3']
-const [BUTTON, CARD] = ['2:1', '3:1']
-const INSTANCES = ['4:1', '4:2', '4:3']
+const ICONS = ['Star', 'Moon', 'Sun']
+/** Files that use a library have copies of them, with ids of their own. */
+const iconOf = ({ it }: TestEngine, pick: number) =>
+  [...it.doc.all()].find(({ type, rec }) => type === 'SYMBOL' && rec.name === ICONS[pick % 3])?.key
+export const [BUTTON, CARD] = ['2:1', '3:1']
+export const INSTANCES = ['4:1', '4:2', '4:3']
 
 /** A card with a button in it, each of them a component with instances on the page. */
-function scene(): TestEngine {
+export function scene(): TestEngine {
   const engine = testEngine(
     documentOf(
-      ...['Star', 'Moon', 'Sun'].flatMap((name, n) => [
-        layer(ICONS[n]!, '0:1', `${n + 1}`, {
+      ...ICONS.flatMap((name, n) => [
+        layer(`1:${n + 1}`, '0:1', `${n + 1}`, {
           type: 'SYMBOL',
           name,
           size: { x: 16 + n, y: 16 + n },
           ...at(n * 40, -400),
         }),
-        layer(`1:${n + 11}`, ICONS[n]!, '!', { name: 'Shape', size: { x: 8, y: 8 }, fillPaints: paint(n) }),
+        layer(`1:${n + 11}`, `1:${n + 1}`, '!', {
+          name: 'Shape',
+          size: { x: 8, y: 8 },
+          fillPaints: paint(n),
+        }),
       ]),
       layer('2:1', '0:1', '5', { ...FLOW, type: 'SYMBOL', name: 'Button', ...at(0, 0) }),
       layer('2:2', '2:1', '1', {
@@ -88,7 +95,7 @@ function scene(): TestEngine {
 const deep = (layer: Layer): Layer[] => layer.children.flatMap((each) => [each, ...deep(each)])
 
 /** The layer that a step names, if it is still there. */
-function layerOf({ it }: TestEngine, { at }: { at: string }): Layer | null {
+export function layerOf({ it }: TestEngine, { at }: { at: string }): Layer | null {
   const [ref, ...names] = at.split('/')
   let found = it.doc.layer(ref!)
   for (const name of names) found = (found && deep(found).find(({ node }) => node.rec.name === name)) ?? null
@@ -96,7 +103,7 @@ function layerOf({ it }: TestEngine, { at }: { at: string }): Layer | null {
 }
 
 /** What a layer shows, as a person would see it. */
-function look({ it }: TestEngine, ref: string, withPlaces: boolean): string[] {
+export function look({ it }: TestEngine, ref: string, withPlaces: boolean): string[] {
   it.settle()
   const lines: string[] = []
   const visit = (layer: Layer) => {
@@ -126,7 +133,7 @@ function look({ it }: TestEngine, ref: string, withPlaces: boolean): string[] {
 const WORDS = ['Stop', 'Save changes', 'on', 'Go']
 
 /** What people do before; each answers whether it could be done. */
-const DEEDS = {
+export const DEEDS = {
   write(engine: TestEngine, target: Layer, pick: number) {
     return (
       target.get('type') === 'TEXT' && set(engine, [target], { textData: { characters: WORDS[pick % 4] } })
@@ -146,7 +153,7 @@ const DEEDS = {
     return set(engine, [target], { textData })
   },
   swap: (engine: TestEngine, { id }: Layer, pick: number) =>
-    run(engine, 'SWAP_INSTANCE', { refs: [id], main: ICONS[pick % 3] }),
+    run(engine, 'SWAP_INSTANCE', { refs: [id], main: iconOf(engine, pick) }),
   fill(engine: TestEngine, target: Layer, pick: number) {
     if (!target.holder || !target.get('isSlot')) return false
     const guid = engine.newGuid()
@@ -181,7 +188,7 @@ const DEEDS = {
     const properties = engine.componentInfo(id)?.properties ?? []
     const property = properties[pick % properties.length]
     if (!property || property.type === 'SLOT') return false
-    const value = { BOOL: pick % 2 === 0, TEXT: WORDS[pick % 4], INSTANCE_SWAP: ICONS[pick % 3] }[
+    const value = { BOOL: pick % 2 === 0, TEXT: WORDS[pick % 4], INSTANCE_SWAP: iconOf(engine, pick) }[
       property.type as 'BOOL'
     ]
     return run(engine, 'SET_COMPONENT_PROPERTY', { refs: [id], prop: property.id, value })
@@ -189,7 +196,7 @@ const DEEDS = {
 }
 
 /** What is done to a component that changes nothing of what anybody sees. */
-const ORGANISING = {
+export const ORGANISING = {
   component: (engine: TestEngine, { id }: Layer) => run(engine, 'CREATE_COMPONENT', { refs: [id] }),
   detach: (engine: TestEngine, { id }: Layer) => run(engine, 'DETACH_INSTANCE', { refs: [id] }),
   frame: (engine: TestEngine, { id }: Layer) => run(engine, 'FRAME_SELECTION', { refs: [id] }),
@@ -288,7 +295,7 @@ function play({ steps, last }: Case) {
     ])
 }
 
-const OWN = ['2:2', '2:3', '2:4', '2:5', '2:6', '2:7', '3:2', '3:3', '3:4', '3:5', '3:6']
+export const OWN = ['2:2', '2:3', '2:4', '2:5', '2:6', '2:7', '3:2', '3:3', '3:4', '3:5', '3:6']
 const SHOWN = {
   text: [
     '4:1/Title',
@@ -306,7 +313,7 @@ const SHOWN = {
   instance: ['4:1', '4:2', '4:3', '3:4', '4:1/Act', '4:2/Act'],
 }
 const ANY = Object.values(SHOWN).flat()
-const PLACES: Record<keyof typeof DEEDS, readonly string[]> = {
+export const PLACES: Record<keyof typeof DEEDS, readonly string[]> = {
   write: SHOWN.text,
   hide: ANY,
   color: ANY,

@@ -31,10 +31,15 @@ export class Fault extends Error {}
 export const kindOf = (what: string): string =>
   what.split(/[\n{[]/)[0]!.replace(/[A-Z]+ \d+:\d+|[-\d.:\s]+/g, ' ')
 
-export async function playSeed<Case extends object>(law: Law<Case>, seed: number): Promise<Found | null> {
+/** `known`: kinds that nobody needs to see once more. */
+export async function playSeed<Case extends object>(
+  law: Law<Case>,
+  seed: number,
+  known: ReadonlySet<string> = new Set(),
+): Promise<Found | null> {
   let least = law.caseOf(new Dice(random(seed)))
   let what = await wrongIn(law, least)
-  if (!what) return null
+  if (!what || known.has(kindOf(what))) return null
   const attempt = async (smaller: Case) => {
     const still = await wrongIn(law, smaller)
     const isSame = !!still && kindOf(still) === kindOf(what!)

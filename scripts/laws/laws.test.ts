@@ -3,6 +3,7 @@ import { startStage } from '../../engine/paint/chance/stage.ts'
 import { copies } from './copies.ts'
 import { instances } from './instances.ts'
 import { kindOf, type Law, playSeed } from './law.ts'
+import { libraries } from './libraries.ts'
 import { organising } from './organising.ts'
 import { panels } from './panels.ts'
 import { playing } from './playing.ts'
@@ -15,6 +16,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   organising: { law: organising, cases: 340 },
   undo: { law: undo, cases: 100 },
   playing: { law: playing, cases: 60 },
+  libraries: { law: libraries, cases: 60 },
   panels: { law: panels, cases: 300 },
 }
 
@@ -39,12 +41,11 @@ test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
   const found = new Set<string>()
   let at = seed
   for (; seconds ? Date.now() < end : at < seed + cases; at++) {
-    const fault = await playSeed(law, at)
+    const fault = await playSeed(law, at, found)
     if (!fault) continue
     const { what, least } = fault
-    const kind = kindOf(what)
-    if (!found.has(kind)) console.log(`${name} --seed ${at}: ${what}\n  ${JSON.stringify(least)}`)
-    found.add(kind)
+    console.log(`${name} --seed ${at}: ${what}\n  ${JSON.stringify(least)}`)
+    found.add(kindOf(what))
   }
   if (seconds) console.log(`${name}: ${at - seed} cases`)
   expect([...found]).toEqual([])

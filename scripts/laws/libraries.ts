@@ -1,0 +1,143 @@
+import type { NodeRecord } from '../../engine/engine.ts'
+import type { TestEngine } from '../../engine/fixture.ts'
+import type { EngineInstance } from '../../engine/instance.ts'
+import type { EngineExports } from '../../engine/module/exports.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { acceptUpdates } from '../../src/renderer/editor/libraries/accept.ts'
+import { ensureCopy, insertLibraryComponent } from '../../src/renderer/editor/libraries/copies.ts'
+import { setLibraryEnabled } from '../../src/renderer/editor/libraries/enable.ts'
+import { workspace } from '../../src/renderer/editor/libraries/fixture.ts'
+import { librariesOf } from '../../src/renderer/editor/libraries/library-index.ts'
+import { acceptable } from '../../src/renderer/editor/libraries/updates.ts'
+import {
+  CARD,
+  DEEDS,
+  INSTANCES,
+  layerOf,
+  look,
+  ORGANISING,
+  OWN,
+  PLACES,
+  type Step,
+  scene,
+} from './instances.ts'
+import { Fault, type Law } from './law.ts'
+
+interface Change extends Omit<Step, 'does'> {
+  does: keyof typeof DEEDS | keyof typeof ORGANISING
+}
+
+type File = Awaited<ReturnType<Awaited<ReturnType<typeof workspace>>>>
+
+/** Puts a main into a file that uses the library, where a page of the library's own has it. */
+async function putIn(
+  file: File,
+  library: File,
+  main: string,
+  transform: NodeRecord['transform'],
+): Promise<string> {
+  const { key } = library.engine.ensureAssetKeys([main])[0]!
+  const { assets } = (await librariesOf(file.ed).manifest(library.fileKey))!
+  const asset = assets.find((each) => each.key === key || each.variants?.some((one) => one.key === key))!
+  const ref = (await insertLibraryComponent(file.ed, library.fileKey, asset))!
+  file.engine.setProps([ref], { transform })
+  return ref
+}
+
+/** An editor's engine with its inside at hand. */
+function opened({ engine }: File): TestEngine {
+  const { exports, handle } = engine as unknown as { exports: EngineExports; handle: number }
+  return Object.assign(engine, { it: exports.call('instance', handle) as EngineInstance })
+}
+
+async function updateFrom(library: File, { ed }: File) {
+  await library.publish()
+  const libraries = librariesOf(ed)
+  await libraries.refresh()
+  await acceptUpdates(ed, acceptable(libraries.updates()))
+}
+
+interface Case {
+  steps: Change[]
+}
+
+/**
+ * What comes from a library is what it publishes: after each update instances show what the same ones in the library's own
+ * file do, with the same changes of their own.
+ */
+export const libraries: Law<Case> = {
+  caseOf(d: Dice) {
+    const steps = Array.from({ length: d.int(2, 10) }, (): Change => {
+      const pick = d.int(0, 59)
+      if (d.is(0.25))
+        return { does: d.of(Object.keys(ORGANISING) as (keyof typeof ORGANISING)[]), at: d.of(OWN), pick }
+      const does = d.is(0.3) ? 'property' : d.of(Object.keys(DEEDS) as (keyof typeof DEEDS)[])
+      return { does, at: d.of(d.is(0.3) ? OWN : PLACES[does]), pick }
+    })
+    return { steps }
+  },
+  async play({ steps }) {
+    const open = await workspace()
+    const [kit, screens, fresh] = [await open('Kit'), await open('Screens'), await open('Fresh')]
+    const [library, file, later] = [opened(kit), opened(screens), opened(fresh)]
+    const refs: Record<string, string> = {}
+    const compare = (what: string, all = INSTANCES, used = file) => {
+      for (const ref of all) {
+        const [own, there] = [look(library, ref, true), look(used, refs[ref]!, true)]
+        if (own.join('\n') === there.join('\n')) continue
+        throw new Fault(
+          [
+            `${ref} looks otherwise ${what}`,
+            ...own.filter((line) => !there.includes(line)).map((line) => `- ${line}`),
+            ...there.filter((line) => !own.includes(line)).map((line) => `+ ${line}`),
+          ].join('\n'),
+        )
+      }
+    }
+    try {
+      library.loadKiwi(scene().encodeDocumentKiwi()!)
+      const { assets } = await kit.publish()
+      for (const { ed } of [screens, fresh]) await setLibraryEnabled(ed, kit.fileKey, true)
+      // icons to swap with are at hand
+      for (const { kind, key } of assets)
+        if (kind === 'COMPONENT') await ensureCopy(screens.ed, kit.fileKey, key)
+      for (const ref of INSTANCES) {
+        const { symbolData, transform } = library.readNode(ref)!
+        refs[ref] = await putIn(screens, kit, symbolData!.symbolID as unknown as string, transform)
+      }
+      compare('when it is put in')
+      let isOld = false
+      const update = async (before: string) => {
+        if (isOld) await updateFrom(kit, screens)
+        isOld = false
+        compare(`after an update with ${before}`)
+      }
+      let last = ''
+      for (const { does, at, pick } of steps) {
+        const [root, ...names] = at.split('/')
+        const isOwn = !INSTANCES.includes(root!)
+        if (!isOwn) await update(last)
+        const target = layerOf(library, { at })
+        if (!target) continue
+        const deed = { ...DEEDS, ...ORGANISING }[does]
+        const done = deed(library, target, pick)
+        last = `${does} ${at}`
+        if (isOwn) {
+          isOld = true
+          continue
+        }
+        const same = layerOf(file, { at: [refs[root!], ...names].join('/') })
+        if (!same || deed(file, same, pick) !== done)
+          throw new Fault(`${does} of ${at} goes in one file only`)
+        compare(`after ${does} of ${at}`)
+      }
+      await update(last)
+      const [own] = library.runCommand('INSERT_INSTANCE', { main: CARD, x: 0, y: 0 }).created
+      await librariesOf(fresh.ed).refresh()
+      refs[own!] = await putIn(fresh, kit, CARD, library.readNode(own!)!.transform)
+      compare('in a new file', [own!], later)
+    } finally {
+      for (const { ed } of [kit, screens, fresh]) ed.engine.destroy()
+    }
+  },
+}
