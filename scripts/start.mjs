@@ -1,10 +1,10 @@
 // `npm start`: sets up, builds what changed and opens the application.
 // With the name of a developer page (`playground`, `gallery`, `admin`) it serves that page instead.
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { buildAll, canLaunch, isBuilt, out } from './build.mjs'
-import { checkNode, installPackages, needBrowser } from './setup.mjs'
+import { canLaunch, isBuilt, out } from './build.mjs'
+import { checkNode, installPackages, needBrowser, root } from './setup.mjs'
 
 const [page, ...rest] = process.argv.slice(2)
 const isDeveloperPage = ['playground', 'gallery', 'admin'].includes(page)
@@ -29,7 +29,11 @@ if (opensWindow) {
   }
 }
 installPackages()
-await buildAll()
+if (!isBuilt()) {
+  // in a process of its own: what builds would keep half a gigabyte until the application ends
+  const { status } = spawnSync(process.execPath, [join(root, 'scripts/build.mjs')], { stdio: 'inherit' })
+  if (status !== 0) process.exit(status ?? 1)
+}
 
 if (opensWindow) {
   await run('main.js')
