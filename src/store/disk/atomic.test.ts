@@ -2,16 +2,33 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { atomicWrite } from './atomic.ts'
+import { atomicWrite, ensureDir } from './atomic.ts'
 
 let held = 0
+let isFull = false
 vi.mock('node:fs/promises', async (original) => {
   const fs = await original<typeof import('node:fs/promises')>()
   const rename: typeof fs.rename = async (from, to) => {
     if (held-- > 0) throw Object.assign(new Error('held'), { code: 'EPERM' })
     return fs.rename(from, to)
   }
-  return { ...fs, rename }
+  // as Node.js does it on a full disk
+  const mkdir = (async (path: string, options?: { recursive: boolean }) => {
+    if (!isFull) return fs.mkdir(path, options)
+    if (options?.recursive && path === tmpdir()) return undefined
+    const code = options?.recursive ? 'ENOENT' : 'ENOSPC'
+    throw Object.assign(new Error(code), { code })
+  }) as typeof fs.mkdir
+  return { ...fs, rename, mkdir }
+})
+
+test('a folder that finds no room says that the disk is full', async () => {
+  isFull = true
+  try {
+    await expect(ensureDir(join(tmpdir(), 'new', 'folder'))).rejects.toMatchObject({ code: 'ENOSPC' })
+  } finally {
+    isFull = false
+  }
 })
 
 test('a scanner that holds a new file for a moment keeps nothing from being written on Windows', async () => {

@@ -6,9 +6,22 @@ import { readWhole } from './read.ts'
 
 const MODE = 0o644
 
+/** Gives the first folder that was missing. */
+async function makeFolders(path: string): Promise<string | undefined> {
+  try {
+    return await mkdir(path, { recursive: true })
+  } catch (error) {
+    // so Node.js calls a full disk, too: a single step says what is wrong
+    if (!isMissing(error) || path === dirname(path)) throw error
+    const first = await makeFolders(dirname(path))
+    await mkdir(path)
+    return first ?? path
+  }
+}
+
 /** What is written into the folder afterwards would be lost with it in a power cut. */
 export const ensureDir = async (path: string): Promise<void> => {
-  const first = await mkdir(path, { recursive: true })
+  const first = await makeFolders(path)
   if (first) await fsyncDir(dirname(first))
 }
 

@@ -1,6 +1,7 @@
 import { type Engine, type EngineEvent, IMAGE_DISPLAY_P3, OK } from '../../../../engine/index.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { sniffImage } from '../../../shared/media/sniff.ts'
+import { failureText } from '../../../shared/store/reasons.ts'
 import { showToast } from '../../design/index.ts'
 import type { ImageStore } from '../source/contract.ts'
 import { decodeImage } from './decode.ts'
@@ -391,10 +392,7 @@ export class ImageService {
         if (image.thumbnail) this.#tiers.set(image.hash, image.thumbnail.hash)
         result.images.push(image)
       } catch (error) {
-        result.failed.push({
-          name: file.name,
-          reason: error instanceof Error ? error.message : String(error),
-        })
+        result.failed.push({ name: file.name, reason: failureText(error) ?? String(error) })
       }
     }
     tellReduced(result.images)
