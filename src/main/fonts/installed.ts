@@ -122,7 +122,7 @@ export class InstalledFonts {
           if (!fresh) parsed++
           after[path] = file
           this.register(path, file.faces)
-          faces.push(...file.faces)
+          for (const face of file.faces) faces.push({ ...face, written: mtimeMs })
         } catch {
           // unreadable files are left out
         }
@@ -151,12 +151,17 @@ export class InstalledFonts {
 const byText = new Intl.Collator()
 
 export const sortFaces = (faces: FontFaceEntry[]): FontFaceEntry[] =>
-  faces.sort((a, b) => byText.compare(a.family, b.family) || byWeight(a, b))
+  faces.sort((a, b) => byText.compare(a.family, b.family) || byWeight(a, b) || byAge(a, b))
 
-/** Any text that differs when a face comes, goes or changes its name or look. */
+/** The first of a name is drawn: of somebody's own fonts that is the version they added last. */
+const byAge = (a: FontFaceEntry, b: FontFaceEntry) =>
+  Number(a.source === 'user') - Number(b.source === 'user') ||
+  (a.source === 'user' ? (b.written ?? 0) - (a.written ?? 0) : 0)
+
+/** Any text that differs when a face comes, goes, changes its name or look, or has its file replaced. */
 export const signatureOf = (faces: readonly FontFaceEntry[]): string =>
   faces
-    .map(({ id, family, style, weight, italic }) => `${id}|${family}|${style}|${weight}|${italic}`)
+    .map((face) => [face.id, face.family, face.style, face.weight, face.italic, face.written].join('|'))
     .sort()
     .join('\n')
 

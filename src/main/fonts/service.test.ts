@@ -102,6 +102,14 @@ test('lists and reads installed fonts; a font copied into a folder appears and i
   await service.rescan()
   expect(heard).toHaveBeenCalledTimes(2)
 
+  // a new version under the same name
+  const before = (await service.index()).faces.find((face) => face.family === 'Gamma')
+  install('c.ttf', plainFont('Gamma'))
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(3))
+  const after = (await service.index()).faces.find((face) => face.family === 'Gamma')
+  expect(after).toEqual({ ...before, written: expect.any(Number) })
+  expect(after).not.toEqual(before)
+
   // in a folder of the folder, and in one that wasn't there
   install('d.ttf', plainFont('Delta'), 'below')
   mkdirSync(later, { recursive: true })

@@ -12,6 +12,8 @@ export interface FontFaceEntry {
   stretch?: number
   source: 'system' | 'user' | 'google' | 'shared' | 'bundled'
   collectionIndex: number
+  /** When its file was written last, in milliseconds: one that is replaced keeps its id. */
+  written?: number
   variable?: boolean
   /** It has pictures or signs in the places of letters. */
   symbols?: boolean

@@ -90,6 +90,31 @@ test('binds each pair once, reads each file once, and names what nobody has', as
   expect(fonts.missing().map((font) => font.family)).toEqual(['Broken'])
 })
 
+test('a new version of a font replaces the former; while its file is away nothing else does', async () => {
+  fonts.attach(sink)
+  const [inter, regular, bold] = faces as [FontFaceEntry, FontFaceEntry, FontFaceEntry]
+  const thin = face('3', 'Var', 'Thin')
+  faces = [inter, regular, bold, thin]
+  for (const style of ['Regular', 'Bold', 'Thin']) fonts.request('Var', style)
+  await fonts.settled()
+  const after = async (list: FontFaceEntry[]) => {
+    faces = list
+    said = []
+    changed()
+    await fonts.list()
+    await fonts.settled()
+    return said
+  }
+  expect(await after([inter, thin])).toEqual([])
+  expect(await after([inter, { ...regular, written: 2 }, { ...bold, written: 2 }, thin])).toEqual([
+    'Var Regular = 2',
+    'Var Bold = 2',
+  ])
+  expect(reads.filter((id) => id === '2')).toHaveLength(2)
+  // under another name
+  expect(await after([inter, face('4', 'Var', 'Regular'), thin])).toEqual(['Var Regular = 4'])
+})
+
 test('a list that fails is asked for again, and another file’s list never counts', async () => {
   vi.useFakeTimers()
   const fails = vi.fn().mockRejectedValueOnce(new Error('busy'))

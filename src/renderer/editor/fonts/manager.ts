@@ -1,6 +1,12 @@
 import { signWanted } from '../../../shared/fonts/any-font.ts'
 import type { FileFontScope, FontFaceEntry } from '../../../shared/fonts/face.ts'
-import { type FontFamilyGroup, groupFamilies, matchFace, styleKey } from '../../../shared/fonts/match.ts'
+import {
+  type FontFamilyGroup,
+  fontKey,
+  groupFamilies,
+  matchFace,
+  styleKey,
+} from '../../../shared/fonts/match.ts'
 import { BUNDLED_FACES, FALLBACK_FAMILIES } from './bundled.ts'
 
 /** Where faces come from. */
@@ -30,6 +36,9 @@ export interface FontName {
 /** After a list that failed. */
 const RETRY_MS = 5000
 
+/** What a face's bytes are kept by. */
+const fileKey = ({ id, collectionIndex, written = 0 }: FontFaceEntry) => `${id}#${collectionIndex}#${written}`
+
 const requestKey = (family: string, style: string) => `${family}\n${styleKey(style)}`
 
 /** Gives the engine the faces that documents name, or tells it that there are none. One a page. */
@@ -47,6 +56,8 @@ export class FontManager {
   /** Everything requested so far, by its key. */
   readonly #asked = new Map<string, FontName>()
   readonly #missing = new Map<string, FontName>()
+  /** The faces that the engine draws with, by the keys of their requests. */
+  readonly #bound = new Map<string, FontFaceEntry>()
   #pending = 0
   #waiting: (() => void)[] = []
   readonly #changeListeners = new Set<() => void>()
@@ -87,13 +98,14 @@ export class FontManager {
     if (!face) return this.#markMissing(sink, family, style)
     const handle = await this.#load(sink, face)
     sink.fontBind(family, style, handle)
+    this.#bound.set(requestKey(family, style), face)
     this.hasOwnFaces ||= face.source !== 'bundled'
     if (this.#missing.delete(requestKey(family, style))) this.#tellMissing()
   }
 
   /** Every style of one file shares its load. */
   #load(sink: FontSink, face: FontFaceEntry): Promise<number> {
-    const key = `${face.id}#${face.collectionIndex}`
+    const key = fileKey(face)
     const known = this.#loads.get(key)
     if (known) return known
     const load = this.source.read(face).then((bytes) => {
@@ -165,11 +177,12 @@ export class FontManager {
     this.#following = undefined
     this.source = source
     this.#loads.clear()
+    this.#bound.clear()
     for (const [key, name] of this.#asked) this.#missing.set(key, name)
     this.refresh()
   }
 
-  /** The list changed: what was missing is looked for again. */
+  /** The list changed: what was missing is looked for again, and a new version of a font replaces the former. */
   refresh(): void {
     this.#listVersion++
     this.#list = undefined
@@ -180,8 +193,23 @@ export class FontManager {
       this.#asked.delete(key)
       this.request(family, style)
     }
+    void this.#renew()
     for (const listener of [...this.#listListeners]) listener()
     this.#tellMissing()
+  }
+
+  /** Binds faces anew whose files were replaced. A font that is gone, perhaps to be written anew, stays bound. */
+  async #renew(): Promise<void> {
+    if (this.#bound.size === 0) return
+    const faces = await this.list()
+    for (const [key, face] of this.#bound) {
+      const name = this.#asked.get(key)
+      const next = name && matchFace(faces, name.family, name.style)
+      if (!next || fileKey(next) === fileKey(face)) continue
+      if (next.id !== face.id && fontKey(next) !== fontKey(face)) continue
+      this.#asked.delete(key)
+      this.request(name.family, name.style)
+    }
   }
 
   /** Resolves when no request is being answered. */
