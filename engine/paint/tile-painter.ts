@@ -31,7 +31,7 @@ export class TilePainter {
 
   of(page: DocNode, scale: number, color: Float32Array): PaintTile {
     const { it } = this.painter
-    return (surface, region, tile, from, until) => {
+    const paint: PaintTile = (surface, region, tile, from, until) => {
       this.painted++
       const into = surface.getCanvas()
       // the changed part of the tile in whole pixels
@@ -79,6 +79,8 @@ export class TilePainter {
         into.restore()
       }
     }
+    paint.marginOf = (region) => this.#marginFor(page, region, scale)
+    return paint
   }
 
   /** Memory is filled sooner than the library clears it, once that has said what the colour is there. */

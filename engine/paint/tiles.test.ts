@@ -82,3 +82,26 @@ test('a step before the surroundings of a new zoom are painted shows the page th
     stage.end()
   }
 })
+
+test('beside a blurred background little is painted twice while the page moves', () => {
+  const painted = (effects?: object[]) => {
+    const box = layer('1:1', '0:1', '!', { size: { x: 9000, y: 9000 }, effects } as never)
+    // each look at the clock takes long: strips are as narrow as they may be
+    const stage = open({ layers: documentOf(box).nodeChanges, steps: [], pace: 4 })
+    const count = () => (stage.call('stats') as { tilesPainted: number }).tilesPainted
+    try {
+      stage.rested()
+      stage.rested()
+      const before = count()
+      for (let x = 0; x > -1000; x -= 20) {
+        stage.call('setCamera', { x, y: -500, zoom: 1 })
+        stage.frames(1)
+      }
+      return count() - before
+    } finally {
+      stage.end()
+    }
+  }
+  const blur = { type: 'BACKGROUND_BLUR', radius: 40, visible: true }
+  expect(painted([blur])).toBeLessThan(painted() / 2)
+})
