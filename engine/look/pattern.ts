@@ -182,7 +182,11 @@ function drawMotifs(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box,
   const { x: width, y: height } = source.laid.size
   const columns = parts(width, step.x, drawn.x, drawn.width)
   const rows = parts(height, step.y, drawn.y, drawn.height)
+  const [reachX, reachY] = [drawn.x - rim, drawn.y - rim]
   for (const [x, y] of places) {
+    // of a large repeat seen from near, most lie elsewhere
+    const [left, top] = [x + reachX, y + reachY]
+    if (canvas.quickReject([left, top, left + drawn.width + 2 * rim, top + drawn.height + 2 * rim])) continue
     for (const [top, bottom, down] of rows) {
       for (const [left, right, across] of columns) {
         canvas.save()
