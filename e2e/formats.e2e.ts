@@ -142,9 +142,11 @@ const doubled: Allowance = (layer) =>
     ? 0.25
     : 0
 
-/** `pdftoppm` gets these two modes wrong; `pdftocairo` draws the same file right. */
-const misdrawn: Allowance = (layer) =>
-  holds(layer, ({ blendMode }) => blendMode === 'HUE' || blendMode === 'SATURATION') ? 1 : doubled(layer)
+/** `pdftoppm` gets two modes wrong and sets letters at whole pixels; `pdftocairo` draws the same file right. */
+const misdrawn: Allowance = (layer) => {
+  if (holds(layer, ({ blendMode }) => blendMode === 'HUE' || blendMode === 'SATURATION')) return 1
+  return Math.max(doubled(layer), layer.type === 'TEXT' ? 0.3 : 0)
+}
 
 /** Other programs don't know our brushes. */
 const brushed: Allowance = ({ strokeBrush }) => (strokeBrush ? 1 : 0)
