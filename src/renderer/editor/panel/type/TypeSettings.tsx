@@ -5,7 +5,8 @@ import { isMixed, type Mixed, Popover, ScrollArea, Tabs, useT } from '../../../d
 import { variableAxes } from './axes.ts'
 import { Basics } from './Basics.tsx'
 import { Details } from './Details.tsx'
-import { quoted } from './previews.ts'
+import { familyNamed, useFontFamilies } from './families.ts'
+import { useFontPreview } from './previews.ts'
 import { type TextSummary, type TypeTabProps, useFontInfo, valueOf } from './summary.ts'
 import { Variable } from './Variable.tsx'
 
@@ -63,6 +64,10 @@ function TypePreview({ nodes, summary }: Pick<TypeTabProps, 'nodes' | 'summary'>
   const t = useT()
   const family: string | Mixed = valueOf(summary, 'fontFamily', nodes[0]?.fontName?.family ?? 'Inter')
   const style: string | Mixed = valueOf(summary, 'fontStyle', 'Regular')
+  const list = useFontFamilies()
+  const known = isMixed(family) ? undefined : familyNamed(list, family)
+  // a catalogue's preview has the letters of its family's name alone
+  const css = useFontPreview(known && known.source !== 'google' ? known : null)
   const decoration: string | Mixed = valueOf(summary, 'textDecoration', 'NONE')
   const letterCase: string | Mixed = valueOf(summary, 'textCase', 'ORIGINAL')
   const look = isMixed(style) ? null : styleWeight(style)
@@ -71,7 +76,7 @@ function TypePreview({ nodes, summary }: Pick<TypeTabProps, 'nodes' | 'summary'>
       aria-hidden
       className="type-preview"
       style={{
-        fontFamily: isMixed(family) ? undefined : `${quoted(family)}, var(--ds-font-family, inherit)`,
+        fontFamily: css ? `${css}, var(--ds-font-family, inherit)` : undefined,
         fontWeight: look?.weight,
         fontStyle: look?.italic ? 'italic' : undefined,
         textDecoration: isMixed(decoration) ? undefined : LINE[decoration as keyof typeof LINE],

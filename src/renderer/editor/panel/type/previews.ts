@@ -17,13 +17,17 @@ const queue: (() => Promise<void>)[] = []
 const AT_ONCE = 4
 /** Loaded faces that the page keeps beyond those on show. */
 const MOST_FACES = 300
+/** A font that was written so lately may be in the works. */
+const FINISHED_MS = 60 * 24 * 60 * 60_000
 let running = 0
 let serial = 0
 
 /** Without it a variable font has one weight, and the browser makes up the bold ones. */
 const ALL_WEIGHTS = { weight: '1 1000' }
 
-const keyOf = ({ source, family }: FontFamilyEntry) => `${source}\n${family}`
+/** A new version of a font has a preview of its own. */
+const keyOf = (family: FontFamilyEntry) =>
+  `${family.source}\n${family.family}\n${plainFace(family)?.written ?? ''}`
 /** A name as CSS text, whatever its font's makers put into it. */
 export const quoted = (name: string): string =>
   `"${name.replace(/["\\\p{Cc}]/gu, (sign) => `\\${sign.codePointAt(0)?.toString(16)} `)}"`
@@ -41,9 +45,13 @@ async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
   return { css: quoted(name), face }
 }
 
-/** The browser knows the fonts of the system, but none that were uploaded or came after its start. */
+/**
+ * The browser knows the fonts of the system, but none that were uploaded or came after its start. It reads them where
+ * they lie, and the page would crash when one is being written anew meanwhile.
+ */
 async function isInstalled(family: FontFamilyEntry): Promise<boolean> {
-  const { source, postscriptName } = plainFace(family) ?? {}
+  const { source, postscriptName, written = 0 } = plainFace(family) ?? {}
+  if (source === 'user' && Date.now() - written < FINISHED_MS) return false
   if (source !== 'user' || !postscriptName || typeof FontFace === 'undefined') return true
   const known = new FontFace('installed', `local(${quoted(postscriptName)})`)
   return known.load().then(
