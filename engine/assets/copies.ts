@@ -2,12 +2,14 @@ import { propertyOf } from '../../src/shared/components/properties.ts'
 import {
   decodeMessage,
   type EngineMessage,
+  type GUID,
   guidKey,
   INTERNAL_CANVAS_GUID,
   keysBetween,
   type Message,
   messageToKiwi,
   type NodeChange,
+  RESERVED_SESSION_LIMIT,
 } from '../../src/shared/schema/index.ts'
 import { linksHere } from '../calls/pasted-links.ts'
 import { contentOf } from '../components/assigned.ts'
@@ -35,6 +37,7 @@ import {
   type Renamed,
 } from './pairs.ts'
 import { pasteAssets } from './paste.ts'
+import { sha1 } from './sha1.ts'
 import { adopt, isCutAway, isStandIn, standsFor } from './stand-ins.ts'
 
 /** One asset of a library as it arrives. */
@@ -182,11 +185,14 @@ export class Copies {
     const keys = mains.map((main) => [...mainRecord(main, doc).keys.keys()])
     const pairs = copy ? paired(payload.layers, copy) : new Map<NodeChange, DocNode>()
     const guids = nodeIds(pairs)
-    for (const layer of payload.layers) if (!pairs.has(layer)) guids.set(guidKey(layer.guid!), doc.newGuid())
+    const library = payload.libraryKey ?? this.libraryKey
+    for (const { guid } of payload.layers) {
+      const id = guidKey(guid!)
+      if (!guids.has(id)) guids.set(id, copy ? addedId(copy, `${library} ${id}`) : doc.newGuid())
+    }
     // an asset that didn't come is nothing here: its id may be any other layer's
     for (const [id, stub] of payload.stubs) guids.set(id, this.#target(payload, stub)?.guid ?? doc.newGuid())
     const internal = ensureInternal(it)
-    const library = payload.libraryKey ?? this.libraryKey
     const source = { ...payload.message, pasteFileKey: library }
     pasteAssets(it.steps.write!, payload.painted, source, isCalled(doc.file, library), guids)
     const place = copy?.rec.parentIndex ?? {
@@ -287,6 +293,22 @@ export class Copies {
       if (variant) return variant
     }
     return null
+  }
+}
+
+/**
+ * The id of a layer that a copy gets from its library: the same on every computer, or people who take an update at the
+ * same moment would add the layer twice. No one's own layers are in the reserved sessions.
+ */
+function addedId(copy: DocNode, layer: string): GUID {
+  for (let n = 0; ; n++) {
+    const digest = sha1(`${copy.key} ${layer} ${n}`)
+    const guid = {
+      sessionID: 1 + (Number.parseInt(digest.slice(0, 8), 16) % (RESERVED_SESSION_LIMIT - 1)),
+      localID: Number.parseInt(digest.slice(8, 15), 16),
+    }
+    // a variant that the library once removed may still be there for its instances
+    if (!copy.doc.node(guid)) return guid
   }
 }
 

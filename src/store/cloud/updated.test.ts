@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { find, run } from '../../../engine/components/fixture.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
+import { Meeting, Person } from './people/fixture.ts'
+
+const LIBRARY = { libraryKey: 'library' }
+
+/** A library's button gets layers and a variant; a file that has an instance of it lacks them still. */
+function buttons() {
+  const library = testEngine(
+    documentOf(layer('1:1', '0:1', '!', { type: 'SYMBOL' }), layer('1:2', '1:1', '!', { name: 'Dot' })),
+  )
+  run(library, 'ADD_VARIANT', { ref: '1:1' })
+  const set = String(library.readNode('1:1')!.parentIndex!.guid)
+  const { key } = library.ensureAssetKeys([set])[0]!
+  const publish = () => library.encodeAssetsKiwi([key]).assets
+  const file = testEngine(undefined, 5)
+  const copy = file.importAssets(publish(), LIBRARY).assets[0]!.id
+  const [instance] = run(file, 'INSERT_INSTANCE', { main: copy, x: 0, y: 0 })
+
+  const nodeChanges = [
+    layer('1:50', '1:1', '"', { name: 'Box', type: 'FRAME' }),
+    layer('1:51', '1:50', '!', { name: 'Star' }),
+  ].map((each) => ({ ...each, phase: 'CREATED' as const }))
+  library.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges }, 'user')
+  run(library, 'ADD_VARIANT', { ref: '1:1' })
+  return { start: file.encodeDocumentKiwi(), copy, instance: instance!, update: publish() }
+}
+
+test('two people who take a library’s update at the same moment get its new layers once', async () => {
+  const { start, copy, instance, update } = buttons()
+  const people = [new Person(11, start), new Person(12, start)] as const
+  const meeting = new Meeting(people)
+  const [ann, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
+  const meet = async () => {
+    for (const each of people) await each.save()
+    await meeting.show()
+  }
+  const layers = (engine: TestEngine) => engine.readNodes([copy], { subtree: true }).map(({ name }) => name)
+  const before = layers(ann)
+  for (const engine of [ann, ben]) engine.updateAssets(update, LIBRARY)
+  const after = layers(ann)
+  expect(after.filter((name) => name === 'Star')).toHaveLength(2)
+  ann.setProps([find(ann, instance, 'Star').guid], { opacity: 0.5 })
+  ben.setProps([find(ben, instance, 'Star').guid], { cornerRadius: 3 })
+  await meet()
+  const isWhole = () => {
+    for (const engine of [ann, ben]) {
+      expect(layers(engine)).toEqual(after)
+      expect(find(engine, instance, 'Star')).toMatchObject({ opacity: 0.5, cornerRadius: 3 })
+    }
+  }
+  isWhole()
+
+  // one of them takes it back for both, and brings it again
+  for (const _ of [1, 2]) ann.undo()
+  await meet()
+  expect([ann, ben].map(layers)).toEqual([before, before])
+  for (const _ of [1, 2]) ann.redo()
+  await meet()
+  isWhole()
+})
