@@ -69,6 +69,15 @@ test('a text whose font is missing keeps its look when other texts load a font',
   expect([set('⚙'), set('ab', 'Nowhere')]).toEqual([['DejaVu Sans'], ['Inter']])
 })
 
+test('letters that a font lacks look the same whatever other texts have loaded before', async () => {
+  const set = await computerWith({ Capitals: 'AB', 'Noto Sans': '⚙ab' })
+  expect(set('⚙')).toEqual(['Noto Sans'])
+  expect(set('ABab', 'Capitals')).toEqual(['Capitals', 'Inter'])
+  // a picture that the built-in face has in black
+  const alone = await computerWith({ 'Noto Color Emoji': '❤' })
+  expect(alone('❤\ufe0f')).toEqual(['Noto Color Emoji'])
+})
+
 test('letters get the family made for them, whatever other texts have loaded before', async () => {
   const set = await computerWith({ 'Noto Sans Lao': 'ກ', 'DejaVu Sans': '⚙ກ' })
   set('⚙')

@@ -6,6 +6,7 @@ import type { FontVariation } from '../../src/shared/schema/index.ts'
 import { composesNothing } from './gsub.ts'
 import { type Feature, type HarfBuzz, type Shaped, tagNumber } from './harfbuzz.ts'
 import { PageLetters } from './page-letters.ts'
+import { PICTURE } from './scripts.ts'
 import { readFace, tableOf } from './sfnt.ts'
 import type { Face, FaceInstance } from './types.ts'
 
@@ -168,36 +169,50 @@ export class Fonts {
   }
 
   /**
-   * The instance for a cluster that `own` lacks: the first fallback family that has all of it. A family that
-   * could have it and was never asked for is requested; null means that nothing has it.
+   * The instance for a cluster that `own` lacks: of a family made for its script, else a built-in face, else the first
+   * fallback family that has all of it. A family that could have it and was never asked for is requested; null means
+   * that nothing has it.
    */
   fallback(cluster: string, style: string, size: number, wanted: readonly string[]): FaceInstance | null {
-    const families = wanted.length ? [...wanted, ...this.fallbackFamilies] : this.fallbackFamilies
+    const isLoading = (family: string) => this.state(family, 'Regular') === 'LOADING'
     let better: string | undefined
-    for (const family of families) {
-      const bound = this.bindings.get(pairKey(family, style)) ?? this.bindings.get(pairKey(family, 'Regular'))
-      if (!bound) {
-        if (!better && wanted.includes(family) && this.state(family, 'Regular') === 'LOADING') better = family
+    for (const family of wanted) {
+      const instance = this.boundWith(cluster, family, style, size)
+      if (!instance) {
+        if (!better && isLoading(family)) better = family
         continue
       }
-      const instance = this.instance(bound.face, axisValues(bound.face, bound.values, size))
-      if (!this.covers(instance, cluster)) continue
       // now that the family has proved useful: a bold title is bold in every script
-      if (wanted.includes(family)) this.request(family, style)
-      // what other texts happened to load serves until the family that is made for these letters comes
+      this.request(family, style)
       if (better) this.request(better, 'Regular')
       return instance
     }
+    // before anything that other texts happened to load: with that, lines would wrap anew
     for (const face of this.builtIn) {
       const instance = this.instance(face, axisValues(face, valuesOfStyle(face, style), size))
-      if (this.covers(instance, cluster)) return instance
+      if (!this.covers(instance, cluster)) continue
+      // it has some pictures in black
+      if (better && PICTURE.test(cluster)) this.request(better, 'Regular')
+      return instance
     }
-    for (const family of families) {
-      if (this.state(family, 'Regular') !== 'LOADING') continue
-      this.request(family, 'Regular')
-      return null
+    for (const family of this.fallbackFamilies) {
+      const instance = this.boundWith(cluster, family, style, size)
+      if (!instance) continue
+      // it serves until the family that is made for these letters comes
+      if (better) this.request(better, 'Regular')
+      return instance
     }
-    return this.lastResort(cluster, size)
+    const next = better ?? this.fallbackFamilies.find(isLoading)
+    if (!next) return this.lastResort(cluster, size)
+    this.request(next, 'Regular')
+    return null
+  }
+
+  private boundWith(cluster: string, family: string, style: string, size: number): FaceInstance | null {
+    const bound = this.bindings.get(pairKey(family, style)) ?? this.bindings.get(pairKey(family, 'Regular'))
+    if (!bound) return null
+    const instance = this.instance(bound.face, axisValues(bound.face, bound.values, size))
+    return this.covers(instance, cluster) ? instance : null
   }
 
   /** Any font of the computer that has the sign, once everything that usually has it was asked for in vain. */
