@@ -79,7 +79,7 @@ export class TilePainter {
         into.restore()
       }
     }
-    paint.marginOf = (region) => this.#marginFor(page, region, scale)
+    paint.looksBeyond = (region) => this.#marginFor(page, region, scale) > 0
     return paint
   }
 

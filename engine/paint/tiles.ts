@@ -30,8 +30,6 @@ const RIM = 2
 /** What is added to a tile in one go: about so much work, but at least so many rows or columns of pixels. */
 const STRIP_MS = 4
 const LEAST_STRIP = 32
-/** So many times what is painted around it: narrow strips beside blurs would be little but that. */
-const MARGINS = 4
 
 /** A part of a page as the canvas shows it. */
 export interface View {
@@ -82,8 +80,8 @@ interface Tile {
 /** Paints `region` of the page into a tile; goes on at `from` and answers where it had to stop, −1 at the end. */
 export interface PaintTile {
   (surface: Surface, region: Box, tile: Box, from: number, until: number): number
-  /** Device pixels around a region that are painted with it each time, though nobody keeps them. */
-  marginOf?(region: Box): number
+  /** Whether what lies around a region has to be painted with it, though nobody keeps that: strips would be little else. */
+  looksBeyond?(region: Box): boolean
 }
 
 /** All kept pixels of one page at one scale. */
@@ -389,7 +387,10 @@ export class Tiles {
   #paint(tile: Tile, view: Box, paint: PaintTile, until: number): boolean {
     this.#drop(tile)
     // the same until its last layer is painted, wherever the view goes meanwhile
-    if (!tile.next) tile.held = this.wholly ? WHOLE : pixelsOf(tile, grown(view, RIM / tile.level.scale))
+    if (!tile.next) {
+      const isWhole = this.wholly || paint.looksBeyond?.(boxOf(tile))
+      tile.held = isWhole ? WHOLE : pixelsOf(tile, grown(view, RIM / tile.level.scale))
+    }
     const reached = paint(tile.surface, heldBox(tile), boxOf(tile), tile.next, until)
     this.#keep(tile)
     if (reached >= 0) {
@@ -423,11 +424,9 @@ export class Tiles {
   /** Adds what of a part of the page a tile doesn't have yet, strip by strip; answers whether the time sufficed. */
   #extend(tile: Tile, part: Box, paint: PaintTile, until: number): boolean {
     const wanted = pixelsOf(tile, part)
-    if (isEmpty(wanted) || contains(tile.held, wanted)) return true
-    const least = Math.max(LEAST_STRIP, MARGINS * (paint.marginOf?.(boxOf(tile)) ?? 0))
-    while (!contains(tile.held, wanted)) {
+    while (!isEmpty(wanted) && !contains(tile.held, wanted)) {
       const start = performance.now()
-      const strip = stripBeside(tile, wanted, least)
+      const strip = stripBeside(tile, wanted)
       this.#drop(tile)
       paint(tile.surface, partOf(tile, strip), boxOf(tile), 0, Number.POSITIVE_INFINITY)
       this.#keep(tile)
@@ -496,15 +495,15 @@ const shows = (tile: Tile, part: Box): boolean => isDone(tile) && holds(tile, pa
  * The next pixels on the way from those that a tile has to those that it should: they make one box together. Not only
  * what is missing by a hair: a moving view would ask for the next ones in each frame.
  */
-function stripBeside({ held, cost }: Tile, wanted: Box, least: number): Box {
+function stripBeside({ held, cost }: Tile, wanted: Box): Box {
   const { x, y, width, height } = held
   const [right, bottom] = [x + width, y + height]
   const pixels = (STRIP_MS * width * height) / cost
-  const wide = Math.max(least, Math.floor(pixels / height))
+  const wide = Math.max(LEAST_STRIP, Math.floor(pixels / height))
   const left = Math.max(0, x - wide)
   if (wanted.x < x) return { x: left, y, width: x - left, height }
   if (wanted.x + wanted.width > right) return { x: right, y, width: Math.min(wide, TILE - right), height }
-  const high = Math.max(least, Math.floor(pixels / width))
+  const high = Math.max(LEAST_STRIP, Math.floor(pixels / width))
   const top = Math.max(0, y - high)
   if (wanted.y < y) return { x, y: top, width, height: y - top }
   return { x, y: bottom, width, height: Math.min(high, TILE - bottom) }
