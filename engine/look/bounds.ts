@@ -125,9 +125,11 @@ function repeatedInk(layer: Layer): Edges {
 }
 
 function textInk(layer: Layer, w: number, h: number): Edges {
-  const size = layer.get('fontSize')
-  // Letters lean, swash and hang out of their lines: room that no common face goes past.
-  const pad = size * 0.4 + strokeReach(layer)
+  const runs = layer.get('textData')?.styleOverrideTable ?? []
+  const size = runs.reduce((most, { fontSize = 0 }) => Math.max(most, fontSize), layer.get('fontSize'))
+  // Letters lean, swash and hang out of their lines: room that no common face goes past. Lines may also be lower than
+  // their letters, by their height or by what a font says of itself.
+  const pad = size * 0.4 + Math.max(0, size - h) + strokeReach(layer)
   const cut = layer.get('textTruncation') === 'ENDING'
   const runsOver = cut ? isShownWhole(layer) : (layer.get('textAutoResize') ?? 'NONE') === 'NONE'
   const height = runsOver ? Math.max(h, roughHeight(layer)) : h

@@ -224,6 +224,33 @@ test.each(['OUTSIDE', 'CENTER'] as const)(
   },
 )
 
+test('no letter reaches out of the box that is painted anew, be its line too low or its size its own', () => {
+  const text: Drawn = {
+    type: 'TEXT',
+    x: 20,
+    y: 90,
+    w: 160,
+    h: 100,
+    fontSize: 60,
+    fillPaints: [solid(0, 0, 0)],
+  }
+  const tall = {
+    characters: 'Äg',
+    characterStyleIDs: [1, 1],
+    styleOverrideTable: [{ styleID: 1, fontSize: 60 }],
+  }
+  const low = { lineHeight: { value: 1, units: 'PIXELS' as const }, h: 1 }
+  for (const layer of [
+    { ...text, ...low, textData: { characters: 'Äg' } },
+    { ...text, ...low, fontSize: 8, textData: tall },
+  ]) {
+    const { node, points } = inkOf(layer, [])
+    const box = drawnBounds(node)
+    expect(points.length).toBeGreaterThan(200)
+    expect(points.filter(([, y]) => y < 90 + box.y || y > 90 + box.y + box.height)).toEqual([])
+  }
+})
+
 test('a wavy line without handles at its ends has plain ends', () => {
   const { alphaAt } = inkOf(
     {
