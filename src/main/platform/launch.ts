@@ -6,6 +6,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, findBrowser, startBrowser } from './browser.ts'
 import { addressOf, type LoopbackPort, takePort } from './port.ts'
+import { makeRoom } from './profile.ts'
 import { becomeOnly, type Instance } from './single.ts'
 
 export interface LaunchOptions {
@@ -29,6 +30,8 @@ export interface Launch {
   firstBrowser: Browser | null
   /** Another browser, when the last one has ended. */
   startBrowser(window: string): Browser
+  /** For a browser that didn't begin: whether the disk was full. */
+  makeRoom(): boolean
 }
 
 export function applicationData(): string {
@@ -46,10 +49,11 @@ export async function launchPlatform(options: LaunchOptions): Promise<Launch | n
   process.on('exit', () => instance.end())
   const port = await takePort(userData)
   const downloads = join(homedir(), 'Downloads')
+  const profile = join(userData, 'browser')
   const start = (window: string) =>
     startBrowser({
       path: findBrowser(),
-      profile: join(userData, 'browser'),
+      profile,
       address: `${addressOf('app', port.number)}?w=${window}`,
       headless,
       debuggingPort: test,
@@ -66,5 +70,13 @@ export async function launchPlatform(options: LaunchOptions): Promise<Launch | n
         profile: { default_content_setting_values: { automatic_downloads: 1 } },
       },
     })
-  return { options, instance, port, downloads, firstBrowser: start('1'), startBrowser: start }
+  return {
+    options,
+    instance,
+    port,
+    downloads,
+    firstBrowser: start('1'),
+    startBrowser: start,
+    makeRoom: () => makeRoom(profile, applicationData()),
+  }
 }

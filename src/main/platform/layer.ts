@@ -204,7 +204,9 @@ export class Layer {
     this.targets = null
     if (!browser.spoke && !this.ending) {
       console.error(
-        `[browser] ${findBrowser()} ended before it showed a window. MIRELO_BROWSER names another one.`,
+        this.#launch.makeRoom()
+          ? '[browser] The disk is full. If Mirelo shows no window now, delete something and start it again.'
+          : `[browser] ${findBrowser()} ended before it showed a window. MIRELO_BROWSER names another one.`,
       )
     }
     const last = [...this.windows.values()]

@@ -1,8 +1,23 @@
-import { lstatSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { prepareProfile } from './profile.ts'
+import { expect, test, vi } from 'vitest'
+import { makeRoom, prepareProfile } from './profile.ts'
+
+let free = 0
+vi.mock('node:fs', async (original) => ({
+  ...(await original<typeof import('node:fs')>()),
+  statfsSync: () => ({ bavail: free, bsize: 1024 }),
+}))
 
 const wanted = { download: { ask: true }, saved: { folder: '/home' } }
 
@@ -30,4 +45,19 @@ test('a profile keeps its own settings, gets those that are missing, and is free
     rmSync(lock, { force: true })
   }
   rmSync(profile, { recursive: true })
+})
+
+test('only on a full disk a profile loses what the browser can fetch again, and never more', () => {
+  const data = mkdtempSync(join(tmpdir(), 'profile-'))
+  const kept = join(data, 'config/app/Default/Local Storage')
+  const caches = ['config/app/Default/Cache', 'cache/app/Default/Code Cache'].map((path) => join(data, path))
+  for (const folder of [kept, ...caches]) mkdirSync(folder, { recursive: true })
+  vi.stubEnv('XDG_CACHE_HOME', join(data, 'cache'))
+  const make = () => makeRoom(join(data, 'config/app'), join(data, 'config'))
+  free = 1_000_000
+  expect([make(), caches.every(existsSync)]).toEqual([false, true])
+  free = 10
+  expect([make(), caches.some(existsSync), existsSync(kept)]).toEqual([true, false, true])
+  vi.unstubAllEnvs()
+  rmSync(data, { recursive: true })
 })

@@ -1,8 +1,17 @@
 /** The browser's profile folder, put in order before each start. */
 
-import { mkdirSync, readFileSync, readlinkSync, renameSync, unlinkSync, writeFileSync } from 'node:fs'
-import { hostname } from 'node:os'
-import { dirname, join } from 'node:path'
+import {
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { homedir, hostname } from 'node:os'
+import { dirname, join, relative } from 'node:path'
 import { isObject } from '../../shared/json.ts'
 
 type Settings = Record<string, unknown>
@@ -19,6 +28,34 @@ export function prepareProfile(profile: string, settings: object) {
   } catch (error) {
     // on a full disk people still have to get at their files
     console.warn("[browser] its settings couldn't be written:", error)
+  }
+}
+
+/** Bytes with which the browser can begin. */
+const ENOUGH = 16 * 1024 * 1024
+
+/**
+ * The browser doesn't begin on a full disk. What it has fetched and compiled before makes room then, and comes again.
+ * `data` is the folder in which applications keep theirs: of profiles in it the browser has such things elsewhere.
+ * False on a disk that isn't full.
+ */
+export function makeRoom(profile: string, data: string): boolean {
+  try {
+    const { bavail, bsize } = statfsSync(profile)
+    if (bavail * bsize >= ENOUGH) return false
+    const caches =
+      process.platform === 'darwin'
+        ? join(homedir(), 'Library/Caches')
+        : (process.env.XDG_CACHE_HOME ?? join(homedir(), '.cache'))
+    const inside = relative(data, profile)
+    const folders = inside.startsWith('..') ? [profile] : [profile, join(caches, inside)]
+    for (const folder of folders)
+      for (const name of ['Cache', 'Code Cache'])
+        rmSync(join(folder, 'Default', name), { recursive: true, force: true })
+    return true
+  } catch (error) {
+    console.warn('[browser] no room could be made for it:', error)
+    return false
   }
 }
 
