@@ -155,7 +155,7 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await keyboard.press('Enter')
   expect(await selected()).toEqual(inner)
 
-  // whoever types into a text that a colleague deletes chooses no tools, until they pause
+  // whoever types into a text that a colleague deletes chooses no tools
   await keyboard.press('t')
   await hands.click(400, 200)
   await keyboard.type('Over')
@@ -169,8 +169,8 @@ test('every key press reaches one of the canvas, the path, the digits and the co
     document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key))
   })
   expect(await state(hands)).toMatchObject({ tool: 'MOVE' })
-  // also after a moment's thought, and whatever they mean to do to their words
-  await hands.page.waitForTimeout(2000)
+  // also after a long thought, and whatever they mean to do to their words
+  await hands.page.waitForTimeout(5500)
   const behind = (await state(hands)).layers
   for (const key of ['n', 'Backspace', 'Control+A', 'Control+Backspace', 'Backspace', 'r'])
     await keyboard.press(key)

@@ -38,7 +38,7 @@ const VECTOR_SHIFT_KEYS: ReadonlyMap<string, VectorTool> = new Map([
   ['KeyW', 'VARIABLE_WIDTH'],
 ])
 
-/** Whoever writes also stops to think: until they typed nothing for so long, they go on without having looked up. */
+/** A hand that brushes the mouse so soon after a letter still writes. */
 const TYPING_MS = 5000
 /** Keys that mean words also with Control or Option: all of them, the marked ones, the one before. */
 const KEYS_OF_WORDS = /^(?:Key[AX]|Backspace|Delete|Arrow\w+|Home|End)$/
@@ -62,8 +62,8 @@ const IN_PANEL = '[data-panel=right], .ds-popover'
 
 /**
  * Keeps letters from the shortcuts when somebody else deletes what they are typed into, the canvas's text or a panel's
- * field, or takes the right to edit it: until the person pauses, clicks, presses Escape or asks for a command, their keys
- * go nowhere.
+ * field, or takes the right to edit it. Whoever writes also stops to think, and goes on without having looked up: until
+ * the person takes the mouse, presses Escape or asks for a command, their keys go nowhere.
  */
 function attachTypingOn(ed: EditorController): () => void {
   const { engine, ui } = ed
@@ -71,23 +71,28 @@ function attachTypingOn(ed: EditorController): () => void {
   let typing = false
   /** The same of a panel's field. */
   let field: EventTarget | null = null
-  let until = 0
+  let isWaiting = false
+  let writesUntil = 0
   const take = () => {
-    until = performance.now() + TYPING_MS
+    isWaiting = true
+    writesUntil = performance.now() + TYPING_MS
   }
   const off = engine.on('TEXT_EDIT', ({ active, ref }) => {
     const isTaken = !active && (ui.get().viewOnly || !engine.readNode(ref))
-    if (isTaken && typing) take()
+    if (active) isWaiting = false
+    else if (isTaken && typing) take()
     typing = active
   })
   const press = () => {
     typing = false
     field = null
-    until = 0
+    isWaiting = false
+  }
+  const move = ({ timeStamp }: PointerEvent) => {
+    if (timeStamp > writesUntil) isWaiting = false
   }
   const down = (event: KeyboardEvent) => {
     const { target, key } = event
-    const isWaiting = event.timeStamp <= until
     if (isWaiting && MODIFIERS.includes(key)) return
     const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey
     const types = isPlain || (isWaiting && KEYS_OF_WORDS.test(bindingCode(event.code) ?? ''))
@@ -98,7 +103,7 @@ function attachTypingOn(ed: EditorController): () => void {
       return
     }
     if (!isWaiting) return
-    until = event.timeStamp + TYPING_MS
+    writesUntil = event.timeStamp + TYPING_MS
     event.preventDefault()
     event.stopImmediatePropagation()
   }
@@ -114,11 +119,13 @@ function attachTypingOn(ed: EditorController): () => void {
     })
   }
   window.addEventListener('pointerdown', press, { capture: true })
+  window.addEventListener('pointermove', move, { capture: true })
   window.addEventListener('keydown', down, { capture: true })
   window.addEventListener('focusout', leave, { capture: true })
   return () => {
     off()
     window.removeEventListener('pointerdown', press, { capture: true })
+    window.removeEventListener('pointermove', move, { capture: true })
     window.removeEventListener('keydown', down, { capture: true })
     window.removeEventListener('focusout', leave, { capture: true })
   }
