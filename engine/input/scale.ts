@@ -143,7 +143,7 @@ const pulledIn = ({ m00, m01, m10, m11 }: Matrix, pulled: Vector): Vector =>
 
 function isStiff(node: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): boolean {
   if (!isSizedByContent(node) || !node.nodes.length) return false
-  return isSide(pulled) && !canFit(spansOf(boxesIn(node, start, pulled), !!pulled.x))
+  return isSide(pulled) && !canFit(spansOf(boxesIn(node, start, pulled), !!pulled.x), canGrow(node))
 }
 
 const spansOf = (
@@ -168,7 +168,7 @@ export function stretchGroup(
 ) {
   const layers = boxesIn(group, start, pulled)
   const [across, down] = [spansOf(layers, true), spansOf(layers, false)]
-  if (isSide(pulled) && !canFit(pulled.x ? across : down) && canGrow(group)) {
+  if (isSide(pulled) && !canFit(pulled.x ? across : down, true) && canGrow(group)) {
     // nothing but their size can make up for it, and that grows to all sides
     const { size = to } = start.get(group) ?? group.rec
     return stretchContent(write, group, start, evenly(size, to, pulled))
@@ -213,7 +213,7 @@ export function stretchTogether(
     return { box: placedBox(each.m, each.size), across: turned, down: turned }
   })
   const [across, down] = [spansOf(boxes, true), spansOf(boxes, false)]
-  const fits = canFit(pulled.x ? across : down)
+  const fits = canFit(pulled.x ? across : down, true)
   const stretch = fits ? apart(across, down, to, pulled) : evenly(size, to, pulled)
   return layers.map((each, i) =>
     stretched(each.size, each.m, stretch, fits && boxes[i]!.across ? BOTH_KEPT : NONE_KEPT),

@@ -26,9 +26,19 @@ const ends = (spans: readonly Span[], by: number) => {
 /** Where turned layers leave the others too little room, these keep at least this share of their part of it. */
 const LEAST_SHARE = 0.5
 
-/** Whether moving and growing makes the spans longer together: turned ones around one middle stay as they are. */
-export const canFit = (spans: readonly Span[]): boolean =>
-  spans.some(({ turned, from, to }) => !turned || Math.abs(from + to - spans[0]!.from - spans[0]!.to) > 1e-3)
+/** Crossed bars are seldom drawn around exactly one middle: this share of the shortest lies between them at most. */
+const CROSSED = 0.25
+
+/**
+ * Whether moving and growing makes the spans longer together: turned ones around one middle stay as they are.
+ * `together`: those that nearly share a middle don't come apart either.
+ */
+export function canFit(spans: readonly Span[], together: boolean): boolean {
+  const near = together ? CROSSED * least(spans.map(({ from, to }) => to - from)) : 0
+  const middle = ({ from, to }: Span) => (from + to) / 2
+  const apart = (span: Span) => Math.abs(middle(span) - middle(spans[0]!)) > Math.max(near, 1e-3)
+  return spans.some((span) => !span.turned || apart(span))
+}
 
 /** What is no longer has no room there, as a line that stands upright: turning leaves traces of rounding. */
 const NO_ROOM = 1e-6

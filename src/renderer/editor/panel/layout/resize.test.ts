@@ -50,6 +50,9 @@ test.each<[what: string, parts: Fields[], axis: 'x' | 'y', value: number, around
   resizeOne(ed, ed.engine.readNode('1:1')!, ed.engine.readNode('1:9')!, axis, value)
   expect(ed.engine.readNode('1:1')!.size![axis]).toBeCloseTo(value, 3)
   if (parts[1]?.type === 'TEXT') expect(ed.engine.readNode('1:3')!.size).toEqual(words)
-  // both bars grow as one
-  if (parts[0]?.transform) expect(ed.engine.readNode('1:2')!.size).toEqual(ed.engine.readNode('1:3')!.size)
+  if (!parts[0]?.transform) return
+  // both bars grow as one instead of coming apart
+  const [one, other] = ['1:2', '1:3'].map((ref) => ed.engine.readNode(ref)!.size!)
+  expect(one).toEqual(other)
+  expect(one!.x).toBeGreaterThan(parts[0].size!.x)
 })
