@@ -9,7 +9,7 @@ import { movedBox, type RoundBox, roundBoxPath, rrectOf, type Sides } from '../g
 import { simplified } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlend } from './blend.ts'
-import { effectReach } from './bounds.ts'
+import { drawnBox, effectReach } from './bounds.ts'
 import { isShadow, shadowColor } from './effects.ts'
 import { kit, Scratch } from './kit.ts'
 import { type Outline, outline } from './outline.ts'
@@ -93,7 +93,15 @@ function drawSoft(
     whole.setAlphaf(a)
     whole.setBlendMode(mode)
     paint.setColor([r, g, b, 1], colorSpaceOf(layer))
-    canvas.saveLayer(whole)
+    const { x, y, width, height } = drawnBox(layer)
+    const { x: across, y: down } = effect.offset ?? { x: 0, y: 0 }
+    const [left, top] = [x - across - s, y - down - s]
+    // without these bounds all of a tile would be stretched for each shadow; at their very edge it would fade
+    const bounds = [left, top, left + width + 2 * s, top + height + 2 * s]
+    canvas.saveLayer(
+      whole,
+      bounds.map((side) => side / by),
+    )
     canvas.scale(1 / by, 1 / by)
     draw(paint)
     canvas.restore()
