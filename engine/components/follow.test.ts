@@ -28,6 +28,12 @@ function scene(): TestEngine {
   )
 }
 
+/** The instance that took the part's place in the button gets layers of its own. */
+function detachPart(engine: TestEngine) {
+  const inButton = engine.readNodes(['1:1'], { subtree: true })
+  run(engine, 'DETACH_INSTANCE', { refs: [inButton.find(({ type }) => type === 'INSTANCE')!.guid] })
+}
+
 const refs = ['I1:7;1:5;1:2', 'I1:6;1:2', 'I1:5;1:2', '1:2']
 test.each<[string, (engine: TestEngine) => unknown]>([
   ['a colour', (engine) => engine.setProps(refs, { fillPaints: red })],
@@ -112,6 +118,13 @@ test('coloured words of an instance, whose text is a property, take another colo
 test.each<[string, (engine: TestEngine) => unknown]>([
   ['that becomes a component', (engine) => run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })],
   [
+    'that becomes a component and is detached again',
+    (engine) => {
+      run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+      detachPart(engine)
+    },
+  ],
+  [
     'whose property is deleted',
     (engine) => run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' }),
   ],
@@ -136,6 +149,18 @@ test.each<[string, (engine: TestEngine) => unknown]>([
   engine.undo()
   engine.undo()
   expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
+})
+
+test('what instances say by a property stays when the component goes to one of its own and is detached again', () => {
+  const engine = scene()
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  detachPart(engine)
+  const words = () => ['1:1', '1:6'].map((ref) => find(engine, ref, 'Label').textData?.characters)
+  expect(words()).toEqual(['Go', 'Stop'])
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Wait' })
+  expect(words()).toEqual(['Go', 'Wait'])
 })
 
 test('an icon in a colour of its own is all in that colour once it is swapped for one with more paths', () => {

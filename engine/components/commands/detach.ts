@@ -1,18 +1,21 @@
 import { refs } from '../../../src/shared/calls/args.ts'
 import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
 import { propertyOf } from '../../../src/shared/components/properties.ts'
+import type { GUID, VariableData } from '../../../src/shared/schema/index.ts'
 import { command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
+import type { Write } from '../../steps/write.ts'
 import type { Sub } from '../body.ts'
+import type { Content } from '../content.ts'
 import { InnerLayer } from '../inner.ts'
 import { expansionOf, recordOf } from '../instances.ts'
-import { mainAround } from '../mains.ts'
+import { definerOf, mainAround } from '../mains.ts'
 import { scaledRecord } from '../merge.ts'
 import { giveTracks, makeStandalone, standalone } from '../standalone.ts'
-import { isInstance, someInstance } from './common.ts'
+import { isInstance, someInstance, textOf } from './common.ts'
 import { handOver } from './handover.ts'
 import { makeSlot } from './slots.ts'
 
@@ -33,6 +36,7 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
   }
   const { children } = content.body(node.laid.size).root
   const tell = handOver(it, node)
+  const outer = outerProperties(node)
   const own = standalone(scaledRecord(content.root, content.scale), content.shown)
   const look: Record<string, unknown> = {}
   for (const field of SWAP_ROOT_FIELDS) look[field] = own[field]
@@ -54,6 +58,7 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
     true,
   )
   const made = makeStandalone(write, children as Sub[], node)
+  goByOuter(write, content, outer, made)
   giveTracks(write, node, (id) => made.get(content.main.find(id)!))
   const { label } = write
   tell(made, (frame) => makeSlot(it, frame))
@@ -68,6 +73,55 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
   // content whose slot the component doesn't have didn't show
   for (const child of [...node.nodes]) if (child.rec.isSlotContent) write.remove(child)
   return made
+}
+
+/** For the properties of a nested instance that go by one of the component around: that one. */
+function outerProperties(node: DocNode): ReadonlyMap<string, GUID> {
+  const around = mainAround(node)
+  const known = new Set(around && definerOf(around).rec.componentPropDefs?.map(({ id }) => textOf(id)))
+  return new Map(
+    (node.rec.componentPropAssignments ?? []).flatMap(({ defID, varValue }) => {
+      const outer = varValue?.value?.propRefValue?.defId
+      return outer && known.has(textOf(outer)) ? [[textOf(defID), outer] as const] : []
+    }),
+  )
+}
+
+/** Layers that went by those go on doing so without the instance between, and instances keep what they gave them. */
+function goByOuter(
+  write: Write,
+  content: Content,
+  outer: ReadonlyMap<string, GUID>,
+  made: ReadonlyMap<DocNode, DocNode>,
+) {
+  if (!outer.size) return
+  const byOuter = (value: VariableData | undefined): VariableData | null => {
+    const defId = outer.get(textOf(value?.value?.propRefValue?.defId))
+    return defId ? { ...value, value: { propRefValue: { defId } } } : null
+  }
+  for (const [source, layer] of made) {
+    const { rec, fixed } = content.merged(source)
+    const entries = (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) => {
+      const variableData = fixed?.has(entry.variableField!) ? null : byOuter(entry.variableData)
+      return variableData ? [{ ...entry, variableData }] : []
+    })
+    const own = layer.rec.parameterConsumptionMap?.entries ?? []
+    const given = new Map(
+      rec.componentPropAssignments?.flatMap(({ defID, varValue }) => {
+        const outerValue = byOuter(varValue)
+        return outerValue ? [[textOf(defID), { defID, varValue: outerValue }]] : []
+      }),
+    )
+    write.set(layer, {
+      ...(entries.length && { parameterConsumptionMap: { entries: [...own, ...entries] } }),
+      ...(entries.length && rec.isSlot && { isSlot: true }),
+      ...(given.size && {
+        componentPropAssignments: layer.rec.componentPropAssignments?.map(
+          (each) => given.get(textOf(each.defID)) ?? each,
+        ),
+      }),
+    })
+  }
 }
 
 /** The fields of a component's layer that go by its properties. */
