@@ -125,6 +125,13 @@ test.each<[string, (engine: TestEngine) => unknown]>([
     },
   ],
   [
+    'that becomes a component and whose property is deleted',
+    (engine) => {
+      run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+      run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' })
+    },
+  ],
+  [
     'whose property is deleted',
     (engine) => run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' }),
   ],
@@ -160,6 +167,9 @@ test('what instances say by a property stays when the component goes to one of i
   const words = () => ['1:1', '1:6'].map((ref) => find(engine, ref, 'Label').textData?.characters)
   expect(words()).toEqual(['Go', 'Stop'])
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Wait' })
+  expect(words()).toEqual(['Go', 'Wait'])
+  run(engine, 'CREATE_COMPONENT', { refs: [find(engine, '1:1', 'Part').guid] })
+  run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words' })
   expect(words()).toEqual(['Go', 'Wait'])
 })
 

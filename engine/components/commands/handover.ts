@@ -1,7 +1,13 @@
 import { withOverride } from '../../../src/shared/components/overrides.ts'
 import { propertyOf, slotProperty } from '../../../src/shared/components/properties.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
-import { type ComponentPropAssignment, type NodeChange, parseGuid } from '../../../src/shared/schema/index.ts'
+import {
+  type ComponentPropAssignment,
+  type ComponentPropDef,
+  type NodeChange,
+  parseGuid,
+} from '../../../src/shared/schema/index.ts'
+import { idText } from '../../../src/shared/variables/values.ts'
 import { storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -76,19 +82,65 @@ export type Bound = readonly [layer: DocNode, field: string]
 /** Layers are about to stop going by a property: instances keep the values they gave it, as changes of those layers. */
 export function keepValues(it: EngineInstance, bound: readonly Bound[], property: string) {
   it.settle()
+  const kept: [InnerLayer, Fields][] = []
+  for (const [holder, given] of givenTo(
+    it,
+    bound.map(([layer]) => layer),
+  ))
+    for (const { layer, field, id } of valuesIn(holder, given))
+      if (id === property && bound.some(([node, own]) => node === layer.node && own === field))
+        kept.push([layer, shownValue(layer, field)])
+  for (const [layer, fields] of kept) writeEntry(it.steps.write!, layer, fields)
+}
+
+/** What all instances give the components in which some layers lie. */
+function* givenTo(it: EngineInstance, layers: readonly DocNode[]) {
   const shelf = shelfOf(it.doc)
   const tops = new Set<DocNode>()
   const add = (user: DocNode) => user.type === 'INSTANCE' && tops.add(user)
-  for (const main of new Set(bound.map(([layer]) => mainAround(layer))))
+  for (const main of new Set(layers.map((layer) => mainAround(layer))))
     for (const instance of main ? shelf.users(main.key) : [])
       if (add(instance)) for (const user of shelf.users(keyRef(effectiveKey(instance.rec)))) add(user)
-  const kept: [InnerLayer, Fields][] = []
-  for (const top of tops)
-    for (const [holder, given] of givenBy(top))
-      for (const { layer, field, id } of valuesIn(holder, given))
-        if (id === property && bound.some(([node, own]) => node === layer.node && own === field))
-          kept.push([layer, shownValue(layer, field)])
-  for (const [layer, fields] of kept) writeEntry(it.steps.write!, layer, fields)
+  for (const top of tops) yield* givenBy(top)
+}
+
+/**
+ * A component's property is about to end that instances in it go by with properties of their own: these take the values
+ * that it had, in the component and in its instances.
+ */
+export function handDown(it: EngineInstance, layers: readonly DocNode[], def: ComponentPropDef) {
+  const id = idText(def.id)
+  const goesBy = ({ varValue }: ComponentPropAssignment) =>
+    idText(varValue?.value?.propRefValue?.defId) === id
+  const nested = layers.filter(({ rec }) => rec.componentPropAssignments?.some(goesBy))
+  if (!nested.length) return
+  it.settle()
+  const write = it.steps.write!
+  const kept: [Layer, string, ComponentPropAssignment][] = []
+  for (const [holder, given] of givenTo(it, nested)) {
+    const main = given?.length ? contentOf(holder)?.main : null
+    const value = main && assignmentsFor(main, given).get(id!)
+    if (!value) continue
+    const before = holder instanceof InnerLayer ? holder.path : []
+    for (const node of nested) {
+      const layer = layerAt(storedAround(holder), [...before, effectiveKey(node.rec)].map(parseGuid))
+      if (layer?.node !== node) continue
+      // what an instance says about the one in it counts more than what it hands on to that
+      const said = new Set(storedOf(layer).componentPropAssignments?.map(({ defID }) => idText(defID)))
+      for (const { defID } of node.rec.componentPropAssignments!.filter(goesBy))
+        if (!said.has(idText(defID))) kept.push([layer, idText(defID)!, value])
+    }
+  }
+  for (const [layer, property, { value, varValue }] of kept)
+    assign(write, layer, property, { value, varValue })
+  for (const node of nested)
+    for (const own of node.rec.componentPropAssignments!.filter(goesBy))
+      assign(
+        write,
+        node,
+        idText(own.defID)!,
+        def.type === 'SLOT' ? null : { value: def.initialValue, varValue: def.varValue },
+      )
 }
 
 interface Change {

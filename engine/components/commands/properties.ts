@@ -45,7 +45,7 @@ import { definerOf, effectiveKey, mainAround, variantsIn } from '../mains.ts'
 import { needDefiner, needMain, needVariantWords, nodesOf, onEach, refuseCircleIn, textOf } from './common.ts'
 import { combine } from './create.ts'
 import { tree } from './defs.ts'
-import { type Bound, keepValues, shownValue } from './handover.ts'
+import { type Bound, handDown, keepValues, shownValue } from './handover.ts'
 
 const TYPES: Readonly<Record<ComponentPropType, { word: string; base: string }>> = {
   BOOL: { word: 'boolean', base: 'Boolean' },
@@ -281,6 +281,11 @@ function deleteProperty(it: EngineInstance, args: Given<typeof PROPERTY>, refs: 
   const id = textOf(def.id)
   const bound = boundLayers(definer, id)
   keepValues(it, bound, id)
+  handDown(
+    it,
+    rootsOf(definer).flatMap((root) => [...tree(root)]),
+    def,
+  )
   for (const [layer, field] of bound) bindLayer(it, layer, field, null)
   for (const root of variant ? rootsOf(definer) : []) {
     const pairs = (parseVariantName(root.rec.name ?? '') ?? []).filter(([name]) => name !== def.name)
