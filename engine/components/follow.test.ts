@@ -163,6 +163,8 @@ test('what instances say by a property stays when the component goes to one of i
   run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
   run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  // nobody is told that it's unused
+  expect(engine.componentInfo('1:1')!.properties[0]!.boundLayers).toHaveLength(1)
   detachPart(engine)
   const words = () => ['1:1', '1:6'].map((ref) => find(engine, ref, 'Label').textData?.characters)
   expect(words()).toEqual(['Go', 'Stop'])

@@ -123,13 +123,16 @@ function infoOf(def: ComponentPropDef): ComponentPropertyInfo {
   }
 }
 
-/** A component's own properties, with the layers bound to each. */
+/** A component's own properties, with the layers bound to each: also instances that have a property going by it. */
 function definitions(definer: DocNode, roots: readonly DocNode[]): ComponentPropertyInfo[] {
   const bound = new Map<string, string[]>()
   for (const root of roots)
     for (const layer of tree(root))
-      for (const entry of layer.rec.parameterConsumptionMap?.entries ?? []) {
-        const id = propertyOf(entry as never)
+      for (const variableData of [
+        ...(layer.rec.parameterConsumptionMap?.entries ?? []).map((entry) => entry.variableData),
+        ...(layer.rec.componentPropAssignments ?? []).map(({ varValue }) => varValue),
+      ]) {
+        const id = propertyOf({ variableData } as never)
         if (id) bound.set(id, [...(bound.get(id) ?? []), layer.key])
       }
   const options = variantOptions(definer)
