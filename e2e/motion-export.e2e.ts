@@ -197,6 +197,9 @@ test('an export can be called off, isn’t disturbed by edits, lets no other beg
   await hands.select([SCENE])
   await go.click()
   await page.getByText('An animation is already being exported').waitFor()
+  // each message makes room for the next within a second
+  const told = ['Saved film.mp4', 'Broken can’t be played', /An image couldn't be loaded and is missing/]
+  await Promise.all(told.map((text) => page.getByText(text).waitFor()))
   await arrives(film)
   // the last frame's ground is still light
   const pixel = execFileSync('ffmpeg', [
@@ -205,9 +208,6 @@ test('an export can be called off, isn’t disturbed by edits, lets no other beg
   ])
   expect(pixel[0]).toBeGreaterThan(230)
 
-  await page.getByText('Saved film.mp4').waitFor()
-  await page.getByText('Broken can’t be played').waitFor()
-  await page.getByText(/An image couldn't be loaded and is missing/).waitFor()
   const sound = execFileSync('ffmpeg', [
     ...['-v', 'error', '-i', film, '-vn', '-ac', '1', '-ar', '1000', '-f', 's16le', '-'],
   ])
