@@ -26,6 +26,12 @@ import { isPut, isRetyped, notePut, noteRetyped } from './texts.ts'
  */
 const spaces = new WeakMap<object, Map<DocNode, Vector>>()
 
+function spacesIn(trace: object): Map<DocNode, Vector> {
+  const open = spaces.get(trace) ?? new Map<DocNode, Vector>()
+  spaces.set(trace, open)
+  return open
+}
+
 export const openSpaces = (doc: Doc): Map<DocNode, Vector> | undefined => {
   const { trace } = doc
   return trace ? spaces.get(trace) : undefined
@@ -75,8 +81,7 @@ export const isSizeBound = ({ rec, type, nodes }: DocNode): boolean =>
 export function openSpace(doc: Doc, node: DocNode) {
   const { trace } = doc
   if (!trace?.isWrite || !isSizeBound(node) || !node.page) return
-  const open = spaces.get(trace) ?? new Map<DocNode, Vector>()
-  spaces.set(trace, open)
+  const open = spacesIn(trace)
   if (!open.has(node)) open.set(node, node.over ? recordedSize(node) : node.laid.size)
 }
 
@@ -84,9 +89,7 @@ export function openSpace(doc: Doc, node: DocNode) {
 export function openCopied(doc: Doc, node: DocNode) {
   const { size } = node.rec
   if (!size || !isSizeBound(node) || !doc.trace) return
-  const open = spaces.get(doc.trace) ?? new Map<DocNode, Vector>()
-  spaces.set(doc.trace, open)
-  open.set(node, size)
+  spacesIn(doc.trace).set(node, size)
 }
 
 const GROWTH = ['textAutoResize', 'textAlignHorizontal', 'textAlignVertical'] as const
@@ -128,8 +131,7 @@ export function beforeWrite(
   if (!fields.size || !node.nodes.length) return
   if (keepChildren) fold(doc, node)
   else {
-    let open = spaces.get(doc.trace)
-    if (!open) spaces.set(doc.trace, (open = new Map()))
+    const open = spacesIn(doc.trace)
     if (!open.has(node)) open.set(node, recordedSize(node))
   }
 }
@@ -191,8 +193,7 @@ function storeBox(doc: Doc, node: DocNode) {
   if (was.x === now.x && was.y === now.y && sameMatrix(node.get('transform'), transform)) return
   // Its own children were recorded in its old size
   if (node.nodes.length && kindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
-    const open = spaces.get(doc.trace!) ?? new Map<DocNode, Vector>()
-    spaces.set(doc.trace!, open)
+    const open = spacesIn(doc.trace!)
     if (!open.has(node)) open.set(node, recordedSize(node))
   }
   doc.fits.delete(node)
