@@ -16,6 +16,8 @@ export interface LinkRecord {
   last?: { seq: number; mark: string }
   /** The last entry of the file's journal that the room has; those before it aren't sent again. */
   acked: number
+  /** The last entry from before the file was shared. Missing in records of earlier builds. */
+  unsharedUntil?: number
   /** When it was last in step with the room, in ms since the epoch. Missing in records of earlier builds. */
   seenAt?: number
   /** The numbers that this copy had in the room: frames of theirs are its own changes. */
@@ -79,6 +81,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
     sessions: (Array.isArray(sessions) ? sessions : []).filter(Number.isInteger).slice(-KEPT_SESSIONS),
     role: role === 'owner' || role === 'viewer' ? role : 'editor',
   }
+  if (Number.isInteger(saved.unsharedUntil)) record.unsharedUntil = saved.unsharedUntil as number
   if (Number.isFinite(saved.seenAt)) record.seenAt = saved.seenAt as number
   if (typeof saved.prototypeOnly === 'boolean') record.prototypeOnly = saved.prototypeOnly
   if (typeof saved.canExport === 'boolean') record.canExport = saved.canExport

@@ -381,6 +381,7 @@ export class CloudLinks {
     const owed = before?.key === record.key ? before.owed : undefined
     this.#links[fileKey] = {
       ...record,
+      unsharedUntil: record.acked,
       copy: this.host.randomText(24),
       sessions: [],
       texts: {},

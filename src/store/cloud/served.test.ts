@@ -103,3 +103,19 @@ test('a branch of an organisation’s file is offered the libraries of its main 
   await store.shutdown()
   rmSync(workspaceDir, { recursive: true })
 })
+
+test('versions from before a file was shared are its oldest, also where the clock was a day ahead then', async () => {
+  const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
+  const clock = { now: () => Date.now() + 86_400_000 }
+  const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {}, clock })
+  const { links } = await connectCloud(store)
+  const { workspace, files } = store.api({})
+  const { fileKey } = await workspace.createFile({ name: 'Plan' })
+  const { seq: acked } = await files.createVersion(fileKey, { title: 'Draft' })
+  await links.link(fileKey, { key: 'k'.repeat(22), role: 'owner', since: 0, acked })
+  const shared = { title: 'Final', createdAt: Date.now(), seq: 1, editors: [] }
+  links.client.call = (async () => ({ versions: [shared] })) as never
+  expect((await files.listVersions(fileKey)).map(({ title }) => title)).toEqual(['Final', 'Draft'])
+  await store.shutdown()
+  rmSync(workspaceDir, { recursive: true })
+})

@@ -43,6 +43,11 @@ export class RoomVersions {
     return record && !record.pendingUpload ? record.key : null
   }
 
+  /** Whether a version of this computer is from before the file was shared. */
+  isFromBefore(fileKey: string, { seq }: VersionRecord): boolean {
+    return seq <= (this.links.record(fileKey)?.unsharedUntil ?? -1)
+  }
+
   async list(key: string): Promise<VersionRecord[]> {
     const { versions } = await this.links.client.call('GET /files/:key/versions', { params: { key } })
     return versions.map(versionRecordOf)
@@ -182,7 +187,10 @@ export function withRoomVersions(files: FilesRepository, versions: RoomVersions)
         return []
       })
       if (own.length === 0) return others
-      return [...others, ...own].sort((a, b) => b.createdAt - a.createdAt)
+      // those from before are the oldest, whatever this computer's clock said then
+      const before = own.filter((version) => versions.isFromBefore(fileKey, version))
+      const since = own.filter((version) => !before.includes(version))
+      return [...[...others, ...since].sort((a, b) => b.createdAt - a.createdAt), ...before]
     },
     createVersion(fileKey, input) {
       const key = versions.keyOf(fileKey)
