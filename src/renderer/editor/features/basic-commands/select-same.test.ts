@@ -39,11 +39,13 @@ test('what is seen counts, where it can be changed, and the layer one began with
       styleOverrideTable: [{ styleID: 1, fillPaints: paint(0.1) }],
     },
   })
+  const rough = put(ed, ed.store.page, place, { type: 'STAR', fillPaints: paint(0.102) })
+  put(ed, ed.store.page, place, { type: 'STAR', fillPaints: paint(0.098) })
   const closed = put(ed, ed.store.page, place, { type: 'FRAME', locked: true })
   put(ed, closed, place, { type: 'ELLIPSE', fillPaints: paint(0.1) })
   ed.engine.setSelection([began])
   selectSameCommands.find(({ id }) => id === 'edit.select-same-fill')!.run!(ed)
-  expect(ed.engine.getSelection().refs.toSorted()).toEqual([began, letters].toSorted())
+  expect(ed.engine.getSelection().refs.toSorted()).toEqual([began, letters, rough].toSorted())
   closeBoard(ed)
 })
 

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { effective, isAbsentValue } from '../../../../shared/document/index.ts'
-import { DEFAULTS, SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
+import { type Color, DEFAULTS, SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
 import { chosen } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -14,9 +14,12 @@ const USUAL: Readonly<Fields> = {
   effects: DEFAULTS.Effect,
 }
 
-/** Numbers as a file holds them: what a program just wrote is more exact. */
-function inOrder(_: string, part: unknown) {
-  if (typeof part === 'number') return Math.fround(part)
+const CHANNELS: ReadonlySet<string> = new Set<keyof Color>(['r', 'g', 'b', 'a'])
+
+/** Numbers as a file holds them: what a program just wrote is more exact. Colours are one where their digits are. */
+function inOrder(name: string, part: unknown) {
+  if (typeof part === 'number')
+    return CHANNELS.has(name) ? Math.round(Math.fround(part) * 255) : Math.fround(part)
   return part && typeof part === 'object' && !Array.isArray(part)
     ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
     : part
