@@ -103,6 +103,11 @@ function byAge(a: string, b: string): number {
   return x < y ? -1 : x > y ? 1 : a < b ? -1 : 1
 }
 
+function isInOrder(a: Parts, b: Parts): boolean {
+  const keys = b.keys()
+  return a.size === b.size && [...a.keys()].every((key) => key === keys.next().value)
+}
+
 /**
  * A field's value with some items (or all `others`) as another value has them, or lacks them. Of `texts` it is known
  * what the other value began with: their letters are merged.
@@ -133,7 +138,7 @@ export function withItems(
     const ofParts = named.has(within(at, ALL)) ? !others : others
     const all = new Set([...given.keys(), ...held.keys()])
     // where some came or went, whatever was first and with which others, all copies end in one order
-    const isSame = all.size === given.size && all.size === held.size
+    const isSame = shape.isLoose ? isInOrder(held, given) : all.size === given.size && all.size === held.size
     for (const key of isSame ? all : [...all].sort(byAge)) {
       const part = merge(shape.inner(key), held.get(key), given.get(key), within(at, key), ofParts)
       if (part !== undefined) parts.set(key, part)
@@ -146,8 +151,8 @@ export function withItems(
     )
       parts.set('name', nameOfMerged(name, given.get('textData') as TextData, text as TextData))
     // with nobody in between the value counts as it comes, in its order
-    if (parts.size === given.size && [...parts].every(([key, part]) => sameValue(part, given.get(key))))
-      return b
+    const isAsGiven = shape.isLoose ? parts.size > 0 && isInOrder(parts, given) : parts.size === given.size
+    if (isAsGiven && [...parts].every(([key, part]) => sameValue(part, given.get(key)))) return b
     return parts.size > 0 ? shape.join(parts, b ?? a) : undefined
   }
   return merge(top, now, from, '', others)

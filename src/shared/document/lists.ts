@@ -22,6 +22,8 @@ export interface Shape {
   typeOf(key: string, of: ValueType, model: SchemaModel): ValueType
   /** People see the order of the parts. */
   isOrdered?: true
+  /** Nobody does: two people's changes leave them in one order in all copies. */
+  isLoose?: true
   /** Earlier builds know no parts of it: for them a change also names it as a whole. */
   isLater?: true
 }
@@ -103,10 +105,16 @@ const byId = list(({ id }) => idText(id))
 
 /** An override holds a layer's fields, with items of their own. */
 const override = record((field) => shapeOf(field), ['guidPath', 'overrideLevel'])
-const overrides = list(
+const changedLayers = list(
   ({ guidPath, overrideLevel }) => `${pathText(guidPath)}~${overrideLevel ?? ''}`,
   () => override,
 )
+const overrides: Shape = {
+  ...changedLayers,
+  // an instance with an empty list is as its component, too
+  split: (value) => changedLayers.split((value as unknown[] | undefined)?.length ? value : undefined),
+  isLoose: true,
+}
 
 const pathText = (path: unknown) => (path as NodeChange['guidPath'])?.guids?.map(idText).join(';') ?? ''
 
@@ -308,11 +316,23 @@ const LATER: ReadonlySet<string> = new Set<ListField>([
   'audioBeatAnalyses',
 ])
 
+/** What is looked up by its name, wherever it stands. */
+const LOOSE: ReadonlySet<string> = new Set<ListField>([
+  'componentPropAssignments',
+  'instanceOverrideStash',
+  'variableDataValues',
+  'variableModeBySetMap',
+  'parameterConsumptionMap',
+  'pluginData',
+])
+
 /** The fields that have named items. */
 export const SHAPES: ReadonlyMap<string, Shape> = new Map(
-  Object.entries(LISTS).flatMap(([field, shape]) =>
-    shape === WHOLE ? [] : [[field, LATER.has(field) ? { ...shape, isLater: true } : shape]],
-  ),
+  Object.entries(LISTS).flatMap(([field, shape]) => {
+    if (shape === WHOLE) return []
+    const later: Shape = LATER.has(field) ? { ...shape, isLater: true } : shape
+    return [[field, LOOSE.has(field) ? { ...later, isLoose: true } : later]]
+  }),
 )
 
 /** How a layer's field falls into items; undefined for one that counts as one value. */

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { find, run } from '../../../engine/components/fixture.ts'
 import { documentOf, layer, random, type TestEngine, testEngine } from '../../../engine/fixture.ts'
 import { Moving } from '../../../engine/input/gestures/move.ts'
 import type { PointerInput } from '../../../engine/kernel.ts'
@@ -392,4 +393,32 @@ test('two frames that people put into each other are in one place for both', asy
     expect(first).toBe(second)
     expect(first).toContain('1:62')
   }
+})
+
+test('what two people change in an instance at once is stored in one order, and nothing is left of what was undone', async () => {
+  const file = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
+      ...['Dot', 'Box', 'Star'].map((name, i) => layer(`1:${i + 2}`, '1:1', `${i}`, { name })),
+    ),
+    5,
+  )
+  const [instance] = run(file, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 0 })
+  const meeting = new Meeting([11, 12].map((session) => new Person(session, file.encodeDocumentKiwi())))
+  const [ada, ben] = meeting.people as [Person, Person]
+  const fade = ({ engine }: Person, name: string) =>
+    engine.setProps([find(engine, instance!, name).guid], { opacity: 0.5 })
+  const meet = async () => {
+    for (const person of meeting.people) await person.save()
+    await meeting.show()
+  }
+  fade(ben, 'Star')
+  fade(ada, 'Box')
+  fade(ben, 'Box')
+  // says whether the copies differ
+  await meet()
+  fade(ada, 'Dot')
+  fade(ben, 'Dot')
+  for (const { engine } of [ada, ben, ben, ben, ada]) engine.undo()
+  await meet()
 })
