@@ -1,4 +1,4 @@
-import { effective } from '../../src/shared/document/index.ts'
+import { effective, isAbsentValue } from '../../src/shared/document/index.ts'
 import type { Effect, LayoutGrid, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
@@ -50,11 +50,13 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
       out[field] = fields[name]
       continue
     }
-    const old = effective(shown, name)
+    const old = effective(shown, name) ?? (LISTS.has(field) ? [] : undefined)
     const value = LISTS.has(field) ? unbound(old as Paint[], fields[name] as Paint[]) : fields[name]
     const freed =
       rebound || STYLE_SLOTS.some((slot) => STYLE_SLOT[slot].field in fields && gives(slot, field))
-    if (freed || !near(old, value)) out[field] = value
+    // the usual value over none: an instance goes on following a component that has said nothing yet
+    const isSame = old === undefined ? isAbsentValue(name, value) : near(old, value)
+    if (freed || !isSame) out[field] = value
   }
   for (const slot of STYLE_SLOTS) {
     const reference = STYLE_SLOT[slot].field

@@ -55,6 +55,15 @@ test.each<[string, (engine: TestEngine) => unknown]>([
   expect(shown()).toEqual(refs.map(() => green[0]!.color))
 })
 
+test('an instance that gets what a layer has anyway goes on following its component', () => {
+  const engine = scene()
+  const label = find(engine, '1:6', 'Label').guid
+  engine.setProps([label], { textDecoration: 'NONE', layoutGrids: [], strokeCap: 'NONE' })
+  const other = { textDecoration: 'UNDERLINE', strokeCap: 'ROUND' } as const
+  engine.setProps(['1:3'], other)
+  expect(engine.readNode(label)).toMatchObject(other)
+})
+
 test('what instances changed stays when that part of their component becomes one, whichever came first, change or property', () => {
   const engine = scene()
   const [card, button] = ['I1:7;1:5', '1:6']
