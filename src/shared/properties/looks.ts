@@ -91,6 +91,16 @@ const border = (name: (typeof BORDERS)[keyof typeof BORDERS]): Property => ({
   },
 })
 
+/** What the document calls NONE. */
+const TRUNCATIONS = ['DISABLED', 'ENDING'] as const
+const truncation: Property = {
+  fields: ['textTruncation'],
+  on: onText,
+  read: ({ textTruncation }) => (textTruncation === 'ENDING' ? 'ENDING' : 'DISABLED'),
+  write: (value) => ({ textTruncation: needEnum(value, TRUNCATIONS) === 'ENDING' ? 'ENDING' : 'NONE' }),
+  schema: { enum: TRUNCATIONS },
+}
+
 export const LOOKS = {
   name: text('name'),
   visible: flag('visible'),
@@ -121,5 +131,5 @@ export const LOOKS = {
   paragraphSpacing: number('paragraphSpacing', [0], onText),
   listSpacing: number('listSpacing', [0], onText),
   maxLines: number('maxLines', [0], onText),
-  textTruncation: oneOf('textTruncation', ['DISABLED', 'ENDING'], onText),
+  textTruncation: truncation,
 } satisfies Record<string, Property>

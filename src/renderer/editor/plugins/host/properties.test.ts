@@ -48,6 +48,35 @@ test('sides and corners of their own make the common value mixed', async () => {
   expect(told).toEqual([true, 6, true, 4])
 })
 
+test('a text that is cut short can be whole again', async () => {
+  const told = await runOn(
+    emptyDocument(),
+    `const text = vuzir.createText()
+    for (const value of ['ENDING', 'DISABLED']) {
+      text.textTruncation = value
+      console.log(text.textTruncation)
+    }
+    vuzir.closePlugin()`,
+  )
+  expect(told).toEqual(['ENDING', 'DISABLED'])
+})
+
+test('a plugin may write back what a layer of an instance has, also where only its component could change it', async () => {
+  const told = await runOn(
+    emptyDocument(),
+    `const main = vuzir.createComponent()
+    const box = vuzir.createRectangle()
+    main.appendChild(box)
+    box.x = 12.5
+    const [shown] = main.createInstance().children
+    shown.x = shown.x
+    try { shown.x = 13 } catch { console.log('refused') }
+    console.log(shown.x)
+    vuzir.closePlugin()`,
+  )
+  expect(told).toEqual(['refused', 12.5])
+})
+
 test('whoever writes one side or corner back as it is leaves the variable of all', async () => {
   const told = await runOn(
     emptyDocument(),

@@ -1,3 +1,4 @@
+import { sameValue } from '../../../../shared/document/values.ts'
 import { isAutoRows } from '../../../../shared/geometry/grid-tracks.ts'
 import { needEnum } from '../../../../shared/properties/index.ts'
 import { setCharacters } from '../../../../shared/text/text-data.ts'
@@ -258,5 +259,7 @@ export function setProp(it: PluginContext, id: string, name: string, value: unkn
   if (!accessor) return refuse(`object is not extensible: cannot set '${name}'`)
   if (!accessor.set)
     return refuse(`Cannot assign to read only property '${name}' of object '${apiType(node)}'`)
+  // whoever goes through all layers writes much back as it was, also where nothing could change it
+  if (sameValue(accessor.get(it, node), value)) return
   accessor.set(it, node, value)
 }
