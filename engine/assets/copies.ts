@@ -186,9 +186,11 @@ export class Copies {
     const pairs = copy ? paired(payload.layers, copy) : new Map<NodeChange, DocNode>()
     const guids = nodeIds(pairs)
     const library = payload.libraryKey ?? this.libraryKey
+    // those of another version are other layers: nobody's copy may become a mixture
+    const home = copy?.key ?? `${payload.key} ${payload.versionHash}`
     for (const { guid } of payload.layers) {
       const id = guidKey(guid!)
-      if (!guids.has(id)) guids.set(id, copy ? addedId(copy, `${library} ${id}`) : doc.newGuid())
+      if (!guids.has(id)) guids.set(id, addedId(doc, `${home} ${library} ${id}`))
     }
     // an asset that didn't come is nothing here: its id may be any other layer's
     for (const [id, stub] of payload.stubs) guids.set(id, this.#target(payload, stub)?.guid ?? doc.newGuid())
@@ -297,18 +299,18 @@ export class Copies {
 }
 
 /**
- * The id of a layer that a copy gets from its library: the same on every computer, or people who take an update at the
- * same moment would add the layer twice. No one's own layers are in the reserved sessions.
+ * The id of a layer that comes from a library: the same on every computer, or people who place an asset or take an update
+ * at the same moment would get it twice. No one's own layers are in the reserved sessions.
  */
-function addedId(copy: DocNode, layer: string): GUID {
+function addedId(doc: Doc, layer: string): GUID {
   for (let n = 0; ; n++) {
-    const digest = sha1(`${copy.key} ${layer} ${n}`)
+    const digest = sha1(`${layer} ${n}`)
     const guid = {
       sessionID: 1 + (Number.parseInt(digest.slice(0, 8), 16) % (RESERVED_SESSION_LIMIT - 1)),
       localID: Number.parseInt(digest.slice(8, 15), 16),
     }
     // a variant that the library once removed may still be there for its instances
-    if (!copy.doc.node(guid)) return guid
+    if (!doc.node(guid)) return guid
   }
 }
 

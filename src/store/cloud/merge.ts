@@ -40,6 +40,7 @@ import {
   guidKey,
   type Message,
   type NodeChange,
+  RESERVED_SESSION_LIMIT,
 } from '../../shared/schema/index.ts'
 import type { Log } from '../log.ts'
 import type { LateChange } from '../tree-keeper.ts'
@@ -95,6 +96,8 @@ export class Merge {
   readonly #removed = new Set<GuidText>()
   /** Those of them that somebody did bring back, the last ones. */
   readonly #returned = new Set<GuidText>()
+  /** Those that others made while this copy's creation of the same ones waits. */
+  readonly #alike = new Set<GuidText>()
   /** What others and this copy write in at once. */
   readonly #texts = new OrderedTexts()
   /**
@@ -192,8 +195,8 @@ export class Merge {
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     if (!canMend) return entries
-    const again = this.#again(decoded, mending?.local, number, moved)
-    if (again) entries.push({ kind: 'merge', message: again })
+    const [replaced, again] = [this.#replaced(decoded), this.#again(decoded, mending?.local, number, moved)]
+    for (const message of [replaced, again]) if (message) entries.push({ kind: 'merge', message })
     return [...entries, ...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded))]
   }
 
@@ -237,6 +240,22 @@ export class Merge {
       const message = withoutPending(encodeMessage(each), own)
       return message ? { kind: 'merge', message } : []
     })
+  }
+
+  /**
+   * A library gives everybody the same layers, and this copy's may get to the room after others', and after the update that
+   * took some of those away or made others of them: that has to follow once more.
+   */
+  #replaced({ nodeChanges = [], blobs }: Message): Uint8Array | undefined {
+    const touched = this.waiting.touched()
+    const changes = nodeChanges.filter(({ guid, phase, layerKey }) => {
+      const key = phase && guid && guid.sessionID < RESERVED_SESSION_LIMIT && guidKey(guid)
+      if (!key || !touched.get(key)?.has('*')) return false
+      const isKnown = this.#alike.has(key)
+      if (phase === 'CREATED' && layerKey) this.#alike.add(key)
+      return isKnown
+    })
+    return changes.length > 0 ? encodeMessage({ ...messageOf(changes), blobs }) : undefined
   }
 
   /**
@@ -492,6 +511,7 @@ export class Merge {
   }
 
   #forget() {
+    if (this.waiting.size === 0) this.#alike.clear()
     if (this.waiting.size === 0 && this.#texts.size > MOST_TEXTS) this.#texts.clear()
     if (this.#room && !this.waiting.parts().some(({ places }) => places)) this.#room = null
   }

@@ -60,3 +60,46 @@ test('two people who take a library’s update at the same moment get its new la
   await meet()
   isWhole()
 })
+
+test('a component from a library that two people place at once is there once, as the last update left it', async () => {
+  const library = testEngine(
+    documentOf(layer('1:1', '0:1', '!', { type: 'SYMBOL' }), layer('1:2', '1:1', '!', { name: 'Dot' })),
+  )
+  const { key } = library.ensureAssetKeys(['1:1'])[0]!
+  const publish = () => library.encodeAssetsKiwi([key]).assets
+  const old = publish()
+  const star = { ...layer('1:3', '1:1', '"', { name: 'Star' }), phase: 'CREATED' as const }
+  const nodeChanges = [{ guid: '1:2', phase: 'REMOVED' as const }, star]
+  library.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges }, 'user')
+  const update = publish()
+
+  const start = testEngine(undefined, 5).encodeDocumentKiwi()
+  const people = [new Person(11, start), new Person(12, start)] as const
+  const meeting = new Meeting(people)
+  const [ann, ben] = people
+  const place = ({ engine }: Person) => {
+    const main = engine.importAssets(old, LIBRARY).assets[0]!.id
+    return run(engine, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
+  }
+  const instances = [place(ann), place(ben)]
+  await ann.save()
+  await ben.save()
+  // Ann is without a connection until Ben has taken an update
+  meeting.tell(ben)
+  ben.engine.updateAssets(update, LIBRARY)
+  await ben.save()
+  meeting.tell(ben)
+  await meeting.show()
+  for (const { engine } of people) {
+    expect(engine.libraryUsage()).toMatchObject([{ key, usageCount: 2 }])
+    for (const instance of instances) {
+      const inside = engine.readNodes([instance], { subtree: true }).slice(1)
+      expect(inside.map(({ name }) => name)).toEqual(['Star'])
+    }
+  }
+
+  ann.engine.undo()
+  await ann.save()
+  await meeting.show()
+  expect(find(ben.engine, instances[1]!, 'Star')).toBeTruthy()
+})
