@@ -64,7 +64,7 @@ export interface OwnAsset {
 
 export const ownAssets = (
   engine: Pick<Engine, 'localAssets'>,
-  options: { listOnly?: boolean; hashMains?: boolean } = { listOnly: true },
+  options: { listOnly?: boolean; hashMains?: boolean; within?: readonly string[] } = { listOnly: true },
 ): OwnAsset[] => engine.localAssets(options) as unknown as OwnAsset[]
 
 export const isMainKind = (kind: string) => kind === 'COMPONENT' || kind === 'COMPONENT_SET'

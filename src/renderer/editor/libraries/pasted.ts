@@ -2,7 +2,7 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { setLibraryEnabled } from './enable.ts'
-import { copiesIn } from './held.ts'
+import { copiesIn, ownAssets } from './held.ts'
 import { type LibraryState, librariesOf } from './library-index.ts'
 import { moveInfoOf } from './reconcile.ts'
 
@@ -47,11 +47,14 @@ function unaddedLibrariesToast(
 
 /** How many components among the selected layers stay with the file they were copied from until this one publishes them. */
 function movingHere({ engine, selection }: EditorController): number {
-  const fields = ['libraryMoveInfo', 'parentIndex']
-  const moving = engine.readNodes(selection, { subtree: true, fields }).filter((node) => moveInfoOf(node))
+  const assets = ownAssets(engine, { listOnly: true, within: selection })
+  const nodes = engine.readNodes(
+    assets.map(({ id }) => id),
+    { fields: ['libraryMoveInfo'] },
+  )
+  const moving = new Set(nodes.flatMap((node) => (moveInfoOf(node) ? node.guid : [])))
   // the variants of a set come as one component
-  const ids = new Set(moving.map(({ guid }) => guid))
-  return moving.filter(({ parentIndex }) => !ids.has(parentIndex?.guid ?? '')).length
+  return assets.filter(({ id, componentSetId = '' }) => moving.has(id) && !moving.has(componentSetId)).length
 }
 
 function movedToast(ed: EditorController, n: number): void {

@@ -26,6 +26,9 @@ export function copyFormats(ed: EditorController, cut = false): ClipboardFormats
   return bytes?.length ? encodeClipboardKiwi(bytes, { fileKey: ed.source.fileKey ?? null }) : null
 }
 
+/** Tells a copy of this page by a few letters: a large one takes a second to come back from the system's clipboard. */
+const MARK_TYPE = 'application/x-mirelo-copy'
+
 /** The event belongs to a field, to what stands over the canvas, or to a marked text of the page. */
 const isPages = (ed: EditorController, { target }: Event) =>
   isEditable(target) ||
@@ -48,8 +51,9 @@ export function attachClipboard(ed: EditorController): () => void {
     const data = event.clipboardData
     if (!data || ed.selection.length === 0) return
     event.preventDefault()
-    const formats = copyFormats(ed, cut)
-    if (!formats) return
+    const copied = copyFormats(ed, cut)
+    if (!copied) return
+    const formats = { ...copied, [MARK_TYPE]: crypto.randomUUID() }
     for (const [type, text] of Object.entries(formats)) data.setData(type, text)
     clipboardOf(ed).lastCopy = formats
     // what was copied goes, also while its points are edited
@@ -69,8 +73,9 @@ export function attachClipboard(ed: EditorController): () => void {
       event.preventDefault()
       return pasteFromSystem(ed, mode)
     }
-    const payload =
-      readClipboard((type) => data.getData(type)) ?? (data.types.length === 0 ? lastPayload(ed) : null)
+    const mark = clipboard.lastCopy?.[MARK_TYPE]
+    const isLast = data.types.length === 0 || (!!mark && data.getData(MARK_TYPE) === mark)
+    const payload = isLast ? lastPayload(ed) : readClipboard((type) => data.getData(type))
     if (payload) {
       event.preventDefault()
       return inTurn(ed, () => pastePayload(ed, payload, mode))
