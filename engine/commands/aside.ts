@@ -7,8 +7,8 @@ import type { Box, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 
-/** Between a top frame and its copy. */
-const BESIDE = 100
+/** Between a top frame and its copy, or the component that was made of something in it. */
+export const BESIDE = 100
 /** Room around the variants of a set, and between them. */
 export const VARIANT_GAP = 20
 
@@ -24,17 +24,7 @@ export const standApart = (parent: DocNode, layers: readonly DocNode[]) =>
 /** How far copies go to the next free place, in their parent's space; null for those that don't stand apart. */
 export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly DocNode[]): Vector | null {
   if (!standApart(parent, layers)) return null
-  if (parent.type === 'CANVAS') {
-    const box = around(layers)
-    const scene = sceneOf(it, parent)
-    const others: Box[] = []
-    const { y, height } = box
-    scene.walk({ x: box.x + box.width, y, width: Number.POSITIVE_INFINITY, height }, (i) => {
-      others.push(layerBox(scene.layers[i]!))
-      return 'over'
-    })
-    return { x: freeStep(box, others, 'x', BESIDE), y: 0 }
-  }
+  if (parent.type === 'CANVAS') return { x: stepOnPage(it, parent, around(layers)), y: 0 }
   if (parent.type === 'SECTION')
     return { x: freeStep(around(layers), parent.nodes.map(boxIn), 'x', BESIDE), y: 0 }
   const box = around(layers)
@@ -42,6 +32,18 @@ export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly 
   const x = freeStep(box, others, 'x', VARIANT_GAP)
   if (box.x + x + box.width + VARIANT_GAP <= parent.size.x) return { x, y: 0 }
   return { x: 0, y: freeStep(box, others, 'y', VARIANT_GAP) }
+}
+
+/** How far a box on a page has to go to the right until it lies beside itself and all that is there. */
+export function stepOnPage(it: EngineInstance, page: DocNode, box: Box): number {
+  const scene = sceneOf(it, page)
+  const others: Box[] = []
+  const { x, y, width, height } = box
+  scene.walk({ x: x + width, y, width: Number.POSITIVE_INFINITY, height }, (i) => {
+    others.push(layerBox(scene.layers[i]!))
+    return 'over'
+  })
+  return freeStep(box, others, 'x', BESIDE)
 }
 
 /** Lets a component set reach around variants that came to it, and a section around frames on its right. */

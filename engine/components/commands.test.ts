@@ -460,6 +460,16 @@ test('a component made of part of another changes none of its instances', () => 
   ])
 })
 
+test('components made of parts of another lie beside what is there already', () => {
+  const engine = scene()
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 200, y: 0 })
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:4'] })
+  const [second] = run(engine, 'CREATE_COMPONENT', { refs: ['1:3'] })
+  // the instance ends at 300, and the card at 600
+  expect(['1:4', second!].map((id) => engine.readNode(id)!.transform!.m02)).toEqual([700, 820])
+})
+
 test('a nested instance is hidden and swapped in the component itself, though properties decide both', () => {
   const { engine, variants, dot, first, inside } = cards()
   const icon = inside('Star', variants['Small Blue']).guid

@@ -12,9 +12,11 @@ import {
   type VariableDataMapEntry,
 } from '../../../src/shared/schema/index.ts'
 import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
+import { BESIDE, stepOnPage } from '../../commands/aside.ts'
 import { layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
+import type { Vector } from '../../layer.ts'
 import { keyRef } from '../../variables/refs.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, valueIn } from '../assigned.ts'
@@ -26,9 +28,6 @@ import { assign } from '../write.ts'
 import { textOf } from './common.ts'
 import { tree } from './defs.ts'
 import { keepValues, shownValue } from './handover.ts'
-
-/** From a frame to the component that was made of something in it. */
-const BESIDE = 100
 
 /**
  * A component can't lie in another, nor in an instance's slot: it goes beside the outermost frame, and an instance takes
@@ -50,7 +49,7 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | nul
   let top = parent
   while (top.parent && !holdsDesigns(top.parent.type)) top = top.parent
   it.settle()
-  const box = layerBox(top)
+  const place = placeBeside(it, top, main.laid.size)
   if (around) valuesForOlder(it, main, around)
   const taken = around && takeProperties(it, main, around)
   const { defs = [], assignments = [] } = taken ?? {}
@@ -58,7 +57,7 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | nul
   write.move(main, main.page!, Number.POSITIVE_INFINITY)
   const left = entries.filter((entry) => !own.includes(entry) && !propertyOf(entry as never))
   write.set(main, {
-    transform: translation(box.x + box.width + BESIDE, box.y),
+    transform: place,
     visible: undefined,
     layerKey: undefined,
     isSlot: undefined,
@@ -71,6 +70,15 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | nul
     index,
   )
   if (around) leadInside(it, around, inner, taken!.rebound)
+}
+
+/** Beside a frame on a page, and beside what lies there already. */
+function placeBeside(it: EngineInstance, top: DocNode, { x: width, y: height }: Vector) {
+  const { x, y, width: across } = layerBox(top)
+  const right = x + across
+  if (top.parent !== top.page) return translation(right + BESIDE, y)
+  const start = { x: right - width, y, width, height }
+  return translation(start.x + stepOnPage(it, top.page!, start), y)
 }
 
 type Binding = VariableDataMapEntry
