@@ -36,8 +36,8 @@ test('no ground shines through between letters and the line around them', () => 
 })
 
 /** What is painted near the middle of a layer. */
-function pixelOf(drawn: Drawn, leaves = true): number[] {
-  const [layer] = docOf([drawn]).pages[0].children
+function pixelOf(drawn: Drawn, leaves = true, others: Drawn[] = []): number[] {
+  const [layer] = docOf([drawn, ...others]).pages[0].children
   const surface = kit.MakeSurface(100, 100)!
   const canvas = surface.getCanvas()
   hooks.paint(canvas, layer, { ...lookFor(kit), leaves })
@@ -128,4 +128,12 @@ test.each([
   const room = { x: -2050, y: -2050, w: 5000, h: 5000 }
   const drawn = (layers: Drawn[]) => pngOf(kit, docOf(layers), 100, 100, scale)
   expect(drawn([{ ...room, fillPaints }, source])).toEqual(drawn([{ ...room, fillPaints: blue }]))
+})
+
+test('dots that touch in a repeat of bricks do not grow together', () => {
+  const sourceNodeId = { sessionID: 5, localID: 5 }
+  const dot: Drawn = { type: 'ELLIPSE', guid: sourceNodeId, w: 50, h: 80, fillPaints: [solid(1, 0, 0)] }
+  const dots = { type: 'PATTERN', sourceNodeId, patternTileType: 'HORIZONTAL_HEXAGONAL' } as const
+  // two of them meet ten pixels above
+  expect(pixelOf({ fillPaints: [dots] }, true, [dot])[3]).toBeLessThan(60)
 })

@@ -1,5 +1,7 @@
 import type { Canvas, Paint as NativePaint, Shader, SkPicture } from 'canvaskit-wasm'
+import { contains, grown, placedBox } from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
+import { paintsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { sourceOf } from '../doc/sources.ts'
 import type { Look } from '../hooks.ts'
@@ -7,6 +9,7 @@ import type { Box, Layer, Vector } from '../layer.ts'
 import { nativeBlend } from './blend.ts'
 import { drawnBounds } from './bounds.ts'
 import { kit, type Scratch } from './kit.ts'
+import { outline } from './outline.ts'
 import { isShown, nativeMatrix } from './paints.ts'
 import { wholeLook } from './whole.ts'
 
@@ -157,9 +160,24 @@ export function paintMotifs(
   return true
 }
 
+/** Whether something fills a layer to all of its edges. */
+function fillsBox(layer: Layer): boolean {
+  const { box, round } = outline(layer)
+  if (box && !round && paintsItself(layer) && layer.get('fillPaints').some(isShown)) return true
+  const own = { x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }
+  return (
+    paintsChildren(layer) &&
+    layer.children.some((child) => {
+      const place = placeWithin(child)
+      const isAround = place.m01 === 0 && contains(grown(placedBox(place, child.laid.size), HAIR), own)
+      return isAround && child.get('visible') && fillsBox(child)
+    })
+  )
+}
+
 /**
  * Motifs that lie edge to edge would let the ground through where each covers a part of the same pixels. So each keeps to
- * its own pixels there, and its rim is filled with what lies just inside of it.
+ * its own pixels there, and its rim is filled with what lies just inside of it. Dots that only touch would grow together.
  */
 function drawMotifs(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box, look: Look): void {
   const { source, drawn, step, scale } = repeat
@@ -172,11 +190,12 @@ function drawMotifs(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box,
     Math.abs(by - side) < HAIR &&
     Math.abs(from) < HAIR &&
     Math.abs(ink - side) < HAIR &&
-    side > 2 * rim
+    side > 2 * rim &&
+    fillsBox(source)
       ? [
           [0, rim, -rim],
-          [rim, side - rim, 0],
-          [side - rim, side + HAIR * rim, rim],
+          [rim, by - rim, 0],
+          [by - rim, by, rim],
         ]
       : [[from - rim, from + ink + rim, 0]]
   const { x: width, y: height } = source.laid.size
@@ -190,9 +209,9 @@ function drawMotifs(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box,
     for (const [top, bottom, down] of rows) {
       for (const [left, right, across] of columns) {
         canvas.save()
-        canvas.translate(x, y)
-        canvas.clipRect([left, top, right, bottom], kit().ClipOp.Intersect, false)
-        canvas.translate(across, down)
+        // where one ends the next begins, to the last digit: no pixel belongs to both
+        canvas.clipRect([x + left, y + top, x + right, y + bottom], kit().ClipOp.Intersect, false)
+        canvas.translate(x + across, y + down)
         canvas.drawPicture(motif)
         canvas.restore()
       }
