@@ -332,6 +332,9 @@ test('a group that fills scales what lies in it, and stays so when it is stored'
   const copy = testEngine(documentOf())
   copy.loadKiwi(engine.encodeDocumentKiwi())
   expect(boxes(copy)).toEqual(filled)
+  // while there is no room for it, and after
+  for (const width of [5, 5.5, 200]) engine.setProps(['1:1'], size(width, 80))
+  expect(boxes(engine)).toEqual(filled)
 })
 
 test('a large page opens with its stored boxes, and whoever reads or writes gets the right ones', () => {

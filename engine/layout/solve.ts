@@ -612,11 +612,15 @@ export class Solver {
 
   /** A group that fills its room takes what lies in it along, with the proportions of its box. */
   private stretchGroup(group: Cell, height: number) {
-    const { fitted, width } = group
+    const { fitted } = group
     group.height = height
-    if (!fitted || (width === fitted.x && height === fitted.y)) return
+    if (!fitted || (group.width === fitted.x && height === fitted.y)) return
+    // without room it keeps so much that all in it keeps its proportions, and comes back as it was
+    const least = (axis: 'x' | 'y') => fitted[axis] * Math.min(1, LEAST / shortestIn(group, axis))
+    const width = (group.width = Math.max(group.width, least('x')))
+    group.height = Math.max(height, least('y'))
     const sx = width / fitted.x
-    const sy = fitted.y > 0 ? height / fitted.y : 1
+    const sy = fitted.y > 0 ? group.height / fitted.y : 1
     for (const kid of group.kids) {
       const m = kid.transform
       const old = { x: kid.width, y: kid.height }
@@ -633,6 +637,18 @@ export class Solver {
       }
       this.place(kid)
     }
-    group.fitted = { x: width, y: height }
+    group.fitted = { x: width, y: group.height }
   }
+}
+
+/** The shortest side along an axis among all that lies in a group, but for lines along it. */
+function shortestIn({ kids }: Cell, axis: 'x' | 'y'): number {
+  let shortest = Number.POSITIVE_INFINITY
+  for (const kid of kids) {
+    const isOnSide = kid.transform.m00 === 0
+    const own = isOnSide === (axis === 'x') ? 'y' : 'x'
+    const side = kid.kind === 'GROUP' ? shortestIn(kid, own) : own === 'x' ? kid.width : kid.height
+    if (side > 0) shortest = Math.min(shortest, side)
+  }
+  return shortest
 }
