@@ -10,7 +10,7 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import { mergeRepeated, mergeText } from '../text/merge-text.ts'
+import { isSameNumber, isTakenApart, mergeRepeated, mergeText } from '../text/merge-text.ts'
 import { isRepeat } from './intents.ts'
 import { itemAt, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
 import { nodeFieldName } from './values.ts'
@@ -149,6 +149,38 @@ export class OrderedTexts {
       const value = withItemAt(field, own.value, key, text)
       return { nodeChanges: [{ guid, [field]: value }], itemChanges: [{ guid, field, keys: [key] }] }
     })
+  }
+
+  /**
+   * Whether others wrote in the very words that `waiting` changes wrote anew, and what has to follow where that was a number:
+   * the last one stands whole, as anything that isn't a text does.
+   */
+  clashes(waiting: readonly Message[]): { isMet: boolean; numbers: Message[] } {
+    const numbers: Message[] = []
+    let isMet = false
+    for (const place of placesOf(waiting)) {
+      const { guid, field, key, base } = place
+      const others = this.#texts.get(placeKey(place))?.text
+      if (!base || !others) continue
+      const changes = waiting.flatMap((each) => changeOf(each, place) ?? [])
+      const [merged, own] = [others, base].map((from) =>
+        changes.reduce<TextData | undefined>((now, change) => done(change, now), from),
+      )
+      if (!merged || !own || others.characters === own.characters || !isTakenApart(base, others, own))
+        continue
+      isMet = true
+      if (merged.characters === own.characters || !isSameNumber(base, others, own)) continue
+      const from = changes.at(-1)!.value
+      const message: Message = {
+        nodeChanges: [{ guid, [field]: from }],
+        itemChanges: [{ guid, field, keys: [] }],
+      }
+      const names = waiting.flatMap((each) => nameIn(each, place, own) ?? [])
+      setText(message, place, own, names.at(-1), from)
+      message.itemChanges![0]!.texts = [{ key, data: merged }]
+      numbers.push(message)
+    }
+    return { isMet, numbers }
   }
 
   /** A change that has its place in the order now. One with a number counts once. */

@@ -48,6 +48,8 @@ export interface Together {
   locked: boolean
   /** Not because the password changed: they were taken out, and only the link is left to them. */
   uninvited?: true
+  /** When changes from a time without a connection last went over what others had done, in ms since the epoch. */
+  wroteOverAt?: number
   unacked: { since: number | null; lastAckAt: number } | null
   /** Photos of this copy are on their way to the room. Changes don't wait for them. */
   sendsImages?: true

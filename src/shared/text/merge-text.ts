@@ -128,6 +128,26 @@ export function isTakenApart(base: StyledText, now: StyledText, next: StyledText
   return changesOf(from, here!).some((a) => theirs.some((b) => isMet(a, b)))
 }
 
+/** Whether both wrote another number in the place of one: their digits together make a number that nobody wrote. */
+export function isSameNumber(base: StyledText, now: StyledText, next: StyledText): boolean {
+  const [here, there] = [now, next].map(({ characters = '' }) => numberIn(base.characters ?? '', characters))
+  return !!here && !!there && here.from === there.from && here.to === there.to
+}
+
+/** The number that was changed in a text, with all that is written without a gap; null where that was something else. */
+function numberIn(old: string, now: string): Change | null {
+  let { from, to, end } = difference(old, now)
+  while (isOfNumber(old, from - 1)) from--
+  for (; isOfNumber(old, to); to++) end++
+  const text = now.slice(from, end)
+  for (let at = 0; at < text.length; at++) if (!isOfNumber(text, at)) return null
+  return !text || /\d/.test(text) ? { from, to, text } : null
+}
+
+/** Large numbers have gaps between their digits. */
+const isOfNumber = (text: string, at: number): boolean =>
+  /\S/.test(text[at] ?? '') || (at > 0 && /^\d[^\S\n]\d$/.test(text.slice(at - 1, at + 2)))
+
 /** What stood in [from, to) of a text became another one. */
 interface Change {
   from: number

@@ -83,9 +83,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
         sendImages: (ids) => owed.send(fileKey, ids),
         fetchImages: (ids) => images.fetchNow(fileKey, ids),
         sendSnapshot: (seq, isAsInRoom) => upkeep.renew(fileKey, seq, isAsInRoom),
-        async savepoint() {
+        async savepoint(always) {
           const key = links.record(fileKey)?.key
-          if (key) await links.client.call('POST /files/:key/savepoint', { params: { key } })
+          const query = always ? { always: '1' as const } : {}
+          if (key) await links.client.call('POST /files/:key/savepoint', { params: { key }, query })
         },
         checkAccess: () => access.check(fileKey),
         renders: () => renderers.flags(fileKey),

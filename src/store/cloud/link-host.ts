@@ -71,8 +71,11 @@ export interface LinkHost {
   sendImages?(ids: string[]): Promise<void>
   /** Gets those of a colleague's. */
   fetchImages?(ids: string[]): Promise<void>
-  /** Marks the room's state before what was made during a long time offline. */
-  savepoint?(): Promise<void>
+  /**
+   * Marks the room's state before what was made during a long time offline; `always`, however young the version before
+   * it is.
+   */
+  savepoint?(always: boolean): Promise<void>
   /**
    * Sends the document as the room's snapshot at that frame. It is read in the file's own line, where `isAsInRoom` has to
    * hold: a change made just now would reach the room twice. False when it doesn't.

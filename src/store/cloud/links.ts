@@ -693,6 +693,7 @@ export class CloudLinks {
       requests: this.#requests.get(fileKey) ?? 0,
       locked: record?.locked === true,
       ...(record?.locked && record.invited && { uninvited: true }),
+      ...(link?.wroteOverAt && { wroteOverAt: link.wroteOverAt }),
       unacked: link && { since: link.unackedSince, lastAckAt: link.lastAckAt },
       ...(this.#sendingImages.has(fileKey) && { sendsImages: true }),
     }

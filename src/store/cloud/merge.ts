@@ -140,6 +140,16 @@ export class Merge {
     return echo
   }
 
+  /** Whether others wrote in the very words that wait here, and what has to follow for numbers to stay whole. */
+  clashes(): { isMet: boolean; entries: Entry[] } {
+    const { isMet, numbers } = this.#texts.clashes(this.waiting.typed())
+    const entries = numbers.map((each): Entry => {
+      const message = encodeMessage({ ...messageOf(each.nodeChanges!), itemChanges: each.itemChanges })
+      return { kind: 'merge', message }
+    })
+    return { isMet, entries }
+  }
+
   /** A frame that is in the journal already. */
   pass(frame: Message): void {
     this.#texts.follow(frame)

@@ -393,3 +393,85 @@ test('what somebody has in hand while a colleague changes the tree ends where th
       copy.link.stop()
     }
 })
+
+const FIGURE: GUID = { sessionID: 3, localID: 1 }
+const typed = (from: string, to: string): Message => ({
+  nodeChanges: [{ guid: FIGURE, textData: { characters: to } }],
+  itemChanges: [
+    { guid: FIGURE, field: 'textData', keys: [''], texts: [{ key: '', data: { characters: from } }] },
+  ],
+})
+const set = (fields: NodeChange): Message => ({ nodeChanges: [{ guid: FIGURE, ...fields }] })
+
+test.each([
+  {
+    what: 'another figure',
+    own: [typed('Seats: 1,240', 'Seats: 1'), typed('Seats: 1', 'Seats: 1,318')],
+    theirs: typed('Seats: 1,240', 'Seats: 1,290'),
+    isOver: true,
+    text: 'Seats: 1,318',
+  },
+  {
+    what: 'words elsewhere',
+    own: [typed('Seats: 1,240', 'Free seats: 1,240')],
+    theirs: typed('Seats: 1,240', 'Seats: 1,290'),
+    isOver: false,
+    text: 'Free seats: 1,290',
+  },
+  {
+    what: 'another look',
+    own: [set({ opacity: 0.5 })],
+    theirs: set({ opacity: 0.75 }),
+    isOver: true,
+  },
+  {
+    what: 'the same, but for its place',
+    own: [set({ opacity: 0.5, transform: translation(1, 2) })],
+    theirs: set({ opacity: 0.5, transform: translation(3, 4) }),
+    isOver: false,
+  },
+  {
+    what: 'a deletion',
+    own: [set({ phase: 'REMOVED' })],
+    theirs: set({ opacity: 0.5 }),
+    isOver: true,
+  },
+])(
+  'what others did while $what waited offline is in a version, and the person hears of it',
+  async (given) => {
+    const { own, theirs, isOver, text } = given
+    const [disk, saved] = [newDisk('file-1234567890', 'a'.repeat(24)), [] as boolean[]]
+    const made = set({
+      phase: 'CREATED',
+      type: 'TEXT',
+      parentIndex: { guid: FIRST_PAGE_GUID, position: '!' },
+      textData: { characters: 'Seats: 1,240' },
+    })
+    disk.journal.push({ seq: 1, isOwn: false, message: encodeMessage(made), batchSeq: 0 })
+    disk.table.apply(made)
+    disk.record.acked = 1
+    const copy = start(disk, {
+      async savepoint(always) {
+        expect(copy.sent()).toEqual([])
+        saved.push(always)
+      },
+    })
+    await copy.edit(...own)
+    await idle()
+    copy.line().events.open()
+    copy.line().say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+    await copy.frame(1, 4, 1, theirs)
+    copy.line().say({ t: 'ready' })
+    await idle()
+    expect([saved, copy.link.wroteOverAt !== null]).toEqual([[isOver], isOver])
+
+    // everybody else gets the same, in the room's order
+    const room = NodeTable.fromMessage(newDocumentMessage())
+    const sent = copy
+      .line()
+      .heard.flatMap((data) => (typeof data === 'string' ? [] : decodeMessage(decodeChangeUp(data)!.message)))
+    for (const message of [made, theirs, ...sent]) room.apply(message)
+    expect(diffTables(room, disk.table).nodeChanges).toEqual([])
+    if (text) expect(room.get(FIGURE)?.textData?.characters).toBe(text)
+  },
+)

@@ -27,6 +27,7 @@ import { closesFile } from './refusals.ts'
 import { asObject } from './retry.ts'
 import { splitChange } from './split.ts'
 import { isPlacing, type Part, Waiting } from './waiting.ts'
+import { writesOver } from './written-over.ts'
 
 const DROPPED = 4000
 const BAD_FRAMES = 3
@@ -59,6 +60,8 @@ export class RoomLink {
   snapshotSeq = 0
   unackedSince: number | null = null
   lastAckAt = 0
+  /** When changes from a time without a connection last went over what others had done, in ms since the epoch. */
+  wroteOverAt: number | null = null
   /** The file's first content was: nothing is tried before somebody asks for it. */
   refused = false
 
@@ -80,6 +83,8 @@ export class RoomLink {
   /** The last entry of the journal that this link knows of. */
   #head = 0
   #offlineSince: number | null = null
+  /** What came since says that changes which wait will go over something. */
+  #writesOver = false
   /** The last entry of the journal, of those that no page made here, which concerns where layers lie; null for any. */
   #placedAt: number | null = null
   /** What waited at the start was compared with the room's tree. */
@@ -384,9 +389,7 @@ export class RoomLink {
   async #ready(isCurrent: () => boolean): Promise<void> {
     const { host } = this
     if (host.record.role === 'viewer' && this.#waiting.size > 0) return this.#end({ why: 'read-only' })
-    const offline = this.#offlineSince === null ? 0 : host.time.now() - this.#offlineSince
-    if (offline >= ROOM_TIMES.savepointEvery && this.#waiting.size > 0 && this.#canWrite)
-      await host.savepoint?.().catch((error) => host.log('warn', 'no savepoint before the changes', error))
+    if (this.#waiting.size > 0 && this.#canWrite) await this.#keepOthers()
     // the program may have ended between a change and its check
     if (!this.#checked && this.#waiting.parts().some(({ tree }) => tree)) await this.#checkTree()
     this.#checked = true
@@ -399,6 +402,23 @@ export class RoomLink {
     this.#beat()
     host.changed()
     this.#flush()
+  }
+
+  /** What others did stays among the file's versions before changes from a time without a connection go over it. */
+  async #keepOthers(): Promise<void> {
+    const { host } = this
+    const { isMet, entries } = this.#merge.clashes()
+    const isOver = this.#writesOver || isMet
+    const offline = host.time.now() - (this.#offlineSince ?? Number.NEGATIVE_INFINITY)
+    if (isOver || offline >= ROOM_TIMES.savepointEvery)
+      try {
+        await host.savepoint?.(isOver)
+        if (isOver) this.wroteOverAt = Date.now()
+      } catch (error) {
+        host.log('warn', 'no savepoint before the changes', error)
+      }
+    this.#writesOver = false
+    if (entries.length > 0) await host.journal(async () => this.#merge.clashes().entries)
   }
 
   /** Up to now this copy has all that the room has. */
@@ -435,6 +455,7 @@ export class RoomLink {
     let isIn = false
     while (!isIn) {
       const head = await host.journal(async (readRoom) => {
+        if (this.connection !== 'live') this.#writesOver ||= writesOver(this.#waiting, decoded)
         isIn = !this.#stopped && !(await this.#merge.learn(decoded, readRoom))
         if (!isIn) return []
         const entries = await this.#merge.take(frame, readRoom, this.#canWrite, decoded, batchSeq)

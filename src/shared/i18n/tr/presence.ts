@@ -26,6 +26,8 @@ export const presence: Catalogue = {
   'Experiencing server issues. Your changes are kept and sent again.':
     'Sunucuda sorun var. Değişikliklerin saklanıyor ve yeniden gönderilecek.',
   'Experiencing server issues.': 'Sunucuda sorun var.',
+  'Others changed the same things while you were offline. Yours are in the file now, theirs in its version history.':
+    'Sen çevrimdışıyken başkaları da aynı şeyleri değiştirdi. Dosyada şimdi seninkiler var, onlarınki sürüm geçmişinde.',
   'You’ve been converted to a viewer with a hidden cursor: this file has reached {n} editors at a time. Your changes are kept and saved when you can edit again.':
     'İmleci gizli bir görüntüleyici oldun: bu dosyada aynı anda {n} düzenleyici sınırına ulaşıldı. Değişikliklerin saklanıyor, yeniden düzenleyebildiğinde kaydedilecek.',
   'You’ve been converted to a viewer with a hidden cursor: this file has reached {n} editors at a time.':

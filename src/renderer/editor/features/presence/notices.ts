@@ -2,6 +2,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import type { Together } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
+import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { presenceOf, watchFile } from '../../presence/service.ts'
 import { signalToast } from '../../presence/signals.ts'
@@ -23,6 +24,9 @@ const lookForRequests = (fileKey: string) =>
 const NOT_IN = ['invalid-permissions', 'too-many-connections']
 /** What says so of a file until it can be joined again. A page may stand in the editor's place meanwhile. */
 const shut = new Map<string, number>()
+
+/** So long after it happened people still know what they did, in ms. */
+const RECENT = 60_000
 
 /** Says what the room tells this person once: signals, requests to edit and their answers, rules that changed. */
 export function attachNotices(ed: EditorController): (() => void) | undefined {
@@ -64,6 +68,21 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
       asking.delete(toast)
     }
   }
+  let toldOver: number | undefined
+  const tellOver = ({ wroteOverAt }: Together) => {
+    if (!wroteOverAt || wroteOverAt === toldOver || Date.now() - wroteOverAt > RECENT) return
+    toldOver = wroteOverAt
+    showToast({
+      message: t(
+        'Others changed the same things while you were offline. Yours are in the file now, theirs in its version history.',
+      ),
+      duration: 0,
+      action: {
+        label: t('Version history'),
+        onAction: () => void runEditorCommand(ed, 'file.version-history'),
+      },
+    })
+  }
   // the room may have said so before the editor was there
   getStoreClient()
     .multiplayer.fileState(fileKey)
@@ -71,12 +90,14 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
       (state) => {
         tellFull(state)
         tellJoined(state)
+        tellOver(state)
       },
       () => {},
     )
   const unwatch = watchFile(fileKey, ({ state, message }) => {
     tellFull(state)
     tellJoined(state)
+    tellOver(state)
     if (message?.t === 'mp-signal') {
       const toast = say(message.name, state)
       if (toast !== null && NOT_IN.includes(message.name)) shut.set(fileKey, toast)
