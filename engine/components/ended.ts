@@ -20,7 +20,9 @@ const TOLERANCE = 1e-6
 /** Whether two values look the same to people. */
 export function near(a: unknown, b: unknown): boolean {
   if (a === b) return true
-  if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) <= TOLERANCE
+  // layout counts more exactly than records keep numbers
+  if (typeof a === 'number' && typeof b === 'number')
+    return Math.abs(a - b) <= TOLERANCE || Math.fround(a) === Math.fround(b)
   if (a == null || b == null || typeof a !== 'object' || typeof b !== 'object') return a == null && b == null
   if (Array.isArray(a))
     return Array.isArray(b) && a.length === b.length && a.every((each, i) => near(each, b[i]))

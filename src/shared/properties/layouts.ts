@@ -58,6 +58,8 @@ const counterSpacing: Property = {
   read: (node) => (node.stackWrap === 'WRAP' ? effective(node, 'stackCounterSpacing') : 0),
   write(value, { node }) {
     if (value === null) return { stackCounterSpacing: effective(node, 'stackSpacing') }
+    // rows that overlap do so with their layers
+    if (value === effective(node, 'stackCounterSpacing')) return {}
     if (typeof value !== 'number' || value < 0)
       reject('Expected a number greater than or equal to 0, or null')
     return { stackCounterSpacing: needNum(value) }

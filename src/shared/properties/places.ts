@@ -14,13 +14,15 @@ const place = (part: 'm02' | 'm12'): Property => ({
 })
 
 /** In degrees against the clock, about the top left corner: x and y stay. */
+const degreesOf = (node: Layer) => {
+  const { m00, m10 } = transformOf(node)
+  return (Math.atan2(-m10, m00) * 180) / Math.PI + 0
+}
 const turn: Property = {
   fields: ['transform'],
-  read: (node) => {
-    const { m00, m10 } = transformOf(node)
-    return (Math.atan2(-m10, m00) * 180) / Math.PI + 0
-  },
+  read: degreesOf,
   write(value, { node }) {
+    if (value === degreesOf(node)) return {}
     const { m00, m01, m02, m10, m11, m12 } = transformOf(node)
     // a mirrored layer stays one
     const side = m00 * m11 - m01 * m10 < 0 ? -1 : 1
@@ -72,6 +74,8 @@ const sizing = (axis: Axis): Property => ({
     if (wanted === 'FILL' && node.stackPositioning === 'ABSOLUTE') reject("an absolute layer can't fill")
     if (wanted === 'HUG' && !isFlow(node.stackMode) && !isText(node.type))
       reject('HUG needs an auto layout frame or a text')
+    // a frame that fills may hug again later
+    if (node.stackMode !== 'GRID' && sizingOf(node as never, parent as never, axis) === wanted) return {}
     const { node: changes, parent: held } = sizingChanges(node as never, parent as never, axis, wanted)
     const fields = changes as Layer
     // in a parent that is as large as its content it must go on saying how large that is: else it would be cut
@@ -90,8 +94,11 @@ const limit = (which: 'min' | 'max', axis: Axis): Property => {
   return {
     fields: [name],
     read: (node) => node[name]?.value?.[axis] || null,
-    write: (value, { node }) =>
-      withLimit(node as never, which, axis, value === null ? null : needNum(value, 0)) as Layer,
+    write(value, { node }) {
+      const length = value === null ? null : needNum(value, 0)
+      const isLeft = (length || null) === (node[name]?.value?.[axis] || null)
+      return isLeft ? {} : (withLimit(node as never, which, axis, length) as Layer)
+    },
     schema: { type: ['number', 'null'] },
   }
 }

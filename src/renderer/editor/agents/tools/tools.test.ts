@@ -60,6 +60,7 @@ test('one call makes a screen whose frames hug and fill', async () => {
   expect(ed.engine.readNode(photo.nodeId)).toBeNull()
 })
 
+type Fields = Record<string, unknown>
 const PAGE_2 = { type: 'FRAME', name: 'Elsewhere' }
 
 test('screens without a place stand side by side, and what can’t be made is told', async () => {
@@ -160,6 +161,37 @@ test('layers are made anew from what was read of them', async () => {
   expect(changed.nodes[0]).toMatchObject({ nodeId: id, name: 'Second' })
   const sizes = [created[0].id, id].map((each) => ed.engine.readNode(each)?.size)
   expect(sizes[1]).toEqual(sizes[0])
+})
+
+test('what an agent was told and writes back changes nothing', async () => {
+  const { ed, json } = await agent([
+    layer('1:1', '0:1', '!', { type: 'SYMBOL', stackMode: 'VERTICAL', stackCounterSizing: 'FIXED' }),
+    layer('1:2', '1:1', '!', { size: { x: 100 / 3, y: 20 } }),
+    layer('1:3', '1:1', '"', {
+      type: 'TEXT',
+      textData: { characters: 'Go' },
+      lineHeight: { value: 119, units: 'PERCENT' },
+    }),
+    layer('1:4', '1:1', '#', {
+      type: 'FRAME',
+      stackMode: 'VERTICAL',
+      stackCounterSizing: 'RESIZE_TO_FIT',
+      stackChildAlignSelf: 'STRETCH',
+    }),
+    layer('1:5', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+  ])
+  const told = () => {
+    const [text, frame, instance] = ['1:3', '1:4', '1:5'].map((id) => ed.engine.readNode(id)!)
+    return [text!.lineHeight, frame!.stackCounterSizing, instance!.symbolData]
+  }
+  const before = told()
+  const { nodes } = await json('get_design_context', { nodeIds: ['1:1', '1:5'] })
+  const updates = nodes.flatMap(({ children, css, component, ...own }: { children: object[] } & Fields) => [
+    own,
+    ...children,
+  ])
+  expect((await json('update_nodes', { updates })).summary).toBe('update_nodes: everything applied.')
+  expect(told()).toEqual(before)
 })
 
 test('a long text is only written over by an agent that knows all of it, and asked for alone it is told whole', async () => {

@@ -1,5 +1,6 @@
 import { sameValue } from '../../../../shared/document/values.ts'
 import { isAutoRows } from '../../../../shared/geometry/grid-tracks.ts'
+import { settleTurn } from '../../../../shared/geometry/matrix.ts'
 import { needEnum } from '../../../../shared/properties/index.ts'
 import { setCharacters } from '../../../../shared/text/text-data.ts'
 import {
@@ -71,7 +72,7 @@ const PROPS: Readonly<Record<string, Accessor>> = {
     fields: ['transform'],
     get: (_it, { transform }) => toTransform(transform),
     set(it, node, value) {
-      const transform = fromTransform(value, 'in set_relativeTransform')
+      const transform = settleTurn(fromTransform(value, 'in set_relativeTransform'))
       // nobody could hit such a layer, or turn it back
       if (Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10) < 1e-9)
         refuse('in set_relativeTransform: Expected a Transform that leaves the layer an area')

@@ -69,7 +69,7 @@ export function fieldsOf(
   const left = new Set([...STRUCTURAL, ...skip])
   const placed = Object.keys(PLACES).filter((name) => spec[name] !== undefined && !left.has(name))
   const wrong = node.type === 'CANVAS' ? placed : []
-  const converted = convert(spec, node, parent, {
+  const converted = convert(creating ? spec : unrounded(spec, node, parent), node, parent, {
     creating,
     knowsText,
     skip: new Set([...left, ...wrong]),
@@ -86,6 +86,16 @@ function short(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value
   return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, short(each)]))
 }
+
+/** Numbers that come back as they were told are those that the layer has, and change nothing. */
+const unrounded = (spec: Readonly<Record<string, unknown>>, node: Layer, parent: Layer | null) =>
+  Object.fromEntries(
+    Object.entries(spec).map(([name, value]) => {
+      const isNumber = typeof value === 'number' && Object.hasOwn(LAYER_PROPERTIES, name)
+      const now = isNumber && LAYER_PROPERTIES[name]!.read(node, parent)
+      return [name, typeof now === 'number' && short(now) === value ? now : value]
+    }),
+  )
 
 export const readProps = (
   node: Layer,

@@ -160,7 +160,9 @@ export const TEXTS = {
     fields: ['lineHeight'],
     on,
     read: ({ lineHeight }: Layer) => lineHeightText(lineHeight as Measure),
-    write(value: unknown) {
+    write(value: unknown, { node: { lineHeight } }: { node: Layer }) {
+      // other programs' shares are of another height
+      if (lineHeight && lineHeightText(lineHeight as Measure) === value) return { lineHeight }
       if (typeof value === 'number' && value < LEAST_FRACTION && value % 1 > 0)
         reject(`${value} would be pixels: "${short(value * 100)}%" is a share of the font's size`)
       return { lineHeight: parseLineHeight(value) }
