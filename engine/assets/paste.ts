@@ -54,7 +54,8 @@ export function pasteAssets(
     for (const [i, asset] of fresh.entries())
       for (const layer of asset.layers) {
         // instances go on finding what they changed
-        const rec = { ...mapGuids(linked(taken(layer)), guids), layerKey: layer.layerKey ?? layer.guid }
+        const rec = mapGuids(linked(taken(layer)), guids, { own: true })
+        rec.layerKey = layer.layerKey ?? layer.guid
         const mark = marks.get(asset)!
         if (layer === asset.root)
           Object.assign(rec, mark, { parentIndex: { guid: internal.guid, position: positions[i]! } })

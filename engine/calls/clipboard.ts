@@ -146,27 +146,37 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   }
 }
 
+/** A layer as it was copied. */
+interface Copied {
+  change: NodeChange
+  key: string
+  /** What it lay in. */
+  around: string
+}
+
 /** Puts copied layers into the document as new ones; answers how many came in at the top. */
 function paste(it: EngineInstance, message: Message, { inPlace = false, into }: PasteOptions = {}): number {
   if (message.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
   const { pasteFileKey } = message
   const same = isCalled(it.doc.file, pasteFileKey)
-  const changes = (message.nodeChanges ?? []).filter((change) => change.guid && change.phase !== 'REMOVED')
-  const byKey = new Map(changes.map((change) => [keyOf(change.guid!), change]))
-  const internal = new Set(
-    changes
-      .filter((change) => change.type === 'CANVAS' && change.internalOnly)
-      .map(({ guid }) => keyOf(guid!)),
+  const copied = (message.nodeChanges ?? []).flatMap((change): Copied | [] =>
+    change.guid && change.phase !== 'REMOVED'
+      ? { change, key: keyOf(change.guid), around: change.parentIndex ? keyOf(change.parentIndex.guid) : '' }
+      : [],
   )
-  const isAsset = (change: NodeChange): boolean => {
-    let up: NodeChange | undefined = change
+  const byKey = new Map(copied.map((each) => [each.key, each]))
+  /** Whether that is so of a layer or of something around it. */
+  const lies = (layer: Copied | undefined, where: (up: Copied) => boolean): boolean => {
+    let up = layer
     for (let depth = 0; up && depth < 1000; depth++) {
-      const parent: string = up.parentIndex ? keyOf(up.parentIndex.guid) : ''
-      if (internal.has(parent) || parent === '0:2') return true
-      up = byKey.get(parent)
+      if (where(up)) return true
+      up = byKey.get(up.around)
     }
     return false
   }
+  const internal = new Set(['0:2'])
+  for (const { change, key } of copied) if (change.type === 'CANVAS' && change.internalOnly) internal.add(key)
+  const isInternal = ({ around }: Copied) => internal.has(around)
   const offsets = new Map<string, Vector>()
   const listed: string[] = []
   for (const region of message.clipboardSelectionRegions ?? [])
@@ -174,35 +184,24 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
       listed.push(keyOf(guid))
       offsets.set(keyOf(guid), region.enclosingFrameOffset ?? { x: 0, y: 0 })
     }
-  const isListed = (change: NodeChange): boolean => {
-    let up: NodeChange | undefined = change
-    for (let depth = 0; up && depth < 1000; depth++) {
-      if (offsets.has(keyOf(up.guid!))) return true
-      up = byKey.get(up.parentIndex ? keyOf(up.parentIndex.guid) : '')
-    }
-    return false
-  }
-  const [layers, assets]: NodeChange[][] = [[], []]
+  const isListed = ({ key }: Copied) => offsets.has(key)
+  const layers: Copied[] = []
+  const assets: NodeChange[] = []
   const met = new Set<string>()
-  for (const change of changes) {
-    if (!isLayer(change.type)) continue
+  for (const each of copied) {
+    if (!isLayer(each.change.type)) continue
     // what lies in a component that is needed too comes twice: first as itself, then in there
-    const key = keyOf(change.guid!)
-    const asset = isAsset(change) && (met.has(key) || !isListed(change))
-    met.add(key)
-    if (asset) assets.push(change)
-    else layers.push(change)
+    if (lies(each, isInternal) && (met.has(each.key) || !lies(each, isListed))) assets.push(each.change)
+    else layers.push(each)
+    met.add(each.key)
   }
-  const known = listed.filter((key) => byKey.has(key))
-  const order = new Map(layers.map(({ guid }, i) => [keyOf(guid!), i]))
+  let tops = listed.filter((key) => byKey.has(key))
   // a region lists what lies in one parent: which of several lies in front, the layers' own order tells
-  if ((message.clipboardSelectionRegions?.length ?? 0) > 1)
-    known.sort((a, b) => (order.get(a) ?? 0) - (order.get(b) ?? 0))
-  const tops = known.length
-    ? known
-    : layers
-        .filter((change) => !change.parentIndex || !order.has(keyOf(change.parentIndex.guid)))
-        .map(({ guid }) => keyOf(guid!))
+  if (!tops.length || (message.clipboardSelectionRegions?.length ?? 0) > 1) {
+    const order = new Map(layers.map(({ key }, i) => [key, i]))
+    if (tops.length) tops.sort((a, b) => (order.get(a) ?? 0) - (order.get(b) ?? 0))
+    else tops = layers.flatMap(({ key, around }) => (order.has(around) ? [] : key))
+  }
   if (!tops.length) return 0
 
   const putIn = (write: Write) => {
@@ -211,34 +210,34 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
     const last = lastPaste.get(it)
     const again = last && last.id === message.pasteID ? last.keys.flatMap((key) => doc.node(key) ?? []) : []
     // on a board posts lie beside each other, whichever is selected
-    const isPost = (key: string) => readSocial(byKey.get(key)?.pluginData, 'post') !== null
+    const isPost = (key: string) => readSocial(byKey.get(key)?.change.pluginData, 'post') !== null
     const board = it.board.length > 0 && tops.every(isPost) ? it.page : null
     const { parent, index } = placeIn(it, into ?? board?.key) ?? targetOf(it, [...sources, ...again])
     refuseBarred(it, sources, parent)
     const others = same ? standIns(it, layers, tops, parent) : new Map<string, NodeChange>()
-    const inStandIn = (change: NodeChange): boolean => {
-      let up = byKey.get(change.parentIndex ? keyOf(change.parentIndex.guid) : '')
-      for (let depth = 0; up && depth < 1000; depth++) {
-        if (others.has(keyOf(up.guid!))) return true
-        up = byKey.get(up.parentIndex ? keyOf(up.parentIndex.guid) : '')
-      }
-      return false
-    }
-    const pasted = others.size ? layers.filter((change) => !inStandIn(change)) : layers
+    const isOther = ({ key }: Copied) => others.has(key)
+    const pasted = others.size ? layers.filter(({ around }) => !lies(byKey.get(around), isOther)) : layers
     const guids = new Map<string, GUID>()
     const elsewhere = same ? undefined : { file: pasteFileKey ?? '', isCut: !!message.isCut }
-    const back = elsewhere && hooks.comingBack(doc, pasted, elsewhere)
-    for (const { guid } of pasted) {
-      const key = keyOf(guid!)
+    const back =
+      elsewhere &&
+      hooks.comingBack(
+        doc,
+        pasted.map(({ change }) => change),
+        elsewhere,
+      )
+    for (const { change, key } of pasted) {
       if (others.has(key)) continue
       // what leads to a layer that was cut finds it where that comes back
-      const isBack = same && message.isCut && !doc.node(guid)
-      guids.set(key, back?.get(key)?.guid ?? (isBack ? guid! : doc.newGuid()))
+      const isBack = same && message.isCut && !doc.node(change.guid)
+      guids.set(key, back?.get(key)?.guid ?? (isBack ? change.guid! : doc.newGuid()))
     }
     const instances = new Map([...others].map(([key, { guid }]) => [key, guid!]))
-    const inAssets = new Map(guids)
-    hooks.pasteAssets(write, assets, message, same, inAssets)
-    for (const [key, guid] of inAssets) if (!guids.has(key)) guids.set(key, guid)
+    if (assets.length) {
+      const inAssets = new Map(guids)
+      hooks.pasteAssets(write, assets, message, same, inAssets)
+      for (const [key, guid] of inAssets) if (!guids.has(key)) guids.set(key, guid)
+    }
     const places = placeKeys(doc, parent.nodes, index, tops.length)
     const taken = takenFrom(doc, message)
     const linked = linksHere(doc, pasteFileKey, (id) => guids.has(id) || instances.has(id))
@@ -247,14 +246,15 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
     // the first counts where a layer is listed twice
     const topIndex = new Map(tops.map((key, i) => [key, i] as const).reverse())
     doc.batch(() => {
-      for (const change of pasted) {
-        const other = others.get(keyOf(change.guid!))
+      for (const { change, key } of pasted) {
+        const other = others.get(key)
         const { parentIndex, annotationMeasurements } = change
         const from = other ? { ...other, parentIndex, annotationMeasurements } : linked(taken(change))
-        const rec = { ...inStoredKind(mapCopied(from, guids, instances)), layerKey: undefined }
-        const before = back?.get(keyOf(change.guid!))
+        const rec = inStoredKind(mapCopied(from, guids, instances))
+        if (rec.layerKey) rec.layerKey = undefined
+        const before = back?.get(key)
         if (before) rec.publishedVersion = before.rec.publishedVersion
-        const top = topIndex.get(keyOf(change.guid!))
+        const top = topIndex.get(key)
         if (top !== undefined) rec.parentIndex = { guid: parent.guid, position: places[top]! }
         const node = doc.put(rec)
         copies.set(node, change)
@@ -330,20 +330,20 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
  */
 function standIns(
   { doc }: EngineInstance,
-  layers: readonly NodeChange[],
+  layers: readonly Copied[],
   tops: readonly string[],
   parent: DocNode,
 ): Map<string, NodeChange> {
-  const sets = new Set(layers.filter(isComponentSet).map(({ guid }) => keyOf(guid!)))
+  const sets = new Set(layers.flatMap(({ change, key }) => (isComponentSet(change) ? key : [])))
   const topKeys = new Set(tops)
   const found = new Map<string, NodeChange>()
-  for (const layer of layers) {
-    const { guid, parentIndex, transform } = layer
-    const main = isMain(layer) && doc.node(guid)
+  for (const { change, around } of layers) {
+    const { guid, transform } = change
+    const main = isMain(change) && doc.node(guid)
     if (!main || !main.page) continue
     const top = topKeys.has(main.key)
     // a set is copied with its variants
-    if (!top && parentIndex && sets.has(keyOf(parentIndex.guid))) continue
+    if (!top && sets.has(around)) continue
     if (main.rec.isSoftDeleted) found.set(main.key, { ...main.rec, isSoftDeleted: undefined, transform })
     const fields = !main.page.rec.internalOnly && hooks.copyAs(main, top ? parent : null)
     if (fields) found.set(main.key, { ...fields, guid: doc.newGuid(), transform })

@@ -452,8 +452,9 @@ export class Doc {
       this.assign(old, fields)
       return old
     }
-    const node =
-      this.#removed.get(`${rec.guid!.sessionID}:${rec.guid!.localID}`) ?? new DocNode(this, rec.guid!, rec)
+    const { sessionID, localID } = rec.guid!
+    const removed = this.#removed.size ? this.#removed.get(`${sessionID}:${localID}`) : undefined
+    const node = removed ?? new DocNode(this, rec.guid!, rec)
     this.replaced?.push(node.guid, null)
     const trace = this.trace?.get(node)
     if (trace) {
@@ -469,8 +470,9 @@ export class Doc {
     this.#count++
     if (node.key === '0:0') this.root = node
     this.#attach(node)
-    for (const child of this.#waiting.get(node.key) ?? []) {
-      this.#waiting.get(node.key)?.delete(child)
+    const waiting = this.#waiting.size ? this.#waiting.get(node.key) : undefined
+    for (const child of waiting ?? NONE) {
+      waiting!.delete(child)
       this.#attach(child)
     }
     this.touch(node, 255)

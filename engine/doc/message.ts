@@ -160,11 +160,18 @@ export function applyMessage(doc: Doc, message: Message, { whole = false, remove
   for (const node of removed) if (!node.parent) removeTree(doc, node)
 }
 
-/** Turns the records of a message from elsewhere into records for this document, with blobs of its own. */
+/** What of a message's change is no part of the record, or no longer true elsewhere. */
+const LEFT = ['phase', 'clearedFields', 'derivedTextData', 'derivedSymbolData'] as const
+
+/** Makes new records for this document of those in a message from elsewhere, with blobs of its own. */
 export function takenFrom(doc: Doc, { blobs }: Message): (change: NodeChange) => NodeChange {
   const blobIndex = (index: number) => doc.addBlob(blobs?.[index]?.bytes ?? new Uint8Array())
-  return ({ phase, clearedFields, derivedTextData, derivedSymbolData, ...rec }) =>
-    rebaseBlobIndices(MODEL, rec, blobIndex)
+  return (change) => {
+    const rec = { ...change }
+    // not deleted: that would make slow objects of all records
+    for (const field of LEFT) if (rec[field] !== undefined) rec[field] = undefined
+    return rebaseBlobIndices(MODEL, rec, blobIndex, true)
+  }
 }
 
 function removeTree(doc: Doc, node: DocNode) {

@@ -1,32 +1,27 @@
-import { mapValue } from '../../src/shared/document/index.ts'
+import { mapValue, type Place } from '../../src/shared/document/index.ts'
 import { storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import { type GUID, MODEL, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import type { Matrix } from '../layer.ts'
 
 const GUIDS: ReadonlySet<string> = new Set(['GUID'])
 
-/** GUIDs that name a component's property or a collection's mode. */
-const PARTS = new Set([
-  'ComponentPropDef.id',
-  'ComponentPropDef.parentPropDefId',
-  'ComponentPropAssignment.defID',
-  'ComponentPropRef.defID',
-  'PropRefValue.defId',
-  'VariantPropSpec.propDefId',
-  'VariableSetMode.id',
-  'VariableSetMode.parentModeId',
-  'VariableDataValuesEntry.modeID',
-  'VariableModeBySetMapEntry.variableModeID',
-  'PrototypeAction.targetVariableModeID',
-])
-
-/** Rows and columns count through their grid alone, whose layers name them: no other map has to do with them. */
-const TRACKS = new Set([
-  'GUIDPositionMapEntry.id',
-  'GUIDGridTrackSizeMapEntry.id',
-  'NodeChange.gridRowAnchor',
-  'NodeChange.gridColumnAnchor',
-])
+/** GUIDs that name no node, by what holds them. */
+const OTHERS: Record<string, Record<string, 'part' | 'track'> | undefined> = {
+  // a component's property or a collection's mode
+  ComponentPropDef: { id: 'part', parentPropDefId: 'part' },
+  ComponentPropAssignment: { defID: 'part' },
+  ComponentPropRef: { defID: 'part' },
+  PropRefValue: { defId: 'part' },
+  VariantPropSpec: { propDefId: 'part' },
+  VariableSetMode: { id: 'part', parentModeId: 'part' },
+  VariableDataValuesEntry: { modeID: 'part' },
+  VariableModeBySetMapEntry: { variableModeID: 'part' },
+  PrototypeAction: { targetVariableModeID: 'part' },
+  // rows and columns count through their grid alone, whose layers name them: no other map has to do with them
+  GUIDPositionMapEntry: { id: 'track' },
+  GUIDGridTrackSizeMapEntry: { id: 'track' },
+  NodeChange: { gridRowAnchor: 'track', gridColumnAnchor: 'track' },
+}
 
 type Guids = ReadonlyMap<string, GUID>
 
@@ -41,24 +36,26 @@ export function idHere(id: string): GUID {
 
 /**
  * The record with every GUID of a node that `nodes` knows replaced by its new one. The keys of layers in components,
- * properties and modes have maps of their own: a library gave those out, so they may equal any node's id here.
+ * properties and modes have maps of their own: a library gave those out, so they may equal any node's id here. A record
+ * that is the caller's `own` changes itself.
  */
 export function mapGuids(
   rec: NodeChange,
   nodes: Guids,
-  { keys, parts }: { keys?: Guids; parts?: Guids } = {},
+  { keys, parts, own }: { keys?: Guids; parts?: Guids; own?: boolean } = {},
 ): NodeChange {
-  return mapValue(MODEL, 'NodeChange', rec, GUIDS, (_def, value, { parent, field }) => {
-    const name = `${parent}.${field}`
-    if (meant.has(value as unknown as GUID) || TRACKS.has(name)) return value
+  const here = (_def: string, value: Record<string, unknown>, { parent, field }: Place) => {
+    const other = OTHERS[parent]?.[field]
+    if (other === 'track' || meant.has(value as unknown as GUID)) return value
     const isKey = parent === 'GUIDPath' || field === 'layerKey'
-    const map = isKey ? keys : PARTS.has(name) ? parts : nodes
+    const map = isKey ? keys : other ? parts : nodes
     return map?.get(`${value.sessionID}:${value.localID}`) ?? value
-  }) as NodeChange
+  }
+  return mapValue(MODEL, 'NodeChange', rec, GUIDS, here, own) as NodeChange
 }
 
 /**
- * A copied record with new GUIDs. Where instances came in place of components, what shows a component goes on
+ * Gives the record of a copy its new GUIDs. Where instances came in place of components, what shows a component goes on
  * showing it, and interactions and measurements lead to the instance.
  */
 export function mapCopied(
@@ -66,7 +63,7 @@ export function mapCopied(
   guids: ReadonlyMap<string, GUID>,
   instances: ReadonlyMap<string, GUID>,
 ): NodeChange {
-  const mapped = mapGuids(rec, guids)
+  const mapped = mapGuids(rec, guids, { own: true })
   const { prototypeInteractions, annotationMeasurements } = mapped
   if (!instances.size || !(prototypeInteractions || annotationMeasurements)) return mapped
   return { ...mapped, ...mapGuids({ prototypeInteractions, annotationMeasurements }, instances) }

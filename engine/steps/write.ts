@@ -204,23 +204,14 @@ export class Write {
       for (const [source, other] of sources) {
         const { parentIndex } = source.rec
         const from = other ? { ...other, guid: instances.get(source.key)!, parentIndex } : source.rec
-        const rec = { ...mapCopied(from, guids, instances) } as NodeChange
+        const rec = mapCopied({ ...from }, guids, instances)
         rec.layerKey = undefined
         const key = tops.get(source)
         if (key !== undefined) rec.parentIndex = { guid: parent.guid, position: key }
-        made.set(source, this.doc.put(clean(rec)))
+        made.set(source, this.doc.put(rec))
       }
     })
     hooks.copied(this, new Map([...made].map(([source, copy]) => [copy, source.rec])))
     return nodes.map((node) => made.get(node)!)
   }
-}
-
-function clean(rec: NodeChange): NodeChange {
-  const result: Record<string, unknown> = {}
-  for (const field in rec) {
-    const value = rec[field as keyof NodeChange]
-    if (value != null && field !== 'phase') result[field] = value
-  }
-  return result as NodeChange
 }

@@ -19,30 +19,48 @@ const TOP: Place = { inArray: false, field: '', parent: '' }
 /** What to put in the place of a value of a target definition; undefined drops it. */
 export type MapHook = (def: string, value: Target, place: Place) => unknown
 
-/** Maps every nested value of the target definitions, innermost first. Returns the same object when nothing changed. */
+/**
+ * Maps every nested value of the target definitions, innermost first. Returns the same object when nothing changed, or
+ * where it is the caller's `own`, which may change itself.
+ */
 export function mapValue(
   model: SchemaModel,
   def: string,
   value: unknown,
   targets: ReadonlySet<string>,
   hook: MapHook,
-  place: Place = TOP,
+  own = false,
 ): unknown {
-  if (typeof value !== 'object' || value === null || !model.has(def) || model.def(def).kind === 'ENUM')
-    return value
-  const source = value as Target
+  const isRecord =
+    typeof value === 'object' && value !== null && model.has(def) && model.def(def).kind !== 'ENUM'
+  return isRecord ? mapRecord(model, def, value as Target, targets, hook, TOP, own) : value
+}
+
+function mapRecord(
+  model: SchemaModel,
+  def: string,
+  source: Target,
+  targets: ReadonlySet<string>,
+  hook: MapHook,
+  place: Place,
+  own = false,
+): unknown {
   let result = source
   const fields = model.fieldsToward(def, targets)
   if (fields.size > 0) {
     for (const key in source) {
       const field = fields.get(key)
       const old = source[key]
-      if (field === undefined || old == null) continue
+      if (field === undefined || typeof old !== 'object' || old === null) continue
       const mapped = field.isArray
         ? mapList(model, field.type!, old, targets, hook, { inArray: true, field: key, parent: def })
-        : mapValue(model, field.type!, old, targets, hook, { inArray: false, field: key, parent: def })
+        : mapRecord(model, field.type!, old as Target, targets, hook, {
+            inArray: false,
+            field: key,
+            parent: def,
+          })
       if (mapped === old) continue
-      if (result === source) result = { ...source }
+      if (result === source && !own) result = { ...source }
       if (mapped === undefined) delete result[key]
       else result[key] = mapped
     }
@@ -61,7 +79,9 @@ function mapList(
   if (!Array.isArray(list)) return list
   let copy: unknown[] | undefined
   for (let i = 0; i < list.length; i++) {
-    const mapped = mapValue(model, type, list[i], targets, hook, place)
+    const item = list[i]
+    const isRecord = typeof item === 'object' && item !== null
+    const mapped = isRecord ? mapRecord(model, type, item, targets, hook, place) : item
     if (copy === undefined && mapped !== list[i]) copy = list.slice(0, i)
     if (copy !== undefined && mapped !== undefined) copy.push(mapped)
   }
@@ -179,11 +199,12 @@ export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
   return true
 }
 
-/** The node with every blob index replaced: the same object when none changed. */
+/** The node with every blob index replaced: the same object when none changed, or where it is the caller's `own`. */
 export function rebaseBlobIndices(
   model: SchemaModel,
   node: NodeChange,
   map: (index: number) => number,
+  own = false,
 ): NodeChange {
   const owners = model.blobOwners()
   if (owners.size === 0) return node
@@ -200,7 +221,7 @@ export function rebaseBlobIndices(
     }
     return result
   }
-  return mapValue(model, 'NodeChange', node, owners, rebase) as NodeChange
+  return mapValue(model, 'NodeChange', node, owners, rebase, own) as NodeChange
 }
 
 /** The name of a node's field by its id; retired ids and ids of no field have none. */
