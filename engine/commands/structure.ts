@@ -26,6 +26,7 @@ import {
   fillInstead,
   fillingOf,
   forgetPlace,
+  keepFilled,
   standingOf,
   standingsWithout,
   tiesOf,
@@ -118,6 +119,7 @@ function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
   const children = [...container.nodes]
   const inTurn = isPlaced ? children : paintOrder(container, children)
   const at = parent.nodes.indexOf(container)
+  if (!isPlaced) keepFilled(write, children)
   const standings = standingsWithout(container)
   write.moveAll(inTurn, parent, at + 1)
   for (const [i, child] of children.entries()) write.set(child, standings[i]!)

@@ -425,6 +425,30 @@ test('a flow may put its first child on top; what stands outside keeps its place
   expect(places(engine, '1:2', '1:3')).toEqual(['0 0 100 100', '50 0 100 100'])
 })
 
+test('an entry that fills its list stays as wide without it, though it got a layout of its own', () => {
+  const list = {
+    type: 'FRAME',
+    stackMode: 'VERTICAL',
+    stackPrimarySizing: 'FIXED',
+    ...box(0, 0, 300, 90),
+  } as const
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', list),
+      layer('1:2', '1:1', '!', { type: 'FRAME', stackChildAlignSelf: 'STRETCH', ...box(0, 0, 300, 60) }),
+      layer('1:3', '1:2', '!', box(10, 10, 180, 40)),
+      layer('1:4', '1:2', '"', box(200, 10, 90, 40)),
+    ),
+  )
+  engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:2'] })
+  engine.setProps(['1:1'], { size: { x: 400, y: 90 } })
+  for (const name of ['REMOVE_AUTO_LAYOUT', 'UNGROUP'] as const) {
+    engine.runCommand(name, { refs: ['1:1'] })
+    expect(places(engine, '1:2'), name).toEqual(['0 0 400 60'])
+    engine.undo()
+  }
+})
+
 const avatars = [0, 30, 60].map((x, i) => layer(`1:${i + 2}`, '1:1', '!"#'[i]!, box(x, 0, 40, 40)))
 /** As painted, back to front, with their places. */
 const painted = ({ it }: TestEngine, ref: string) =>

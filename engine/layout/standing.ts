@@ -1,7 +1,7 @@
 import { holdsDesigns, isFlow, isInstance, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { least, most } from '../../src/shared/extremes.ts'
 import { apply, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { type Axis, sizingChanges, sizingOf, turnedFill } from '../../src/shared/geometry/sizing.ts'
+import { type Axis, hugs, sizingChanges, sizingOf, turnedFill } from '../../src/shared/geometry/sizing.ts'
 import type { ConstraintType } from '../../src/shared/schema/index.ts'
 import { shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -176,8 +176,18 @@ function tieOf(
   return ties.every((tie) => tie === ties[0]) ? ties[0] : 'STRETCH'
 }
 
+/** Layers that leave a flow stay as large as it made them, though they also hug what lies in them. */
+export function keepFilled(write: Write, layers: readonly DocNode[]) {
+  for (const { layer, axis } of fillingOf(layers.filter(isPlacedByFlow))) {
+    const node = sizingNode(layer)
+    if (hugs(node, axis))
+      write.set(layer, sizingChanges(node, null, axis, 'FIXED').node as Partial<NodeChange>)
+  }
+}
+
 /** Layers lie freely where a flow placed them, and who lay on top of whom still does. */
 export function endFlow(write: Write, frame: DocNode) {
+  keepFilled(write, frame.nodes)
   const painted = isInstance(frame) ? frame.nodes : paintOrder(frame, frame.nodes)
   const isTurned = painted !== frame.nodes
   write.set(
