@@ -184,6 +184,20 @@ test('what instances say by a property stays when the component goes to one of i
   expect(words()).toEqual(['Go', 'Wait'])
 })
 
+test.each<[string, (engine: TestEngine, part: string) => unknown]>([
+  ['ends', (engine, part) => run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: part, prop: 'Words' })],
+  ['is in an instance that is detached', (engine) => run(engine, 'DETACH_INSTANCE', { refs: ['1:5'] })],
+])('what instances say by a property stays where the one that it was handed on to %s', (_, change) => {
+  const engine = scene()
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: 'I1:7;1:5', prop: 'Words', value: 'Wait' })
+  const [part] = run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  const words = () => ['1:1', '1:6', '1:7'].map((ref) => find(engine, ref, 'Label').textData?.characters)
+  change(engine, part!)
+  expect(words()).toEqual(['Go', 'Stop', 'Wait'])
+})
+
 test('an icon in a colour of its own is all in that colour once it is swapped for one with more paths', () => {
   const icon = (id: string, position: string, paths: number) => [
     layer(id, '0:1', position, { type: 'SYMBOL' }),

@@ -14,7 +14,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { keyRef } from '../../variables/refs.ts'
 import { shelfOf } from '../../variables/shelf.ts'
-import { contentOf } from '../assigned.ts'
+import { contentOf, schemaValue } from '../assigned.ts'
 import { InnerLayer, layerAt } from '../inner.ts'
 import { recordOf } from '../instances.ts'
 import { effectiveKey, mainAround } from '../mains.ts'
@@ -68,13 +68,53 @@ function* valuesIn(holder: Layer, given: Given): Generator<{ layer: InnerLayer; 
     }
 }
 
+interface HandedOn {
+  /** An instance in the one that is given a value. */
+  layer: InnerLayer
+  /** The property that has it. */
+  id: string
+  /** What that makes of a property of the layer. */
+  assignment: ComponentPropAssignment
+}
+
+/** The values that an instance's component hands on to instances in it. */
+function* handedOn(holder: Layer, given: Given): Generator<HandedOn> {
+  const content = given?.length ? contentOf(holder) : null
+  if (!content) return
+  const { main, assigned } = content
+  const values = assignmentsFor(main, given)
+  const before = holder instanceof InnerLayer ? holder.path : []
+  for (const [key, { rec }] of main.keys) {
+    if (!rec.componentPropAssignments?.some(goesByProperty)) continue
+    const layer = layerAt(storedAround(holder), [...before, key].map(parseGuid))
+    if (!(layer instanceof InnerLayer)) continue
+    // what an instance says about the one in it counts more than what it hands on to that
+    for (const { defID, varValue } of layer.sub.merged.rec.componentPropAssignments ?? []) {
+      const id = propertyOf({ variableData: varValue })
+      const value = id && values.get(id)
+      if (!value) continue
+      // a property of the component around means nothing further in
+      const plain = goesByProperty(value) ? schemaValue(main.defs.get(id)!, assigned.get(id)) : value
+      yield { layer, id, assignment: { ...plain, defID } }
+    }
+  }
+}
+
+const goesByProperty = ({ varValue }: ComponentPropAssignment) =>
+  propertyOf({ variableData: varValue }) !== null
+
 /** The instances that a stored one gives values, itself first. */
 function* givenBy(top: DocNode): Generator<[holder: Layer, given: Given]> {
-  yield [top, top.rec.componentPropAssignments]
+  yield* withHandedOn(top, top.rec.componentPropAssignments)
   for (const { guidPath, componentPropAssignments } of top.rec.symbolData?.symbolOverrides ?? []) {
     const holder = componentPropAssignments && guidPath?.guids?.length ? layerAt(top, guidPath.guids) : null
-    if (holder) yield [holder, componentPropAssignments]
+    if (holder) yield* withHandedOn(holder, componentPropAssignments)
   }
+}
+
+function* withHandedOn(holder: Layer, given: Given): Generator<[holder: Layer, given: Given]> {
+  yield [holder, given]
+  for (const { layer, assignment } of handedOn(holder, given)) yield* withHandedOn(layer, [assignment])
 }
 
 export type Bound = readonly [layer: DocNode, field: string]
@@ -98,9 +138,13 @@ function* givenTo(it: EngineInstance, layers: readonly DocNode[]) {
   const shelf = shelfOf(it.doc)
   const tops = new Set<DocNode>()
   const add = (user: DocNode) => user.type === 'INSTANCE' && tops.add(user)
-  for (const main of new Set(layers.map((layer) => mainAround(layer))))
-    for (const instance of main ? shelf.users(main.key) : [])
-      if (add(instance)) for (const user of shelf.users(keyRef(effectiveKey(instance.rec)))) add(user)
+  const mains = new Set(layers.map((layer) => mainAround(layer)))
+  for (const main of mains)
+    for (const instance of main ? shelf.users(main.key) : []) {
+      if (!add(instance)) continue
+      for (const user of shelf.users(keyRef(effectiveKey(instance.rec)))) add(user)
+      if (instance.rec.componentPropAssignments?.some(goesByProperty)) mains.add(mainAround(instance.parent))
+    }
   for (const top of tops) yield* givenBy(top)
 }
 
@@ -116,23 +160,14 @@ export function handDown(it: EngineInstance, layers: readonly DocNode[], def: Co
   if (!nested.length) return
   it.settle()
   const write = it.steps.write!
-  const kept: [Layer, string, ComponentPropAssignment][] = []
-  for (const [holder, given] of givenTo(it, nested)) {
-    const main = given?.length ? contentOf(holder)?.main : null
-    const value = main && assignmentsFor(main, given).get(id!)
-    if (!value) continue
-    const before = holder instanceof InnerLayer ? holder.path : []
-    for (const node of nested) {
-      const layer = layerAt(storedAround(holder), [...before, effectiveKey(node.rec)].map(parseGuid))
-      if (layer?.node !== node) continue
-      // what an instance says about the one in it counts more than what it hands on to that
-      const said = new Set(storedOf(layer).componentPropAssignments?.map(({ defID }) => idText(defID)))
-      for (const { defID } of node.rec.componentPropAssignments!.filter(goesBy))
-        if (!said.has(idText(defID))) kept.push([layer, idText(defID)!, value])
-    }
+  const kept: HandedOn[] = []
+  for (const [holder, given] of givenTo(it, nested))
+    for (const each of handedOn(holder, given))
+      if (each.id === id && nested.includes(each.layer.node)) kept.push(each)
+  for (const { layer, assignment } of kept) {
+    const { defID, value, varValue } = assignment
+    assign(write, layer, idText(defID)!, { value, varValue })
   }
-  for (const [layer, property, { value, varValue }] of kept)
-    assign(write, layer, property, { value, varValue })
   for (const node of nested)
     for (const own of node.rec.componentPropAssignments!.filter(goesBy))
       assign(
@@ -197,6 +232,10 @@ export function handOver(
       add([], fields)
       for (const { layer, field } of valuesIn(holder, componentPropAssignments))
         add([layer], shownValue(layer, field), layer.sub.filling?.key)
+      const handed = new Map<InnerLayer, ComponentPropAssignment[]>()
+      for (const { layer, assignment } of handedOn(holder, componentPropAssignments))
+        handed.set(layer, [...(handed.get(layer) ?? []), assignment])
+      for (const [layer, assignments] of handed) add([layer], { componentPropAssignments: assignments })
     }
   return (made, makeSlot) => {
     for (const { top, entry, before, layer, after, fields, content } of changes) {
