@@ -1,5 +1,6 @@
 import type { Awaited } from '../src/shared/export/settings.ts'
 import type { Box, Point } from '../src/shared/geometry/matrix.ts'
+import type { PictureCopy } from '../src/shared/look/copies.ts'
 import type { PathData } from '../src/shared/look/path.ts'
 import type { TimelineModel } from '../src/shared/motion/model.ts'
 import type { ResolvedMotion } from '../src/shared/motion/resolved.ts'
@@ -315,7 +316,14 @@ export interface EngineEvents {
   PATH_TOOL: { active: boolean; [state: string]: unknown }
   INSTANCE_NAVIGATION: { returnTo?: string | null }
   REQUEST_FONT: { family: string; style: string }
-  REQUEST_IMAGE: { hash: string; thumbHash?: string; thumbnailHash?: string; maxDevicePx?: number }
+  REQUEST_IMAGE: {
+    hash: string
+    thumbHash?: string
+    thumbnailHash?: string
+    maxDevicePx?: number
+    /** The canvas draws from a copy in memory, whose longer side has at least so many pixels. */
+    copySide?: number
+  }
   COMPONENTS_CHANGED: { refs: string[] }
   STYLES_CHANGED: object
   VARIABLES_CHANGED: object
@@ -689,7 +697,8 @@ export interface PictureCalls {
   ): { layers: number; exceeded: boolean } | null
   vectorizeEnd(apply: boolean): string | null
   brushPreview(source: unknown, width: number, height: number, weight: number): EnginePixels | null
-  addImage(hash: string, bitmap: ImageBitmap, flags?: number): Status
+  /** `copies`: made beside the page, so that drawing needn't make them; they are the engine's then. */
+  addImage(hash: string, bitmap: ImageBitmap, flags?: number, copies?: readonly PictureCopy[]): Status
   addImageRgba(hash: string, width: number, height: number, premultiplied: Uint8Array): Status
   /** A picture that was asked for is here and gets decoded, or did: exports needn't give it up as lost meanwhile. */
   imageDecoding(hash: string, isDecoding: boolean): void

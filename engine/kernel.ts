@@ -111,6 +111,8 @@ export interface Gesture {
 /** What an engine tells its canvas, and what others read there (`paint/canvas.ts`). */
 export interface CanvasView {
   readonly element: HTMLCanvasElement
+  /** The processor draws, from copies in memory. */
+  readonly software: boolean
   readonly pen: ChromePen
   /** Parts of what it shows are still to be painted, in further frames. */
   unfinished: boolean

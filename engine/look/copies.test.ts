@@ -1,6 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { keepLess } from '../room.ts'
-import { copyShortages, dropCopies, imageFor } from './copies.ts'
+import { carryCopies, copyShortages, dropCopies, expectCopies, imageFor } from './copies.ts'
 import { startLookInNode } from './fixture.ts'
 import type { Picture } from './pictures.ts'
 
@@ -63,4 +63,19 @@ test('large photos that are drawn together keep their copies, and older ones mak
   expect(draw(photos[2]!, true).width()).toBe(SIDE)
   dropCopies()
   clock.mockRestore()
+})
+
+test('a copy that was made beside the page comes in bit by bit, and is drawn from as it was made', () => {
+  const each = photo(2000)
+  const pixels = new Uint8ClampedArray(1000 * 1000 * 4).map((_, i) => (i % 4 === 3 ? 255 : i % 251))
+  let time = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => time++)
+  expectCopies(each, [{ width: 1000, height: 1000, pixels: pixels.slice() }])
+  expect(carryCopies(each, 2)).toBe(false)
+  expect(carryCopies(each, Number.POSITIVE_INFINITY)).toBe(true)
+  clock.mockRestore()
+  const image = imageFor(each, true, 900, false)!
+  const drawn = image.readPixels(0, 0, { ...image.getImageInfo(), colorSpace: image.getColorSpace() })!
+  expect(Buffer.compare(drawn as Uint8Array, new Uint8Array(pixels.buffer))).toBe(0)
+  dropCopies()
 })

@@ -1,4 +1,5 @@
-import type { Image } from 'canvaskit-wasm'
+import type { CanvasKit, Image, ImageInfo } from 'canvaskit-wasm'
+import { copyPixels, copySide, LEAST_COPY, type PictureCopy, sizeAt } from '../../src/shared/look/copies.ts'
 import { IMAGE_DISPLAY_P3, IMAGE_STRAIGHT } from '../engine.ts'
 import { roomFor } from '../room.ts'
 import { kit } from './kit.ts'
@@ -22,8 +23,8 @@ const MOST_BYTES = 128 * 2 ** 20
 const MOST_AT_ONCE = 768 * 2 ** 20
 /** So long ago something counts as drawn together: large copies take seconds on a busy computer. */
 const AT_ONCE_MS = 30_000
-/** No copy is made smaller than this. */
-const LEAST_SIDE = 32
+/** So many bytes are carried over before the clock is looked at: memory that is new to the page takes long. */
+const STEP = 2 ** 20
 
 /** The one used last stands last. */
 const copies = new Map<Picture, Copies>()
@@ -46,26 +47,86 @@ export function copyCount(): number {
 export function imageFor(picture: Picture, raster: boolean, side = picture.held, exact = true): Image | null {
   const { source, flags } = picture
   if (!source) return picture.image
+  const own = copiesOf(picture)
+  if (!raster) return (own.texture ??= texture(source, flags))
+  let size = copySide(picture.held, side)
+  const hasRoom = (longer: number) =>
+    makeRoom(bytesAt(sizeAt(picture, longer)), picture, exact) || longer / 2 < LEAST_COPY
+  while (!own.rasters.has(size) && !hasRoom(size)) size = Math.ceil(size / 2)
+  const known = own.rasters.get(size)
+  if (known) return known
+  const { width, height } = sizeAt(picture, size)
+  const image = rasterCopy(source, width, height, flags)
+  if (image) keep(own, size, image)
+  return image
+}
+
+/** They count as used now. */
+function copiesOf(picture: Picture): Copies {
   const own = copies.get(picture) ?? { texture: null, rasters: new Map(), used: 0 }
   own.used = performance.now()
   copies.delete(picture)
   copies.set(picture, own)
-  if (!raster) return (own.texture ??= texture(source, flags))
-  let size = picture.held
-  while (size / 2 >= Math.max(side, LEAST_SIDE)) size = Math.ceil(size / 2)
-  const sidesAt = (longer: number) =>
-    [picture.width, picture.height].map((whole) => Math.max(1, Math.round((whole * longer) / picture.held)))
-  const hasRoom = (longer: number) =>
-    makeRoom(sidesAt(longer).reduce((a, b) => a * b) * 4, picture, exact) || longer / 2 < LEAST_SIDE
-  while (!own.rasters.has(size) && !hasRoom(size)) size = Math.ceil(size / 2)
-  const known = own.rasters.get(size)
-  if (known) return known
-  const [width, height] = sidesAt(size) as [number, number]
-  const image = rasterCopy(source, width, height, flags)
-  if (!image) return null
-  own.rasters.set(size, image)
-  bytes += width * height * 4
-  return image
+  return own
+}
+
+const bytesAt = ({ width, height }: Pick<PictureCopy, 'width' | 'height'>): number => width * height * 4
+
+function keep({ rasters }: Copies, side: number, image: Image): void {
+  rasters.set(side, image)
+  bytes += image.width() * image.height() * 4
+}
+
+/** A copy that was made beside the page, on its way into the drawing module's memory. */
+interface Coming extends PictureCopy {
+  /** Where it will lie there; 0 before any of it does */
+  address: number
+  done: number
+}
+const coming = new WeakMap<Picture, Coming[]>()
+
+/** What the drawing module's own way does in one go. */
+interface Heap {
+  readonly HEAPU8: Uint8Array
+  _malloc(size: number): number
+  _free(address: number): void
+  _MakeImage(info: ImageInfo, address: number, size: number, rowBytes: number): Image | null
+}
+const heapOf = (module: CanvasKit) => module as unknown as Heap
+
+/** Their pixels are gone once they are carried over. */
+export function expectCopies(picture: Picture, made: readonly PictureCopy[]): void {
+  if (made.length)
+    coming.set(
+      picture,
+      made.map((copy) => ({ ...copy, address: 0, done: 0 })),
+    )
+}
+
+/** Carries over what was made for a picture, until a time; answers whether that's all. */
+export function carryCopies(picture: Picture, until: number): boolean {
+  const left = coming.get(picture) ?? []
+  for (let copy = left[0]; copy; copy = left[0]) {
+    const { width, height, pixels } = copy
+    const heap = heapOf(kit())
+    if (!copy.address && makeRoom(pixels.length, picture, false)) copy.address = heap._malloc(pixels.length)
+    while (copy.address && copy.done < pixels.length) {
+      if (performance.now() >= until) return false
+      heap.HEAPU8.set(pixels.subarray(copy.done, copy.done + STEP), copy.address + copy.done)
+      copy.done += STEP
+    }
+    left.shift()
+    // without room a smaller one is made when it is drawn
+    if (!copy.address) continue
+    const info = infoOf(width, height, picture.flags & ~IMAGE_STRAIGHT)
+    const image = heap._MakeImage(info, copy.address, pixels.length, width * 4)
+    if (image)
+      keep(copiesOf(picture), Math.max(width, height), image)
+      // a garbage collection that would give it back may be minutes away
+    ;(pixels.buffer as ArrayBuffer).transfer?.(0)
+  }
+  coming.delete(picture)
+  return true
 }
 
 /** Whether there is room for another copy, once those went that nothing was drawn from for a while. */
@@ -112,6 +173,8 @@ const bytesOf = (rasters: Copies['rasters']): number =>
   [...rasters.values()].reduce((sum, image) => sum + image.width() * image.height() * 4, 0)
 
 export function dropCopiesOf(picture: Picture): void {
+  for (const { address } of coming.get(picture) ?? []) if (address) heapOf(kit())._free(address)
+  coming.delete(picture)
   const own = copies.get(picture)
   if (!own) return
   copies.delete(picture)
@@ -151,24 +214,6 @@ export function rasterCopy(
   height: number,
   flags = 0,
 ): Image | null {
-  // The bitmap's values are the file's own and the browser takes them for sRGB: any other canvas converts them.
-  const context = new OffscreenCanvas(width, height).getContext('2d', {
-    colorSpace: 'srgb',
-    willReadFrequently: true,
-  })
-  if (!context) return null
-  context.imageSmoothingQuality = 'medium'
-  context.drawImage(source, 0, 0, width, height)
-  const { data } = context.getImageData(0, 0, width, height)
-  premultiply(data)
-  return kit().MakeImage(infoOf(width, height, flags & ~IMAGE_STRAIGHT), data, width * 4)
-}
-
-/** Scaled with straight alpha, what lies beside a clear part would take on the black of it. */
-function premultiply(data: Uint8ClampedArray): void {
-  for (let i = 3; i < data.length; i += 4) {
-    const alpha = data[i] as number
-    if (alpha === 255) continue
-    for (let c = i - 3; c < i; c++) data[c] = Math.round(((data[c] as number) * alpha) / 255)
-  }
+  const copy = copyPixels(source, { width, height })
+  return copy && kit().MakeImage(infoOf(width, height, flags & ~IMAGE_STRAIGHT), copy.pixels, width * 4)
 }

@@ -48,6 +48,8 @@ const watching = new Set<WeakRef<EngineInstance>>()
 /** While a thumbnail is drawn: the pictures in it, and their longer sides in its units. */
 let noted: Map<Use, number> | null = null
 
+/** A recording serves up to this much nearer than it was made for, and its pictures with it. */
+export const NEARER = 1.5
 /** A picture is asked for again when it is drawn so much larger than it is held. */
 const TOLERANCE = 1.25
 /** What decoded pictures may take, in bytes, before they are made as small as they are needed. */
@@ -119,7 +121,7 @@ export function noteShown(
   noted?.set(use, Math.max(side, noted.get(use) ?? 0))
 }
 
-function ask(instance: EngineInstance, use: Use, maxDevicePx: number): void {
+function ask(instance: EngineInstance, use: Use, maxDevicePx: number, copySide?: number): void {
   use.waiting = true
   use.asked = maxDevicePx
   if (maxDevicePx <= SMALL && hasSmallCopy(use)) use.smallComing = true
@@ -129,6 +131,7 @@ function ask(instance: EngineInstance, use: Use, maxDevicePx: number): void {
     type: 'REQUEST_IMAGE',
     hash: use.hash,
     maxDevicePx,
+    ...(copySide ? { copySide } : {}),
     ...(thumbnailHash ? { thumbnailHash } : {}),
     ...(thumbHash?.length ? { thumbHash: btoa(String.fromCharCode(...thumbHash)) } : {}),
   })
@@ -153,7 +156,8 @@ export function followDemand(instance: EngineInstance, scale: number, box: Box):
     for (const { side } of use.layers.values()) if (side > most) most = side
     if (!most || !isWanting(use, Math.ceil(most * scale))) continue
     const drawn = drawnSide(instance, use)
-    if (drawn && isWanting(use, drawn)) ask(instance, use, drawn)
+    if (drawn && isWanting(use, drawn))
+      ask(instance, use, drawn, instance.canvas?.software ? drawn * NEARER : undefined)
     // what lies outside the view is asked for when it comes into it
     if (drawn < most * scale) demand.settled = -1
   }

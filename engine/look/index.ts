@@ -53,10 +53,10 @@ export function installLook(hooks: Hooks): void {
 }
 
 export const pictureCalls = {
-  addImage(it, hash, bitmap, flags = 0) {
+  addImage(it, hash, bitmap, flags = 0, copies = []) {
     if (!bitmap.width || !bitmap.height) return E_INVALID
     if (!kitLoaded()) setKit(it.kit)
-    addBitmap(hash.toLowerCase(), bitmap, flags)
+    addBitmap(hash.toLowerCase(), bitmap, flags, copies)
     if (it.headless) admitPictures()
     else it.redraw()
     return OK

@@ -9,7 +9,7 @@ import type { Look } from '../hooks.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { colorSpaceOf, isP3 } from './blend.ts'
 import { imageFor } from './copies.ts'
-import { noteShown, shownSide } from './demand.ts'
+import { NEARER, noteShown, shownSide } from './demand.ts'
 import type { Ink } from './ink.ts'
 import { kit, type Scratch } from './kit.ts'
 import { grainShader } from './noise.ts'
@@ -159,9 +159,6 @@ function missingShader(layer: Layer, look: Look, scratch: Scratch): Shader | nul
     }`)
   return missing && scratch.keep(missing.makeShader([w, h]))
 }
-
-/** A recording serves up to this much nearer than it was made for, and its pictures with it. */
-const NEARER = 1.5
 
 function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | null {
   const { x: w, y: h } = layer.laid.size

@@ -1,6 +1,7 @@
 import type { Image } from 'canvaskit-wasm'
+import type { PictureCopy } from '../../src/shared/look/copies.ts'
 import { IMAGE_STRAIGHT } from '../engine.ts'
-import { dropCopiesOf } from './copies.ts'
+import { carryCopies, dropCopiesOf, expectCopies } from './copies.ts'
 import { kit } from './kit.ts'
 
 /**
@@ -72,18 +73,27 @@ function ofBitmap(source: ImageBitmap, flags: number): Picture {
   return { width, height, held: Math.max(width, height), source, image: null, flags }
 }
 
-/** A large bitmap waits for its turn: see `admitPictures`. */
-export function addBitmap(hash: string, bitmap: ImageBitmap, flags: number): void {
+/** A large bitmap waits for its turn: see `admitPictures`. `made`: copies of it that are drawn from soon. */
+export function addBitmap(
+  hash: string,
+  bitmap: ImageBitmap,
+  flags: number,
+  made: readonly PictureCopy[] = [],
+): void {
   const picture = ofBitmap(bitmap, flags)
+  expectCopies(picture, made)
   if (bitmap.width * bitmap.height > LARGE) keepBetter(arriving, hash, picture)
   else put(hash, picture)
 }
 
-/** Lets so many of the large bitmaps that wait be drawn; answers whether more are left. */
-export function admitPictures(most = Number.POSITIVE_INFINITY): boolean {
+/**
+ * Lets so many of the large bitmaps that wait be drawn, as far as their copies can be taken in until a time; answers
+ * whether more are left.
+ */
+export function admitPictures(most = Number.POSITIVE_INFINITY, until = Number.POSITIVE_INFINITY): boolean {
   let count = 0
   for (const [hash, picture] of arriving) {
-    if (count++ >= most) break
+    if (count++ >= most || !carryCopies(picture, until)) break
     arriving.delete(hash)
     put(hash, picture)
   }

@@ -1,12 +1,13 @@
 /** Decodes pictures beside the page's own thread. */
-import { type DecodeReply, type DecodeRequest, decodeUntouched } from '../editor/images/decode.ts'
+import { copiesFor, type DecodeReply, type DecodeRequest, decodeUntouched } from '../editor/images/decode.ts'
 
 const post = self.postMessage.bind(self) as (reply: DecodeReply, transfer?: Transferable[]) => void
 
-self.onmessage = async ({ data: { id, bytes } }: MessageEvent<DecodeRequest>) => {
+self.onmessage = async ({ data: { id, bytes, copySides } }: MessageEvent<DecodeRequest>) => {
   try {
     const decoded = await decodeUntouched(bytes)
-    post({ id, ...decoded }, [decoded.bitmap])
+    const copies = copiesFor(decoded.bitmap, copySides)
+    post({ id, ...decoded, copies }, [decoded.bitmap, ...copies.map(({ pixels }) => pixels.buffer)])
   } catch (error) {
     post({ id, error: error instanceof Error ? error.message : String(error) })
   }

@@ -1,3 +1,4 @@
+import { copyPixels, copySide, type PictureCopy, sizeAt } from '../../../shared/look/copies.ts'
 import { type ColorProfile, prepareImage } from '../../../shared/media/color-profile.ts'
 
 export interface DecodedImage {
@@ -5,11 +6,15 @@ export interface DecodedImage {
   bitmap: ImageBitmap
   profile: ColorProfile
   isMultiFrameGIF: boolean
+  /** Only where a worker decoded it. */
+  copies?: PictureCopy[]
 }
 
 export interface DecodeRequest {
   id: number
   bytes: Uint8Array
+  /** What will be drawn from copies in memory: the longer sides in pixels. */
+  copySides: readonly number[]
 }
 export type DecodeReply = { id: number } & (DecodedImage | { error: string })
 
@@ -23,6 +28,17 @@ export async function decodeUntouched(source: Uint8Array): Promise<DecodedImage>
     colorSpaceConversion: profile === 'OTHER' ? 'default' : 'none',
   })
   return { bitmap, profile, isMultiFrameGIF }
+}
+
+/** Copies of smaller pictures are made where they are drawn: that takes no time. */
+const LARGE = 1_000_000
+
+/** Takes as long as decoding: for the worker alone. */
+export function copiesFor(bitmap: ImageBitmap, drawn: readonly number[]): PictureCopy[] {
+  if (bitmap.width * bitmap.height <= LARGE) return []
+  const own = Math.max(bitmap.width, bitmap.height)
+  const sides = new Set(drawn.map((side) => copySide(own, side)))
+  return [...sides].flatMap((side) => copyPixels(bitmap, sizeAt(bitmap, side)) ?? [])
 }
 
 let worker: Worker | null = null
@@ -66,7 +82,11 @@ function isSvg(bytes: Uint8Array): boolean {
 }
 
 /** Null for what can't be decoded this way: the caller then leaves it to the platform. */
-export async function decodeImage(bytes: Uint8Array, mime: string | null): Promise<DecodedImage | null> {
+export async function decodeImage(
+  bytes: Uint8Array,
+  mime: string | null,
+  copySides: readonly number[] = [],
+): Promise<DecodedImage | null> {
   if (mime === 'image/svg+xml' || isSvg(bytes) || typeof createImageBitmap === 'undefined') return null
   const thread = decodeWorker()
   if (thread) {
@@ -74,7 +94,7 @@ export async function decodeImage(bytes: Uint8Array, mime: string | null): Promi
       const copy = bytes.slice()
       const id = nextId++
       waiting.set(id, resolve)
-      thread.postMessage({ id, bytes: copy } satisfies DecodeRequest, [copy.buffer])
+      thread.postMessage({ id, bytes: copy, copySides } satisfies DecodeRequest, [copy.buffer])
     })
     if (result || !broken) return result
   }

@@ -92,9 +92,7 @@ interface ReadRequest extends ImportOptions {
 }
 
 /** A picture as the file is to keep it, with what shows before it is there. */
-interface ReadPicture extends Omit<EncodedImage, 'bytes'> {
-  /** Null where the file's own stay. */
-  bytes: EncodedImage['bytes'] | null
+interface ReadPicture extends EncodedImage {
   small: EncodedImage | null
   thumbHash: Uint8Array | null
   isAnimated: boolean
@@ -106,7 +104,7 @@ export async function readPicture({ file, type, maxTextureSize }: ReadRequest): 
   const still = type === 'image/gif' ? await firstFrame(await bytesOf(file)) : null
   if (still) {
     const read = await readPicture({ file: still, type: still.type, maxTextureSize })
-    return read && { ...read, bytes: read.bytes ?? (await bytesOf(still)), isAnimated: true }
+    return read && { ...read, isAnimated: true }
   }
   const own = await createImageBitmap(file).catch(() => null)
   const foreign = own ? null : await foreignPicture(await bytesOf(file))
@@ -117,18 +115,18 @@ export async function readPicture({ file, type, maxTextureSize }: ReadRequest): 
     const isReduced = size.width !== bitmap.width || size.height !== bitmap.height
     // a phone's photo may be called a JPEG, and no browser would read it
     const isKept = own !== null && STORED_TYPES.has(type)
-    let [bytes, mime]: [ReadPicture['bytes'], string] = [null, type]
+    let [stored, mime] = [file, type]
     if (isReduced || !isKept) {
       const { profile } = await prepareImage(foreign?.png ?? (await bytesOf(file)))
       // photos of phones have colours that others can't hold
       const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
       const canvas = await drawScaled(bitmap, size.width, size.height, colorSpace)
       const storedType = isKept ? type : foreign?.isPhoto ? 'image/jpeg' : 'image/png'
-      const encoded = await encodeCanvas(canvas, { type: storedType, quality: 0.92 }, colorSpace)
-      bytes = await bytesOf(encoded)
-      mime = encoded.type
+      stored = await encodeCanvas(canvas, { type: storedType, quality: 0.92 }, colorSpace)
+      mime = stored.type
     }
-    return { ...size, bytes, mime, isAnimated: false, isReduced, ...(await previewOf(bitmap, size, mime)) }
+    const preview = await previewOf(bitmap, size, mime)
+    return { ...size, bytes: await bytesOf(stored), mime, isAnimated: false, isReduced, ...preview }
   } finally {
     bitmap.close()
   }
@@ -151,7 +149,7 @@ export async function importImage(
   const read = await readBeside({ file, type: await typeOf(file), maxTextureSize })
   if (!read) throw new Error(t("The file can't be read"))
   const { width, height, bytes, mime, small, thumbHash, isAnimated, isReduced } = read
-  const hash = await store.put(bytes ?? (await bytesOf(file)), mime)
+  const hash = await store.put(bytes, mime)
   return {
     hash,
     width,

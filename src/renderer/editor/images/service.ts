@@ -1,5 +1,6 @@
 import { type Engine, type EngineEvent, IMAGE_DISPLAY_P3, OK } from '../../../../engine/index.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
+import type { PictureCopy } from '../../../shared/look/copies.ts'
 import { sniffImage } from '../../../shared/media/sniff.ts'
 import { failureText } from '../../../shared/store/reasons.ts'
 import { showToast } from '../../design/index.ts'
@@ -31,6 +32,8 @@ const NO_FRAME_MS = 100
 const AGAIN_MS = 2000
 /** Full pictures that are being decoded or wait to be handed over. */
 const MOST_DECODING = 4
+/** Of the longer side of a picture in a file's thumbnail. */
+const THUMBNAIL_SIDE = 640
 
 interface ImageState {
   /** The engine has something to show for it. */
@@ -38,10 +41,15 @@ interface ImageState {
   loading: Level
 }
 
-interface Upload {
-  hash: string
+/** What the engine is given. */
+interface Decoded {
   bitmap: ImageBitmap
   flags: number
+  copies?: readonly PictureCopy[]
+}
+
+interface Upload extends Decoded {
+  hash: string
   /** In full pictures. */
   cost: number
   done: () => void
@@ -89,6 +97,8 @@ export class ImageService {
   readonly #absent = new Set<string>()
   /** The small copy of each picture. */
   readonly #tiers = new Map<string, string>()
+  /** Put in, and not shown yet. */
+  readonly #added = new Set<string>()
   readonly #failed = new Set<string>()
   readonly #urls = new Map<string, string>()
   readonly #listeners = new Set<() => void>()
@@ -224,10 +234,16 @@ export class ImageService {
     if (state.loading >= wanted) return
     state.loading = wanted
     try {
-      await this.#load(hash, wanted === TIER ? (tier as string) : hash)
+      if (wanted === TIER) await this.#load(hash, tier as string)
+      else await this.#load(hash, hash, this.#copySides(hash, event.copySide))
     } finally {
       if (state.loading === wanted) state.loading = NONE
     }
+  }
+
+  /** What a picture is soon drawn from in memory. The file's next thumbnail shows those that were just put in. */
+  #copySides(hash: string, drawn = 0): number[] {
+    return [drawn, this.#added.delete(hash) ? THUMBNAIL_SIDE : 0].filter((side) => side > 0)
   }
 
   #showPlaceholder(hash: string, raw: unknown, state: ImageState) {
@@ -241,30 +257,32 @@ export class ImageService {
     }
   }
 
-  async #load(hash: string, source: string): Promise<void> {
+  async #load(hash: string, source: string, copySides: readonly number[] = []): Promise<void> {
     const bytes = await this.bytes(source)
+    const isWhole = source === hash
     const shown =
-      bytes && (await (source === hash ? this.#showWhole(hash, bytes) : this.#show(hash, bytes, TIER_COST)))
+      bytes &&
+      (await (isWhole ? this.#showWhole(hash, bytes, copySides) : this.#show(hash, bytes, [], TIER_COST)))
     if (shown || this.engine.destroyed) return
-    if (source !== hash) return this.#load(hash, hash)
+    if (!isWhole) return this.#load(hash, hash, copySides)
     // one without bytes may get them later; one that can't be decoded stays as it is
     if (!bytes) this.#failed.add(hash)
     this.engine.imageFailed(hash)
   }
 
   /** False when the bytes are no picture. */
-  async #show(hash: string, bytes: Uint8Array, cost: number): Promise<boolean> {
-    const decoded = this.#disposed || this.engine.destroyed ? null : await this.#decode(bytes)
+  async #show(hash: string, bytes: Uint8Array, copySides: readonly number[], cost: number): Promise<boolean> {
+    const decoded = this.#disposed || this.engine.destroyed ? null : await this.#decode(bytes, copySides)
     if (!decoded) return this.#disposed
     if (this.#disposed || this.engine.destroyed) decoded.bitmap.close()
-    else await this.#upload(hash, decoded.bitmap, decoded.flags, cost)
+    else await this.#upload(hash, decoded, cost)
     return true
   }
 
-  async #showWhole(hash: string, bytes: Uint8Array): Promise<boolean> {
+  async #showWhole(hash: string, bytes: Uint8Array, copySides: readonly number[]): Promise<boolean> {
     this.engine.imageDecoding(hash, true)
     try {
-      return await this.#inTurn(() => this.#show(hash, bytes, 1))
+      return await this.#inTurn(() => this.#show(hash, bytes, copySides, 1))
     } finally {
       this.engine.imageDecoding(hash, false)
     }
@@ -283,12 +301,12 @@ export class ImageService {
     }
   }
 
-  async #decode(bytes: Uint8Array): Promise<{ bitmap: ImageBitmap; flags: number } | null> {
+  async #decode(bytes: Uint8Array, copySides: readonly number[]): Promise<Decoded | null> {
     if (this.engine.imageColorFlags() & IMAGE_DISPLAY_P3) {
-      const decoded = await decodeImage(bytes, sniffImage(bytes))
+      const decoded = await decodeImage(bytes, sniffImage(bytes), copySides)
       if (decoded) {
-        const { bitmap, profile } = decoded
-        return { bitmap, flags: profile === 'DISPLAY_P3' ? IMAGE_DISPLAY_P3 : 0 }
+        const { bitmap, profile, copies } = decoded
+        return { bitmap, flags: profile === 'DISPLAY_P3' ? IMAGE_DISPLAY_P3 : 0, copies }
       }
     }
     try {
@@ -300,9 +318,9 @@ export class ImageService {
 
   // ---------------------------------------------------------------- handing over
 
-  #upload(hash: string, bitmap: ImageBitmap, flags: number, cost: number): Promise<void> {
+  #upload(hash: string, decoded: Decoded, cost: number): Promise<void> {
     return new Promise((done) => {
-      this.#uploads.push({ hash, bitmap, flags, cost, done })
+      this.#uploads.push({ hash, ...decoded, cost, done })
       this.#schedule()
     })
   }
@@ -333,10 +351,10 @@ export class ImageService {
     }
   }
 
-  #handOver({ hash, bitmap, flags }: Upload) {
+  #handOver({ hash, bitmap, flags, copies }: Upload) {
     if (this.engine.destroyed) return bitmap.close()
     const state = this.#states.get(hash)
-    if (this.engine.addImage(hash, bitmap, flags) !== OK) {
+    if (this.engine.addImage(hash, bitmap, flags, copies) !== OK) {
       bitmap.close()
       this.engine.imageFailed(hash)
     } else if (state) state.shown = true
@@ -371,6 +389,7 @@ export class ImageService {
     if (!store) return null
     const { bytes, mime, width, height, small, thumbHash } = picture
     const hash = await store.put(bytes, mime)
+    this.#added.add(hash)
     const tier = small ? { hash: await store.put(small.bytes, small.mime), ...sizeOf(small) } : null
     if (tier) this.#tiers.set(hash, tier.hash)
     return { hash, width, height, name, mime, thumbHash, thumbnail: tier ?? { hash, width, height } }
@@ -390,6 +409,7 @@ export class ImageService {
         if (!(await isMediaFile(file))) throw new Error(t("The file can't be read"))
         const image = await (isVideoFile(file) ? importVideo : importImage)(file, this.store, options)
         if (image.thumbnail) this.#tiers.set(image.hash, image.thumbnail.hash)
+        this.#added.add(image.hash)
         result.images.push(image)
       } catch (error) {
         result.failed.push({ name: file.name, reason: failureText(error) ?? String(error) })

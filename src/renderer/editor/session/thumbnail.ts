@@ -147,12 +147,14 @@ export function trackThumbnail(ed: EditorController): () => void {
     idling = false
     if (png) await source.saveThumbnail?.(png, THUMB_SIZE)
   }
+  /** A thumbnail would have all at once that the canvas takes in frame by frame. */
+  const isPainting = () => document.visibilityState === 'visible' && engine.stats().unfinished === 1
   const schedule = () => {
     clearTimeout(timer)
     cancelIdle()
     const wait = Math.max(THUMB_DELAY_MS, openedAt + OPEN_QUIET_MS - performance.now())
     timer = setTimeout(() => {
-      cancelIdle = whenIdle(() => void (ed.handsBusy ? schedule() : write(false)), IDLE_MS)
+      cancelIdle = whenIdle(() => void (ed.handsBusy || isPainting() ? schedule() : write(false)), IDLE_MS)
     }, wait)
   }
   if (stale) schedule()
