@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { EditorBridge, MenuStatePatch } from '../../../../shared/bridge.ts'
 import { registerCommands } from '../../commands/index.ts'
-import { menuCommandInField, menuPatch } from './menu.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { attachMenuBar, menuCommandInField, menuPatch } from './menu.ts'
 
 test.each([
   ['edit.undo', 'accelerator', 'dom', false, 'native'],
@@ -23,4 +25,22 @@ test('only what changed crosses to the menu bar', () => {
   expect(menuPatch(null, first)).toEqual(first)
   expect(menuPatch(first, { ...first })).toBeNull()
   expect(menuPatch(first, { enabled: { a: false }, checked: { c: true } })).toEqual({ enabled: { a: false } })
+})
+
+test('the menu bar offers nothing of an editor that went, such as when its file was closed to the person', () => {
+  vi.stubGlobal('cancelAnimationFrame', () => {})
+  const forget = registerCommands([{ id: 'file.duplicate', label: '', run: () => {} }])
+  const on = () => () => {}
+  const ed = { engine: { on }, store: { subscribe: on }, ui: { subscribe: on, get: () => ({}) } }
+  let offered: MenuStatePatch['enabled'] = {}
+  const setState = ({ enabled }: MenuStatePatch) => {
+    offered = { ...offered, ...enabled }
+  }
+  const menu = { onCommand: on, setState } as unknown as EditorBridge['menu']
+  const detach = attachMenuBar(ed as unknown as EditorController, menu)
+  expect(offered['file.duplicate']).toBe(true)
+  detach()
+  expect(Object.values(offered)).not.toContain(true)
+  forget()
+  vi.unstubAllGlobals()
 })

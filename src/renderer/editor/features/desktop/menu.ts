@@ -177,5 +177,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     clearTimeout(settling)
     dequeue()
     for (const off of offs) off?.()
+    // what comes in the editor's place, such as a word that the file is closed, runs none of them
+    menu.setState({ enabled: Object.fromEntries(SHOWN.map((id) => [id, false])) })
   }
 }
