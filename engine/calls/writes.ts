@@ -311,9 +311,17 @@ function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status
     return OK
   }
   if (changesCopy(it, message)) return E_READONLY
-  it.steps.run('Edit', (write) => applyMessage(it.doc, sparing(write, message), { whole: true }))
+  it.steps.run('Edit', (write) => {
+    const spared = sparing(write, message)
+    const left = parentsOfRemoved(it, spared)
+    applyMessage(it.doc, spared, { whole: true })
+    removeEmptied(write, left)
+  })
   return OK
 }
+
+const parentsOfRemoved = ({ doc }: EngineInstance, { nodeChanges = [] }: Message): DocNode[] =>
+  nodeChanges.flatMap(({ guid, phase }) => (phase === 'REMOVED' && guid && doc.node(guid)?.parent) || [])
 
 const changesCopy = ({ doc }: EngineInstance, { nodeChanges = [] }: Message) =>
   nodeChanges.some(({ guid, parentIndex }) =>

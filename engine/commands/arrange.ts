@@ -368,7 +368,8 @@ export const arrangeCommands: Record<string, Command> = {
         const size = { x: width ?? group.size.x, y: height ?? group.size.y }
         const pulled = { x: width === undefined ? 0 : 1, y: height === undefined ? 0 : 1 }
         stretchGroup(write, group, remember(group), size, pulled)
-        write.set(group, { size }, true)
+        // one that filled its row ends it
+        write.set(group, hooks.resized(group, size, { x: pulled.x === 1, y: pulled.y === 1 }), true)
       }
     },
   ),

@@ -26,6 +26,17 @@ test('a frame that cuts its content hugs it when it is told to', async () => {
   expect(nodes).toMatchObject([{ height: 700 }, { height: 700 }])
 })
 
+test('a group that is given a size scales what is in it', async () => {
+  const { json } = await agent()
+  const group = { type: 'GROUP', children: [{ type: 'RECTANGLE', width: 40, height: 20 }] }
+  const { created } = await json('create_nodes', { nodes: [group] })
+  const nodeId = created[0].id
+  const { summary } = await json('update_nodes', { updates: [{ nodeId, width: 80 }] })
+  expect(summary).toBe('update_nodes: everything applied.')
+  const { nodes } = await json('get_design_context', { nodeId })
+  expect(nodes[0]).toMatchObject({ width: 80, height: 20, children: [{ width: 80, height: 20 }] })
+})
+
 test('layers placed by hand keep their order in a row, whichever was drawn first', async () => {
   const { json } = await agent()
   const at = (x: number) => ({ type: 'RECTANGLE', name: `${x}`, x, width: 80, height: 40 })

@@ -4,7 +4,7 @@ import { untoldBehind, untoldUnder } from '../../../../shared/agents/schema/laye
 import { LONGEST_ALONE, LONGEST_TOLD, tooLong } from '../../../../shared/agents/schema/limits.ts'
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
-import { isGroup } from '../../../../shared/document/kinds.ts'
+import { isGroup, isSizedByContent } from '../../../../shared/document/kinds.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { ToolEnv } from '../calls/env.ts'
 import { cutText, nameOf, withoutLongText } from './brief.ts'
@@ -162,6 +162,7 @@ function writePass(
     if (creating) delete fields.transform
     writes.push({ job, before: node, fields: fields as WrittenFields, applied })
   }
+  const groups = creating ? [] : groupSizes(writes)
   const all = writes.filter(({ fields }) => Object.keys(fields).length > 0)
   const around = all.flatMap(({ before, fields }) => [
     ...stranded({ engine }, before, fields),
@@ -171,11 +172,24 @@ function writePass(
     all.length > 0
       ? engine.setEach([...all.map(({ job, fields }) => ({ refs: [job.id], fields })), ...around])
       : OK
+  for (const args of groups) engine.command('RESIZE_GROUPS', args)
   for (const { job, fields, applied } of writes) {
     const own = status === OK || Object.keys(fields).length === 0 ? OK : engine.setProps([job.id], fields)
     if (own === OK) job.result.applied.push(...applied)
     else job.result.rejected.push(...applied.map((property) => ({ property, reason: refusedBy(own) })))
   }
+}
+
+/** Groups are as large as what is in them: that is scaled, and their size is no longer to be written. */
+function groupSizes(writes: readonly { before: NodeRecord; fields: WrittenFields }[]) {
+  return writes.flatMap(({ before, fields }) => {
+    const { size } = fields
+    if (!size || !isSizedByContent(before)) return []
+    delete (fields as { size?: unknown }).size
+    const old = before.size ?? { x: 0, y: 0 }
+    const asked = { ...(size.x !== old.x && { width: size.x }), ...(size.y !== old.y && { height: size.y }) }
+    return Object.keys(asked).length > 0 ? [{ refs: [before.guid], ...asked }] : []
+  })
 }
 
 /** Why a text isn't written over one whose end the agent never read. */

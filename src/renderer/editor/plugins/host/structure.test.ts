@@ -89,6 +89,29 @@ test('texts keep their styles where letters come and go', async () => {
   expect(told).toEqual(['ne and two', true, 20, 'ne and 12', 'two20', 10, 400])
 })
 
+test('what a plugin resizes gets that size, also groups and what fills its column, and an empty group ends', async () => {
+  const told = await runOn(
+    emptyDocument(),
+    `const column = vuzir.createFrame()
+    column.layoutMode = 'VERTICAL'
+    column.resize(300, 300)
+    const text = vuzir.createText()
+    const group = vuzir.group([vuzir.createRectangle()], vuzir.currentPage)
+    const [box] = group.children
+    for (const node of [text, group]) {
+      column.appendChild(node)
+      node.layoutSizingHorizontal = 'FILL'
+      node.resize(150, node.height)
+      console.log(node.width)
+    }
+    console.log(box.width)
+    box.remove()
+    console.log(group.removed)
+    vuzir.closePlugin()`,
+  )
+  expect(told).toEqual([150, 150, 150, true])
+})
+
 test('a search goes by type, name and data, and names follow what the plugin writes', async () => {
   const told = await runOn(
     emptyDocument(),

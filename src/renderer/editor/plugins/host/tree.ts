@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { WORKFLOW_PLUGIN_ID } from '../../../../shared/dev/statuses.ts'
-import { isText } from '../../../../shared/document/kinds.ts'
+import { isSizedByContent } from '../../../../shared/document/kinds.ts'
 import { sizingChanges, sizingOf } from '../../../../shared/geometry/sizing.ts'
 import { cssOf } from '../../../../shared/look/css.ts'
 import { SOCIAL_PLUGIN_ID } from '../../../../shared/social/records.ts'
@@ -142,17 +142,21 @@ export function resize(
   if (!valid) return refuse('in resize: Expected width and height to be numbers ≥ 0.01')
   const old = node.size ?? { x: 0, y: 0 }
   const changes = { x: width !== old.x, y: height !== old.y }
+  if (isSizedByContent(node))
+    return resizeGroup(it, id, { ...(changes.x && { width }), ...(changes.y && { height }) })
   const parent = parentOf(it, node)
   const fields: Record<string, unknown> = { size: { x: width, y: height } }
-  if (isText(node.type)) {
-    const now = node.textAutoResize ?? 'NONE'
-    const fixed = changes.y ? 'NONE' : changes.x && now === 'WIDTH_AND_HEIGHT' ? 'HEIGHT' : now
-    if (fixed !== now) fields.textAutoResize = fixed
-  } else
-    for (const axis of ['x', 'y'] as const)
-      if (changes[axis] && sizingOf(node, parent, axis) !== 'FIXED')
-        Object.assign(fields, sizingChanges(node, parent, axis, 'FIXED').node)
+  for (const axis of ['x', 'y'] as const)
+    if (changes[axis] && sizingOf(node, parent, axis) !== 'FIXED')
+      Object.assign(fields, sizingChanges(node, parent, axis, 'FIXED').node)
   writeFields(it, id, fields, 'resize', { keepChildren: !withConstraints })
+}
+
+/** It is as large as what is in it, and so that has to be scaled. */
+function resizeGroup(it: PluginContext, id: string, asked: { width?: number; height?: number }): void {
+  if (Object.keys(asked).length === 0) return
+  it.write()
+  checkWrite(it.ed.engine.command('RESIZE_GROUPS', { refs: [id], ...asked }), 'resize')
 }
 
 export function rescale(it: PluginContext, id: string, scale: unknown): void {
