@@ -40,7 +40,8 @@ export class Doc {
   /** Nodes that name a parent which doesn't exist (yet), by that parent's key. */
   #waiting = new Map<string, Set<DocNode>>()
   #pages: DocNode[] | null = null
-  #batch: { lists: Set<DocNode>; nodes: Set<DocNode> } | null = null
+  /** `left`: whose lists still name nodes that lie elsewhere by now, or name some twice. */
+  #batch: { lists: Set<DocNode>; left: Set<DocNode>; nodes: Set<DocNode> } | null = null
   /** Nodes that the open write removed, by key. */
   #removed = new Map<string, DocNode>()
   /** The file that was opened, where it is read as needed. */
@@ -420,17 +421,17 @@ export class Doc {
   /** Runs several changes before the tree is put in order: a parent may arrive after its children. */
   batch(change: () => void) {
     if (this.#batch) return change()
-    const batch = { lists: new Set<DocNode>(), nodes: new Set<DocNode>() }
+    const batch = { lists: new Set<DocNode>(), left: new Set<DocNode>(), nodes: new Set<DocNode>() }
     this.#batch = batch
     try {
       change()
     } finally {
       this.#batch = null
-      for (const parent of batch.lists) {
+      for (const parent of batch.left) {
         parent.nodes = own(parent, parent.nodes)
         parent.motion = own(parent, parent.motion)
-        sortChildren(parent)
       }
+      for (const parent of batch.lists) sortChildren(parent)
       for (const node of batch.nodes) this.#setPage(node, this.#pageOf(node))
     }
   }
@@ -649,7 +650,7 @@ export class Doc {
       this.#listChanged(parent)
     }
     if (this.#batch) {
-      this.#batch.lists.add(parent)
+      this.#batch.left.add(parent)
       return
     }
     const list = isListed(node.type) ? parent.nodes : parent.motion

@@ -14,6 +14,7 @@ import { isGroup, isLayer } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   DERIVED,
+  guidKey,
   type ItemChange,
   type Matrix,
   type Message,
@@ -32,7 +33,7 @@ export interface NodeEdit {
   created?: NodeChange
   removed?: NodeChange
   /** Of a removed node: its parents from the nearest up, so that it finds a place when some are gone too. */
-  ancestors?: string[]
+  ancestors?: readonly string[]
   before?: Partial<NodeChange>
   after?: Partial<NodeChange>
   /** Fields that only layout wrote: they say nothing about whose work this is. */
@@ -180,21 +181,33 @@ export function originalOf(node: DocNode, notes: NodeTrace): NodeChange {
   return hasKeys(notes.before) ? { ...node.rec, ...notes.before } : node.rec
 }
 
-/** What a node lay in before the write, from the inside out. */
-export function ancestorsOf(node: DocNode, trace: Trace): string[] {
-  const keys = new Set<string>()
-  let at: DocNode | null = node
-  while (at && keys.size < MAX_DEPTH) {
-    const notes = trace.get(at)
-    const ref: NodeChange['parentIndex'] = notes ? originalOf(at, notes).parentIndex : at.rec.parentIndex
-    if (!ref) break
-    const key: string = `${ref.guid.sessionID}:${ref.guid.localID}`
-    if (keys.has(key)) break
-    keys.add(key)
-    at = at.doc.node(ref.guid) ?? removedNode(trace, key)
-  }
-  return [...keys]
+/** What a node lay in before the write. */
+function parentBefore({ rec }: DocNode, notes: NodeTrace | undefined): NodeChange['parentIndex'] {
+  return notes && 'parentIndex' in notes.before ? notes.before.parentIndex : rec.parentIndex
 }
+
+/** All that a node lay in before the write, from the inside out: one list for all that lay in the same layer. */
+export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
+  let ref = parentBefore(node, trace.get(node))
+  if (!ref) return []
+  const known = listsOf.get(trace) ?? new Map<string, readonly string[]>()
+  listsOf.set(trace, known)
+  const first = guidKey(ref.guid)
+  let list = known.get(first)
+  if (!list) {
+    const keys = new Set<string>()
+    while (ref && keys.size < MAX_DEPTH) {
+      const key = guidKey(ref.guid)
+      if (keys.has(key)) break
+      keys.add(key)
+      const at: DocNode | null = node.doc.node(ref.guid) ?? removedNode(trace, key)
+      ref = at ? parentBefore(at, trace.get(at)) : undefined
+    }
+    known.set(first, (list = [...keys]))
+  }
+  return list
+}
+const listsOf = new WeakMap<Trace, Map<string, readonly string[]>>()
 
 export function removedNode(trace: Trace, key: string): DocNode | null {
   let index = removedByKey.get(trace)

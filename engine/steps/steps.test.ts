@@ -517,6 +517,25 @@ test('a kept history has all that its steps noted, also when it was encoded ahea
   expect(read).toEqual(kept)
 })
 
+test('a kept history has whole layers with what they lay in, whichever way they were last undone', () => {
+  const frame = (guid: string, parent: string) => layer(guid, parent, '!', { type: 'FRAME' })
+  const engine = testEngine(documentOf(frame('1:1', '0:1'), frame('1:2', '1:1'), layer('1:3', '1:2', '!')))
+  engine.setSelection(['1:1'])
+  engine.runCommand('DUPLICATE')
+  engine.runCommand('DELETE', { refs: ['1:1'] })
+  for (const go of [() => {}, () => engine.undo(), () => engine.undo(), () => engine.redo()]) {
+    go()
+    const again = testEngine(blankDocument())
+    again.loadKiwi(engine.encodeDocumentKiwi())
+    expect(again.importUndoHistory(engine.exportUndoHistory())).toBe(true)
+    const [kept, read] = [engine, again].map(({ it: { steps } }) =>
+      [...steps.history(), ...steps.history(true)].map(({ edits }) => [...edits.unpack()]),
+    )
+    expect(kept!.map(({ length }) => length)).toEqual([3, 3])
+    expect(read).toEqual(kept)
+  }
+})
+
 test('a frame pasted while it is still selected lies beside itself each time; other layers go into it', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME' }), layer('1:2', '0:1', '"')))
   engine.setFileKey('own')

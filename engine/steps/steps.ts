@@ -15,6 +15,7 @@ import { nestsDeeper } from './nesting.ts'
 import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
 import { leavesStill } from './still.ts'
+import { turnedRound } from './stored.ts'
 import {
   changesNothing,
   dropEmptied,
@@ -502,7 +503,7 @@ export class Steps {
     if (!trace.size) return null
     noteLaidBack(doc, made, trace)
     restampEdited(doc, trace)
-    const edits = KeptEdits.of(trace)
+    const edits = turnedRound(kept, KeptEdits.of(trace))
     return { edits, ...messageOf(doc, trace, edits) }
   }
 

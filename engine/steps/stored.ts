@@ -24,7 +24,8 @@ const MOST_NEWEST = 32 << 20
 
 /** What of a step no message can hold. */
 interface Head extends Omit<Step, 'edits'> {
-  ancestors: Record<string, string[]>
+  /** Of removed layers, but for those that lay in another one. */
+  ancestors: Record<string, readonly string[]>
   /** What layout wrote and where the group around began, for so many edits in a row each. */
   laid: [count: number, fields?: string[] | null, corner?: Corner][]
   shift: Record<string, { x: number; y: number }>
@@ -96,6 +97,29 @@ export function encodeAhead(doc: Doc, lists: readonly (readonly Step[])[], until
 /** A step that is continued, undone or redone gets new edits, so these stand for all of it. */
 const encoded = new WeakMap<KeptEdits, Uint8Array[]>()
 
+type Sides = [back: Uint8Array, forth: Uint8Array]
+/** Of steps whose heads aren't encoded yet. */
+const encodedSides = new WeakMap<KeptEdits, Sides>()
+
+/**
+ * What taking back a step has done. Where that only made layers, or only removed some, both hold the same records, and
+ * so the same bytes.
+ */
+export function turnedRound(step: KeptEdits, undone: KeptEdits): KeptEdits {
+  if (step.rows.length || undone.rows.length || step.whole.size !== undone.whole.size) return undone
+  const whole: Edits = new Map()
+  for (const [key, { created, removed }] of step.whole) {
+    const back = undone.whole.get(key)
+    const isTurned = back && (created || removed) && back.removed === created && back.created === removed
+    if (!isTurned) return undone
+    whole.set(key, back)
+  }
+  const turned = new KeptEdits(whole)
+  const [, back, forth] = encoded.get(step) ?? []
+  if (back && forth) encodedSides.set(turned, [forth, back])
+  return turned
+}
+
 function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   const known = encoded.get(edits)
   if (known) return known
@@ -109,7 +133,9 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   }
   for (const [key, edit] of whole) {
     const { ancestors, laid, shift, still, corner, left } = edit
-    if (ancestors) head.ancestors[key] = ancestors
+    const around = ancestors && oldParentOf(edit)
+    const isTold = around && around === ancestors[0] && whole.get(around)?.removed
+    if (ancestors && !isTold) head.ancestors[key] = ancestors
     if (shift) head.shift[key] = shift
     if (still) head.still[key] = still
     if (left) head.left[oldParentOf(edit)!] = left
@@ -118,11 +144,9 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   for (let at = 0; at < rows.length; at += ROW)
     if (rows[at + GUID] !== rows[at + GUID - ROW])
       noteLaid(rows[at + LAID] as string[] | undefined, rows[at + CORNER] as Corner | undefined)
-  const sections = [
-    new TextEncoder().encode(JSON.stringify(head)),
-    encodeSide(doc, edits, 'before'),
-    encodeSide(doc, edits, 'after'),
-  ]
+  const sides = encodedSides.get(edits) ?? [encodeSide(doc, edits, 'before'), encodeSide(doc, edits, 'after')]
+  const sections = [new TextEncoder().encode(JSON.stringify(head)), ...sides]
+  encodedSides.delete(edits)
   encoded.set(edits, sections)
   return sections
 }
@@ -171,6 +195,7 @@ export function decodeHistory(
           const group = left[oldParentOf(edit) ?? '']
           if (group) edit.left = group
         }
+      for (const edit of edits.values()) if (edit.removed) edit.ancestors ??= ancestorsAmong(edits, edit)
       lists[sections[i]![0] ? 1 : 0].unshift({ ...rest, page, pageAfter, edits: new KeptEdits(edits) })
     }
   } catch {
@@ -185,12 +210,25 @@ function oldParentOf({ removed, before }: NodeEdit): string | undefined {
   return parentIndex && guidKey(parentIndex.guid)
 }
 
+/** What a removed layer lay in, where that went with it. */
+function ancestorsAmong(edits: Edits, edit: NodeEdit): readonly string[] {
+  const keys = new Set<string>()
+  let at: NodeEdit | undefined = edit
+  while (at && !at.ancestors) {
+    const key = oldParentOf(at)
+    if (!key || keys.has(key)) break
+    keys.add(key)
+    at = edits.get(key)
+  }
+  return [...keys, ...(at?.ancestors ?? [])]
+}
+
 function encodeSide(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8Array {
   const { whole, rows } = edits
   const dense = new DenseBlobs(doc.blobs)
   const nodeChanges: NodeChange[] = []
   whole.forEach((edit, key) => {
-    const guid: Guid = parseGuid(key)
+    const guid = (edit.removed ?? edit.created)?.guid ?? parseGuid(key)
     const rec = side === 'before' ? edit.removed : edit.created
     if (rec) nodeChanges.push(rebaseBlobIndices(MODEL, { ...rec, guid, phase: 'CREATED' }, dense.index))
     else if (edit.created || edit.removed) nodeChanges.push({ guid, phase: 'REMOVED' })
