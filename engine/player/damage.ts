@@ -66,6 +66,7 @@ export class Damage {
       run.clock.time < run.hintUntil,
       groundOf(run),
       behindOf(run),
+      run.area.box,
       places,
     ])
     const same = stamp === this.#stamp

@@ -1,3 +1,4 @@
+import { sameValue } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { multiply, sameMatrix, scaling } from '../../src/shared/geometry/matrix.ts'
 import { absentIn, type DocNode } from '../doc/node.ts'
@@ -7,7 +8,7 @@ import { betweenLooks, betweenPlaces, betweenSizes, differ, fade } from './mix.t
 import type { Move } from './moves.ts'
 import type { OldScreen } from './passage.ts'
 import type { Run } from './run.ts'
-import type { Shown } from './shown.ts'
+import { backdropOf, type Shown } from './shown.ts'
 import { fieldsOf, pairs, type Still, stillOf } from './stills.ts'
 
 /** Stands for a layer that is on its way from one look to another. */
@@ -109,14 +110,27 @@ interface Ghost {
   started: number | null
 }
 
+/** How far a design is from its place, in CSS pixels, and how many times as large as it will be. */
+export interface Lag extends Vector {
+  scale: number
+}
+
+interface Arrival {
+  from: Lag
+  /** What was there in its place. */
+  old: Shown | null
+  move: Move
+  started: number | null
+}
+
 /** Layers on their way: each from what was seen of it to where the document has it now. Nothing is laid out for that. */
 export class Motions {
   readonly #motions = new Map<Layer, Motion>()
   readonly #ghosts = new Map<Layer, Ghost[]>()
   /** Designs that are gone. */
   #leaving: { shown: Shown; ghost: Ghost }[] = []
-  /** How far a design was from where it is, in CSS pixels. */
-  readonly #origins = new Map<DocNode, { from: Vector; move: Move; started: number | null }>()
+  /** Designs that come from elsewhere, or bring a backdrop. */
+  readonly #arrivals = new Map<DocNode, Arrival>()
   held: number | null = null
   /** How the last scene came, where its layers move on their own. */
   scene: Move | null = null
@@ -124,13 +138,13 @@ export class Motions {
   constructor(readonly run: Run) {}
 
   get busy(): boolean {
-    return this.#motions.size + this.#ghosts.size + this.#leaving.length + this.#origins.size > 0
+    return this.#motions.size + this.#ghosts.size + this.#leaving.length + this.#arrivals.size > 0
   }
 
   get changesScene(): boolean {
     const { scene } = this
     if (!scene) return false
-    const all = [...this.#motions.values(), ...[...this.#ghosts.values()].flat(), ...this.#origins.values()]
+    const all = [...this.#motions.values(), ...[...this.#ghosts.values()].flat(), ...this.#arrivals.values()]
     if (all.some(({ move }) => move === scene) || this.#leaving.some(({ ghost }) => ghost.move === scene))
       return true
     this.scene = null
@@ -174,18 +188,27 @@ export class Motions {
       if (old && left.delete(old.id)) olds.set(shown, old)
     }
     for (const shown of now) {
-      const old = olds.get(shown)
+      const old = olds.get(shown) ?? null
+      this.#arrive(shown, old, move)
       if (!old) {
         this.#motions.set(shown.node, { blend: new Blend(shown.node, null, true), move, started: null })
         continue
       }
-      const from = { x: originOf(old).x - originOf(shown).x, y: originOf(old).y - originOf(shown).y }
-      if (from.x || from.y) this.#origins.set(shown.node, { from, move, started: null })
       this.#match(stills.get(old.id)!, shown.node, shown, move)
     }
-    for (const shown of left.values())
-      this.#leaving.push({ shown, ghost: ghostOf(stills.get(shown.id)!, 'over', move) })
+    for (const shown of left.values()) this.#leave(stills, shown, move)
     run.it.redraw()
+  }
+
+  #arrive(shown: Shown, old: Shown | null, move: Move) {
+    const from = old ? lagOf(old, shown) : NO_LAG
+    const { x, y, scale } = from
+    if (x || y || scale !== 1 || !sameValue(old && backdropOf(old), backdropOf(shown)))
+      this.#arrivals.set(shown.node, { from, old, move, started: null })
+  }
+
+  #leave(stills: Seen['stills'], shown: Shown, move: Move) {
+    this.#leaving.push({ shown, ghost: ghostOf(stills.get(shown.id)!, 'over', move) })
   }
 
   #match(old: Still, layer: Layer, shown: Shown, move: Move) {
@@ -231,6 +254,8 @@ export class Motions {
     const fresh = now.node.children.filter((child) => child.get('visible'))
     const found = pairs(still.children, fresh)
     for (const [layer, from] of found) this.#match(from, layer, now, move)
+    this.#arrive(now, old, move)
+    for (const overlay of before.slice(1)) this.#leave(stills, overlay, move)
     return { shown: old, still, without: new Set(found.values()), apart: new Set(found.keys()) }
   }
 
@@ -273,7 +298,7 @@ export class Motions {
       if (left.length) this.#ghosts.set(layer, left)
       else this.#ghosts.delete(layer)
     }
-    for (const [node, origin] of this.#origins) if (isDone(origin)) this.#origins.delete(node)
+    for (const [node, arrival] of this.#arrivals) if (isDone(arrival)) this.#arrivals.delete(node)
     this.#leaving = this.#leaving.filter(({ ghost }) => !isDone(ghost))
   }
 
@@ -283,7 +308,7 @@ export class Motions {
     for (const each of [
       ...this.#motions.values(),
       ...all,
-      ...this.#origins.values(),
+      ...this.#arrivals.values(),
       ...this.#leaving.map(({ ghost }) => ghost),
     ])
       each.started ??= time
@@ -293,13 +318,13 @@ export class Motions {
     this.held = null
     this.#motions.clear()
     this.#ghosts.clear()
-    this.#origins.clear()
+    this.#arrivals.clear()
     this.#leaving = []
   }
 
   /** Whole designs come, go or shift. */
   get changesDesigns(): boolean {
-    return this.#leaving.length + this.#origins.size > 0
+    return this.#leaving.length + this.#arrivals.size > 0
   }
 
   /** Layers that are on their way themselves. */
@@ -335,17 +360,35 @@ export class Motions {
     return ghost.still
   }
 
-  get leaving(): { shown: Shown; still: Still }[] {
-    return this.#leaving.map(({ shown, ghost }) => ({ shown, still: this.#faded(ghost) }))
+  get leaving(): { shown: Shown; still: Still; share: number }[] {
+    return this.#leaving.map(({ shown, ghost }) => ({
+      shown,
+      still: this.#faded(ghost),
+      share: 1 - this.#at(ghost),
+    }))
   }
 
-  /** How far a design still is from its place, in CSS pixels. */
-  offset(node: DocNode): Vector | null {
-    const origin = this.#origins.get(node)
-    if (!origin) return null
-    const left = 1 - this.#at(origin)
-    return { x: origin.from.x * left, y: origin.from.y * left }
+  /** How far a design is there, and what it takes the place of. */
+  arrivalOf(node: DocNode): { at: number; old: Shown | null } | null {
+    const arrival = this.#arrivals.get(node)
+    return arrival ? { at: this.#at(arrival), old: arrival.old } : null
   }
+
+  lagOf(node: DocNode): Lag | null {
+    const arrival = this.#arrivals.get(node)
+    if (!arrival) return null
+    const { x, y, scale } = arrival.from
+    if (!x && !y && scale === 1) return null
+    const left = 1 - this.#at(arrival)
+    return { x: x * left, y: y * left, scale: 1 + (scale - 1) * left }
+  }
+}
+
+const NO_LAG: Lag = { x: 0, y: 0, scale: 1 }
+
+function lagOf(old: Shown, shown: Shown): Lag {
+  const [from, to] = [originOf(old), originOf(shown)]
+  return { x: from.x - to.x, y: from.y - to.y, scale: old.scale / shown.scale }
 }
 
 const originOf = ({ x, y, outer, scale }: Shown): Vector => ({

@@ -30,7 +30,8 @@ function change(run: Run, { scene, history, move = null, back = false, coming, l
   const whole = !coming && !leaving
   // the old picture is made while everything is still as it was
   const smart = move?.type === 'SMART_ANIMATE'
-  const matches = !!move?.matches && whole && !back
+  // what moves on its own goes over all else, and may not cover an overlay that comes
+  const matches = !!move?.matches && whole && !back && !scene.overlays.length
   const seen = smart || matches ? run.note() : null
   const last = move && !seen && whole ? (run.passage.picture?.() ?? null) : null
   if (!smart && whole) run.motions.finish()

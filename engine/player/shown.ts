@@ -1,3 +1,4 @@
+import type { Color } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Vector } from '../layer.ts'
 import { type Area, type OverlayPlace, overlayCorner, stackDirection } from './area.ts'
@@ -101,6 +102,12 @@ const placeOf = (node: DocNode, { x, y }: OpenOverlay): OverlayPlace => ({
   edge: node.get('overlayEdgeBehavior') ?? 'AUTO',
   at: { x, y },
 })
+
+/** The colour that an overlay lays over all that is below it. */
+export function backdropOf({ node, overlay }: Shown): Color | null {
+  const ground = overlay && node.get('overlayBackgroundAppearance')
+  return (ground?.backgroundType === 'SOLID_COLOR' && ground.backgroundColor) || null
+}
 
 /** A box as the drawing library takes it. */
 export const ltrb = ({ x, y, width, height }: Box): number[] => [x, y, x + width, y + height]

@@ -1,4 +1,5 @@
 import type { Canvas, Image } from 'canvaskit-wasm'
+import { mixRgba } from '../../src/shared/design/mix.ts'
 import { sameValue } from '../../src/shared/document/index.ts'
 import { cut, type Matrix, union } from '../../src/shared/geometry/matrix.ts'
 import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
@@ -14,6 +15,7 @@ import { Damage } from './damage.ts'
 import { KeptPixels } from './kept-pixels.ts'
 import { lookOf } from './look.ts'
 import { drawMarks } from './marks.ts'
+import type { Lag } from './motions.ts'
 import {
   leavingAt,
   type Picture,
@@ -26,7 +28,7 @@ import {
 import type { OldScreen } from './passage.ts'
 import { behindOf, groundOf } from './report.ts'
 import type { Run } from './run.ts'
-import { ltrb, type Shown } from './shown.ts'
+import { backdropOf, ltrb, type Shown } from './shown.ts'
 import type { Still } from './stills.ts'
 import { surveyOf } from './survey.ts'
 
@@ -198,27 +200,43 @@ export class Stage implements Staged {
       canvas.translate(x, y)
       canvas.clipRect(ltrb(within), this.run.it.kit.ClipOp.Intersect, false)
       if (picture) this.#lay(canvas, picture, at.opacity)
-      else this.#drawScene(canvas, room, null, null, late)
+      else this.#drawLive(canvas, room, late ?? null, at.opacity)
       canvas.restore()
     }
     const { x, y } = placed.fresh
     const way = { x: Math.round(x * within.width), y: Math.round(y * within.height) }
     if (apart) this.#drawApart(canvas, room, apart, late!, way)
     canvas.restore()
+    if (apart) this.#drawGone(canvas, room)
+  }
+
+  /** The new scene where it has no picture, since something in it moves: it hides the old one as a picture would. */
+  #drawLive(canvas: Canvas, room: Box, without: ReadonlySet<Layer> | null, opacity: number) {
+    this.#through(canvas, room, opacity, () => {
+      canvas.clear(this.#ground)
+      this.#drawScene(canvas, room, null, null, without)
+    })
   }
 
   /** Layers that both scenes have, between their two places, and what of the new screen lies over them, on its way. */
   #drawApart(canvas: Canvas, room: Box, layers: ReadonlySet<Layer>, late: ReadonlySet<Layer>, way: Vector) {
     const [screen] = this.run.shown
     if (!screen) return
-    const { matrix, part } = this.#placeOf(screen)
-    const look = lookOf(this.run, this.#frame!.painter, screen, matrix, room)
+    const { run } = this
+    const { matrix: there, part } = this.#placeOf(screen)
+    // they come from where the last screen had them, however far that was scrolled
+    const { matrix: here } = this.#placeOf(screen, run.motions.lagOf(screen.node))
+    const [still, moving] = [there, here].map((matrix) => ({
+      matrix,
+      look: lookOf(run, this.#frame!.painter, screen, matrix, room),
+    }))
     for (const layer of screen.node.children) {
       if (!late.has(layer)) continue
+      const { matrix, look } = layers.has(layer) ? moving! : still!
       canvas.save()
       if (!layers.has(layer)) {
         canvas.translate(way.x, way.y)
-        canvas.clipRect(ltrb(part), this.run.it.kit.ClipOp.Intersect, false)
+        canvas.clipRect(ltrb(part), run.it.kit.ClipOp.Intersect, false)
       }
       canvas.concat(native(matrix))
       look.child(canvas, layer)
@@ -267,25 +285,45 @@ export class Stage implements Staged {
     const leaving = transition && run.leaving
     for (const shown of run.shown) {
       const comes = transition?.coming === shown.id
-      if (comes && leaving) this.#drawLeaving(canvas, room, leaving, transition, eased)
+      if (comes && leaving) {
+        this.#drawSwap(canvas, room, leaving, shown, transition.move.type, eased)
+        continue
+      }
       const placing = comes ? placedAt(transition.move.type, eased).fresh : STILL
-      this.#drawBackdrop(canvas, room, shown, comes ? eased : 1)
+      const arrival = run.motions.arrivalOf(shown.node)
+      this.#drawBackdrop(canvas, room, shown, comes ? eased : (arrival?.at ?? 1), arrival?.old)
       if (!kept || comes || !this.#drawKept(canvas, room, shown, kept))
         this.#drawPlaced(canvas, room, shown, placing, comes ? transition.move.type : null, without)
     }
     if (leaving && !transition.coming) this.#drawLeaving(canvas, room, leaving, transition, eased)
-    for (const { shown, still } of run.motions.leaving) {
-      this.#drawBackdrop(canvas, room, shown, still.get('opacity'))
+    // else over what moves on its own
+    if (!without) this.#drawGone(canvas, room)
+  }
+
+  /** Designs that fade where they were. */
+  #drawGone(canvas: Canvas, room: Box) {
+    for (const { shown, still, share } of this.run.motions.leaving) {
+      this.#drawBackdrop(canvas, room, shown, share)
       this.#drawDesign(canvas, shown, room, still)
     }
   }
 
-  #drawLeaving(canvas: Canvas, room: Box, shown: Shown, { move, back, coming }: Transition, eased: number) {
-    const at = back
-      ? placedAt(move.type, 1 - eased).fresh
-      : coming
-        ? placedAt(move.type, eased).old
-        : leavingAt(move.type, eased)
+  /** One overlay takes the place of another, which may be larger: what of it doesn't move away fades. */
+  #drawSwap(canvas: Canvas, room: Box, old: Shown, shown: Shown, type: TransitionType, eased: number) {
+    const at = placedAt(type, eased)
+    const { x, y } = placedAt(type, 1).old
+    const opacity = Math.abs(x) + Math.abs(y) < 1 ? 1 - eased : 1
+    this.#drawBackdrop(canvas, room, shown, eased, old)
+    // what both cover stays covered
+    const mixes = at.fresh.opacity < 1
+    if (mixes) canvas.saveLayer(undefined, ltrb(room))
+    this.#drawPlaced(canvas, room, old, { ...at.old, opacity }, type)
+    this.#drawPlaced(canvas, room, shown, at.fresh, type, null, mixes)
+    if (mixes) canvas.restore()
+  }
+
+  #drawLeaving(canvas: Canvas, room: Box, shown: Shown, { move, back }: Transition, eased: number) {
+    const at = back ? placedAt(move.type, 1 - eased).fresh : leavingAt(move.type, eased)
     this.#drawBackdrop(canvas, room, shown, 1 - eased)
     this.#drawPlaced(canvas, room, shown, at, move.type)
   }
@@ -298,35 +336,44 @@ export class Stage implements Staged {
     at: Placing,
     type: TransitionType | null,
     without: ReadonlySet<Layer> | null = null,
+    adds = false,
   ) {
-    const opacity = Math.min(1, Math.max(0, at.opacity))
-    if (!opacity) return
     const { ratio } = this.run.it.viewport
     canvas.save()
     if (type && (at.x || at.y)) {
       const way = wayOut(shown, this.run.area.box, sideOf(type), at)
       canvas.translate(Math.round(way.x * ratio), Math.round(way.y * ratio))
     }
-    if (opacity < 1) {
-      const paint = new this.run.it.kit.Paint()
-      paint.setAlphaf(opacity)
-      canvas.saveLayer(paint, ltrb(room))
-      paint.delete()
-    }
-    this.#drawDesign(canvas, shown, room, null, without)
-    if (opacity < 1) canvas.restore()
+    this.#through(canvas, room, at.opacity, () => this.#drawDesign(canvas, shown, room, null, without), adds)
     canvas.restore()
   }
 
-  #drawBackdrop(canvas: Canvas, room: Box, { node, overlay }: Shown, share: number) {
-    const ground = overlay && node.get('overlayBackgroundAppearance')
-    if (ground?.backgroundType !== 'SOLID_COLOR' || !ground.backgroundColor) return
-    this.#fill(canvas, room, ground.backgroundColor, Math.min(1, Math.max(0, share)))
+  /** `adds`: to what fades out below, so that one never sees through both. */
+  #through(canvas: Canvas, room: Box, opacity: number, draw: () => void, adds = false) {
+    if (opacity <= 0) return
+    if (opacity >= 1) return draw()
+    const { kit } = this.run.it
+    const paint = new kit.Paint()
+    paint.setAlphaf(opacity)
+    if (adds) paint.setBlendMode(kit.BlendMode.Plus)
+    canvas.saveLayer(paint, ltrb(room))
+    paint.delete()
+    draw()
+    canvas.restore()
   }
 
-  #fill(canvas: Canvas, { x, y, width, height }: Box, { r, g, b, a }: Color, opacity: number) {
+  /** `share`: how far it is there, on its way from that of an `old` overlay. */
+  #drawBackdrop(canvas: Canvas, room: Box, shown: Shown, share: number, old?: Shown | null) {
+    const [from, to] = [old && backdropOf(old), backdropOf(shown)]
+    const color = from ?? to
+    if (!color) return
+    const clear = { ...color, a: 0 }
+    this.#fill(canvas, room, mixRgba(from ?? clear, to ?? clear, share))
+  }
+
+  #fill(canvas: Canvas, { x, y, width, height }: Box, { r, g, b, a }: Color) {
     const paint = new this.run.it.kit.Paint()
-    paint.setColorComponents(r, g, b, a * opacity)
+    paint.setColorComponents(r, g, b, a)
     canvas.drawRect4f(x, y, x + width, y + height, paint)
     paint.delete()
   }
@@ -363,16 +410,17 @@ export class Stage implements Staged {
   }
 
   /** From a design to the canvas at whole pixels, and where it shows there. */
-  #placeOf({ x: left, y: top, outer, view, scale: units }: Shown, late: Vector | null = null) {
+  #placeOf({ x: left, y: top, outer, view, scale: units }: Shown, late: Lag | null = null) {
     const { ratio } = this.run.it.viewport
     const scale = units * ratio
+    const shown = scale * (late?.scale ?? 1)
     const [x, y] = [Math.round((left + (late?.x ?? 0)) * ratio), Math.round((top + (late?.y ?? 0)) * ratio)]
     const matrix: Matrix = {
-      m00: scale,
+      m00: shown,
       m01: 0,
       m02: x - Math.round(outer.x * scale),
       m10: 0,
-      m11: scale,
+      m11: shown,
       m12: y - Math.round(outer.y * scale),
     }
     return { matrix, part: { x, y, width: Math.ceil(view.x * scale), height: Math.ceil(view.y * scale) } }
@@ -389,7 +437,8 @@ export class Stage implements Staged {
     const { run } = this
     const { it, motions } = run
     const { node, most } = shown
-    const late = motions.offset(node)
+    // of a screen whose layers move on their own these alone come from elsewhere
+    const late = without ? null : motions.lagOf(node)
     const { matrix, part } = this.#placeOf(shown, late)
     canvas.save()
     // what scrolls ends at its edge; everything else may have a shadow

@@ -99,6 +99,63 @@ test('an overlay comes from beyond the edge, and goes back the same way', () => 
   expect(play.frame([100, 190])).toEqual(['#ffffff'])
 })
 
+describe('a way begins with what was seen, and ends with what stays', () => {
+  const [A, B] = [65, 66]
+  const dark = { backgroundType: 'SOLID_COLOR', backgroundColor: { r: 0, g: 0, b: 0, a: 0.4 } } as const
+  const bar = (fill: typeof red): Drawn => ({ name: 'Bar', w: 200, h: 20, fillPaints: [fill] })
+  const menu = screen(5, red, [], { w: 120, h: 150, overlayBackgroundAppearance: dark })
+  const hint = screen(6, blue, [], { w: 60, h: 40 })
+  const film: Drawn = {
+    fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(1) } }],
+    videoPlayback: { autoplay: true },
+  }
+  const opening = to(5, 'OVERLAY')
+  const matching = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
+
+  test.each<[string, PrototypeAction[], PrototypeAction, number?]>([
+    ['a hint in place of a menu', [opening], to(6, 'SWAP', linear('DISSOLVE'))],
+    ['a hint that comes over a menu', [opening], to(6, 'SWAP', linear('MOVE_FROM_BOTTOM'))],
+    [
+      'a menu that darkens all in place of a hint',
+      [to(6, 'OVERLAY')],
+      to(5, 'SWAP', linear('SMART_ANIMATE')),
+    ],
+    ['another screen under a menu, where a bar stays', [opening], to(2, 'NAVIGATE', matching)],
+    ['a screen with a film', [], to(7, 'NAVIGATE', linear('DISSOLVE'))],
+    ['a narrower screen on a device', [], to(2, 'NAVIGATE', linear('SMART_ANIMATE')), 150],
+    ['a bar that stays on a narrower screen on a device', [], to(2, 'NAVIGATE', matching), 150],
+  ])('%s', (_, before, action, width = 200) => {
+    const keyed = (code: number, ...actions: PrototypeAction[]) =>
+      on({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, ...actions)
+    const play = playing(kit, [
+      screen(1, white, [bar(blue)], { prototypeInteractions: [keyed(A, ...before), keyed(B, action)] }),
+      screen(2, white, [bar(blue)], { w: width }),
+      menu,
+      hint,
+      screen(7, blue, [film]),
+    ])
+    const page = play.it.doc.pages[0]!
+    play.it.steps.run('', (write) =>
+      write.set(page, {
+        prototypeDevice: width < 200 ? { type: 'CUSTOM', size: { x: 200, y: 200 } } : undefined,
+      }),
+    )
+    const places = [5, 25, 45, 75, 95, 115, 155, 185].flatMap((x) =>
+      [5, 23, 40, 70, 95, 130, 170].map((y): [number, number] => [x, y]),
+    )
+    play.player.start({ node: '1:1' })
+    play.key(A)
+    const old = play.frame(...places)
+    play.key(B)
+    expect(play.frame(...places)).toEqual(old)
+    play.wait(319.9)
+    const last = play.frame(...places)
+    expect(play.run.passage.isMoving).toBe(true)
+    play.wait(50)
+    expect(last).toEqual(play.frame(...places))
+  })
+})
+
 describe('smart animation', () => {
   const smart = linear('SMART_ANIMATE')
 
