@@ -22,6 +22,7 @@ const hug: Fields = {
   stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
   stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
 }
+const across: Fields = { stackCounterSizing: hug.stackCounterSizing }
 const limit = (x: number, y = 0) => ({ value: { x, y } })
 
 /** Frame 1:1 with these children, 1:2 and on. */
@@ -336,6 +337,25 @@ test('a group that fills scales what lies in it, and stays so when it is stored'
   for (const width of [5, 5.5, 200]) engine.setProps(['1:1'], size(width, 80))
   expect(boxes(engine)).toEqual(filled)
 })
+
+test.each<[string, Fields, Fields]>([
+  ['row', { stackMode: 'HORIZONTAL', stackCounterSizing: 'FIXED' }, { stackChildAlignSelf: 'STRETCH' }],
+  ['column', { stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...across }, { stackChildPrimaryGrow: 1 }],
+])(
+  'a photo in a %s that fills a screen keeps its proportions when the screen gets higher',
+  (_, inner, fills) => {
+    const engine = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { ...row(size(400, 600)), stackMode: 'VERTICAL' }),
+        layer('1:2', '1:1', '!', { type: 'FRAME', ...inner, stackChildPrimaryGrow: 1, ...size(200, 560) }),
+        layer('1:3', '1:2', '!', { ...fills, proportionsConstrained: true, ...size(200, 560) }),
+        layer('1:4', '1:1', '"', size(400, 40)),
+      ),
+    )
+    engine.setProps(['1:1'], size(400, 880))
+    expect(boxes(engine)).toEqual(['0,0 400×880', '0,0 300×840', '0,0 300×840', '0,840 400×40'])
+  },
+)
 
 test('a large page opens with its stored boxes, and whoever reads or writes gets the right ones', () => {
   const list: EngineNodeChange[] = []

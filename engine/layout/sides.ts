@@ -36,6 +36,16 @@ export const fillsAlong = (kid: Cell) => grows(kid) && !kid.turned && scales(kid
 export const followsHeight = (kid: Cell) =>
   fillsAlong(kid) && !!kid.inputs.proportionsConstrained && !stretches(kid)
 
+/** Whether its width, or that of something in it, can only follow the height that it fills in a column. */
+export const waitsForHeight = (kid: Cell) => fillsAlong(kid) && (followsHeight(kid) || hasFollower(kid))
+
+/** Whether something in a row or column keeps its proportions with the height that it fills there. */
+function hasFollower(cell: Cell): boolean {
+  if (cell.inside || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
+  const fills = cell.kind === 'ROW' ? stretches : fillsAlong
+  return cell.flow.some((kid) => fills(kid) && (kid.inputs.proportionsConstrained || hasFollower(kid)))
+}
+
 /**
  * A group takes a given side by scaling what lies in it. Texts and frames as large as their content, or as a variable
  * says, won't be scaled: stretched from record to record such a group would grow with every edit.

@@ -23,6 +23,7 @@ import {
   shareOf,
   stretches,
   textTop,
+  waitsForHeight,
 } from './sides.ts'
 
 export interface Environment {
@@ -201,7 +202,7 @@ export class Solver {
   /** In a column as wide as its widest layer, one that keeps its proportions is as wide as its share of the height makes it. */
   private noteShares(cell: Cell, inner: number) {
     const { flow } = cell
-    if (!cell.hugsWidth || !flow.some(followsHeight)) return
+    if (!cell.hugsWidth || !flow.some(waitsForHeight)) return
     let free = inner - gapOf(cell) * (flow.length - 1)
     for (const kid of flow) {
       if (fillsAlong(kid)) free -= kid.outer[1] + kid.outer[3]
@@ -213,7 +214,7 @@ export class Solver {
     const sharesBeside = (used: number) => this.shares(cell, flow, 'y', free - used)
     const heights = sharesBeside(this.stretchedHeight(cell, sharesBeside))
     for (const [i, kid] of flow.filter(fillsAlong).entries()) {
-      if (!followsHeight(kid)) continue
+      if (!waitsForHeight(kid)) continue
       kid.tall = heights[i]
       // a group's own width is that of its content
       if (kid.kind === 'GROUP') this.setWidth(kid, this.widthBy(kid, heights[i]))
@@ -268,9 +269,8 @@ export class Solver {
     const { left, right } = cell.padding
     const inner = width - left - right
     if (kind === 'ROW') this.rowWidths(cell, inner)
-    else if (kind === 'COLUMN') {
-      for (const kid of cell.flow) this.giveWidth(kid, stretches(kid) ? inner : null)
-    } else {
+    else if (kind === 'COLUMN') this.columnWidths(cell, inner)
+    else {
       const grid = GridCells.of(cell)
       grid.setWidth(inner, (kid) => this.roomX(kid))
       for (const kid of cell.flow) this.giveWidth(kid, grows(kid) ? grid.widthOf(kid) : null)
@@ -286,6 +286,23 @@ export class Solver {
     const width =
       room === null ? this.widthOf(kid) : Math.max(LEAST, kid.limit('x', room - kid.outer[0] - kid.outer[2]))
     this.setWidth(kid, width)
+  }
+
+  private columnWidths(cell: Cell, inner: number) {
+    const { flow } = cell
+    const give = (kid: Cell) => this.giveWidth(kid, stretches(kid) ? inner : null)
+    // what follows its height has to know first how much the others leave
+    const waiting = new Set(cell.hugsHeight ? [] : flow.filter(waitsForHeight))
+    for (const kid of flow) if (!waiting.has(kid)) give(kid)
+    if (!waiting.size) return
+    const { top, bottom } = cell.padding
+    const height = cell.tall < 0 ? cell.limit('y', cell.record.y) : cell.tall
+    const heights = this.filledHeights(cell, height - top - bottom)
+    for (const [i, kid] of flow.filter(fillsAlong).entries()) {
+      if (!waiting.has(kid)) continue
+      kid.tall = heights[i]
+      give(kid)
+    }
   }
 
   private rowWidths(cell: Cell, inner: number) {
@@ -489,9 +506,7 @@ export class Solver {
     const inner = cell.height - top - bottom
     const gap = gapOf(cell)
     const { flow } = cell
-    let free = inner - gap * (flow.length - 1)
-    for (const kid of flow) free -= fillsAlong(kid) ? kid.outer[1] + kid.outer[3] : this.roomY(kid)
-    const heights = this.shares(cell, flow, 'y', free)
+    const heights = this.filledHeights(cell, inner)
     let next = 0
     let rooms = 0
     for (const kid of flow) {
@@ -509,6 +524,14 @@ export class Solver {
       this.put(kid, left + across * shareOf(alignOf(cell, kid)), y)
       y += kid.roomY + along.gap
     }
+  }
+
+  /** What a column gives to those that fill its height, one after the other. */
+  private filledHeights(cell: Cell, inner: number): readonly number[] {
+    const { flow } = cell
+    let free = inner - gapOf(cell) * (flow.length - 1)
+    for (const kid of flow) free -= fillsAlong(kid) ? kid.outer[1] + kid.outer[3] : this.roomY(kid)
+    return this.shares(cell, flow, 'y', free)
   }
 
   private placeGrid(cell: Cell) {
