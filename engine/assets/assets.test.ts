@@ -529,3 +529,29 @@ test('what a file changed in a card’s button stays when the library makes a pl
   expect(find(other, put!, 'Button').type).toBe('FRAME')
   expect(label().opacity).toBe(0.25)
 })
+
+test('what a file put into a slot in a card stays when the library makes a plain frame of the panel that has it', () => {
+  const frame = { type: 'FRAME', size: { x: 100, y: 100 } }
+  const library = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...frame, name: 'Panel' }),
+      layer('1:2', '1:1', '!', { ...frame, name: 'Place', stackMode: 'VERTICAL' }),
+      layer('1:3', '0:1', '"', { ...frame, name: 'Card' }),
+    ),
+  )
+  run(library, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  run(library, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
+  run(library, 'CREATE_COMPONENT', { refs: ['1:3'] })
+  const [panel] = run(library, 'INSERT_INSTANCE', { main: '1:1', parent: '1:3', x: 0, y: 0 })
+  const keys = ['1:1', '1:3'].map((id) => keyOf(library, id))
+  const other = testEngine(documentOf(layer('3:1', '0:1', '!', { name: 'Own' })), 9)
+  other.importAssets(publish(library, ...keys), { libraryKey: LIBRARY })
+  const [put] = run(other, 'INSERT_INSTANCE', { main: copyOf(other, keys[1]!).id, x: 0, y: 0 })
+  other.moveNodes(['3:1'], find(other, put!, 'Place').guid, 0)
+  const names = () => other.readNodes([put!], { subtree: true }).map(({ name }) => name)
+  expect(names()).toEqual(['Card', 'Panel', 'Place', 'Own'])
+  run(library, 'DETACH_INSTANCE', { refs: [panel] })
+  other.updateAssets(publish(library, ...keys), { libraryKey: LIBRARY })
+  expect(find(other, put!, 'Panel').type).toBe('FRAME')
+  expect(names()).toEqual(['Card', 'Panel', 'Place', 'Own'])
+})

@@ -241,12 +241,12 @@ export function handOver(
     for (const { top, entry, before, layer, after, fields, content } of changes) {
       const own = layer ? made.get(layer) : nested
       if (!own) continue
-      if (content) {
-        const property = slotProperty(own.rec) ?? makeSlot(own)
+      // where the component may not get a slot again, the instance keeps one for itself
+      const property = content && (slotProperty(own.rec) ?? makeSlot(own))
+      if (property) {
         it.settle()
         const holder = before.length ? layerAt(top, before.map(parseGuid)) : top
-        if (holder && property)
-          assign(it.steps.write!, holder, property, { value: { guidValue: parseGuid(content) } })
+        if (holder) assign(it.steps.write!, holder, property, { value: { guidValue: parseGuid(content) } })
         continue
       }
       const path = [...before, effectiveKey(own.rec), ...after].map(parseGuid)
