@@ -26,6 +26,26 @@ test('a frame that cuts its content hugs it when it is told to', async () => {
   expect(nodes).toMatchObject([{ height: 700 }, { height: 700 }])
 })
 
+test('new layers lie where they were asked to, centred words and what holds on to an edge too', async () => {
+  const { json } = await agent()
+  const place = { x: 100, y: 50 }
+  const text = { type: 'TEXT', characters: 'Add to basket', textAlignHorizontal: 'CENTER', ...place }
+  const badge = {
+    type: 'ELLIPSE',
+    width: 20,
+    layoutPositioning: 'ABSOLUTE',
+    constraints: { horizontal: 'MAX' },
+    ...place,
+  }
+  const wide = { type: 'RECTANGLE', width: 300 }
+  const card = { type: 'FRAME', layoutMode: 'VERTICAL', children: [wide, badge] }
+  const { summary, nodes } = await json('create_nodes', {
+    nodes: [{ type: 'FRAME', children: [text] }, card],
+  })
+  expect(summary).toBe('create_nodes: everything applied.')
+  expect([nodes[1], nodes[4]]).toMatchObject([{ values: place }, { values: place }])
+})
+
 test('a group that is given a size scales what is in it', async () => {
   const { json } = await agent()
   const group = { type: 'GROUP', children: [{ type: 'RECTANGLE', width: 40, height: 20 }] }

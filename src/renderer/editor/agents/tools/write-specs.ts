@@ -1,10 +1,17 @@
 import { E_READONLY, type NodeRecord, OK, type WrittenFields } from '../../../../../engine/index.ts'
-import { fieldsOf, type NotTaken, notTaken, readProps } from '../../../../shared/agents/schema/index.ts'
+import {
+  fieldsOf,
+  type NotTaken,
+  notTaken,
+  readProps,
+  sameValue,
+} from '../../../../shared/agents/schema/index.ts'
 import { untoldBehind, untoldUnder } from '../../../../shared/agents/schema/layers/texts.ts'
 import { LONGEST_ALONE, LONGEST_TOLD, tooLong } from '../../../../shared/agents/schema/limits.ts'
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
-import { isGroup, isSizedByContent } from '../../../../shared/document/kinds.ts'
+import { isGroup, isSizedByContent, isText } from '../../../../shared/document/kinds.ts'
+import { isInFlow } from '../../../../shared/geometry/sizing.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { ToolEnv } from '../calls/env.ts'
 import { cutText, nameOf, withoutLongText } from './brief.ts'
@@ -71,6 +78,14 @@ function readWithParents(engine: Engine, ids: readonly string[]): Map<string, No
 const parentIn = (nodes: ReadonlyMap<string, NodeRecord>, { parentIndex }: NodeRecord) =>
   nodes.get(parentIndex?.guid ?? '') ?? null
 
+const resultOf = (nodeId: string): LayerWriteResult => ({
+  nodeId,
+  applied: [],
+  rejected: [],
+  notApplied: [],
+  values: {},
+})
+
 /**
  * Sets properties of many layers inside an open write, parents before what lies in them. All fields are worked out
  * first and written at once: each single write and read would lay the whole page out again.
@@ -87,13 +102,7 @@ export function writeSpecs(
   )
   const jobs = specs.map((each): Job => {
     const node = before.get(each.id)
-    const result: LayerWriteResult = {
-      nodeId: each.id,
-      applied: [],
-      rejected: [],
-      notApplied: [],
-      values: {},
-    }
+    const result = resultOf(each.id)
     if (!node) result.rejected.push({ property: 'nodeId', reason: 'no such layer' })
     return { ...each, result, expected: node ?? { guid: each.id, type: 'NONE' } }
   })
@@ -106,6 +115,7 @@ export function writeSpecs(
       placed.map(({ id }) => id),
     )
     writePass(engine, placed, now, options, isGeometry)
+    if (creating) writeStrayed(engine, placed, options)
   }
   for (const job of found)
     if (job.result.applied.includes('componentProperties')) {
@@ -160,6 +170,8 @@ function writePass(
     job.expected = { ...job.expected, ...fields } as NodeRecord
     // new layers came where they were asked to; a group has fitted itself around them since
     if (creating) delete fields.transform
+    // nor does a text leave its place for its first words, on whichever side they stand
+    if (creating && isText(node.type)) fields.transform = node.transform
     writes.push({ job, before: node, fields: fields as WrittenFields, applied })
   }
   const groups = creating ? [] : groupSizes(writes)
@@ -178,6 +190,27 @@ function writePass(
     if (own === OK) job.result.applied.push(...applied)
     else job.result.rejected.push(...applied.map((property) => ({ property, reason: refusedBy(own) })))
   }
+}
+
+/** New layers that hold on to an edge went along with it while the frames around them got their sizes. */
+function writeStrayed(engine: Engine, jobs: readonly Job[], options: WriteOptions) {
+  const bound = jobs.filter(({ spec }) => spec.constraints !== undefined)
+  if (bound.length === 0) return
+  const now = readWithParents(
+    engine,
+    bound.map(({ id }) => id),
+  )
+  const strayed = bound.filter(({ id, spec }) => {
+    const node = now.get(id)
+    const parent = node && parentIn(now, node)
+    if (!parent || isSizedByContent(node) || isSizedByContent(parent) || isInFlow(node, parent)) return false
+    const asked = ['x', 'y', 'width', 'height'].filter((name) => typeof spec[name] === 'number')
+    const is = readProps(node, parent, asked)
+    return asked.some((name) => !sameValue(spec[name], is[name]))
+  })
+  // what came of it was told before
+  const again = strayed.map((job) => ({ ...job, result: resultOf(job.id) }))
+  if (again.length > 0) writePass(engine, again, now, { ...options, creating: false }, isGeometry)
 }
 
 /** Groups are as large as what is in them: that is scaled, and their size is no longer to be written. */
