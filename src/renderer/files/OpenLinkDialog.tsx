@@ -63,7 +63,6 @@ export function OpenLinkDialog({ onClose, onOpen, onFolder, onError }: OpenLinkD
         placeholder={t('Paste a file’s link')}
         value={text}
         onChange={setText}
-        autoFocus
       />
     </Dialog>
   )

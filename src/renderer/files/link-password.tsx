@@ -103,7 +103,6 @@ function PasswordDialog({
     >
       <TextInput
         secret
-        autoFocus
         data-link-password=""
         label={t('Password')}
         placeholder={t('Enter password')}

@@ -108,11 +108,15 @@ export function useFocusScope(
       element.querySelector<HTMLElement>('[data-autofocus]') ??
       element.querySelector<HTMLElement>('input:not(:disabled), textarea:not(:disabled)') ??
       element
-    first.focus({ preventScroll: true })
+    const enter = () => first.focus({ preventScroll: true })
+    // a page that is only coming to the front would lose again what it takes now
+    if (doc.hasFocus()) enter()
+    else window.addEventListener('focus', enter, { once: true })
 
     const onKeyDown = (event: KeyboardEvent) => cycleTab(event, element)
     if (trap) element.addEventListener('keydown', onKeyDown)
     return () => {
+      window.removeEventListener('focus', enter)
       element.removeEventListener('keydown', onKeyDown)
       // behind another tab it would take the keys of whoever works there
       if (before?.isConnected && doc.visibilityState !== 'hidden') before.focus({ preventScroll: true })
