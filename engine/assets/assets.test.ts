@@ -555,3 +555,38 @@ test('what a file put into a slot in a card stays when the library makes a plain
   expect(find(other, put!, 'Panel').type).toBe('FRAME')
   expect(names()).toEqual(['Card', 'Panel', 'Place', 'Own'])
 })
+
+test('a button that got variants and a component for its label keeps its words, and cards show it', () => {
+  const kit = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
+      layer('1:2', '1:1', '!', { type: 'TEXT', name: 'Label', textData: { characters: 'Go' } }),
+      layer('1:3', '0:1', '"', { type: 'SYMBOL', name: 'Card' }),
+      layer('1:4', '1:3', '!', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+    ),
+  )
+  kit.setFileKey(LIBRARY)
+  const [fromKey, card] = ['1:1', '1:3'].map((id) => keyOf(kit, id)) as [string, string]
+  // a card that is as it once was comes as it was published then, with the button of that time
+  const former = publish(kit, card)
+  kit.setProps(['1:3'], { opacity: 0.5 })
+  const other = testEngine(undefined, 9)
+  const { assets } = other.importAssets(publish(kit, fromKey, card), { libraryKey: LIBRARY })
+  const [button, put] = [fromKey, card].map((key) => {
+    const main = assets.find((each) => each.key === key)!.id
+    return run(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
+  }) as [string, string]
+  other.setProps([find(other, button, 'Label').guid], { textData: { characters: 'Save' } })
+
+  run(kit, 'ADD_VARIANT', { refs: ['1:1'] })
+  run(kit, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  const toKey = keyOf(kit, kit.readNode('1:1')!.parentIndex!.guid as string)
+  other.updateAssets([...publish(kit, toKey), ...former], {
+    libraryKey: LIBRARY,
+    keys: [toKey, card],
+    redirects: [{ fromKey, toKey, fromLibraryKey: LIBRARY }],
+  })
+  const words = (ref: string) =>
+    other.readNodes([ref], { subtree: true }).flatMap(({ textData }) => textData?.characters ?? [])
+  expect([button, put].map(words)).toEqual([['Save'], ['Go']])
+})

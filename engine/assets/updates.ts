@@ -1,6 +1,7 @@
 import type { Calls } from '../calls/table.ts'
 import { carryOver } from '../components/carry.ts'
-import { mainAround } from '../components/mains.ts'
+import { leadInside } from '../components/commands/extract.ts'
+import { mainAround, mainRecord } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { mapGuids } from '../doc/walk.ts'
 import {
@@ -173,13 +174,18 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
     if (main) for (const outer of shelf.users(main.key)) reached.add(outer)
   }
   const instances = [...reached].filter(({ type }) => type === 'INSTANCE')
+  const keys = isSame ? [...mainRecord(from, it.doc).keys.keys()] : []
   carryOver(it, instances, () => {
     for (const user of users) {
       const { guid, parentIndex, ...rec } = mapGuids(user.rec, guids, { parts: modes.parts })
       write.set(user, rec)
     }
   })
+  // some of its layers may lie in a component of their own by now
+  if (isSame) leadInside(it, to, new Set(keys.filter((key) => !mainRecord(to, it.doc).keys.has(key))))
   write.remove(from)
+  // until then it is still found where its key is looked for
+  it.settle()
 }
 
 export const updateCalls = { importAssets, updateAssets, applyLibraryUpdate: updateAssets } satisfies Calls
