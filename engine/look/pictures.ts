@@ -97,8 +97,11 @@ export function admitPictures(most = Number.POSITIVE_INFINITY, until = Number.PO
     arriving.delete(hash)
     put(hash, picture)
   }
-  return arriving.size > 0
+  return picturesArrive()
 }
+
+/** Whether large bitmaps wait. */
+export const picturesArrive = (): boolean => arriving.size > 0
 
 /** What decoded pictures take, in bytes. */
 export function picturesSize(): number {

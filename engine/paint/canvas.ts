@@ -15,7 +15,7 @@ import { colorSpaceOf, isP3 } from '../look/blend.ts'
 import { copyCount, dropCopies } from '../look/copies.ts'
 import { kit } from '../look/kit.ts'
 import { outlinesMade } from '../look/outline.ts'
-import { admitPictures, picturesSize } from '../look/pictures.ts'
+import { admitPictures, picturesArrive, picturesSize } from '../look/pictures.ts'
 import { roomFor } from '../room.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { TILE } from './grid.ts'
@@ -36,7 +36,7 @@ const TILE_MS_MOVING = 8
 /** The same for what lies around the view, while nothing moves. */
 const SURROUND_MS = 8
 /** The same for pictures that come. */
-const ARRIVING_MS = 16
+const ARRIVING_MS = 24
 /** Nothing is painted anew while the zoom moves and so long after. */
 const ZOOM_REST_MS = 80
 /** A drag that takes longer to paint shows outlines, and its layers once the pointer rests so long. */
@@ -81,8 +81,6 @@ export class CanvasPainter implements CanvasView {
   /** Paints what the tiles have around the view until a time, and answers whether that's all; null for nothing. */
   #surround: ((until: number) => boolean) | null = null
   stage: Staged | null = null
-  /** Pictures that are here are still to be shown. */
-  #awaits = false
   #surfaces: Surfaces | null = null
   #surface: Surface | null = null
   /** The surface's own: each call for it makes another object. */
@@ -242,8 +240,7 @@ export class CanvasPainter implements CanvasView {
     const behind = this.unfinished
     this.unfinished = false
     this.#surround = null
-    this.#awaits = admitPictures(1, start + ARRIVING_MS)
-    if (this.#awaits) it.redraw()
+    if (admitPictures(1, start + ARRIVING_MS)) it.redraw()
     if (this.stage) {
       this.#drawStage(surface, canvas, this.stage, start)
       return
@@ -514,7 +511,7 @@ export class CanvasPainter implements CanvasView {
       frame: this.#frame,
       layers: this.#drawn,
       /** 1 while parts of the view are still to be painted. */
-      unfinished: this.unfinished || this.#awaits ? 1 : 0,
+      unfinished: this.unfinished || picturesArrive() ? 1 : 0,
       pictures: this.painter.pictures,
       tiles: this.#tiles?.count ?? 0,
       // these four only ever rise

@@ -1,4 +1,4 @@
-import type { EnginePixels, NodeRecord, PageRow } from '../../../../engine/index.ts'
+import type { Engine, EnginePixels, NodeRecord, PageRow } from '../../../../engine/index.ts'
 import { isFrame } from '../../../shared/document/kinds.ts'
 import { base64ToBytes, guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/schema/index.ts'
 import type { EditorController, FlushFor } from '../controller/controller.ts'
@@ -78,9 +78,16 @@ function render(ed: EditorController, frame: string | null): EnginePixels | null
   return engine.renderThumbnailPixels({ page: store.pages[0]?.guid, maxSize, maxHeight })
 }
 
+/** A thumbnail would have at once what the canvas takes in frame by frame, and hold up the page. */
+async function whenTakenIn(engine: Engine): Promise<void> {
+  while (!engine.destroyed && document.visibilityState === 'visible' && engine.stats().unfinished)
+    await new Promise((resolve) => setTimeout(resolve, IMAGE_UPLOAD_MS))
+}
+
 /** Null when there is nothing to draw. */
 async function drawThumbnail(ed: EditorController, now: boolean): Promise<HTMLCanvasElement | null> {
   const { engine, images, store } = ed
+  if (!now) await whenTakenIn(engine)
   if (engine.destroyed || store.pages.length === 0) return null
   const frame = thumbnailFrame(ed)
   const page = (frame && pageOf(ed, frame)) || store.pages[0]
@@ -90,6 +97,7 @@ async function drawThumbnail(ed: EditorController, now: boolean): Promise<HTMLCa
     const late = now && new Promise((resolve) => setTimeout(resolve, IMAGE_PATIENCE_MS))
     await (late ? Promise.race([images.settled(), late]) : images.settled())
     await new Promise((resolve) => setTimeout(resolve, IMAGE_UPLOAD_MS))
+    if (!now) await whenTakenIn(engine)
     if (!engine.destroyed) picture = render(ed, frame) ?? picture
   }
   if (!picture) return null
@@ -147,14 +155,12 @@ export function trackThumbnail(ed: EditorController): () => void {
     idling = false
     if (png) await source.saveThumbnail?.(png, THUMB_SIZE)
   }
-  /** A thumbnail would have all at once that the canvas takes in frame by frame. */
-  const isPainting = () => document.visibilityState === 'visible' && engine.stats().unfinished === 1
   const schedule = () => {
     clearTimeout(timer)
     cancelIdle()
     const wait = Math.max(THUMB_DELAY_MS, openedAt + OPEN_QUIET_MS - performance.now())
     timer = setTimeout(() => {
-      cancelIdle = whenIdle(() => void (ed.handsBusy || isPainting() ? schedule() : write(false)), IDLE_MS)
+      cancelIdle = whenIdle(() => void (ed.handsBusy ? schedule() : write(false)), IDLE_MS)
     }, wait)
   }
   if (stale) schedule()
