@@ -169,7 +169,7 @@ export class Stage implements Staged {
     canvas.restore()
     const image = sheet.makeImageSnapshot()
     if (surfaces) surfaces.release(sheet)
-    else sheet.delete()
+    else sheet.dispose()
     return new Snapshot(image, room, this.#edgesOf(shown))
   }
 

@@ -121,6 +121,7 @@ function pictureOf(
   canvas.translate(-x, -y)
   fillPath(canvas, path, paint)
   const image = surface.makeImageSnapshot()
-  surface.delete()
+  // its pixels, too
+  surface.dispose()
   return { image, x, y }
 }

@@ -58,6 +58,7 @@ function draw(
     return bytes && { bytes, width, height }
   } finally {
     mipmaps.delete()
-    surface.delete()
+    // its pixels, too
+    surface.dispose()
   }
 }
