@@ -14,6 +14,7 @@ import { isGroup, isLayer } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   DERIVED,
+  type GUID,
   guidKey,
   type ItemChange,
   type Matrix,
@@ -190,10 +191,11 @@ function parentBefore({ rec }: DocNode, notes: NodeTrace | undefined): NodeChang
 export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
   let ref = parentBefore(node, trace.get(node))
   if (!ref) return []
-  const known = listsOf.get(trace) ?? new Map<string, readonly string[]>()
-  listsOf.set(trace, known)
-  const first = guidKey(ref.guid)
-  let list = known.get(first)
+  let known = listsOf.get(trace)
+  if (!known) listsOf.set(trace, (known = new Map()))
+  // siblings name their parent by the same object
+  const { guid } = ref
+  let list = known.get(guid)
   if (!list) {
     const keys = new Set<string>()
     while (ref && keys.size < MAX_DEPTH) {
@@ -203,11 +205,11 @@ export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
       const at: DocNode | null = node.doc.node(ref.guid) ?? removedNode(trace, key)
       ref = at ? parentBefore(at, trace.get(at)) : undefined
     }
-    known.set(first, (list = [...keys]))
+    known.set(guid, (list = [...keys]))
   }
   return list
 }
-const listsOf = new WeakMap<Trace, Map<string, readonly string[]>>()
+const listsOf = new WeakMap<Trace, Map<GUID, readonly string[]>>()
 
 export function removedNode(trace: Trace, key: string): DocNode | null {
   let index = removedByKey.get(trace)

@@ -24,6 +24,8 @@ export interface ClipboardMeta {
 export type ClipboardPayload =
   | { kind: 'archive'; archive: Uint8Array; meta: ClipboardMeta | null }
   | { kind: 'json'; message: EngineMessage }
+  /** In the current schema, from whoever still has it. */
+  | { kind: 'layers'; message: Uint8Array }
 
 /** The text of one of the clipboard's kinds. */
 export type ReadFlavour = (type: string) => string | null | undefined

@@ -11,6 +11,8 @@ export type PasteMode =
 interface Clipboard {
   /** This editor's last copy: what a paste takes where the system's clipboard can't be read. */
   lastCopy: ClipboardFormats | null
+  /** The message of that, where an event of the page took layers and gave the system's clipboard this mark. */
+  lastLayers: { mark: string; layers: Uint8Array } | null
   /** How the next paste is meant, for the event that a menu raises. */
   pendingPaste: PasteMode | null
   /** Pastes land in the order they were asked for, however long each takes to read. */
@@ -18,5 +20,5 @@ interface Clipboard {
 }
 
 export const clipboardOf = perFile(
-  (): Clipboard => ({ lastCopy: null, pendingPaste: null, lastPaste: Promise.resolve() }),
+  (): Clipboard => ({ lastCopy: null, lastLayers: null, pendingPaste: null, lastPaste: Promise.resolve() }),
 )

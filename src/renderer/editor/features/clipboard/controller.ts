@@ -15,16 +15,26 @@ import { aimOf, foreignOf, isEmpty, pasteForeign, tellNothing } from './foreign.
 import { pastePayload } from './payload.ts'
 import { readArtwork, readSystemClipboard, readVector } from './system.ts'
 
+interface Copied {
+  formats: ClipboardFormats
+  /** Their message, of layers. */
+  layers?: Uint8Array
+}
+
 /** The selection as the clipboard carries it; null when there is nothing to copy, or the file's owner forbids it. */
-export function copyFormats(ed: EditorController, cut = false): ClipboardFormats | null {
+function copied(ed: EditorController, cut = false): Copied | null {
   if (!exportAllowed(ed)) return null
   const rows = rowsClipboardFormats(ed)
-  if (rows) return rows
+  if (rows) return { formats: rows }
   // what is chosen beside layers and can't be cut, such as a variable, leaves them where they are
   if (cut && (chosenBeside(ed) || meansNothing(ed))) return null
-  const bytes = ed.engine.encodeSelectionKiwi({ cut })
-  return bytes?.length ? encodeClipboardKiwi(bytes, { fileKey: ed.source.fileKey ?? null }) : null
+  const layers = ed.engine.encodeSelectionKiwi({ cut })
+  if (!layers?.length) return null
+  return { formats: encodeClipboardKiwi(layers, { fileKey: ed.source.fileKey ?? null }), layers }
 }
+
+export const copyFormats = (ed: EditorController, cut = false): ClipboardFormats | null =>
+  copied(ed, cut)?.formats ?? null
 
 /** Tells a copy of this page by a few letters: a large one takes a second to come back from the system's clipboard. */
 const MARK_TYPE = 'application/x-mirelo-copy'
@@ -51,11 +61,15 @@ export function attachClipboard(ed: EditorController): () => void {
     const data = event.clipboardData
     if (!data || ed.selection.length === 0) return
     event.preventDefault()
-    const copied = copyFormats(ed, cut)
-    if (!copied) return
-    const formats = { ...copied, [MARK_TYPE]: crypto.randomUUID() }
+    const copy = copied(ed, cut)
+    if (!copy) return
+    const { formats, layers } = copy
+    const clipboard = clipboardOf(ed)
+    const mark = crypto.randomUUID()
     for (const [type, text] of Object.entries(formats)) data.setData(type, text)
-    clipboardOf(ed).lastCopy = formats
+    data.setData(MARK_TYPE, mark)
+    clipboard.lastCopy = formats
+    clipboard.lastLayers = layers ? { mark, layers } : null
     // what was copied goes, also while its points are edited
     if (cut && !deleteBeside(ed)) ed.engine.command('DELETE', { refs: ed.selection })
   }
@@ -73,9 +87,11 @@ export function attachClipboard(ed: EditorController): () => void {
       event.preventDefault()
       return pasteFromSystem(ed, mode)
     }
-    const mark = clipboard.lastCopy?.[MARK_TYPE]
-    const isLast = data.types.length === 0 || (!!mark && data.getData(MARK_TYPE) === mark)
-    const payload = isLast ? lastPayload(ed) : readClipboard((type) => data.getData(type))
+    const { lastLayers } = clipboard
+    const isLast = !!lastLayers && data.getData(MARK_TYPE) === lastLayers.mark
+    const payload: ClipboardPayload | null = isLast
+      ? { kind: 'layers', message: lastLayers.layers }
+      : (readClipboard((type) => data.getData(type)) ?? (data.types.length === 0 ? lastPayload(ed) : null))
     if (payload) {
       event.preventDefault()
       return inTurn(ed, () => pastePayload(ed, payload, mode))

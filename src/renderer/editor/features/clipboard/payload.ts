@@ -23,6 +23,7 @@ export async function bytesOf(
   payload: ClipboardPayload,
   onVuzir: (report: VuzirPasteReport) => void,
 ): Promise<Uint8Array | null> {
+  if (payload.kind === 'layers') return payload.message
   if (payload.kind === 'json') return encodeMessage(messageToKiwi(payload.message))
   // copies are written without compression; only other programs' need the decoders
   const unpack = async () => (await import('../../../../shared/interchange/unpack.ts')).boundedCodecs()
