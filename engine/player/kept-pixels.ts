@@ -2,6 +2,7 @@ import type { Canvas } from 'canvaskit-wasm'
 import { boundsOf, cut, grown, invert } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
+import { paintOrder } from '../layout/order.ts'
 import { hasStroke } from '../look/stroke.ts'
 import { TILE } from '../paint/grid.ts'
 import { placed } from '../paint/page.ts'
@@ -43,7 +44,7 @@ export class KeptPixels {
    */
   fixedIn({ node, overlay, most }: Shown): readonly Layer[] | null {
     if (overlay || !(most.x > 0 || most.y > 0)) return null
-    const shown = node.children.filter((child) => child.get('visible'))
+    const shown = paintOrder(node, node.children).filter((child) => child.get('visible'))
     const first = shown.findIndex(isFixed)
     const fixed = first < 0 ? [] : shown.slice(first)
     // what lies in front of a fixed layer goes over it

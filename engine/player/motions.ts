@@ -3,6 +3,7 @@ import { isText } from '../../src/shared/document/kinds.ts'
 import { multiply, sameMatrix, scaling } from '../../src/shared/geometry/matrix.ts'
 import { absentIn, type DocNode } from '../doc/node.ts'
 import type { Fields, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
+import { paintOrder } from '../layout/order.ts'
 import { isOpaque } from '../look/paints.ts'
 import { betweenLooks, betweenPlaces, betweenSizes, differ, fade } from './mix.ts'
 import type { Move } from './moves.ts'
@@ -238,7 +239,7 @@ export class Motions {
     }
     const matched = new Map([...found].map(([child, still]) => [still, child]))
     let below: Layer | null = null
-    for (const still of old.children) {
+    for (const still of paintOrder(old, old.children)) {
       const child = matched.get(still)
       if (child) below = child
       else this.#haunt(below ?? layer, still, below ? 'over' : 'inside', move)

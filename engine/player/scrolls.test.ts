@@ -60,6 +60,22 @@ test('a long screen goes under its fixed header, and is where it was when one co
   expect([play.it.dirty, play.player.nextFrame()]).toEqual([false, null])
 })
 
+test('what is fixed stays under the layers that its column has on top', () => {
+  const fixed = { scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' } as const
+  const column = {
+    stackMode: 'VERTICAL',
+    stackPrimarySizing: 'FIXED',
+    stackCounterSizing: 'FIXED',
+    stackSpacing: -20,
+    stackReverseZIndex: true,
+  } as const
+  const play = playing(kit, [long([box(0, red, { h: 60 }), box(40, blue, { h: 40, ...fixed })], column)])
+  play.player.start({})
+  play.frame()
+  play.wheel(100, 100, 10)
+  expect(play.frame([100, 45], [100, 55])).toEqual(['#ff0000', '#0000ff'])
+})
+
 test('what is fixed over a long screen leaves nothing behind where it lay before the first scroll', () => {
   // many layers: they are drawn from a recording while the screen rests
   const rows = Array.from({ length: 60 }, (_, i) => box(i * 16, blue, { h: 8 }))

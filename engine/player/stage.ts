@@ -5,6 +5,7 @@ import { cut, type Matrix, union } from '../../src/shared/geometry/matrix.ts'
 import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
 import { clipsChildren } from '../doc/layers.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
+import { paintOrder } from '../layout/order.ts'
 import { followDemand } from '../look/demand.ts'
 import { outline } from '../look/outline.ts'
 import { clipOutline } from '../look/shape.ts'
@@ -186,7 +187,8 @@ export class Stage implements Staged {
     ]
     if (placed.oldInFront) pieces.reverse()
     // from the first layer that moves on its own on, what comes is painted layer by layer: in its order
-    const children = this.run.shown[0]?.node.children ?? []
+    const [screen] = this.run.shown
+    const children = screen ? paintOrder(screen.node, screen.node.children) : []
     const first = apart && !placed.oldInFront ? children.findIndex((layer) => apart.has(layer)) : -1
     const late = apart && first >= 0 ? new Set(children.slice(first)) : apart
     // screens in the same place change within their edges: what lies around them stays
@@ -230,7 +232,7 @@ export class Stage implements Staged {
       matrix,
       look: lookOf(run, this.#frame!.painter, screen, matrix, room),
     }))
-    for (const layer of screen.node.children) {
+    for (const layer of paintOrder(screen.node, screen.node.children)) {
       if (!late.has(layer)) continue
       const { matrix, look } = layers.has(layer) ? moving! : still!
       canvas.save()

@@ -105,6 +105,20 @@ describe('a way begins with what was seen, and ends with what stays', () => {
   const bar = (fill: typeof red): Drawn => ({ name: 'Bar', w: 200, h: 20, fillPaints: [fill] })
   const menu = screen(5, red, [], { w: 120, h: 150, overlayBackgroundAppearance: dark })
   const hint = screen(6, blue, [], { w: 60, h: 40 })
+  /** The first of its faces lies on top. */
+  const faces = (...fills: (typeof red)[]): Drawn => ({
+    type: 'FRAME',
+    name: 'Faces',
+    y: 30,
+    w: 60,
+    h: 40,
+    stackMode: 'HORIZONTAL',
+    stackPrimarySizing: 'FIXED',
+    stackCounterSizing: 'FIXED',
+    stackSpacing: -20,
+    stackReverseZIndex: true,
+    children: fills.map((fill, i) => ({ name: `Face ${i}`, w: 40, h: 40, fillPaints: [fill] })),
+  })
   const film: Drawn = {
     fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(1) } }],
     videoPlayback: { autoplay: true },
@@ -128,8 +142,10 @@ describe('a way begins with what was seen, and ends with what stays', () => {
     const keyed = (code: number, ...actions: PrototypeAction[]) =>
       on({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, ...actions)
     const play = playing(kit, [
-      screen(1, white, [bar(blue)], { prototypeInteractions: [keyed(A, ...before), keyed(B, action)] }),
-      screen(2, white, [bar(blue)], { w: width }),
+      screen(1, white, [bar(blue), faces(red, blue)], {
+        prototypeInteractions: [keyed(A, ...before), keyed(B, action)],
+      }),
+      screen(2, white, [bar(blue), faces()], { w: width }),
       menu,
       hint,
       screen(7, blue, [film]),
