@@ -23,12 +23,13 @@ import { removeSelectedTracks } from '../layout/grid-tracks.ts'
 import { paintOrder } from '../layout/order.ts'
 import {
   endFlow,
+  filledHugging,
   fillInstead,
   fillingOf,
   forgetPlace,
-  keepFilled,
   standingOf,
   standingsWithout,
+  stopHugging,
   tiesOf,
 } from '../layout/standing.ts'
 import { inOrder } from '../scene/scenes.ts'
@@ -119,10 +120,11 @@ function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
   const children = [...container.nodes]
   const inTurn = isPlaced ? children : paintOrder(container, children)
   const at = parent.nodes.indexOf(container)
-  if (!isPlaced) keepFilled(write, children)
+  const filled = isPlaced ? [] : filledHugging(children)
   const standings = standingsWithout(container)
   write.moveAll(inTurn, parent, at + 1)
   for (const [i, child] of children.entries()) write.set(child, standings[i]!)
+  stopHugging(write, filled)
   write.remove(container)
   return children
 }

@@ -176,18 +176,19 @@ function tieOf(
   return ties.every((tie) => tie === ties[0]) ? ties[0] : 'STRETCH'
 }
 
-/** Layers that leave a flow stay as large as it made them, though they also hug what lies in them. */
-export function keepFilled(write: Write, layers: readonly DocNode[]) {
-  for (const { layer, axis } of fillingOf(layers.filter(isPlacedByFlow))) {
-    const node = sizingNode(layer)
-    if (hugs(node, axis))
-      write.set(layer, sizingChanges(node, null, axis, 'FIXED').node as Partial<NodeChange>)
-  }
+/** The sides on which layers fill their flow, though they also hug what lies in them. */
+export const filledHugging = (layers: readonly DocNode[]): Filling[] =>
+  fillingOf(layers.filter(isPlacedByFlow)).filter(({ layer, axis }) => hugs(sizingNode(layer), axis))
+
+/** Once out of that flow they stay as large as it made them. */
+export function stopHugging(write: Write, filled: readonly Filling[]) {
+  for (const { layer, axis } of filled)
+    write.set(layer, sizingChanges(sizingNode(layer), null, axis, 'FIXED').node as Partial<NodeChange>)
 }
 
 /** Layers lie freely where a flow placed them, and who lay on top of whom still does. */
 export function endFlow(write: Write, frame: DocNode) {
-  keepFilled(write, frame.nodes)
+  const filled = filledHugging(frame.nodes)
   const painted = isInstance(frame) ? frame.nodes : paintOrder(frame, frame.nodes)
   const isTurned = painted !== frame.nodes
   write.set(
@@ -196,4 +197,5 @@ export function endFlow(write: Write, frame: DocNode) {
     true,
   )
   if (isTurned) write.reorder(frame, painted, new Set(painted))
+  stopHugging(write, filled)
 }
