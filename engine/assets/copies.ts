@@ -11,10 +11,11 @@ import {
   type NodeChange,
   RESERVED_SESSION_LIMIT,
 } from '../../src/shared/schema/index.ts'
+import { idText } from '../../src/shared/variables/values.ts'
 import { linksHere } from '../calls/pasted-links.ts'
 import { contentOf } from '../components/assigned.ts'
 import { leadInside } from '../components/commands/extract.ts'
-import { type Bound, handOver, keepValues } from '../components/commands/handover.ts'
+import { type Bound, handOver, keepHandedOn, keepValues } from '../components/commands/handover.ts'
 import { effectiveKey, mainRecord } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import { takenFrom } from '../doc/message.ts'
@@ -317,12 +318,21 @@ function addedId(doc: Doc, layer: string): GUID {
 /** Layers that no longer go by a property: instances keep the values they gave it. */
 function keepLeft(it: EngineInstance, records: readonly { rec: NodeChange; kept: DocNode | undefined }[]) {
   const left = new Map<string, Bound[]>()
-  for (const { rec, kept } of records)
+  const nested = new Map<string, DocNode[]>()
+  for (const { rec, kept } of records) {
+    for (const { defID, varValue } of (rec.type === 'INSTANCE' && kept?.rec.componentPropAssignments) || []) {
+      const id = propertyOf({ variableData: varValue })
+      const now = rec.componentPropAssignments?.find((each) => idText(each.defID) === idText(defID))
+      if (id && propertyOf({ variableData: now?.varValue }) !== id)
+        nested.set(id, [...(nested.get(id) ?? []), kept!])
+    }
     for (const entry of kept?.rec.parameterConsumptionMap?.entries ?? []) {
       const [id, field] = [propertyOf(entry as never), entry.variableField!]
       const isSame = (each: typeof entry) => each.variableField === field && propertyOf(each as never) === id
       if (id && !rec.parameterConsumptionMap?.entries?.some(isSame))
         left.set(id, [...(left.get(id) ?? []), [kept!, field]])
     }
+  }
   for (const [id, bound] of left) keepValues(it, bound, id)
+  for (const [id, instances] of nested) keepHandedOn(it, instances, id)
 }

@@ -148,6 +148,19 @@ function* givenTo(it: EngineInstance, layers: readonly DocNode[]) {
   for (const top of tops) yield* givenBy(top)
 }
 
+/** Instances in components are about to stop going by a property: those around them keep the values they gave it. */
+export function keepHandedOn(it: EngineInstance, nested: readonly DocNode[], property: string) {
+  it.settle()
+  const kept: HandedOn[] = []
+  for (const [holder, given] of givenTo(it, nested))
+    for (const each of handedOn(holder, given))
+      if (each.id === property && nested.includes(each.layer.node)) kept.push(each)
+  for (const { layer, assignment } of kept) {
+    const { defID, value, varValue } = assignment
+    assign(it.steps.write!, layer, idText(defID)!, { value, varValue })
+  }
+}
+
 /**
  * A component's property is about to end that instances in it go by with properties of their own: these take the values
  * that it had, in the component and in its instances.
@@ -158,20 +171,11 @@ export function handDown(it: EngineInstance, layers: readonly DocNode[], def: Co
     idText(varValue?.value?.propRefValue?.defId) === id
   const nested = layers.filter(({ rec }) => rec.componentPropAssignments?.some(goesBy))
   if (!nested.length) return
-  it.settle()
-  const write = it.steps.write!
-  const kept: HandedOn[] = []
-  for (const [holder, given] of givenTo(it, nested))
-    for (const each of handedOn(holder, given))
-      if (each.id === id && nested.includes(each.layer.node)) kept.push(each)
-  for (const { layer, assignment } of kept) {
-    const { defID, value, varValue } = assignment
-    assign(write, layer, idText(defID)!, { value, varValue })
-  }
+  keepHandedOn(it, nested, id!)
   for (const node of nested)
     for (const own of node.rec.componentPropAssignments!.filter(goesBy))
       assign(
-        write,
+        it.steps.write!,
         node,
         idText(own.defID)!,
         def.type === 'SLOT' ? null : { value: def.initialValue, varValue: def.varValue },
