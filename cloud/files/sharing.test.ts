@@ -123,6 +123,14 @@ it('a fresh copy takes over only once it is there, and only from one with work o
   expect(kinds).toEqual(['buzz', 'buzz'])
 })
 
+it('a tab that opened before its copy is here hears the file’s name, not that there is none', async () => {
+  const [ada, bob] = [await person(), await person(false)]
+  const { fileKey, key } = await share(ada)
+  await ada.multiplayer.setLinkAccess(fileKey, 'viewer')
+  const { fileKey: copy } = await bob.multiplayer.openShared(key, undefined, undefined, { early: true })
+  expect(await bob.api.workspace.getFile(copy)).toMatchObject({ name: 'Plan' })
+})
+
 it('a viewer’s open copy that fell too far behind goes on where its room is, and leaves no second one', async () => {
   const [ada, bob] = [await person(), await person(false)]
   const { fileKey, key } = await share(ada)

@@ -158,6 +158,8 @@ export function servedWithCloud(
     workspace: {
       ...workspace,
       async getFile(fileKey) {
+        // a tab that opened before its copy was here would be taken for that of a deleted file
+        await copies.settled(fileKey)
         await seated(fileKey)
         return workspace.getFile(fileKey)
       },

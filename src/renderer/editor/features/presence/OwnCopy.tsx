@@ -27,7 +27,7 @@ export function OwnCopy({ fileKey }: { fileKey: string }) {
   const show = async () => {
     setBusy(true)
     try {
-      await openFile(await keyForTab(of.key))
+      await openFile(await keyForTab(of.key), { title: of.name })
     } catch (error) {
       const message = say('Couldn’t open “{name}”: {error}', {
         name: of.name,
