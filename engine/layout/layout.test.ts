@@ -357,6 +357,27 @@ test.each<[string, Fields, Fields]>([
   },
 )
 
+test('a photo as wide as a column that keeps its proportions does so, too, however often the screen changes', () => {
+  const column = { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED' } as const
+  const locked = { proportionsConstrained: true }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...column, ...size(400, 600) }),
+      layer('1:2', '1:1', '!', {
+        ...column,
+        ...across,
+        ...locked,
+        stackChildPrimaryGrow: 1,
+        ...size(200, 200),
+      }),
+      layer('1:3', '1:2', '!', { ...locked, stackChildAlignSelf: 'STRETCH', ...size(200, 100) }),
+      layer('1:4', '1:2', '"', { ...locked, stackChildPrimaryGrow: 1, ...size(100, 100) }),
+    ),
+  )
+  for (const height of [800, 600]) engine.setProps(['1:1'], size(400, height))
+  expect(boxes(engine)).toEqual(['0,0 400×600', '0,0 600×600', '0,0 600×300', '0,300 300×300'])
+})
+
 test('a large page opens with its stored boxes, and whoever reads or writes gets the right ones', () => {
   const list: EngineNodeChange[] = []
   for (let i = 0; i < 30; i++) {

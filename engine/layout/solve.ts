@@ -264,6 +264,8 @@ export class Solver {
     const { kind } = cell
     if (kind === 'GROUP') this.settleFree(cell, null)
     cell.width = width
+    // one that keeps its proportions may get another width than it had when its height was first asked for
+    cell.naturalHeight = -1
     if (!isFlow(cell) || cell.inside) return
     this.noteHeights(cell)
     const { left, right } = cell.padding
