@@ -2,6 +2,7 @@ import { effective } from '../document/absent.ts'
 import { styleWeight } from '../fonts/match.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../geometry/sizing.ts'
 import type { Color, NodeChange, Paint } from '../schema/index.ts'
+import { inOneStyle } from '../text/text-data.ts'
 
 type CssNode = Partial<Omit<NodeChange, 'guid' | 'parentIndex'>>
 
@@ -46,7 +47,7 @@ export function cssOf(node: CssNode, parent?: CssNode | null): string {
   // A name can hold the comment's own end.
   const name = (node.name || 'Layer').replaceAll('*/', '* /')
   const lines = [`/* ${name} */`, '', ...boxLines(node, parent)]
-  const look = lookLines(node)
+  const look = lookLines(inOneStyle(node))
   if (look.length) lines.push('', ...look)
   return `${lines
     .join('\n')

@@ -31,6 +31,16 @@ export function styleOfNew(
   return ids?.[from === to && !begins ? from - 1 : from] ?? 0
 }
 
+/** A text whose letters all have one style: whoever asks how it looks is told that, not what nobody sees under it. */
+export function inOneStyle<Node extends object>(node: Node): Node {
+  const { textData = {} } = node as { textData?: StyledText }
+  const { characters, characterStyleIDs: ids, styleOverrideTable: table } = textData
+  const id = ids?.[0]
+  if (!id || !characters || ids.length < characters.length || ids.some((each) => each !== id)) return node
+  const { styleID: _, ...style } = table?.find(({ styleID }) => styleID === id) ?? {}
+  return { ...node, ...style }
+}
+
 /**
  * Puts `insert` in place of a range. Paragraph settings stay with their paragraphs; a new paragraph takes those of
  * the one it came from.

@@ -194,6 +194,25 @@ test('what an agent was told and writes back changes nothing', async () => {
   expect(told()).toEqual(before)
 })
 
+test('a text that went on in the style of its first word is told as it looks', async () => {
+  const { json } = await agent()
+  const styledRanges = [{ start: 0, end: 4, fontSize: 30, fills: '#FF0000' }]
+  const { created } = await json('create_nodes', {
+    nodes: [{ type: 'TEXT', characters: 'Sale now', fontSize: 12, styledRanges }],
+  })
+  const nodeId = created[0].id
+  const look = { fontSize: 30, fills: [{ type: 'SOLID', color: '#FF0000' }] }
+  const read = async () => (await json('get_design_context', { nodeId })).nodes[0]
+  expect(await read()).toMatchObject({ fontSize: 12, mixedStyles: true })
+  await json('update_nodes', { updates: [{ nodeId, characters: 'Offer' }] })
+  const told = await read()
+  expect(told).toMatchObject({ ...look, css: expect.stringContaining('font-size: 30px') })
+  expect((await json('update_nodes', { updates: [{ nodeId, ...look, fontSize: 20 }] })).summary).toBe(
+    'update_nodes: everything applied.',
+  )
+  expect(await read()).toMatchObject({ ...look, fontSize: 20 })
+})
+
 test('a long text is only written over by an agent that knows all of it, and asked for alone it is told whole', async () => {
   const lines = (word: string) =>
     Array.from({ length: 900 }, (_, i) => `${word} ${1000 + i} of it all `).join('')

@@ -16,6 +16,7 @@ import {
   readProps as read,
 } from '../../../properties/index.ts'
 import { NOT_OF_GROUPS } from '../../../schema/index.ts'
+import { inOneStyle } from '../../../text/text-data.ts'
 import { sameValue } from '../values.ts'
 import { GRIDS } from './grids.ts'
 import { OWN_LOOKS, PAINTED, padding, SHAPES } from './own.ts'
@@ -69,7 +70,8 @@ export function fieldsOf(
   const left = new Set([...STRUCTURAL, ...skip])
   const placed = Object.keys(PLACES).filter((name) => spec[name] !== undefined && !left.has(name))
   const wrong = node.type === 'CANVAS' ? placed : []
-  const converted = convert(creating ? spec : unrounded(spec, node, parent), node, parent, {
+  const shown = inOneStyle(node)
+  const converted = convert(creating ? spec : unrounded(spec, shown, parent), shown, parent, {
     creating,
     knowsText,
     skip: new Set([...left, ...wrong]),
@@ -97,11 +99,10 @@ const unrounded = (spec: Readonly<Record<string, unknown>>, node: Layer, parent:
     }),
   )
 
-export const readProps = (
-  node: Layer,
-  parent: Layer | null,
-  names: readonly string[],
-): Record<string, unknown> => short(read(node, parent, names, LAYER_PROPERTIES)) as Record<string, unknown>
+type Told = Record<string, unknown>
+
+export const readProps = (node: Layer, parent: Layer | null, names: readonly string[]): Told =>
+  short(read(inOneStyle(node), parent, names, LAYER_PROPERTIES)) as Told
 
 /** The property that writes a field of the document, under another name than the field's. */
 export const namedFor = (field: string): string | undefined => {
@@ -161,7 +162,8 @@ export function describeNode(node: Layer, parent: Layer | null): Record<string, 
   // the same as filling across
   if (described.layoutAlign === 'STRETCH') delete described.layoutAlign
   if (node.type === 'CANVAS') for (const name of ['x', 'y', 'width', 'height']) delete described[name]
-  if (isText(node.type) && node.textData?.styleOverrideTable?.length) described.mixedStyles = true
+  if (isText(node.type) && node.textData?.styleOverrideTable?.length && inOneStyle(node) === node)
+    described.mixedStyles = true
   return described
 }
 
@@ -201,7 +203,8 @@ export function notTaken(
   actual: Layer,
   actualParent: Layer | null,
 ): NotTaken[] {
-  const asked = readProps(expected, expectedParent, applied)
+  // the words in it go on having a style of their own only until the engine has written
+  const asked = short(read(expected, expectedParent, applied, LAYER_PROPERTIES)) as Told
   const now = readProps(actual, actualParent, applied)
   return applied.flatMap((property) => {
     const [requested, value] = [asked[property], now[property]]
