@@ -564,6 +564,23 @@ test('a card that fills its column keeps what is in its middle there when it is 
   expect(boxes(engine, engine.getSelection().refs[0])).toEqual(['90,0 20×20'])
 })
 
+test('what is in the middle of a card stays there when its file is opened again, though a variable says how wide it is', () => {
+  const engine = frameOf(
+    { type: 'FRAME', stackMode: 'VERTICAL', ...hug, ...size(55, 100) },
+    { type: 'FRAME', ...size(55, 50) },
+    { type: 'FRAME', ...size(55, 50) },
+  )
+  const middle = { ...size(15, 20), ...at(20, 0), horizontalConstraint: 'CENTER' } as const
+  engine.applyChanges({ nodeChanges: [layer('2:1', '1:2', '!', middle)] } as never, 'user')
+  bindWidth(engine, '1:2', 235)
+  engine.setProps(['1:2'], { stackChildAlignSelf: 'STRETCH' })
+  bindWidth(engine, '1:3', 235)
+  engine.setProps(['1:2'], { opacity: 0.5 })
+  const reopened = testEngine()
+  reopened.loadKiwi(engine.encodeDocumentKiwi()!)
+  for (const each of [engine, reopened]) expect(boxes(each)[2]).toBe('110,0 15×20')
+})
+
 function bindWidth(engine: TestEngine, ref: string, value: number) {
   const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Sizes' }).created
   const made = engine.runCommand('CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'Width', value })

@@ -259,7 +259,8 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
     // a size that a variable gives is no news to its record, but what lies in it has moved with that
     const laidAnew =
       (differs(container) && !isOnlyMeasured(container)) ||
-      (!!resized?.has(container) && isRecordOld(container))
+      (isRecordOld(container) &&
+        (!!resized?.has(container) || (isSizeBound(container) && container.nodes.some(differs))))
     if (laidAnew) found.add(container)
     // a group alone in another stays at that one's corner, and it is the outer one that moves
     if (found.has(container) || kindOf(container) === 'GROUP') open(container.parent)
