@@ -77,6 +77,23 @@ test('a plugin may write back what a layer of an instance has, also where only i
   expect(told).toEqual(['refused', 12.5])
 })
 
+test('a text keeps the name that a plugin gave it, though it said the same', async () => {
+  const told = await runOn(
+    emptyDocument(),
+    `const main = vuzir.createComponent()
+    const text = vuzir.createText()
+    main.appendChild(text)
+    text.characters = 'Title'
+    const [shown] = main.createInstance().children
+    shown.name = shown.name
+    text.name = 'Title'
+    text.characters = 'Welcome'
+    console.log(text.name)
+    vuzir.closePlugin()`,
+  )
+  expect(told).toEqual(['Title'])
+})
+
 test('whoever writes one side or corner back as it is leaves the variable of all', async () => {
   const told = await runOn(
     emptyDocument(),

@@ -260,7 +260,9 @@ export function setProp(it: PluginContext, id: string, name: string, value: unkn
   if (!accessor) return refuse(`object is not extensible: cannot set '${name}'`)
   if (!accessor.set)
     return refuse(`Cannot assign to read only property '${name}' of object '${apiType(node)}'`)
+  // a text that is called after its words keeps a name that it was given, also when they are the same
+  const names = name === 'name' && node.autoRename
   // whoever goes through all layers writes much back as it was, also where nothing could change it
-  if (sameValue(accessor.get(it, node), value)) return
+  if (!names && sameValue(accessor.get(it, node), value)) return
   accessor.set(it, node, value)
 }
