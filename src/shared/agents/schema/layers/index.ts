@@ -54,6 +54,8 @@ export const PROP_NAMES: readonly string[] = Object.keys(LAYER_PROPERTIES)
 /** Whether a name is that of a field which agents set as the document has it. */
 export const isRaw = (name: string): boolean => Object.hasOwn(RAW, name)
 
+type Told = Readonly<Record<string, unknown>>
+
 /** What a layer's description holds besides its properties. */
 const STRUCTURAL: ReadonlySet<string> = new Set(['type', 'children', 'nodeId'])
 
@@ -71,14 +73,31 @@ export function fieldsOf(
   const placed = Object.keys(PLACES).filter((name) => spec[name] !== undefined && !left.has(name))
   const wrong = node.type === 'CANVAS' ? placed : []
   const shown = inOneStyle(node)
+  const kept = creating || shown === node ? [] : ofItsLetters(spec, node, parent)
   const converted = convert(creating ? spec : unrounded(spec, shown, parent), shown, parent, {
     creating,
     knowsText,
-    skip: new Set([...left, ...wrong]),
+    skip: new Set([...left, ...wrong, ...kept]),
     properties: LAYER_PROPERTIES,
   } satisfies Converting)
   const refused = wrong.map((property) => ({ property, reason: 'a page has no place and no size' }))
-  return { ...converted, rejected: [...converted.rejected, ...refused] }
+  return {
+    ...converted,
+    applied: [...converted.applied, ...kept],
+    rejected: [...converted.rejected, ...refused],
+  }
+}
+
+/** What a text has from the one style of its letters, and keeps: written back, it would be the text's own. */
+function ofItsLetters(spec: Told, node: Layer, parent: Layer | null): string[] {
+  const names = Object.keys(spec)
+  const [told, own] = [
+    readProps(node, parent, names),
+    short(read(node, parent, names, LAYER_PROPERTIES)) as Told,
+  ]
+  return names.filter(
+    (name) => name in told && isSame(spec[name], told[name]) && !isSame(own[name], told[name]),
+  )
 }
 
 /** Files keep short numbers with few digits: 0.8 comes back as 0.800000012. */
@@ -98,8 +117,6 @@ const unrounded = (spec: Readonly<Record<string, unknown>>, node: Layer, parent:
       return [name, typeof now === 'number' && short(now) === value ? now : value]
     }),
   )
-
-type Told = Record<string, unknown>
 
 export const readProps = (node: Layer, parent: Layer | null, names: readonly string[]): Told =>
   short(read(inOneStyle(node), parent, names, LAYER_PROPERTIES)) as Told
@@ -203,12 +220,13 @@ export function notTaken(
   actual: Layer,
   actualParent: Layer | null,
 ): NotTaken[] {
-  // the words in it go on having a style of their own only until the engine has written
   const asked = short(read(expected, expectedParent, applied, LAYER_PROPERTIES)) as Told
+  // from the one style of its letters, which what is written ends
+  const kept = readProps(expected, expectedParent, applied)
   const now = readProps(actual, actualParent, applied)
   return applied.flatMap((property) => {
     const [requested, value] = [asked[property], now[property]]
-    return sameValue(requested, value, true)
+    return sameValue(requested, value, true) || sameValue(kept[property], value, true)
       ? []
       : [{ property, requested, actual: value, reason: whyNot(property, actual, actualParent) }]
   })
