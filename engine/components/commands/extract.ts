@@ -173,11 +173,17 @@ export function leadInside(
 ) {
   if (!lost.size) return
   it.settle()
-  const through = new Map<string, GUID>()
-  for (const [key, layer] of mainRecord(main, it.doc).keys) {
-    const inner = layer.type === 'INSTANCE' ? contentOf(layer)?.main : null
-    if (inner) for (const each of lost) if (inner.keys.has(each)) through.set(each, parseGuid(key))
-  }
+  const through = new Map<string, GUID[]>()
+  // components that were made at once may lie in each other
+  const ways = new Map([[mainRecord(main, it.doc), [] as GUID[]]])
+  for (const [around, way] of ways)
+    for (const [key, layer] of around.keys) {
+      const inner = layer.type === 'INSTANCE' ? contentOf(layer)?.main : null
+      if (!inner || ways.has(inner)) continue
+      ways.set(inner, [...way, parseGuid(key)])
+      for (const each of lost)
+        if (inner.keys.has(each) && !through.has(each)) through.set(each, ways.get(inner)!)
+    }
   const users = new Set([...through.keys()].flatMap((key) => shelfOf(it.doc).users(keyRef(key))))
   for (const user of users) {
     const entries = user.rec.symbolData?.symbolOverrides ?? []
@@ -187,7 +193,7 @@ export function leadInside(
       const at = path.findIndex((step) => through.has(pathKey([step])))
       const holder = at > 0 ? layerAt(user, path.slice(0, at)) : at === 0 ? user : null
       if (!holder || contentOf(holder)?.main.node !== main) return entry
-      const led = path.toSpliced(at, 0, through.get(pathKey([path[at]]))!)
+      const led = path.toSpliced(at, 0, ...through.get(pathKey([path[at]]))!)
       if (known.has(pathKey(led))) return entry
       const bindings = entry.parameterConsumptionMap?.entries?.map(rebound)
       const moved = {
