@@ -185,7 +185,14 @@ test('what instances say by a property stays when the component goes to one of i
 })
 
 test.each<[string, (engine: TestEngine, part: string) => unknown]>([
-  ['ends', (engine, part) => run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: part, prop: 'Words' })],
+  [
+    'ends',
+    (engine, part) => {
+      run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: part, prop: 'Words' })
+      // the other shows nothing any more, which its owner is told
+      expect(engine.componentInfo('1:1')!.properties[0]!.boundLayers).toEqual([])
+    },
+  ],
   ['is in an instance that is detached', (engine) => run(engine, 'DETACH_INSTANCE', { refs: ['1:5'] })],
 ])('what instances say by a property stays where the one that it was handed on to %s', (_, change) => {
   const engine = scene()

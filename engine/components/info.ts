@@ -21,6 +21,7 @@ import { tree } from './commands/defs.ts'
 import type { Content } from './content.ts'
 import { InnerLayer } from './inner.ts'
 import { definerOf, familyOf, mainAround, variantsIn } from './mains.ts'
+import { assignmentsFor } from './properties.ts'
 
 /** What a layer has to do with components; null for a missing one. */
 function componentInfo(layer: Layer): ComponentInfo {
@@ -127,14 +128,18 @@ function infoOf(def: ComponentPropDef): ComponentPropertyInfo {
 function definitions(definer: DocNode, roots: readonly DocNode[]): ComponentPropertyInfo[] {
   const bound = new Map<string, string[]>()
   for (const root of roots)
-    for (const layer of tree(root))
+    for (const layer of tree(root)) {
+      // a property that ended in the nested one shows nothing any more
+      const main = layer.rec.componentPropAssignments && contentOf(layer)?.main
+      const given = main ? [...assignmentsFor(main, layer.rec.componentPropAssignments).values()] : []
       for (const variableData of [
         ...(layer.rec.parameterConsumptionMap?.entries ?? []).map((entry) => entry.variableData),
-        ...(layer.rec.componentPropAssignments ?? []).map(({ varValue }) => varValue),
+        ...given.map(({ varValue }) => varValue),
       ]) {
         const id = propertyOf({ variableData } as never)
         if (id) bound.set(id, [...(bound.get(id) ?? []), layer.key])
       }
+    }
   const options = variantOptions(definer)
   return listedDefs(definer, options).map((def) => {
     const info = infoOf(def as ComponentPropDef)
