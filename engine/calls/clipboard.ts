@@ -116,11 +116,11 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]
     const top = node && regions.has(node.parent!) ? node : null
-    const change: NodeChange = { ...(top ? withShownSize(top, each) : each), ...(top && hooks.alone(top)) }
+    const change: NodeChange = top ? { ...withShownSize(top, each), ...hooks.alone(top) } : each
     if (top && isSizeBound(top)) change.size = spaceOf(it.doc, top)
     // pages keep them, which aren't copied
     if (!i && measured.length) change.annotationMeasurements = measured
-    if (!file.isLibrary) change.publishedVersion = undefined
+    if (change.publishedVersion && !file.isLibrary) change.publishedVersion = undefined
     const around = turned.size > 0 && turned.get(node?.parent!)
     if (around) return { ...change, transform: multiply(around, change.transform ?? IDENTITY) }
     const asset = assets[i - nodes.length]
@@ -131,12 +131,13 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     if (componentPropDefs) Object.assign(change, { componentPropDefs, variantPropSpecs: undefined })
     return { ...change, parentIndex: { guid: INTERNAL_CANVAS_GUID, position: '!' } }
   })
+  // in the schema's order, or all would be encoded twice
   return {
     ...copied,
     nodeChanges: withAddresses(file, copied.nodeChanges),
     pasteID: Math.floor(Math.random() * 2 ** 31),
-    pastePageId: page.guid,
     ...(file.key && { pasteFileKey: file.key }),
+    pastePageId: page.guid,
     isCut: cut,
     clipboardSelectionRegions: [...regions].map(([parent, guids]) => {
       const { m02: x, m12: y } =

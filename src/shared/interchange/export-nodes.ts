@@ -15,11 +15,11 @@ const FLOW: ReadonlySet<string> = new Set(FLOW_FIELDS)
 
 /** The node itself when it has none of the prototype triggers that only this program knows. */
 export function withoutOurTriggers(node: NodeChange): NodeChange {
-  const { prototypeInteractions, ...rest } = node
-  const kept = prototypeInteractions?.filter(
+  const kept = node.prototypeInteractions?.filter(
     ({ event }) => !event?.interactionType || !OUR_TRIGGERS.has(event.interactionType),
   )
-  if (kept?.length === prototypeInteractions?.length) return node
+  if (kept?.length === node.prototypeInteractions?.length) return node
+  const { prototypeInteractions, ...rest } = node
   return kept?.length ? { ...node, prototypeInteractions: kept } : rest
 }
 
