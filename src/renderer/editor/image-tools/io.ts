@@ -14,8 +14,8 @@ export const editorImageIO = ({ images }: Pick<EditorController, 'images'>): Ima
   async read(hash) {
     const bytes = await images.bytes(hash)
     if (!bytes) throw new AiRunError('unsupported', t("This image isn't available on this computer."))
-    // the worker gets what it reads: the store's own bytes stay
-    return bytes.slice()
+    // nothing moves to the worker: it gets a copy of what it is sent
+    return bytes as FileBytes
   },
   async put(picture, name) {
     const image = await images.add(picture, name).catch(() => null)

@@ -1,5 +1,6 @@
 import { copyPixels, copySide, type PictureCopy, sizeAt } from '../../../shared/look/copies.ts'
 import { type ColorProfile, prepareImage } from '../../../shared/media/color-profile.ts'
+import { sliced } from '../session/idle.ts'
 
 export interface DecodedImage {
   /** With untouched colours, unless the profile is `OTHER`: then converted by the platform. */
@@ -75,6 +76,19 @@ function decodeWorker(): Worker | null {
   return worker
 }
 
+const COPY_STEP = 2 ** 20
+
+/** A large file's bytes: memory that is new to the page takes long, so it isn't filled in one go. */
+async function copyOf(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
+  const copy = new Uint8Array(bytes.length)
+  const turn = sliced()
+  for (let at = 0; at < bytes.length; at += COPY_STEP) {
+    copy.set(bytes.subarray(at, at + COPY_STEP), at)
+    await turn()
+  }
+  return copy
+}
+
 /** SVG and XML are drawings: they aren't decoded here. */
 function isSvg(bytes: Uint8Array): boolean {
   const start = new TextDecoder().decode(bytes.subarray(0, 256)).trimStart().slice(0, 5).toLowerCase()
@@ -88,10 +102,11 @@ export async function decodeImage(
   copySides: readonly number[] = [],
 ): Promise<DecodedImage | null> {
   if (mime === 'image/svg+xml' || isSvg(bytes) || typeof createImageBitmap === 'undefined') return null
+  const copy = decodeWorker() && (await copyOf(bytes))
+  // it may have failed meanwhile
   const thread = decodeWorker()
-  if (thread) {
+  if (thread && copy) {
     const result = await new Promise<DecodedImage | null>((resolve) => {
-      const copy = bytes.slice()
       const id = nextId++
       waiting.set(id, resolve)
       thread.postMessage({ id, bytes: copy, copySides } satisfies DecodeRequest, [copy.buffer])
