@@ -1,7 +1,7 @@
 import type { Matrix } from '../geometry/matrix.ts'
 import type { Budget } from './budget.ts'
 import { type CssRule, type Declarations, parseCss, parseDecls } from './css.ts'
-import { num, parseTransform, parseViewBox, type Size } from './values.ts'
+import { num, parseTransform, parseViewBox, printScale, type Size } from './values.ts'
 import type { XmlElement } from './xml.ts'
 
 /** Attributes that are properties too, and so can be overruled by style sheets. */
@@ -18,8 +18,12 @@ const LONGEST_NAME = 200
 
 /** A drawing as all its elements see it: their ids, its style sheets, its size. */
 export class SvgDocument {
-  /** Its width and height */
+  /** Its width and height, as its layers have them */
   readonly size: Size
+  /** Its own width and height are both given */
+  readonly isSized: boolean
+  /** Of its pixels, before a view box is fitted into them */
+  readonly scale: number
   /** What percentages refer to */
   readonly viewport: Size
   /** Something in it is painted another way than it says: no layer can show that. */
@@ -35,8 +39,12 @@ export class SvgDocument {
     readonly wide = false,
   ) {
     const [, , w = 0, h = 0] = parseViewBox(root.attrs.get('viewBox')) ?? []
-    this.size = { width: num(root.attrs.get('width'), w), height: num(root.attrs.get('height'), h) }
-    this.viewport = w > 0 ? { width: w, height: h } : this.size
+    const [across, down] = [root.attrs.get('width'), root.attrs.get('height')]
+    const [width, height] = [num(across, w), num(down, h)]
+    this.isSized = across !== undefined && down !== undefined
+    this.scale = this.isSized ? printScale(across, down) : 1
+    this.size = { width: width * this.scale, height: height * this.scale }
+    this.viewport = w > 0 ? { width: w, height: h } : { width, height }
     const order = { n: 0 }
     const waiting = [root]
     for (let element = waiting.pop(); element; element = waiting.pop()) {

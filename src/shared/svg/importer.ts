@@ -1,4 +1,4 @@
-import { fromUnitBox, IDENTITY, type Matrix, multiply, translation } from '../geometry/matrix.ts'
+import { fromUnitBox, IDENTITY, type Matrix, multiply, scaling, translation } from '../geometry/matrix.ts'
 import type { Subpath } from '../look/network-blob.ts'
 import type { Declarations } from './css.ts'
 import { nameOf, type SvgDocument, transformOf } from './document.ts'
@@ -36,9 +36,8 @@ export class Importer {
   constructor(private readonly document: SvgDocument) {}
 
   run(): SvgItem[] {
-    const { root, size, viewport } = this.document
-    const sized = root.attrs.has('width') && root.attrs.has('height')
-    const matrix = sized ? fitted(root, () => [size.width, size.height]) : IDENTITY
+    const { root, size, viewport, isSized, scale } = this.document
+    const matrix = isSized ? fitted(root, () => [size.width, size.height], scaling(scale, scale)) : IDENTITY
     const items = this.#children(root, matrix, styleOf(this.document.declared(root), INITIAL_STYLE, viewport))
     if (this.document.isChanged) this.skipped.looks = true
     return items
@@ -178,8 +177,9 @@ export class Importer {
 function fitted(
   { attrs }: XmlElement,
   size: (w: number, h: number) => [width: number, height: number],
+  unfitted = IDENTITY,
 ): Matrix {
   const viewBox = parseViewBox(attrs.get('viewBox'))
-  if (!viewBox) return IDENTITY
+  if (!viewBox) return unfitted
   return viewBoxMatrix(viewBox, ...size(viewBox[2], viewBox[3]), attrs.get('preserveAspectRatio'))
 }

@@ -53,6 +53,16 @@ it.each([
   ['<path id="p" d="M0 0H9V9" stroke="red"/><line x2="9" stroke="red"/>', 'Group(p(Fill, Stroke), Vector)'],
 ])('%s', (body, expected) => expect(tree(layers(body))).toBe(expected))
 
+it.each([
+  ['width="10cm" height="5cm" viewBox="0 0 100 50"', [283.46, 141.73], 56.69],
+  ['width="1in" height="72pt"', [72, 72], 15],
+  ['width="200px" height="100"', [200, 100], 20],
+])('prints a drawing as large as it says: %s', (root, [width, height], side) => {
+  const [frame, square] = layers(RECT, root, { frame: true })
+  expect(frame.size).toEqual({ x: expect.closeTo(width, 1), y: expect.closeTo(height, 1) })
+  expect(square.size?.x).toBeCloseTo(side, 1)
+})
+
 it('leaves room for layers behind thousands in a group', () => {
   const positions = layers(`<g>${RECT.repeat(7000)}</g>`).map(({ parentIndex }) => parentIndex!.position)
   expect(positions).toHaveLength(7001)

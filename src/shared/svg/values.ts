@@ -38,6 +38,13 @@ export function num(text: string | undefined, fallback: number, reference = Numb
   return Number.isFinite(value) ? value : fallback
 }
 
+/** Its size on paper is given, as plotting and drawing programs do it. */
+const isMeasured = (text: string | undefined): boolean => /[\d.](?:mm|cm|in|pt|pc)\s*$/i.test(text ?? '')
+
+/** Drawings count 96 pixels to an inch and designs print 72: what is measured keeps its size on paper. */
+export const printScale = (width: string | undefined, height: string | undefined): number =>
+  isMeasured(width) || isMeasured(height) ? 72 / 96 : 1
+
 /** An opacity or an offset: 0 to 1, as a number or a percentage. */
 export const share = (text: string | undefined, fallback = 1): number =>
   Math.min(1, Math.max(0, num(text, fallback, 1)))
