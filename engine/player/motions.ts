@@ -6,7 +6,7 @@ import type { Fields, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.t
 import { paintOrder } from '../layout/order.ts'
 import { isOpaque } from '../look/paints.ts'
 import { betweenLooks, betweenPlaces, betweenSizes, differ, fade } from './mix.ts'
-import type { Move } from './moves.ts'
+import { goesOut, type Move } from './moves.ts'
 import type { OldScreen } from './passage.ts'
 import type { Run } from './run.ts'
 import { backdropOf, type Shown } from './shown.ts'
@@ -114,6 +114,14 @@ interface Ghost {
 /** How far a design is from its place, in CSS pixels, and how many times as large as it will be. */
 export interface Lag extends Vector {
   scale: number
+}
+
+/** Layers that both the last screen and this one have, and that move on their own. */
+export interface Apart {
+  readonly layers: ReadonlySet<Layer>
+  /** What lay over each in the last screen. */
+  readonly over: ReadonlyMap<Layer, readonly Still[]>
+  readonly last: Shown
 }
 
 interface Arrival {
@@ -247,7 +255,7 @@ export class Motions {
   }
 
   /** Layers of the screen that the last one had too move on their own; answers what is left of that one. */
-  part({ stills, shown: before }: Seen, move: Move): (OldScreen & { apart: ReadonlySet<Layer> }) | null {
+  part({ stills, shown: before }: Seen, move: Move): (OldScreen & { apart: Apart }) | null {
     this.run.renew()
     const [now, old] = [this.run.shown[0], before[0]]
     const still = old && stills.get(old.id)
@@ -257,7 +265,19 @@ export class Motions {
     for (const [layer, from] of found) this.#match(from, layer, now, move)
     this.#arrive(now, old, move)
     for (const overlay of before.slice(1)) this.#leave(stills, overlay, move)
-    return { shown: old, still, without: new Set(found.values()), apart: new Set(found.keys()) }
+    const matched = new Map([...found].map(([layer, still]) => [still, layer]))
+    const over = new Map<Layer, Still[]>()
+    let below: Layer | null = null
+    // a mask and what it cuts stay together, and what the new screen comes over stays below that
+    const stays = !goesOut(move.type) || still.children.some((child) => child.get('mask'))
+    const parts = stays ? [] : paintOrder(still, still.children)
+    for (const child of parts) {
+      const layer = matched.get(child)
+      if (layer) over.set((below = layer), [])
+      else if (below) over.get(below)!.push(child)
+    }
+    const without = new Set([...found.values(), ...[...over.values()].flat()])
+    return { shown: old, still, without, apart: { layers: new Set(found.keys()), over, last: old } }
   }
 
   /** One look of a layer gives way to another as a whole. */

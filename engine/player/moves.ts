@@ -5,6 +5,7 @@ import type { PrototypeAction, TransitionType, VariableData } from '../../src/sh
 import { evaluate } from '../../src/shared/variables/expressions.ts'
 import { valuesAt } from '../components/instances.ts'
 import type { Layer, Vector } from '../layer.ts'
+import type { Apart } from './motions.ts'
 import type { OpenOverlay } from './state.ts'
 
 /** How one picture gives way to another. */
@@ -53,7 +54,7 @@ export interface Transition {
   readonly coming: string | null
   readonly leaving: OpenOverlay | null
   /** Layers that are in neither picture, since they move in front of both. */
-  readonly apart?: ReadonlySet<Layer>
+  readonly apart?: Apart
   /** Null until its first frame has been drawn. */
   started: number | null
   /** A hand moves it. */
@@ -99,6 +100,12 @@ export function placedAt(type: TransitionType, at: number): Placed {
   if (type.startsWith('MOVE_OUT')) return { fresh: put(0), old: put(at), oldInFront: true }
   if (type.startsWith('SLIDE_OUT')) return { fresh: put(-BEHIND * left), old: put(at), oldInFront: true }
   return { fresh: put(0, Math.min(1, Math.max(0, at))), old: put(0), oldInFront: false }
+}
+
+/** Whether what was there moves out of sight, or else has to be covered. */
+export function goesOut(type: TransitionType): boolean {
+  const { x, y } = placedAt(type, 1).old
+  return Math.abs(x) + Math.abs(y) >= 1
 }
 
 /** An overlay that closes goes on the way on which such ones come. */

@@ -16,8 +16,9 @@ import { Damage } from './damage.ts'
 import { KeptPixels } from './kept-pixels.ts'
 import { lookOf } from './look.ts'
 import { drawMarks } from './marks.ts'
-import type { Lag } from './motions.ts'
+import type { Apart, Lag } from './motions.ts'
 import {
+  goesOut,
   leavingAt,
   type Picture,
   type Placing,
@@ -189,25 +190,27 @@ export class Stage implements Staged {
     // from the first layer that moves on its own on, what comes is painted layer by layer: in its order
     const [screen] = this.run.shown
     const children = screen ? paintOrder(screen.node, screen.node.children) : []
-    const first = apart && !placed.oldInFront ? children.findIndex((layer) => apart.has(layer)) : -1
-    const late = apart && first >= 0 ? new Set(children.slice(first)) : apart
+    const first = placed.oldInFront ? -1 : children.findIndex((layer) => apart?.layers.has(layer))
+    const late = apart ? (first < 0 ? apart.layers : new Set(children.slice(first))) : null
     // screens in the same place change within their edges: what lies around them stays
     const edges = this.#edgesOf(this.run.shown)
     const within = edges && sameValue(edges, old.edges) ? edges : room
+    const wayOf = ({ x, y }: Placing): Vector => ({
+      x: Math.round(x * within.width),
+      y: Math.round(y * within.height),
+    })
     canvas.save()
     canvas.clipRect(ltrb(within), this.run.it.kit.ClipOp.Intersect, false)
     for (const [picture, at] of pieces) {
-      const [x, y] = [Math.round(at.x * within.width), Math.round(at.y * within.height)]
+      const { x, y } = wayOf(at)
       canvas.save()
       canvas.translate(x, y)
       canvas.clipRect(ltrb(within), this.run.it.kit.ClipOp.Intersect, false)
       if (picture) this.#lay(canvas, picture, at.opacity)
-      else this.#drawLive(canvas, room, late ?? null, at.opacity)
+      else this.#drawLive(canvas, room, late, at.opacity)
       canvas.restore()
     }
-    const { x, y } = placed.fresh
-    const way = { x: Math.round(x * within.width), y: Math.round(y * within.height) }
-    if (apart) this.#drawApart(canvas, room, apart, late!, way)
+    if (apart) this.#drawApart(canvas, room, apart, late!, wayOf(placed.fresh), wayOf(placed.old))
     canvas.restore()
     if (apart) this.#drawGone(canvas, room)
   }
@@ -220,29 +223,39 @@ export class Stage implements Staged {
     })
   }
 
-  /** Layers that both scenes have, between their two places, and what of the new screen lies over them, on its way. */
-  #drawApart(canvas: Canvas, room: Box, layers: ReadonlySet<Layer>, late: ReadonlySet<Layer>, way: Vector) {
+  /** Layers that both screens have, between their two places, and what of either lies over them, on its way. */
+  #drawApart(
+    canvas: Canvas,
+    room: Box,
+    { layers, over, last }: Apart,
+    late: ReadonlySet<Layer>,
+    fresh: Vector,
+    old: Vector,
+  ) {
     const [screen] = this.run.shown
     if (!screen) return
     const { run } = this
-    const { matrix: there, part } = this.#placeOf(screen)
-    // they come from where the last screen had them, however far that was scrolled
-    const { matrix: here } = this.#placeOf(screen, run.motions.lagOf(screen.node))
-    const [still, moving] = [there, here].map((matrix) => ({
-      matrix,
-      look: lookOf(run, this.#frame!.painter, screen, matrix, room),
-    }))
-    for (const layer of paintOrder(screen.node, screen.node.children)) {
-      if (!late.has(layer)) continue
-      const { matrix, look } = layers.has(layer) ? moving! : still!
-      canvas.save()
-      if (!layers.has(layer)) {
-        canvas.translate(way.x, way.y)
-        canvas.clipRect(ltrb(part), run.it.kit.ClipOp.Intersect, false)
+    const painted = (shown: Shown, lag: Lag | null = null) => {
+      const { matrix, part } = this.#placeOf(shown, lag)
+      const look = lookOf(run, this.#frame!.painter, shown, matrix, room)
+      return (layer: Layer, way?: Vector) => {
+        canvas.save()
+        if (way) {
+          canvas.translate(way.x, way.y)
+          canvas.clipRect(ltrb(part), run.it.kit.ClipOp.Intersect, false)
+        }
+        canvas.concat(native(matrix))
+        look.child(canvas, layer)
+        canvas.restore()
       }
-      canvas.concat(native(matrix))
-      look.child(canvas, layer)
-      canvas.restore()
+    }
+    // they come from where the last screen had them, however far that was scrolled
+    const drawMoving = painted(screen, run.motions.lagOf(screen.node))
+    const [drawFresh, drawOld] = [painted(screen), painted(last)]
+    for (const layer of paintOrder(screen.node, screen.node.children)) {
+      if (layers.has(layer)) drawMoving(layer)
+      else if (late.has(layer)) drawFresh(layer, fresh)
+      for (const still of over.get(layer) ?? []) drawOld(still, old)
     }
   }
 
@@ -313,8 +326,7 @@ export class Stage implements Staged {
   /** One overlay takes the place of another, which may be larger: what of it doesn't move away fades. */
   #drawSwap(canvas: Canvas, room: Box, old: Shown, shown: Shown, type: TransitionType, eased: number) {
     const at = placedAt(type, eased)
-    const { x, y } = placedAt(type, 1).old
-    const opacity = Math.abs(x) + Math.abs(y) < 1 ? 1 - eased : 1
+    const opacity = goesOut(type) ? 1 : 1 - eased
     this.#drawBackdrop(canvas, room, shown, eased, old)
     // what both cover stays covered
     const mixes = at.fresh.opacity < 1

@@ -449,9 +449,15 @@ test('what lies over a layer that moves on its own stays over it on the way', ()
   const green = solid(0, 1, 0)
   const push = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
   const play = playing(kit, [
-    screen(1, red, [{ name: 'Hero', x: 0, y: 0, w: 200, h: 40, fillPaints: [green] }], {
-      prototypeInteractions: going(to(2, 'NAVIGATE', push)),
-    }),
+    screen(
+      1,
+      red,
+      [
+        { name: 'Hero', x: 0, y: 0, w: 200, h: 40, fillPaints: [green] },
+        { name: 'Old title', x: 100, y: 20, w: 100, h: 20, fillPaints: [blue] },
+      ],
+      { prototypeInteractions: going(to(2, 'NAVIGATE', push)) },
+    ),
     screen(2, blue, [
       { name: 'Hero', x: 0, y: 20, w: 200, h: 40, fillPaints: [green] },
       { name: 'Title', x: 0, y: 30, w: 100, h: 10, fillPaints: [solid(0, 0, 0)] },
@@ -461,9 +467,15 @@ test('what lies over a layer that moves on its own stays over it on the way', ()
   play.frame()
   play.click(100, 100)
   play.frame()
+  expect(play.frame([50, 30], [150, 30])).toEqual(['#00ff00', '#0000ff'])
   play.wait(160)
-  // half way the title has come half of the screen's width
-  expect(play.frame([50, 35], [150, 35], [150, 45])).toEqual(['#00ff00', '#000000', '#00ff00'])
+  // half way each title has gone half of the screen's width
+  expect(play.frame([50, 25], [50, 45], [150, 35], [150, 45])).toEqual([
+    '#0000ff',
+    '#00ff00',
+    '#000000',
+    '#00ff00',
+  ])
 })
 
 test.each<[string, Drawn, ...Drawn[]]>([
