@@ -33,7 +33,8 @@ export class Media {
   constructor(readonly run: Run) {}
 
   get #layers(): { layer: Layer; design: string }[] {
-    const { shown, leaving } = this.run
+    const { shown, passage } = this.run
+    const leaving = passage.transition?.leaving
     // an overlay on its way out plays on
     return [...shown, ...(leaving ? [leaving] : [])].flatMap(({ id, node }) =>
       surveyOf(node).media.map((layer) => ({ layer, design: id })),

@@ -6,7 +6,7 @@ import { evaluate } from '../../src/shared/variables/expressions.ts'
 import { valuesAt } from '../components/instances.ts'
 import type { Layer, Vector } from '../layer.ts'
 import type { Apart } from './motions.ts'
-import type { OpenOverlay } from './state.ts'
+import type { Shown } from './shown.ts'
 
 /** How one picture gives way to another. */
 export interface Move {
@@ -52,7 +52,10 @@ export interface Transition {
   /** The whole scene changes, and this is the old one; null: only overlays come or go. */
   readonly old: Picture | null
   readonly coming: string | null
-  readonly leaving: OpenOverlay | null
+  /** An overlay that goes, where it was. */
+  readonly leaving: Shown | null
+  /** The id of the one that lay over it. */
+  readonly above?: string
   /** Layers that are in neither picture, since they move in front of both. */
   readonly apart?: Apart
   /** Null until its first frame has been drawn. */

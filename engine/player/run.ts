@@ -377,14 +377,6 @@ export class Run {
     return this.#shown
   }
 
-  /** An overlay that goes, where it was. */
-  get leaving(): Shown | null {
-    const overlay = this.passage.transition?.leaving
-    const [design] = overlay ? this.#design(overlay.id, overlay) : []
-    if (!design) return null
-    return showOverlays([design], this.area, this.player.options.windowTop)[0] ?? null
-  }
-
   /** A layer's box among those beside it, with what scrolling does to it; a design itself stands wherever it is shown. */
   placed(layer: Layer, shifts: Shifts): Laid {
     const transform = layer === shifts.shown.node ? IDENTITY : placeIn(layer, shifts, placeWithin(layer))

@@ -30,6 +30,9 @@ function change(run: Run, { scene, history, move = null, back = false, coming, l
   const whole = !coming && !leaving
   // the old picture is made while everything is still as it was
   const smart = move?.type === 'SMART_ANIMATE'
+  // a screen can lie over itself
+  const at = leaving ? run.shown.findIndex(({ overlay }) => overlay?.id === leaving.id) : -1
+  const [gone = null, above] = at < 0 ? [] : run.shown.slice(at, at + 2)
   // what moves on its own goes over all else, and may not cover an overlay that comes
   const matches = !!move?.matches && whole && !back && !scene.overlays.length
   const seen = smart || matches ? run.note() : null
@@ -53,7 +56,8 @@ function change(run: Run, { scene, history, move = null, back = false, coming, l
       back,
       old,
       coming: coming ?? null,
-      leaving: leaving ?? null,
+      leaving: gone,
+      above: above?.id,
       apart: parted?.apart,
       started: null,
     })

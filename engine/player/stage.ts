@@ -297,9 +297,12 @@ export class Stage implements Staged {
   ) {
     const { run } = this
     const eased = transition ? transition.move.ease(progressOf(transition, run.clock.time)) : 1
-    const leaving = transition && run.leaving
+    const leaving = transition?.leaving
     for (const shown of run.shown) {
-      const comes = transition?.coming === shown.id
+      const id = shown.overlay?.id
+      const comes = id !== undefined && transition?.coming === id
+      if (leaving && !transition.coming && id !== undefined && transition.above === id)
+        this.#drawLeaving(canvas, room, leaving, transition, eased)
       if (comes && leaving) {
         this.#drawSwap(canvas, room, leaving, shown, transition.move.type, eased)
         continue
@@ -310,7 +313,8 @@ export class Stage implements Staged {
       if (!kept || comes || !this.#drawKept(canvas, room, shown, kept))
         this.#drawPlaced(canvas, room, shown, placing, comes ? transition.move.type : null, without)
     }
-    if (leaving && !transition.coming) this.#drawLeaving(canvas, room, leaving, transition, eased)
+    if (leaving && !transition.coming && !transition.above)
+      this.#drawLeaving(canvas, room, leaving, transition, eased)
     // else over what moves on its own
     if (!without) this.#drawGone(canvas, room)
   }

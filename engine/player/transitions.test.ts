@@ -104,6 +104,10 @@ describe('a way begins with what was seen, and ends with what stays', () => {
   const dark = { backgroundType: 'SOLID_COLOR', backgroundColor: { r: 0, g: 0, b: 0, a: 0.4 } } as const
   const bar = (fill: typeof red): Drawn => ({ name: 'Bar', w: 200, h: 20, fillPaints: [fill] })
   const menu = screen(5, red, [], { w: 120, h: 150, overlayBackgroundAppearance: dark })
+  const keyed = (code: number, ...actions: PrototypeAction[]) =>
+    on({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, ...actions)
+  const closing: PrototypeAction = { connectionType: 'CLOSE', ...linear('MOVE_FROM_BOTTOM') }
+  const list = screen(8, red, [], { w: 120, h: 150, prototypeInteractions: [keyed(B, closing)] })
   const hint = screen(6, blue, [], { w: 60, h: 40 })
   /** The first of its faces lies on top. */
   const faces = (...fills: (typeof red)[]): Drawn => ({
@@ -119,6 +123,7 @@ describe('a way begins with what was seen, and ends with what stays', () => {
     stackReverseZIndex: true,
     children: fills.map((fill, i) => ({ name: `Face ${i}`, w: 40, h: 40, fillPaints: [fill] })),
   })
+  const message: Drawn = { w: 120, h: 40, overlayPositionType: 'TOP_LEFT', overlayStack: { gap: 10 } }
   const film: Drawn = {
     fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(1) } }],
     videoPlayback: { autoplay: true },
@@ -135,19 +140,26 @@ describe('a way begins with what was seen, and ends with what stays', () => {
       to(5, 'SWAP', linear('SMART_ANIMATE')),
     ],
     ['another screen under a menu, where a bar stays', [opening], to(2, 'NAVIGATE', matching)],
+    ['a menu that closes under a hint', [to(8, 'OVERLAY'), to(6, 'OVERLAY')], {}],
+    [
+      'a message that goes from below another',
+      [to(9, 'OVERLAY'), to(10, 'OVERLAY')],
+      { connectionType: 'CLOSE', ...linear('DISSOLVE') },
+    ],
     ['a screen with a film', [], to(7, 'NAVIGATE', linear('DISSOLVE'))],
     ['a narrower screen on a device', [], to(2, 'NAVIGATE', linear('SMART_ANIMATE')), 150],
     ['a bar that stays on a narrower screen on a device', [], to(2, 'NAVIGATE', matching), 150],
   ])('%s', (_, before, action, width = 200) => {
-    const keyed = (code: number, ...actions: PrototypeAction[]) =>
-      on({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, ...actions)
     const play = playing(kit, [
       screen(1, white, [bar(blue), faces(red, blue)], {
         prototypeInteractions: [keyed(A, ...before), keyed(B, action)],
       }),
       screen(2, white, [bar(blue), faces()], { w: width }),
       menu,
+      list,
       hint,
+      screen(9, red, [], message),
+      screen(10, blue, [], message),
       screen(7, blue, [film]),
     ])
     const page = play.it.doc.pages[0]!
