@@ -1,5 +1,6 @@
 import { CORNER_FIELDS, cornerOf, effective } from '../../../document/absent.ts'
 import { isText } from '../../../document/kinds.ts'
+import { sameValue } from '../../../document/values.ts'
 import { isObject } from '../../../json.ts'
 import { type Layer, LOOKS, needNum, type Property, reject } from '../../../properties/index.ts'
 import { needShort } from '../limits.ts'
@@ -51,13 +52,17 @@ export const padding: Property = {
   },
 }
 
+function radiiOf(node: Layer): number | number[] {
+  const each = CORNER_FIELDS.map((corner) => cornerOf(node, corner))
+  return each.every((radius) => radius === each[0]) ? each[0]! : each
+}
+
 const cornerRadius: Property = {
   fields: ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNER_FIELDS],
-  read(node) {
-    const each = CORNER_FIELDS.map((corner) => cornerOf(node, corner))
-    return each.every((radius) => radius === each[0]) ? each[0] : each
-  },
-  write(value) {
+  read: radiiOf,
+  write(value, { node }) {
+    // said for each corner, a component's would come before that of an instance for all
+    if (sameValue(value, radiiOf(node))) return {}
     const given = typeof value === 'number' ? [value, value, value, value] : value
     if (!isNumbers(given, 4)) return reject('a number, or [top-left, top-right, bottom-right, bottom-left]')
     needLengths(given)
