@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { startStage } from '../../engine/paint/chance/stage.ts'
+import { callers } from './callers.ts'
 import { copies } from './copies.ts'
 import { instances } from './instances.ts'
 import { kindOf, type Law, playSeed } from './law.ts'
@@ -18,6 +19,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   playing: { law: playing, cases: 60 },
   libraries: { law: libraries, cases: 60 },
   panels: { law: panels, cases: 300 },
+  callers: { law: callers, cases: 80 },
 }
 
 /** What `npm run laws` asks for: see `run.mjs`. */

@@ -1,0 +1,117 @@
+import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
+import { documentByChance } from '../../engine/paint/chance/actions.ts'
+import { type Dice, look, paint, type as typeByChance } from '../../engine/paint/chance/layers.ts'
+import { settleTurn } from '../../src/shared/geometry/matrix.ts'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { designOf } from './designs.ts'
+
+/** What somebody does to one layer, counted over all that are seen. */
+interface Touch {
+  nth: number
+  fields?: object
+  command?: readonly [name: 'BIND_VARIABLE' | 'APPLY_STYLE' | 'SET_VARIABLE_MODE', args: object]
+}
+
+/** Screens as `designOf` draws them, with looks, a component and its instances, variables and styles. */
+export interface Art {
+  layers: readonly EngineNodeChange[]
+  touches: readonly Touch[]
+}
+
+const COMMANDS: readonly (readonly [NonNullable<Touch['command']>[0], readonly object[]])[] = [
+  [
+    'BIND_VARIABLE',
+    ['OPACITY', 'CORNER_RADIUS', 'STACK_SPACING', 'WIDTH', 'STROKE_WEIGHT', 'FONT_SIZE', 'MIN_WIDTH'].map(
+      (target) => ({ target, variable: '5:3' }),
+    ),
+  ],
+  ['BIND_VARIABLE', [{ target: 'fillPaints[0].color', variable: '5:2' }]],
+  ['APPLY_STYLE', [{ style: '5:4' }, { style: '5:5' }]],
+  [
+    'SET_VARIABLE_MODE',
+    [
+      { collection: '5:1', mode: '5:10' },
+      { collection: '5:1', mode: '5:11' },
+    ],
+  ],
+]
+
+/** Chance names its pictures by words, documents by bytes. */
+const pictured = <T>(fields: T): T =>
+  JSON.parse(JSON.stringify(fields), (key, value) =>
+    key === 'hash' && typeof value === 'string'
+      ? new Array(20).fill(value.charCodeAt(value.length - 1))
+      : value,
+  )
+
+function looks(d: Dice, isText: boolean): object {
+  const { transform, size, name, textAutoResize, ...fields } = {
+    ...look(d),
+    ...(isText && typeByChance(d)),
+  }
+  return pictured(fields)
+}
+
+function words(d: Dice, characters: string) {
+  const from = d.int(0, characters.length - 1)
+  const to = d.int(from + 1, characters.length)
+  const own = d.is(0.5) ? { fillPaints: pictured([paint(d)]) } : { fontSize: d.of([10, 30]) }
+  return {
+    characters,
+    characterStyleIDs: [...characters].map((_, i) => (i >= from && i < to ? 1 : 0)),
+    styleOverrideTable: [{ styleID: 1, ...own }],
+  }
+}
+
+const idOf = ({ guid }: EngineNodeChange) => guid as unknown as string
+const parentOf = ({ parentIndex }: EngineNodeChange) => parentIndex!.guid as unknown as string
+
+export function artOf(d: Dice): Art {
+  const shared = pictured(documentByChance(d)).filter((each) => idOf(each).startsWith('5:'))
+  const dressed = designOf(d).layers.map((each): EngineNodeChange => {
+    const characters = each.textData?.characters
+    return {
+      ...each,
+      transform: settleTurn(each.transform!),
+      ...(d.is(0.5) && looks(d, each.type === 'TEXT')),
+      ...(characters && { textData: (d.is(0.3) ? words(d, characters) : { characters }) as never }),
+    }
+  })
+  const [screen, main] = dressed.filter((each) => parentOf(each) === '0:1') as [
+    EngineNodeChange,
+    EngineNodeChange,
+  ]
+  main.type = 'SYMBOL'
+  const instances = ['0:1', idOf(screen)].map((parent, i) =>
+    layer(`3:${i + 1}`, parent, '~', { type: 'INSTANCE', symbolData: { symbolID: main.guid } }),
+  )
+  const touches = Array.from({ length: d.int(0, 8) }, (): Touch => {
+    const nth = d.int(0, 60)
+    if (d.is(0.4)) return { nth, fields: looks(d, d.is(0.5)) }
+    const [name, args] = d.of(COMMANDS)
+    return { nth, command: [name, d.of(args)] }
+  })
+  return { layers: [...shared, ...dressed, ...instances], touches }
+}
+
+export function openArt({ layers, touches }: Art): TestEngine {
+  const known = new Set(['0:1', '0:2'])
+  const placed = layers.filter((each) => known.has(parentOf(each)) && known.add(idOf(each)))
+  const engine = testEngine(documentOf(...placed))
+  engine.setViewport(2000, 1500, 1, 2000, 1500)
+  const seen = () => engine.readNodes(['0:1'], { subtree: true, fields: [] }).slice(1)
+  // what a file of another program says is laid out and stored once, as with its first change
+  const refs = seen().map(({ guid }) => guid)
+  engine.setProps(refs, { opacity: 0.9 })
+  const texts = placed.filter(({ type }) => type === 'TEXT').map(idOf)
+  engine.setProps(texts, { paragraphIndent: 0 })
+  for (const { nth, fields, command } of touches) {
+    const all = seen()
+    if (!all.length) break
+    const target = [all[nth % all.length]!.guid]
+    if (fields) engine.setProps(target, fields)
+    if (command) engine.runCommand(command[0], { refs: target, ...command[1] })
+  }
+  engine.it.settle()
+  return engine
+}

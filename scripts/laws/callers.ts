@@ -1,0 +1,269 @@
+import { random } from '../../engine/fixture.ts'
+import type { NodeRecord } from '../../engine/index.ts'
+import { Dice } from '../../engine/paint/chance/layers.ts'
+import { agent } from '../../src/renderer/editor/agents/tools/fixture.ts'
+import type { EditorController } from '../../src/renderer/editor/controller/controller.ts'
+import { cornerFields, eachCorner } from '../../src/renderer/editor/panel/appearance/corners.ts'
+import { paddingFields } from '../../src/renderer/editor/panel/layout/padding.ts'
+import { applySizing, canFill, ownsSize, resizeOne } from '../../src/renderer/editor/panel/layout/resize.ts'
+import { isMirrored, moveTo } from '../../src/renderer/editor/panel/position/place.ts'
+import type { PluginContext } from '../../src/renderer/editor/plugins/host/context.ts'
+import { apiType } from '../../src/renderer/editor/plugins/host/nodes.ts'
+import { documentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
+import { members } from '../../src/renderer/editor/plugins/interface/members.ts'
+import { MIXED } from '../../src/renderer/machine/codec.ts'
+import { effective, isAbsentValue } from '../../src/shared/document/absent.ts'
+import { hasCorners, isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { decodeMessage, guidKey } from '../../src/shared/schema/index.ts'
+import { type Art, artOf, openArt } from './art.ts'
+import { Fault, type Law } from './law.ts'
+
+type Fields = Record<string, unknown>
+type Plugin = Record<string, (...args: unknown[]) => unknown>
+
+// ---------------------------------------------------------------- the whole document, to be compared
+
+const inOrder = (_: string, value: unknown) => {
+  if (typeof value === 'bigint') return `${value}`
+  if (typeof value === 'number') return Math.round(value * 100) / 100
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return value
+  return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
+}
+
+/** Whether a record says no more with a field than without it. */
+function saysNothing(record: Fields, name: string): boolean {
+  const [value, without] = [record[name], effective({ ...record, [name]: undefined }, name as 'opacity')]
+  const text = JSON.stringify(value)
+  return (
+    isAbsentValue(name, value) || ['[]', '{"value":{"x":0,"y":0}}', JSON.stringify(without)].includes(text)
+  )
+}
+
+function stateOf({ engine }: EditorController): Map<string, Fields> {
+  const { nodeChanges } = decodeMessage(engine.encodeDocumentKiwi()!)
+  return new Map(
+    nodeChanges!.map(({ editInfo, autoRename, key, ...record }) => {
+      const fields = JSON.parse(JSON.stringify(record, inOrder)) as Fields
+      const said = Object.entries(fields).filter(([name]) => !saysNothing(fields, name))
+      return [guidKey(record.guid!), Object.fromEntries(said)]
+    }),
+  )
+}
+
+function differences(a: unknown, b: unknown, path: string): string[] {
+  if (JSON.stringify(a) === JSON.stringify(b)) return []
+  // layout counts more exactly than records
+  if (typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) < 0.05) return []
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b)
+    return [`${path} ${JSON.stringify(a)} became ${JSON.stringify(b)}`]
+  return Object.keys({ ...a, ...b }).flatMap((key) =>
+    differences(a[key as never], b[key as never], `${path} ${key}`),
+  )
+}
+
+function expectSame(what: string, before: Map<string, Fields>, after: Map<string, Fields>) {
+  for (const key of new Set([...before.keys(), ...after.keys()])) {
+    const [first] = differences(before.get(key), after.get(key), key)
+    if (first) throw new Fault(`${what} { ${first}`)
+  }
+}
+
+// ---------------------------------------------------------------- what is done, by hand and by callers
+
+interface Deed {
+  value: number | string
+  fits(node: NodeRecord, parent: NodeRecord): boolean
+  hand(ed: EditorController, node: NodeRecord, parent: NodeRecord, value: never): void
+  plugin(plugin: Plugin, node: NodeRecord, value: never): void
+  agent?(value: never): object
+}
+
+const set = (name: string) => (plugin: Plugin, node: NodeRecord, value: unknown) =>
+  void plugin['node.set']!(node.guid, name, value)
+
+const isInside = ({ guid }: NodeRecord) => guid.includes(';')
+
+function deedsOf(d: Dice): Record<string, Deed> {
+  const length = d.int(20, 300)
+  const size = (axis: 'x' | 'y'): Deed => ({
+    value: length,
+    fits: (node, parent) => ownsSize(node, parent) && node.type !== 'LINE' && !node.proportionsConstrained,
+    hand: (ed, node, parent, value) => ed.batch('Size', () => resizeOne(ed, node, parent, axis, value)),
+    plugin: (plugin, { guid, size }, value) =>
+      void plugin['node.resize']!(guid, ...(axis === 'x' ? [value, size!.y] : [size!.x, value])),
+    // agents are told where a size is somebody else's
+    agent: (value) =>
+      axis === 'x'
+        ? { width: value, layoutSizingHorizontal: 'FIXED' }
+        : { height: value, layoutSizingVertical: 'FIXED' },
+  })
+  const place = (axis: 'x' | 'y'): Deed => ({
+    value: length,
+    fits: (node, parent) =>
+      !isSizedByContent(parent) &&
+      !isMirrored(node.transform!) &&
+      !isInside(node) &&
+      (!isFlow(parent.stackMode) || node.stackPositioning === 'ABSOLUTE'),
+    hand: (ed, node, _, value) => ed.setProps([node.guid], moveTo(ed, node, axis, value), 'Position'),
+    plugin: set(axis),
+    agent: (value) => ({ [axis]: value }),
+  })
+  /** A field that the panel writes as it comes. */
+  const field = (name: string, value: number, fits: Deed['fits'], more = {}): Deed => ({
+    value,
+    fits,
+    hand: (ed, { guid }, _, value) => ed.setProps([guid], { [name]: value, ...more }, 'Edit'),
+    plugin: set(name),
+    agent: (value) => ({ [name]: value }),
+  })
+  return {
+    width: size('x'),
+    height: size('y'),
+    x: place('x'),
+    y: place('y'),
+    fixed: {
+      value: 'FIXED',
+      fits: canFill,
+      hand: (ed, node, parent, value) => applySizing(ed, [node], [parent], 'x', value),
+      plugin: set('layoutSizingHorizontal'),
+      agent: (layoutSizingHorizontal) => ({ layoutSizingHorizontal }),
+    },
+    corner: {
+      value: d.int(0, 20),
+      fits: hasCorners,
+      hand: (ed, node, _, value) =>
+        ed.setProps([node.guid], cornerFields(node, 'rectangleTopLeftCornerRadius', value), 'Corner'),
+      plugin: set('topLeftRadius'),
+    },
+    radius: {
+      value: d.int(0, 20),
+      fits: hasCorners,
+      hand: (ed, node, _, value) =>
+        ed.setProps(
+          [node.guid],
+          eachCorner(node, node, () => value),
+          'Corner',
+        ),
+      plugin: set('cornerRadius'),
+      agent: (cornerRadius) => ({ cornerRadius }),
+    },
+    padding: {
+      value: length,
+      fits: ({ stackMode }) => isFlow(stackMode),
+      hand: (ed, node, _, value) => ed.setProps([node.guid], paddingFields({ left: value }), 'Padding'),
+      plugin: set('paddingLeft'),
+      agent: (paddingLeft) => ({ paddingLeft }),
+    },
+    opacity: field('opacity', d.int(1, 9) / 10, () => true),
+    fontSize: field('fontSize', d.int(8, 40), ({ type }) => type === 'TEXT'),
+    strokeWeight: field('strokeWeight', d.int(1, 9), ({ resizeToFit }) => !resizeToFit, {
+      borderStrokeWeightsIndependent: false,
+    }),
+    remove: {
+      value: '',
+      // people can't delete what is locked, plugins can; and of instances people hide layers
+      fits: (node) => !isInside(node) && !node.locked,
+      hand: (ed, { guid }) => void ed.engine.command('DELETE', { refs: [guid] }),
+      plugin: (plugin, { guid }) => void plugin['node.remove']!(guid),
+    },
+  }
+}
+
+// ---------------------------------------------------------------- what was read is written back
+
+const { families, types } = members as unknown as {
+  families: Record<string, Record<string, string>>
+  types: Record<string, readonly string[]>
+}
+
+function pluginWritesBack(plugin: Plugin, node: NodeRecord) {
+  for (const family of types[apiType(node)] ?? [])
+    for (const [name, kind] of Object.entries(families[family]!)) {
+      const value = kind === 'value' && name !== 'removed' ? plugin['node.get']!(node.guid, name) : MIXED
+      if (value === MIXED) continue
+      try {
+        plugin['node.set']!(node.guid, name, value)
+      } catch (error) {
+        if (!/read only/.test((error as Error).message))
+          throw new Fault(`${name}: ${(error as Error).message}`)
+      }
+    }
+}
+
+/** What a description holds beside the properties of its layer. */
+const ABOUT = new Set([
+  ...['type', 'children', 'css', 'boundVariables', 'styles', 'component', 'childCount', 'mixedStyles'],
+  ...['componentPropertyDefinitions', 'variantProperties', 'variantGroupProperties'],
+])
+
+const toldAgain = (node: Fields): Fields[] => [
+  Object.fromEntries(Object.entries(node).filter(([name]) => !ABOUT.has(name))),
+  ...((node.children ?? []) as Fields[]).flatMap(toldAgain),
+]
+
+interface Case extends Art {
+  by: 'plugin' | 'agent'
+  does: string
+  nth: number
+  seed: number
+}
+
+/**
+ * What plugins and agents write is what a hand would have made, and is undone as that is; and whoever writes back what
+ * they read of a layer changes nothing.
+ */
+export const callers: Law<Case> = {
+  caseOf(d) {
+    const does = d.is(0.3) ? 'back' : d.of(Object.keys(deedsOf(d)))
+    return {
+      ...artOf(d),
+      by: d.of(['plugin', 'agent'] as const),
+      does,
+      nth: d.int(0, 60),
+      seed: d.int(1, 1e6),
+    }
+  },
+  async play({ by, does, nth, seed, ...art }) {
+    const { ed, json } = await agent()
+    const { engine } = ed
+    engine.loadKiwi(openArt(art).encodeDocumentKiwi()!)
+    const all = engine.readNodes(['0:1'], { subtree: true }).slice(1)
+    if (!all.length) return
+    const context = { ed, pluginId: 'tester', manifest: {}, editorType: 'vuzir', flags: {}, write() {} }
+    const plugin = documentOps(context as unknown as PluginContext) as unknown as Plugin
+    const asPlugin = (run: () => void) => {
+      engine.txnBeginRun('Plugin', false)
+      run()
+      engine.txnCommit()
+    }
+    const before = stateOf(ed)
+    if (does === 'back') {
+      if (by === 'plugin') asPlugin(() => all.forEach((each) => pluginWritesBack(plugin, each)))
+      else {
+        const nodeIds = engine.readNode('0:1', { childIds: true })!.childIds
+        const { nodes } = await json('get_design_context', { nodeIds, depth: 20 })
+        const { summary } = await json('update_nodes', { updates: nodes.flatMap(toldAgain) })
+        if (!/everything applied/.test(summary)) throw new Fault(`written back { ${summary}`)
+      }
+      return expectSame(`written back by ${by}`, before, stateOf(ed))
+    }
+    const deed = deedsOf(new Dice(random(seed)))[does]!
+    if (by === 'agent' && !deed.agent) return
+    const parentOf = ({ parentIndex }: NodeRecord) => engine.readNode(parentIndex!.guid)!
+    const fitting = all.filter((each) => deed.fits(each, parentOf(each)))
+    const node = fitting[nth % fitting.length]
+    if (!node) return
+    const parent = parentOf(node)
+    const what = `${does} by ${by} of ${node.type}`
+    const value = deed.value as never
+    deed.hand(ed, node, parent, value)
+    const wanted = stateOf(ed)
+    engine.undo()
+    expectSame(`${what}, undone by hand`, before, stateOf(ed))
+    if (by === 'plugin') asPlugin(() => deed.plugin(plugin, node, value))
+    else await json('update_nodes', { updates: [{ nodeId: node.guid, ...deed.agent!(value) }] })
+    expectSame(what, wanted, stateOf(ed))
+    engine.undo()
+    expectSame(`${what}, undone`, before, stateOf(ed))
+  },
+}
