@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { link, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { link, mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, extname, join, resolve } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
@@ -163,7 +163,9 @@ export class BrowserDialogs implements Dialogs {
       if (make) {
         const made = join(path, make)
         if (dirname(made) !== path) throw new Error(t("{name} can't be a name", { name: make }))
-        await mkdir(made, { recursive: true })
+        const known = await stat(made).catch(() => null)
+        // one step: of several at once Node.js calls a full disk a missing folder
+        if (!known?.isDirectory()) await mkdir(made)
         path = made
       }
       await readdir(path)

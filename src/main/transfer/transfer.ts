@@ -1,6 +1,5 @@
 /** Files that come from the disk and go there, with the system's dialogs. */
 import { existsSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
 import type { ImportAnswer, PreviewParts, SavedCopy } from '../../shared/calls/files.ts'
 import { lackingText } from '../../shared/export/lacking.ts'
@@ -17,7 +16,7 @@ import type { Settings } from '../settings/settings.ts'
 import type { StoreHost } from '../store-host.ts'
 import { askFlush } from '../tabs/flush.ts'
 import type { TabManager } from '../tabs/manager.ts'
-import { writeWhole } from './whole-file.ts'
+import { makeFolder, writeWhole } from './whole-file.ts'
 
 export interface TransferNeeds {
   store: StoreHost
@@ -227,7 +226,7 @@ export async function writeAsset(page: View, path: string, bytes: Uint8Array): P
   const places = awaited.get(page)
   if (places?.get(path) !== bytes.byteLength) return false
   places.delete(path)
-  await mkdir(dirname(path), { recursive: true })
+  await makeFolder(dirname(path))
   // the place was free when it was chosen: what has come there since is somebody else's
   await writeWhole(path, bytes)
   return true

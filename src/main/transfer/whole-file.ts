@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { link, open, rename, rm } from 'node:fs/promises'
+import { link, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
 /**
@@ -30,5 +30,16 @@ async function nameFree(part: string, path: string): Promise<void> {
     // some disks know no links: the name is taken first
     await (await open(path, 'wx')).close()
     await rename(part, path)
+  }
+}
+
+/** With those above it. Of several at once Node.js calls a full disk a missing folder: a single step says what is wrong. */
+export async function makeFolder(path: string): Promise<void> {
+  try {
+    await mkdir(path, { recursive: true })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || path === dirname(path)) throw error
+    await makeFolder(dirname(path))
+    await mkdir(path)
   }
 }
