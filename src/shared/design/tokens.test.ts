@@ -49,6 +49,9 @@ it.each([0, 1] as const)('texts read at 4.5:1 on what they stand on (theme %i)',
     ['text-onselected-strong', 'bg-selected'],
     ['text-oninverse', 'bg-inverse'],
     ['text-danger', 'bg'],
+    // what the contrast check says of others
+    ['icon-success-pressed', 'bg'],
+    ['icon-danger-pressed', 'bg-hover'],
   ]
   const poor = pairs.filter(
     ([text, surface]) => contrast(vuzirColor[text][theme], vuzirColor[surface][theme]) < 4.5,
