@@ -178,3 +178,47 @@ test('facets answer as a whole record does', async () => {
   expect(engine.readFacets(['1:1'], [])).toEqual([null])
   engine.destroy()
 })
+
+test.each([true, false])(
+  'where a photo is shown small its small copy does, unless that is missing: %s',
+  async (isThere) => {
+    const [photo, small] = ['7', '8'].map((each) => `${isThere ? 1 : 2}${each}`.repeat(20)) as [
+      string,
+      string,
+    ]
+    const engine = await createEngine(null)
+    const asked: string[] = []
+    engine.setImageSource(async (hash) => {
+      asked.push(hash)
+      return isThere ? new Uint8Array(1) : null
+    })
+    const image = (hash: string) => ({ hash: [...Buffer.from(hash, 'hex')] })
+    engine.load({
+      type: 'NODE_CHANGES',
+      sessionID: 0,
+      nodeChanges: [
+        { guid: '0:0', type: 'DOCUMENT' },
+        { guid: '0:1', type: 'CANVAS', parentIndex: { guid: '0:0', position: '!' } },
+        {
+          guid: '1:1',
+          type: 'RECTANGLE',
+          size: { x: 100, y: 100 },
+          fillPaints: [
+            {
+              type: 'IMAGE',
+              image: image(photo),
+              imageThumbnail: image(small),
+              originalImageWidth: 6000,
+              originalImageHeight: 6000,
+            },
+          ],
+          parentIndex: { guid: '0:1', position: '!' },
+        },
+      ],
+    })
+    engine.exportNodes(['1:1'], {})
+    await engine.imagesSettled()
+    expect(asked).toEqual(isThere ? [small] : [small, photo])
+    engine.destroy()
+  },
+)

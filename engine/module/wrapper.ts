@@ -17,6 +17,7 @@ import {
   type Status,
   TICK_NEEDS_RENDER,
 } from '../engine.ts'
+import { SMALL } from '../look/pictures.ts'
 import { mediaSize } from '../paint/media.ts'
 import { type EngineExports, loadEngine } from './exports.ts'
 import { backendFor, prepareGfx } from './gfx.ts'
@@ -190,7 +191,7 @@ class EngineWrapper {
         this.returnToInstance = event.returnTo ?? null
         break
       case 'REQUEST_IMAGE':
-        if (this.#imageSource) this.#answerImage(event.hash)
+        if (this.#imageSource) this.#answerImage(event)
     }
   }
 
@@ -434,13 +435,24 @@ class EngineWrapper {
     this.#imageSource = source
   }
 
-  #answerImage(hash: string) {
-    if (this.#images.has(hash)) return
-    const load = this.#imageSource!(hash)
+  /** A small copy is there long before a photo is, and does where that is shown small. */
+  #answerImage({ hash, thumbnailHash = hash, maxDevicePx = 0 }: EngineEvent<'REQUEST_IMAGE'>) {
+    this.#fetchImage(hash, thumbnailHash)
+    if (maxDevicePx === 0 || maxDevicePx > SMALL) this.#fetchImage(hash, hash)
+  }
+
+  #fetchImage(hash: string, source: string) {
+    const name = `${hash} ${source}`
+    if (this.#images.has(name)) return
+    const load = this.#imageSource!(source)
       .catch(() => null)
-      .then((bytes) => (bytes ? this.addImageBytes(hash, bytes) : this.call('imageFailed', [hash])))
-      .finally(() => this.#images.delete(hash))
-    this.#images.set(hash, load)
+      .then((bytes) => {
+        if (bytes) return this.addImageBytes(hash, bytes)
+        if (source === hash) this.call('imageFailed', [hash])
+        else this.#fetchImage(hash, hash)
+      })
+      .finally(() => this.#images.delete(name))
+    this.#images.set(name, load)
   }
 
   async imagesSettled() {
