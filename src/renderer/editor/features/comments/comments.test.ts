@@ -271,6 +271,33 @@ test('what was written is there again where it stood, however its page was left'
   expect(after.kept.at(-1)).toBeNull()
 })
 
+test('what was sent when its page was left comes back, unless it arrived', async () => {
+  const before = open([thread(1, 'ann')])
+  await before.controller.start()
+  before.controller.startDraft(4, 5)
+  void before.controller.post({ message: 'Too small ', mentions: [] })
+  void before.controller.reply('t1', { message: 'Yes', mentions: [] })
+  const kept = JSON.parse(before.kept.at(-1)!) as Unsent
+  const anchor = kept.sent![0]!.anchor!
+
+  const lost = open([thread(1, 'ann')])
+  await lost.controller.start()
+  expect(lost.controller.withLost(kept)).toEqual({
+    drafts: [{ anchor, written: { message: 'Too small ', mentions: [] } }],
+    answers: [['t1', { message: 'Yes', mentions: [] }]],
+    open: 't1',
+  })
+
+  const answered = thread(1, 'ann')
+  answered.comments.push({ ...answered.comments[0]!, id: 'c9', user: user('me'), message: 'Yes' })
+  const arrived = open([answered, thread(2, 'me', { anchor }, { message: 'Too small' })])
+  await arrived.controller.start()
+  const none = arrived.controller.withLost(kept)
+  expect(none).toEqual({ drafts: [], answers: [], open: null })
+  arrived.controller.takeBack(none, true)
+  expect(arrived.kept).toEqual([null])
+})
+
 test('what comes back late takes neither words nor the view from whoever works by then', async () => {
   const { controller, kept, revealed } = open([thread(1, 'ann')])
   const words = (message: string) => ({ message, mentions: [] })

@@ -7,7 +7,7 @@ import type {
 import { t } from '../../../../shared/i18n/index.ts'
 import type { ToastOptions } from '../../../design/overlay/toasts.ts'
 import { Store } from '../../controller/store.ts'
-import { mentionsOf, type Pending, pendingComment, withPending } from './pending.ts'
+import { hasArrived, mentionsOf, type Pending, pendingComment, withPending, writtenIn } from './pending.ts'
 import {
   type CommentFilter,
   type CommentNotifications,
@@ -72,6 +72,8 @@ const isEmpty = ({ message, attachments }: Written) => !message.trim() && !attac
 export interface Unsent {
   drafts: NonNullable<CommentsView['draft']>[]
   answers: [id: string, written: Written][]
+  /** Sent, and no answer came yet. */
+  sent?: readonly Pending[]
   /** The thread that was open. */
   open: string | null
 }
@@ -245,7 +247,27 @@ export class CommentsController {
     const written = this.#typed ?? draft?.written
     const begun = draft && written && !isEmpty(written) ? [{ anchor: draft.anchor, written }] : []
     const [drafts, answers] = [[...begun, ...this.#waiting], [...this.#answers]]
-    return drafts.length || answers.length ? { drafts, answers, open } : null
+    const sent = this.#pending
+    if (!drafts.length && !answers.length && !sent.length) return null
+    return { drafts, answers, ...(sent.length && { sent }), open }
+  }
+
+  /** What was sent when the page was left counts as written and not sent, unless it arrived. */
+  withLost({ drafts, answers, sent = [], open }: Unsent): Unsent {
+    const lost = sent.filter((each) => !hasArrived(each, this.#answer))
+    // what arrived is no longer kept: deleted later, it would come back
+    this.#kept = ''
+    const found: Unsent = { drafts: [...drafts], answers: [...answers], open }
+    for (const { comment, anchor } of lost) {
+      const written = writtenIn(comment)
+      if (anchor) found.drafts.push({ anchor, written })
+      else {
+        found.answers.push([comment.threadId, written])
+        // its writer believes that it was sent
+        found.open ??= comment.threadId
+      }
+    }
+    return found.drafts.length || found.answers.length ? found : { ...found, open: null }
   }
 
   /** `quietly`: whoever works by now isn't led away, and finds it when they comment next. */

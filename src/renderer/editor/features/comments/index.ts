@@ -20,10 +20,10 @@ function attachComments(ed: EditorController): (() => void) | undefined {
   const comments = commentsOf(ed)
   if (!comments) return
   void comments.start()
-  const unsent = keptUnsent(ed)
+  const kept = keptUnsent(ed)
   const end = new AbortController()
   const { signal } = end
-  if (unsent) {
+  if (kept) {
     // a shared file's comments may come long after somebody has begun to work
     let isAtWork = false
     const begin = () => {
@@ -33,6 +33,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
       window.addEventListener(type, begin, { capture: true, once: true, signal })
     void comments.start().then(() => {
       if (ed.engine.destroyed) return
+      const unsent = comments.withLost(kept)
       const isShown = !isAtWork && (unsent.open !== null || unsent.drafts.length > 0)
       if (isShown) ed.setTool('COMMENT')
       comments.takeBack(unsent, !isShown)

@@ -69,6 +69,24 @@ export function withPending(data: CommentsState, pending: readonly Pending[]): C
   return { ...data, threads: [...threads, ...fresh] }
 }
 
+/** Whether the store has it, under an id of its own by now. */
+export function hasArrived({ comment, anchor }: Pending, data: CommentsState | null): boolean {
+  const isIt = (each: Comment | undefined) =>
+    each?.user.id === comment.user.id && each.message === comment.message.trim()
+  return (data?.threads ?? []).some(({ id, comments, anchor: { pageId, x, y } }) =>
+    anchor
+      ? isIt(comments[0]) && pageId === anchor.pageId && x === anchor.x && y === anchor.y
+      : id === comment.threadId && comments.slice(1).some(isIt),
+  )
+}
+
+export const writtenIn = ({ message, mentions, messageMeta, attachments }: Comment): Written => ({
+  message,
+  mentions,
+  ...(messageMeta && { messageMeta }),
+  ...(attachments && { attachments }),
+})
+
 /** Those picked in the composer, those in its lists, and those whose names were just typed. */
 export function mentionsOf(
   { message, mentions, messageMeta }: Written,

@@ -51,8 +51,8 @@ export function keptUnsent({ source: { fileKey } }: EditorController): Unsent | 
   const visitors = keptRecord(visitorsKey(), true)
   if (!isWebVisitor()) keep(visitorsKey(), null, true)
   const found = visitors.drafts ? visitors : keptRecord(unsentKey(fileKey ?? ''))
-  const { drafts, answers, open } = found as Partial<Unsent>
-  return drafts && answers ? { drafts, answers, open: open ?? null } : null
+  const { drafts, answers, sent, open } = found as Partial<Unsent>
+  return drafts && answers ? { drafts, answers, sent, open: open ?? null } : null
 }
 
 function hostOf(ed: EditorController, fileKey: string): CommentsHost {
