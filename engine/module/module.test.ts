@@ -179,13 +179,14 @@ test('facets answer as a whole record does', async () => {
   engine.destroy()
 })
 
-test.each([true, false])(
-  'where a photo is shown small its small copy does, unless that is missing: %s',
-  async (isThere) => {
-    const [photo, small] = ['7', '8'].map((each) => `${isThere ? 1 : 2}${each}`.repeat(20)) as [
-      string,
-      string,
-    ]
+test.each([
+  { what: 'small', id: '1', scale: 1, isThere: true, loads: ['small'] },
+  { what: 'small without a small copy', id: '2', scale: 1, isThere: false, loads: ['small', 'photo'] },
+  { what: 'large', id: '3', scale: 10, isThere: true, loads: ['photo'] },
+])(
+  'an export of another document loads what it needs of a photo that is $what in it',
+  async ({ id, scale, isThere, loads }) => {
+    const [photo, small] = ['7', '8'].map((each) => `${id}${each}`.repeat(20)) as [string, string]
     const engine = await createEngine(null)
     const asked: string[] = []
     engine.setImageSource(async (hash) => {
@@ -216,9 +217,9 @@ test.each([true, false])(
         },
       ],
     })
-    engine.exportNodes(['1:1'], {})
+    engine.exportNodes(['1:1'], { constraint: { type: 'CONTENT_SCALE', value: scale } })
     await engine.imagesSettled()
-    expect(asked).toEqual(isThere ? [small] : [small, photo])
+    expect(asked.map((hash) => (hash === photo ? 'photo' : 'small'))).toEqual(loads)
     engine.destroy()
   },
 )

@@ -437,8 +437,10 @@ class EngineWrapper {
 
   /** A small copy is there long before a photo is, and does where that is shown small. */
   #answerImage({ hash, thumbnailHash = hash, maxDevicePx = 0 }: EngineEvent<'REQUEST_IMAGE'>) {
-    this.#fetchImage(hash, thumbnailHash)
-    if (maxDevicePx === 0 || maxDevicePx > SMALL) this.#fetchImage(hash, hash)
+    const isEnough = maxDevicePx > 0 && maxDevicePx <= SMALL
+    // an export would take it for all that comes
+    if (isEnough || !this.headless) this.#fetchImage(hash, thumbnailHash)
+    if (!isEnough) this.#fetchImage(hash, hash)
   }
 
   #fetchImage(hash: string, source: string) {
