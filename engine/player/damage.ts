@@ -148,7 +148,8 @@ export class Damage {
       for (const still of motions.ghosts(layer, 'under'))
         add(still, layer === node ? own : multiply(around, stretched(still, stand, target)))
       for (const still of motions.ghosts(layer, 'inside')) add(still, multiply(own, still.laid.transform))
-      for (const still of motions.ghosts(layer, 'over')) add(still, multiply(around, still.laid.transform))
+      for (const where of ['over', 'behind'] as const)
+        for (const still of motions.ghosts(layer, where)) add(still, multiply(around, still.laid.transform))
       // effects of what it lies in are made from it, wherever it is on its way
       for (let up = layer === node ? null : layer.parent; up; up = up === node ? null : up.parent) {
         const effects = up.get('effects')

@@ -38,6 +38,7 @@ export function lookOf(
 
   /** In the layer's parent's space; `target`: where layout and scrolling put it. */
   const draw = (into: Canvas, layer: Layer, target: Layer['laid']) => {
+    for (const still of motions.ghosts(layer, 'behind')) put(into, still, still.laid.transform)
     for (const still of motions.ghosts(layer, 'under'))
       put(into, still, stretched(still, motions.standIn(layer, target), target))
     const stand = motions.standIn(layer, target) ?? layer
@@ -64,7 +65,15 @@ export function lookOf(
     if (inside) {
       // what fades in here is cut off like the layers that it gives way to
       if (clipsChildren(layer)) clipOutline(into, outline(layer), layer)
+      const opacity = layer.get('opacity')
+      if (opacity < 1) {
+        const paint = new it.kit.Paint()
+        paint.setAlphaf(opacity)
+        into.saveLayer(paint)
+        paint.delete()
+      }
       inside()
+      if (opacity < 1) into.restore()
     }
     into.restore()
     space = outside

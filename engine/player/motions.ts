@@ -97,10 +97,10 @@ export interface Seen {
 }
 
 /**
- * Where something that is gone fades: in front of the layer that lay under it, in what it lay in, or under the layer that
- * takes its place.
+ * Where something that is gone fades: in front of the layer that lay under it, else behind the one that lay over it, else
+ * in what it lay in, or under the layer that takes its place.
  */
-type Haunt = 'over' | 'inside' | 'under'
+type Haunt = 'over' | 'behind' | 'inside' | 'under'
 
 interface Ghost {
   readonly still: Still
@@ -247,10 +247,13 @@ export class Motions {
     }
     const matched = new Map([...found].map(([child, still]) => [still, child]))
     let below: Layer | null = null
-    for (const still of paintOrder(old, old.children)) {
+    const stills = paintOrder(old, old.children)
+    const lowest = stills.map((still) => matched.get(still)).find(Boolean)
+    for (const still of stills) {
       const child = matched.get(still)
       if (child) below = child
-      else this.#haunt(below ?? layer, still, below ? 'over' : 'inside', move)
+      else if (below) this.#haunt(below, still, 'over', move)
+      else this.#haunt(lowest ?? layer, still, lowest ? 'behind' : 'inside', move)
     }
   }
 

@@ -124,12 +124,13 @@ export function openOverlay(run: Run, overlay: OpenOverlay, move: Move | null, u
   const others = state.overlays.filter(({ id }) => id !== overlay.id)
   const isOpen = others.length < state.overlays.length
   const overlays = withinStack(run, [...others, overlay])
-  const note = noteScene(run, undo, move, { coming: overlay.id })
+  // one that is open only comes to the front
+  const way = isOpen ? null : move
+  const note = noteScene(run, undo, way, { coming: overlay.id })
   change(run, {
     scene: { screen: state.screen, overlays },
     history: [...state.history, sceneOfState(state)],
-    // one that is open only comes to the front
-    move: isOpen ? null : move,
+    move: way,
     coming: overlay.id,
   })
   if (move) run.openedBy.set(overlay.id, move)

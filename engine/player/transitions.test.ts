@@ -217,6 +217,32 @@ describe('smart animation', () => {
     expect(play.frame([10, 10], [130, 10], [10, 170])).toEqual(['#ffffff', '#0000ff', '#ffffff'])
   })
 
+  test('what was behind all others fades behind them, and no stronger than the frame that it was in', () => {
+    const logo: Drawn = { name: 'Logo', w: 20, h: 20, fillPaints: [red] }
+    const card = (...children: Drawn[]): Drawn => ({
+      type: 'FRAME',
+      name: 'Card',
+      y: 100,
+      w: 100,
+      h: 50,
+      opacity: 0.6,
+      children,
+    })
+    const photo: Drawn = { name: 'Photo', w: 100, h: 50, fillPaints: [blue] }
+    const play = playing(kit, [
+      screen(1, white, [photo, logo, card({ ...photo, name: 'Other' })], {
+        prototypeInteractions: going(to(2, 'NAVIGATE', smart)),
+      }),
+      screen(2, white, [logo, card()]),
+    ])
+    play.player.start({})
+    const places = [10, 40, 120].map((y): [number, number] => [10, y])
+    const before = play.frame(...places)
+    expect(before).toEqual(['#ff0000', '#0000ff', '#6565ff'])
+    play.click(150, 180)
+    expect(play.frame(...places)).toEqual(before)
+  })
+
   test('layers of a card with a shadow are on their way like others', () => {
     const card = (fill: typeof red): Drawn => ({
       type: 'FRAME',
