@@ -45,10 +45,12 @@ const pictured = <T>(fields: T): T =>
   )
 
 function looks(d: Dice, isText: boolean): object {
-  const { transform, size, name, textAutoResize, ...fields } = {
+  const { transform, size, name, textAutoResize, ...fields }: Record<string, unknown> = {
     ...look(d),
     ...(isText && typeByChance(d)),
   }
+  // nobody can give a layer two of glass
+  if (Array.isArray(fields.effects)) fields.effects = fields.effects.slice(0, 1)
   return pictured(fields)
 }
 
