@@ -66,6 +66,7 @@ export function playing(
     player.tick()
     if (!player.run) return
     if (stage?.run !== player.run) {
+      stage?.end()
       const own = new Stage(player.run)
       player.run.passage.picture = (of) => own.picture(of)
       stage = own
@@ -125,12 +126,19 @@ export function playing(
       })
     },
     pixels,
+    /** Gives back what the drawing module holds for it. */
+    end() {
+      player.stop()
+      stage?.end()
+      painter.destroy()
+      surfaces.release(surface)
+    },
     /** What the canvas would show if all of it were painted now. */
     painted() {
       const whole = kit.MakeSurface(width, height)!
       new Stage(player.run!).draw({ canvas: whole.getCanvas(), surface: whole, surfaces: null, painter })
       const seen = read(whole)
-      whole.delete()
+      whole.dispose()
       return seen
     },
   }

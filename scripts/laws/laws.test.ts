@@ -8,6 +8,7 @@ import { libraries } from './libraries.ts'
 import { organising } from './organising.ts'
 import { panels } from './panels.ts'
 import { playing } from './playing.ts'
+import { prototypes } from './prototypes.ts'
 import { undo } from './undo.ts'
 
 /** Each law with the number of cases that take some seconds. */
@@ -17,6 +18,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   organising: { law: organising, cases: 340 },
   undo: { law: undo, cases: 100 },
   playing: { law: playing, cases: 60 },
+  prototypes: { law: prototypes, cases: 30 },
   libraries: { law: libraries, cases: 60 },
   panels: { law: panels, cases: 300 },
   callers: { law: callers, cases: 80 },

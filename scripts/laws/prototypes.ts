@@ -1,0 +1,198 @@
+import { testEngine } from '../../engine/fixture.ts'
+import type { Layer } from '../../engine/layer.ts'
+import { kit } from '../../engine/look/kit.ts'
+import { perform } from '../../engine/player/actions.ts'
+import { callsOn, playing } from '../../engine/player/fixture.ts'
+import { GUEST_SESSION } from '../../engine/player/screens.ts'
+import type { RunState } from '../../engine/player/state.ts'
+import type { PresentOptions } from '../../engine/player/types.ts'
+import { Fault, type Law } from './law.ts'
+import {
+  type Action,
+  actionOf,
+  MOVE_MS,
+  type Opened,
+  OVERLAYS,
+  openPrototype,
+  type Prototype,
+  prototypeOf,
+  recordOf,
+  SCREENS,
+} from './prototype-designs.ts'
+
+/** Of the canvas; a window shows a part of it. */
+const SIDE = 400
+
+type Play = ReturnType<typeof playing>
+
+type Step =
+  /** `hold`: only while the pointer is there. `at`: of the layers on show. */
+  | { does: 'act' | 'hold'; at: number; action: Action }
+  | { does: 'click'; x: number; y: number }
+  | { does: 'wheel'; x: number; y: number; dx: number; dy: number }
+  | { does: 'key'; code: number }
+  | { does: 'size'; width: number; height: number }
+  | { does: 'option'; options: Partial<PresentOptions> }
+
+interface Case extends Prototype {
+  steps: Step[]
+}
+
+/**
+ * Whatever the viewer of a prototype did, it shows what its designer would have drawn with the same values, modes and
+ * variants; and each way there begins with what was seen and ends with what stays.
+ */
+export const prototypes: Law<Case> = {
+  caseOf(d) {
+    const prototype = prototypeOf(d)
+    const place = () => ({ x: d.int(0, 360), y: d.int(0, 300) })
+    const act = (): Step => ({ does: 'act', at: d.int(0, 99), action: actionOf(d) })
+    const steps = Array.from({ length: d.int(2, 16) }, () =>
+      d.of<() => Step>([
+        ...[act, act, act],
+        () => ({ does: 'hold', at: d.int(0, 99), action: actionOf(d) }),
+        () => ({ does: 'click', ...place() }),
+        () => ({ does: 'wheel', ...place(), dx: d.of([0, 0, 60]), dy: d.of([-80, 30, 120, 900]) }),
+        // Escape, Page down, End, Home, the arrows and R
+        () => ({ does: 'key', code: d.of([27, 34, 35, 36, 39, 37, 82]) }),
+        () => ({ does: 'size', width: d.int(200, 400), height: d.int(150, 400) }),
+        () => ({
+          does: 'option',
+          options: d.of<Partial<PresentOptions>>([
+            { scale: d.of(['ACTUAL', 'FIT', 'FIT_WIDTH', 'FILL', 'RESPONSIVE']) },
+            { responsive: d.is(0.5) },
+            { bars: { top: d.of([0, 44]), bottom: d.of([0, 34, 80]), under: d.is(0.5) } },
+            { ignoreDevice: d.is(0.5) },
+          ]),
+        }),
+      ])(),
+    )
+    return { ...prototype, steps }
+  },
+  play({ steps, ...prototype }) {
+    const opened = openPrototype(prototype)
+    const play = playingOf(opened.bytes)
+    let drawn: Play | null = null
+    try {
+      if (play.player.start({ node: SCREENS[0] })) return
+      for (const step of steps) take(play, step, opened)
+      play.wait(1000)
+      const picture = play.painted()
+      expectAlike('kept pixels', play.pixels(), picture)
+      drawn = drawnByHand(play, opened)
+      if (drawn) expectAlike('drawn by hand', drawn.painted(), picture)
+    } finally {
+      play.end()
+      drawn?.end()
+    }
+  },
+}
+
+function playingOf(bytes: Uint8Array): Play {
+  const { it, loadKiwi } = testEngine(undefined, 1, kit())
+  loadKiwi(bytes)
+  const play = playing(kit(), it, SIDE, SIDE)
+  resize(play, 360, 300)
+  return play
+}
+
+function resize({ it }: Play, width: number, height: number) {
+  it.viewport = { width, height, ratio: 1, pixelWidth: width, pixelHeight: height }
+}
+
+const below = (layer: Layer): Layer[] => [layer, ...layer.children.flatMap(below)]
+
+function take(play: Play, step: Step, opened: Opened) {
+  const { it, run } = play
+  switch (step.does) {
+    case 'act':
+    case 'hold': {
+      const { action } = step
+      const lead = action.type === 'lead' ? action : null
+      const all = run.shown.flatMap(({ node }) => below(node))
+      const instances = all.filter(({ node }) => node.type === 'INSTANCE')
+      const layers = lead?.kind === 'SWAP_STATE' && instances.length ? instances : all
+      const source = layers[step.at % layers.length]!
+      const does = (undo: (() => void)[] | null) => perform(run, source, [recordOf(action, opened)], undo)
+      const what = JSON.stringify(lead ? [lead.kind, lead.more.transitionType] : action.type).replace(
+        /\W/g,
+        ' ',
+      )
+      if (step.does === 'act') return smoothly(play, what, () => does(null))
+      // what somebody resets where they are stays so
+      if (lead?.to === run.state.screen) return
+      const undo: (() => void)[] = []
+      const before = smoothly(play, `held ${what}`, () => does(undo))
+      smoothly(play, `let go ${what}`, () => {
+        for (const each of undo.reverse()) each()
+      })
+      play.wait(1000)
+      return expectAlike(`held and let go ${what}`, play.painted(), before)
+    }
+    case 'click':
+      return smoothly(play, 'click', () => play.click(step.x, step.y))
+    case 'wheel':
+      return play.wheel(step.x, step.y, step.dy, step.dx)
+    case 'key':
+      return smoothly(play, 'key', () => play.key(step.code))
+    case 'size':
+      return resize(play, step.width, step.height)
+    case 'option':
+      return callsOn(it).presentSetOptions(step.options)
+  }
+}
+
+/** Answers what was seen before. */
+function smoothly(play: Play, what: string, act: () => void): Uint8Array {
+  play.wait(1000)
+  const before = play.painted()
+  act()
+  if (!play.run.passage.isMoving) return before
+  expectAlike(`start of ${what}`, play.pixels(), before)
+  play.wait(MOVE_MS - 1, MOVE_MS)
+  const late = play.pixels()
+  play.wait(100)
+  expectAlike(`end of ${what}`, late, play.pixels())
+  return before
+}
+
+/** The same screen of a document in which a designer set what the viewer did; null where a component itself is on show. */
+function drawnByHand({ it, player }: Play, { bytes, modes }: Opened): Play | null {
+  const kept = callsOn(it).presentSave()!
+  const state = JSON.parse(kept) as RunState
+  const variants = Object.values(state.designs).flatMap(({ states }) => Object.entries(states))
+  if (kept.includes(`${GUEST_SESSION}`)) return null
+  const hand = testEngine(undefined, 1, kit())
+  hand.loadKiwi(bytes)
+  for (const [variable, value] of Object.entries(state.variables))
+    for (const mode of modes) hand.runCommand('SET_VARIABLE_VALUE', { variable, mode, value })
+  for (const [collection, mode] of Object.entries(state.modes))
+    for (const ref of [...SCREENS, ...OVERLAYS])
+      hand.runCommand('SET_VARIABLE_MODE', { refs: [ref], collection, mode })
+  for (const [ref, main] of variants) hand.runCommand('SWAP_INSTANCE', { refs: [ref], main })
+  for (const design of Object.values(state.designs)) design.states = {}
+  const play = playingOf(hand.encodeDocumentKiwi()!)
+  play.it.viewport = it.viewport
+  Object.assign(play.player.options, player.options)
+  play.player.pushed = player.pushed
+  play.player.start({ node: SCREENS[0] })
+  callsOn(play.it).presentRestore(JSON.stringify({ ...state, variables: {}, modes: {} }))
+  return play
+}
+
+/** Compares squares: edges are smoothed a little differently from frame to frame. */
+function expectAlike(what: string, a: Uint8Array, b: Uint8Array) {
+  const side = 5
+  const found: string[] = []
+  for (let x = 0; x < SIDE; x += side)
+    for (let y = 0; y < SIDE; y += side) {
+      const sum = [0, 0, 0]
+      for (let i = 0; i < side * side; i++) {
+        const at = ((y + Math.floor(i / side)) * SIDE + x + (i % side)) * 4
+        for (const channel of [0, 1, 2]) sum[channel]! += a[at + channel]! - b[at + channel]!
+      }
+      if (sum.some((each) => Math.abs(each) > 60 * side * side)) found.push(`${x} ${y}`)
+    }
+  if (found.length > 4)
+    throw new Fault(`${what}: ${found.length} squares from ${found[0]} to ${found.at(-1)}`)
+}
