@@ -1,4 +1,5 @@
 import { CLOSE, CUBIC, LINE, MOVE, type PathData, pathBounds, QUAD } from '../../src/shared/look/path.ts'
+import type { Vector } from '../../src/shared/schema/index.ts'
 import { glyphOutline } from '../text/texts.ts'
 import type { FaceInstance } from '../text/types.ts'
 import { num, type PdfDocument } from './pdf-document.ts'
@@ -34,10 +35,13 @@ export function pathOperators(path: PathData, sx = 1, sy = 1): string {
 }
 
 /** Readers select by a letter's box, and take lines whose boxes overlap for one. */
-function letterBox(shape: PathData, width: number): string {
+function letterBox(shape: PathData, width: number, by: Vector): string {
   const { x0, y0, x1, y1 } = pathBounds(shape) ?? { x0: 0, y0: -0.5, x1: width / 1000, y1: 0 }
-  return [x0, -y1, x1, -y0].map((side) => num(side * 1000)).join(' ')
+  const sides = [x0 * 1000 + by.x, -y1 * 1000 + by.y, x1 * 1000 + by.x, -y0 * 1000 + by.y]
+  return sides.map(num).join(' ')
 }
+
+const IN_PLACE: Vector = { x: 0, y: 0 }
 
 interface Letter {
   code: number
@@ -50,7 +54,7 @@ interface Letter {
  */
 class LetterFont {
   private letters = new Map<string, Letter>()
-  private glyphs: { glyph: number; text: string; width: number }[] = []
+  private glyphs: { glyph: number; text: string; width: number; by: Vector }[] = []
   readonly id: number
 
   constructor(
@@ -66,22 +70,23 @@ class LetterFont {
     return this.glyphs.length >= 255
   }
 
-  letter(glyph: number, text: string, width: number): Letter | null {
+  letter(glyph: number, text: string, width: number, by: Vector): Letter | null {
     // readers take a gap that a letter's own width doesn't explain for a space: words set apart would come in pieces
-    const key = `${glyph} ${text} ${Math.round(width / 100)}`
+    const key = `${glyph} ${text} ${Math.round(width / 100)} ${by.x} ${by.y}`
     const known = this.letters.get(key)
     if (known) return known
     if (this.full) return null
-    const letter = { code: this.glyphs.push({ glyph, text, width }), width }
+    const letter = { code: this.glyphs.push({ glyph, text, width, by }), width }
     this.letters.set(key, letter)
     return letter
   }
 
   write(): void {
-    const procs = this.glyphs.map(({ glyph, width }, i) => {
+    const procs = this.glyphs.map(({ glyph, width, by }, i) => {
       const shape = glyphOutline(this.instance, glyph)
-      const outline = this.invisible ? '' : `${pathOperators(shape, 1000, -1000)}\nf`
-      const id = this.pdf.stream('', `${num(width)} 0 ${letterBox(shape, width)} d1\n${outline}`)
+      const moved = by === IN_PLACE ? '' : `1 0 0 1 ${by.x} ${by.y} cm\n`
+      const outline = this.invisible ? '' : `${moved}${pathOperators(shape, 1000, -1000)}\nf`
+      const id = this.pdf.stream('', `${num(width)} 0 ${letterBox(shape, width, by)} d1\n${outline}`)
       return `/g${i + 1} ${id} 0 R`
     })
     // without a meaning a letter still has its line here: readers would guess one from its name
@@ -113,18 +118,25 @@ export class PdfFonts {
 
   constructor(private readonly pdf: PdfDocument) {}
 
-  /** `width` in thousandths of the font size. */
-  letter(instance: FaceInstance, invisible: boolean, glyph: number, text: string, width: number) {
+  /** `width`, and `by` how much the letter is drawn away from its place, in thousandths of the font size. */
+  letter(
+    instance: FaceInstance,
+    invisible: boolean,
+    glyph: number,
+    text: string,
+    width: number,
+    by: Vector = IN_PLACE,
+  ) {
     const key = `${instance.id}${invisible ? 'i' : ''}`
     let own = this.fonts.get(key)
     if (!own) this.fonts.set(key, (own = []))
     for (const [i, font] of own.entries()) {
-      const letter = font.letter(glyph, text, width)
+      const letter = font.letter(glyph, text, width, by)
       if (letter) return { ...letter, font: this.name(key, i, font) }
     }
     const font = new LetterFont(this.pdf, instance, invisible)
     own.push(font)
-    return { ...(font.letter(glyph, text, width) as Letter), font: this.name(key, own.length - 1, font) }
+    return { ...(font.letter(glyph, text, width, by) as Letter), font: this.name(key, own.length - 1, font) }
   }
 
   private name(key: string, index: number, font: LetterFont): string {

@@ -1,5 +1,5 @@
 import { multiply } from '../../src/shared/geometry/matrix.ts'
-import type { Paint } from '../../src/shared/schema/index.ts'
+import type { Paint, Vector } from '../../src/shared/schema/index.ts'
 import type { Layer, Matrix } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
 import { stylePaints } from '../look/text.ts'
@@ -47,6 +47,10 @@ export function writeText(
   return plain
 }
 
+const ACCENT = /^\p{Mn}$/u
+/** A letter with its accents, in scripts that draw them in the order of their characters */
+const MARKED = /^[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Script=Common}]\p{Mn}+$/u
+
 function writeRun(
   fonts: PdfFonts,
   out: string[],
@@ -67,8 +71,18 @@ function writeRun(
   }
   for (let i = 0; i < run.ids.length; i++) {
     const width = Math.round((run.advances[i] / run.size) * 1000)
-    const letter = fonts.letter(run.instance, invisible, run.ids[i], texts[i], width)
-    const [x, y] = [run.positions[i * 2], run.positions[i * 2 + 1]]
+    let [x, y] = [run.positions[i * 2], run.positions[i * 2 + 1]]
+    // an accent is drawn back onto its letter: readers take a step back for a new line
+    let back: Vector | undefined
+    if (i > 0 && ACCENT.test(texts[i])) {
+      back = {
+        x: Math.round(((x - pen) / run.size) * 1000),
+        y: Math.round(((baseline - y) / run.size) * 1000),
+      }
+      x = pen
+      y = baseline
+    }
+    const letter = fonts.letter(run.instance, invisible, run.ids[i], texts[i], width, back)
     if (letter.font !== font || y !== baseline) {
       flush()
       font = letter.font
@@ -89,7 +103,10 @@ function writeRun(
   out.push('ET')
 }
 
-/** What each glyph of a run stands for: the widest of a cluster carries its characters, since accents have no width. */
+/**
+ * What each glyph of a run stands for. Where letters and accents have a glyph each, they say so: programs that set the
+ * text anew lose an accent without a meaning. Else the widest of a cluster carries its characters.
+ */
 function meanings({ added, says = '', clusters, advances, to }: GlyphRun, characters: string): string[] {
   const [text, end] = added ? [says, says.length] : [characters, to]
   const starts = [...new Set(clusters)].sort((a, b) => a - b)
@@ -97,10 +114,14 @@ function meanings({ added, says = '', clusters, advances, to }: GlyphRun, charac
   for (const [i, cluster] of clusters.entries())
     if (!(advances[i] <= advances[bearers.get(cluster) ?? -1])) bearers.set(cluster, i)
   return [...clusters].map((cluster, i) => {
-    if (bearers.get(cluster) !== i) return ''
     const next = starts[starts.indexOf(cluster) + 1]
-    const meant = text.slice(cluster, next ?? end).replace(/[\n\r]/g, '')
+    const own = text.slice(cluster, next ?? end).replace(/[\n\r]/g, '')
     // behind a run's last letter, spaces may hang over the line's end without a glyph
-    return next === undefined ? meant.trimEnd() || meant.slice(0, 1) : meant
+    const meant = next === undefined ? own.trimEnd() || own.slice(0, 1) : own
+    const signs = [...meant.normalize('NFD')]
+    const first = clusters.indexOf(cluster)
+    const glyphs = clusters.lastIndexOf(cluster) - first + 1
+    if (glyphs > 1 && glyphs === signs.length && MARKED.test(signs.join(''))) return signs[i - first]
+    return bearers.get(cluster) === i ? meant : ''
   })
 }

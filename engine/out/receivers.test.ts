@@ -154,11 +154,13 @@ describe('a PDF', () => {
     )
   }
 
-  it('says what each sign means: those of lists, and nothing for what only belongs to a letter', () => {
+  it('says what each sign means: those of lists, and accents beside their letters', () => {
     const lines = [{ lineType: 'ORDERED_LIST' as const, indentationLevel: 1 }]
     const file = pdf([text('Qx\u0302', { textData: { characters: 'Qx\u0302', lines } })])
     const meanings = [...file.matchAll(/^<\w\w> <((?:\w{4})*)>$/gm)].map(([, hex]) => hex)
-    expect(meanings).toEqual(['0051', '00780302', '', '0031', '002e'])
+    expect(meanings).toEqual(['0051', '0078', '0302', '0031', '002e'])
+    // readers take a step back to the letter for a new line
+    expect(file.match(/\[<.*\] TJ/g)?.join()).not.toMatch(/>\d/)
   })
 
   it('keeps letters within their lines, or readers select and copy several lines as one', () => {
