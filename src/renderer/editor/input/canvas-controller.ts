@@ -335,7 +335,7 @@ export class CanvasController {
     const box = canvas.getBoundingClientRect()
     this.#apply(box.width, box.height, Math.round(box.width * ratio), Math.round(box.height * ratio), false)
     // between layout and paint: a canvas beside a resized panel never shows a stretched picture
-    const observer = new ResizeObserver((entries) => {
+    const follow: ResizeObserverCallback = (entries) => {
       const entry = entries.at(-1)
       if (!entry) return
       const css = entry.contentBoxSize?.[0]
@@ -346,13 +346,18 @@ export class CanvasController {
       const pixels = (exact: number | undefined, side: number) =>
         exact !== undefined && Math.abs(exact - side * now) <= 2 ? exact : Math.round(side * now)
       this.#apply(width, height, pixels(device?.inlineSize, width), pixels(device?.blockSize, height), true)
-    })
-    try {
-      observer.observe(canvas, { box: 'device-pixel-content-box' })
-    } catch {
-      observer.observe(canvas)
     }
-    this.#cleanups.push(() => observer.disconnect())
+    // a browser's zoom changes only the one size of a canvas that fills the window, another screen only the other
+    for (const box of ['content-box', 'device-pixel-content-box'] as const) {
+      const observer = new ResizeObserver(follow)
+      try {
+        observer.observe(canvas, { box })
+      } catch {
+        // not every browser tells device pixels
+        continue
+      }
+      this.#cleanups.push(() => observer.disconnect())
+    }
   }
 
   #followContext() {
