@@ -57,6 +57,27 @@ it('offers whoever has a file by its team after “@”, and rings them for what
   expect([await heard('viewer'), (await heard('owner'))[0]]).toEqual([[], 'mention'])
 })
 
+it('tells who came by a link of answers to what they wrote, while the link is open', async () => {
+  const link = (linkAccess: 'viewer' | 'none') =>
+    cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkAccess } })
+  await link('viewer')
+  const visitor = (await cloud.call(null, 'POST /dev/token', { body: { email: 'visitor@example.com' } })).json
+  const headers = { authorization: `Bearer ${visitor.token}` }
+  const bell = async () => {
+    const { items } = (await cloud.call(null, 'GET /notifications', { headers })).json
+    return (items as { kind: string }[]).map(({ kind }) => kind)
+  }
+  const body = { id: 'c_byLink', threadId: null, message: 'Prove it', mentions: [], anchor: ANCHOR }
+  expect((await cloud.call(null, 'POST /files/:key/comments', { params, headers, body })).status).toBe(200)
+  await say('editor', 'c_other1')
+  expect(await bell()).toEqual([])
+  await say('editor', 'c_answer', [], 'c_byLink')
+  expect(await bell()).toEqual(['reply'])
+  await link('none')
+  await say('editor', 'c_later1', [], 'c_byLink')
+  expect(await bell()).toEqual([])
+})
+
 it('offers the whole organisation where a team is open to it, but not to its guests', async () => {
   const { org, team } = place
   const far = (await cloud.call(null, 'POST /dev/token', { body: { email: 'far@example.com' } })).json

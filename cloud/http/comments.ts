@@ -144,16 +144,23 @@ async function tellOf(
   const thread = threadId ?? id
   const [members, rows] = await Promise.all([
     colleaguesIn(db, file),
-    db.all<{ id: string; user_id: string; mentions: string }>(
-      'SELECT id, user_id, mentions FROM comments WHERE file_key = $1 AND thread_id = $2',
+    db.all<{ id: string; user_id: string; mentions: string; email: string }>(
+      `SELECT c.id, c.user_id, c.mentions, u.email FROM comments c JOIN users u ON u.id = c.user_id
+       WHERE c.file_key = $1 AND c.thread_id = $2`,
       [key, thread],
     ),
   ])
+  const known = new Set(members.map(({ userId }) => userId))
+  // whoever came by the link and wrote here hears of answers, as long as it is open to them: see `ring`
+  const visitors = rows.filter((row) => !known.has(row.user_id))
   const hears = whoHears({
     actor: user.id,
     mentions: JSON.parse(rows.find((row) => row.id === id)?.mentions ?? '[]'),
     participants: rows.filter((row) => row.id !== id).map((row) => row.user_id),
-    members: members.flatMap(({ userId, email, byTeam }) => (userId ? [{ id: userId, email, byTeam }] : [])),
+    members: [
+      ...members.flatMap(({ userId, email, byTeam }) => (userId ? [{ id: userId, email, byTeam }] : [])),
+      ...visitors.map(({ user_id, email }) => ({ id: user_id, email })),
+    ],
   })
   await ring(
     service,
