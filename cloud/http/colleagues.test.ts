@@ -73,6 +73,9 @@ it('tells who came by a link of answers to what they wrote, while the link is op
   expect(await bell()).toEqual([])
   await say('editor', 'c_answer', [], 'c_byLink')
   expect(await bell()).toEqual(['reply'])
+  const reaction = { params: { key, id: 'c_byLink' }, body: { emoji: '👍' } }
+  await cloud.call('editor', 'PUT /files/:key/comments/:id/reactions', reaction)
+  expect(await bell()).toEqual(['reaction', 'reply'])
   await link('none')
   await say('editor', 'c_later1', [], 'c_byLink')
   expect(await bell()).toEqual([])

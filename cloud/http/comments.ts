@@ -108,15 +108,14 @@ export const registerComments: Group = (serve, service) => {
     const changed = await db.tx((t) => react(t, key, id, emoji, on, writer))
     const comment = await one(
       db.all<{ user_id: string; thread_id: string }>(
-        'SELECT user_id, thread_id FROM comments WHERE file_key = $1 AND id = $2',
+        `SELECT c.user_id, c.thread_id FROM comments c JOIN users u ON u.id = c.user_id
+         WHERE c.file_key = $1 AND c.id = $2`,
         [key, id],
       ),
     )
     if (on && changed && comment && comment.user_id !== writer.user.id) {
       const { user_id: userId, thread_id: threadId } = comment
-      const isMember = (await colleaguesIn(db, call.access.file)).some((person) => person.userId === userId)
-      if (isMember)
-        await ring(service, [{ userId, kind: 'reaction', actorId: writer.user.id, fileKey: key, threadId }])
+      await ring(service, [{ userId, kind: 'reaction', actorId: writer.user.id, fileKey: key, threadId }])
     }
     return answer(key, writer, changed)
   }
