@@ -18,6 +18,9 @@ const timed = (run: () => void): number => {
   run()
   return performance.now() - start
 }
+/** The middle one of several runs: the first also compiles, and collects what came before. */
+const middle = (times: number, run: () => void): number =>
+  Array.from({ length: times }, () => timed(run)).sort((a, b) => a - b)[times >> 1]!
 
 /** The middle one of nine layouts of a whole page, after a first that shapes its texts. */
 function whole(name: string, bytes: Uint8Array, what: string) {
@@ -31,7 +34,7 @@ function whole(name: string, bytes: Uint8Array, what: string) {
   const first = timed(layOut)
   // what reading the file left behind isn't layout's
   globalThis.gc?.()
-  const median = Array.from({ length: 9 }, () => timed(layOut)).sort((a, b) => a - b)[4]
+  const median = middle(9, layOut)
   show(`${name}_first`, first, 'ms, reading and shaping included')
   show(name, median, `ms for 50000 layers, ${what}`)
   show(`${name}_to_limit`, median / WHOLE_MS, 'ratio')
@@ -43,16 +46,16 @@ for (const [name, bytes] of Object.entries({
   built_in: screensDocument(),
   own_font: await outlinedScreens(),
 })) {
-  const engine = testEngine()
-  show(
-    `load_${name}`,
-    timed(() => engine.loadKiwi(bytes)),
-    `ms for ${(bytes.length / 1e6).toFixed(1)} MB`,
-  )
+  let engine = testEngine()
+  const load = () => {
+    engine = testEngine()
+    engine.loadKiwi(bytes)
+  }
+  show(`load_${name}`, middle(5, load), `ms for ${(bytes.length / 1e6).toFixed(1)} MB`)
   while (engine.deriveNext(1000));
   show(
     `snapshot_${name}`,
-    timed(() => engine.encodeDocumentKiwi({ derived: true })),
+    middle(5, () => engine.encodeDocumentKiwi({ derived: true })),
     'ms',
   )
 }
