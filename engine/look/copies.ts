@@ -120,10 +120,10 @@ export function carryCopies(picture: Picture, until: number): boolean {
     if (!copy.address) continue
     const info = infoOf(width, height, picture.flags & ~IMAGE_STRAIGHT)
     const image = heap._MakeImage(info, copy.address, pixels.length, width * 4)
-    if (image)
-      keep(copiesOf(picture), Math.max(width, height), image)
-      // a garbage collection that would give it back may be minutes away
-    ;(pixels.buffer as ArrayBuffer).transfer?.(0)
+    if (image) keep(copiesOf(picture), Math.max(width, height), image)
+    // a garbage collection that would give it back may be minutes away
+    const spent = pixels.buffer as ArrayBuffer
+    spent.transfer?.(0)
   }
   coming.delete(picture)
   return true

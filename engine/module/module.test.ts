@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { documentOf, layer } from '../fixture.ts'
 import { hooks } from '../hooks.ts'
 import { createEngine, E_INTERNAL, E_INVALID } from '../index.ts'
 import { type EngineExports, EngineExports as Exports } from './exports.ts'
@@ -145,23 +146,8 @@ test('a read that fails answers as if nothing were there, a write by its status'
 
 test('facets answer as a whole record does', async () => {
   const engine = await createEngine(null)
-  engine.load({
-    type: 'NODE_CHANGES',
-    sessionID: 0,
-    nodeChanges: [
-      { guid: '0:0', type: 'DOCUMENT' },
-      { guid: '0:1', type: 'CANVAS', parentIndex: { guid: '0:0', position: '!' } },
-      {
-        guid: '1:1',
-        type: 'STAR',
-        size: { x: 10, y: 20 },
-        count: 7,
-        strokeWeight: 3,
-        strokeAlign: 'OUTSIDE',
-        parentIndex: { guid: '0:1', position: '!' },
-      },
-    ],
-  })
+  const star = { type: 'STAR', size: { x: 10, y: 20 }, count: 7, strokeWeight: 3, strokeAlign: 'OUTSIDE' }
+  engine.load(documentOf(layer('1:1', '0:1', '!', star)))
   const [row, missing] = engine.readFacets(['1:1', '9:9'], ['stroke', 'geometry', 'shape', 'geometry'])
   expect(missing).toBeNull()
   expect(row).toMatchObject({
@@ -194,29 +180,14 @@ test.each([
       return isThere ? new Uint8Array(1) : null
     })
     const image = (hash: string) => ({ hash: [...Buffer.from(hash, 'hex')] })
-    engine.load({
-      type: 'NODE_CHANGES',
-      sessionID: 0,
-      nodeChanges: [
-        { guid: '0:0', type: 'DOCUMENT' },
-        { guid: '0:1', type: 'CANVAS', parentIndex: { guid: '0:0', position: '!' } },
-        {
-          guid: '1:1',
-          type: 'RECTANGLE',
-          size: { x: 100, y: 100 },
-          fillPaints: [
-            {
-              type: 'IMAGE',
-              image: image(photo),
-              imageThumbnail: image(small),
-              originalImageWidth: 6000,
-              originalImageHeight: 6000,
-            },
-          ],
-          parentIndex: { guid: '0:1', position: '!' },
-        },
-      ],
-    })
+    const fill = {
+      type: 'IMAGE',
+      image: image(photo),
+      imageThumbnail: image(small),
+      originalImageWidth: 6000,
+      originalImageHeight: 6000,
+    }
+    engine.load(documentOf(layer('1:1', '0:1', '!', { fillPaints: [fill] })))
     engine.exportNodes(['1:1'], { constraint: { type: 'CONTENT_SCALE', value: scale } })
     await engine.imagesSettled()
     expect(asked.map((hash) => (hash === photo ? 'photo' : 'small'))).toEqual(loads)
