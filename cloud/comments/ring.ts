@@ -1,7 +1,7 @@
 import type { Service } from '../service.ts'
 import { hearingOf } from './hearing.ts'
 import { listNotifications, type News, notify } from './notifications.ts'
-import { letterDue, wantsDesktop } from './rules.ts'
+import { isOfComments, letterDue, wantsDesktop } from './rules.ts'
 import { prefsOf, tellInbox } from './tell.ts'
 
 /** Keeps news for people's bells and rings them. Whatever it is about stands already: a failure only costs the bell. */
@@ -10,7 +10,9 @@ export async function ring(service: Service, news: readonly News[]): Promise<voi
   for (const each of news) {
     const { userId, kind, fileKey } = each
     try {
-      if (fileKey && (await hearingOf(service, { id: userId }, fileKey)) === 'lost') continue
+      const hearing = fileKey ? await hearingOf(service, { id: userId }, fileKey) : 'all'
+      // whoever only plays the prototype sees no comments
+      if (hearing === 'lost' || (hearing === 'name' && isOfComments(kind))) continue
       const prefs = await prefsOf(db, userId)
       const now = service.now()
       await db.tx((t) => notify(t, { ...each, letterAt: letterDue(prefs, kind, now) }, now))

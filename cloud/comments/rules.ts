@@ -34,6 +34,7 @@ const fits = (choice: 'all' | 'mentions' | 'none', kind: string) =>
   choice === 'all' || (choice === 'mentions' && (kind === 'mention' || kind === 'reply'))
 
 const COMMENTS = new Set(['comment', 'reply', 'mention', 'reaction'])
+export const isOfComments = (kind: string): boolean => COMMENTS.has(kind)
 const DEV = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
 
 /** Whether the desktop is to show it. The bell has it in any case. */

@@ -58,8 +58,8 @@ it('offers whoever has a file by its team after “@”, and rings them for what
 })
 
 it('tells who came by a link of answers to what they wrote, while the link is open', async () => {
-  const link = (linkAccess: 'viewer' | 'none') =>
-    cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkAccess } })
+  const link = (linkAccess: 'viewer' | 'none', more = {}) =>
+    cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkAccess, ...more } })
   await link('viewer')
   const visitor = (await cloud.call(null, 'POST /dev/token', { body: { email: 'visitor@example.com' } })).json
   const headers = { authorization: `Bearer ${visitor.token}` }
@@ -76,7 +76,12 @@ it('tells who came by a link of answers to what they wrote, while the link is op
   const reaction = { params: { key, id: 'c_byLink' }, body: { emoji: '👍' } }
   await cloud.call('editor', 'PUT /files/:key/comments/:id/reactions', reaction)
   expect(await bell()).toEqual(['reaction', 'reply'])
-  await link('none')
+  // whoever may only play the prototype sees no comments
+  await cloud.call(null, 'POST /notifications/read', { headers, body: { all: true, read: true } })
+  await link('none', { protoLinkAccess: 'viewer' })
+  await say('editor', 'c_played', [], 'c_byLink')
+  expect(await bell()).toHaveLength(2)
+  await link('none', { protoLinkAccess: 'none' })
   await say('editor', 'c_later1', [], 'c_byLink')
   expect(await bell()).toEqual([])
 })
