@@ -159,16 +159,17 @@ export function swapOverlay(
 ) {
   const { state } = run
   const old = overlayOf(run, source)
-  if (!old) return openOverlay(run, overlay, move, undo)
-  const overlays = state.overlays
-    .filter(({ id }) => id !== overlay.id || id === old.id)
-    .map((each) => (each === old ? overlay : each))
+  if (!old || old.id === overlay.id) return openOverlay(run, overlay, move, undo)
+  const others = state.overlays.filter(({ id }) => id !== overlay.id)
+  const isOpen = others.length < state.overlays.length
+  const overlays = others.map((each) => (each === old ? overlay : each))
   const note = noteScene(run, undo, move)
   change(run, {
     scene: { screen: state.screen, overlays },
     history: [...state.history, sceneOfState(state)],
     move,
-    coming: overlay.id,
+    // one that is open only comes to the front
+    coming: isOpen ? undefined : overlay.id,
     leaving: old,
   })
   note()

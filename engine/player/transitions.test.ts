@@ -184,6 +184,28 @@ describe('a way begins with what was seen, and ends with what stays', () => {
   })
 })
 
+test('an overlay that is open stays as it is when it is to come in place of itself, or of one that lies over it', () => {
+  const opening = [to(2, 'OVERLAY'), to(3, 'OVERLAY')]
+  const again = to(2, 'SWAP', linear('MOVE_FROM_BOTTOM'))
+  const play = playing(kit, [
+    screen(1, white, [], { prototypeInteractions: [on('ON_CLICK', ...opening)] }),
+    screen(2, red, [], { w: 100, h: 100, prototypeInteractions: going(again) }),
+    screen(3, blue, [], { w: 20, h: 20, prototypeInteractions: going(again) }),
+  ])
+  play.player.start({})
+  play.frame()
+  play.click(5, 5)
+  expect(play.frame([100, 100], [70, 70])).toEqual(['#0000ff', '#ff0000'])
+  play.click(100, 100)
+  play.wait(160)
+  expect(play.frame([70, 70])).toEqual(['#ff0000'])
+  play.wait(200)
+  expect(play.frame([100, 100])).toEqual(['#ff0000'])
+  play.click(100, 100)
+  expect(play.run.passage.isMoving).toBe(false)
+  expect(play.frame([100, 100])).toEqual(['#ff0000'])
+})
+
 describe('smart animation', () => {
   const smart = linear('SMART_ANIMATE')
 
