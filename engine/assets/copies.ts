@@ -2,14 +2,12 @@ import { propertyOf } from '../../src/shared/components/properties.ts'
 import {
   decodeMessage,
   type EngineMessage,
-  type GUID,
   guidKey,
   INTERNAL_CANVAS_GUID,
   keysBetween,
   type Message,
   messageToKiwi,
   type NodeChange,
-  RESERVED_SESSION_LIMIT,
 } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import { linksHere } from '../calls/pasted-links.ts'
@@ -26,6 +24,7 @@ import type { EngineInstance } from '../instance.ts'
 import { ensureInternal } from '../variables/lists.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { layersOf, versionHash } from './content.ts'
+import { idFromLibrary } from './keys.ts'
 import { ownAssets } from './list.ts'
 import {
   goesByName,
@@ -38,7 +37,6 @@ import {
   type Renamed,
 } from './pairs.ts'
 import { pasteAssets } from './paste.ts'
-import { sha1 } from './sha1.ts'
 import { adopt, isCutAway, isStandIn, standsFor } from './stand-ins.ts'
 
 /** One asset of a library as it arrives. */
@@ -187,11 +185,10 @@ export class Copies {
     const pairs = copy ? paired(payload.layers, copy) : new Map<NodeChange, DocNode>()
     const guids = nodeIds(pairs)
     const library = payload.libraryKey ?? this.libraryKey
-    // those of another version are other layers: nobody's copy may become a mixture
     const home = copy?.key ?? `${payload.key} ${payload.versionHash}`
     for (const { guid } of payload.layers) {
       const id = guidKey(guid!)
-      if (!guids.has(id)) guids.set(id, addedId(doc, `${home} ${library} ${id}`))
+      if (!guids.has(id)) guids.set(id, idFromLibrary(doc, home, library, id))
     }
     // an asset that didn't come is nothing here: its id may be any other layer's
     for (const [id, stub] of payload.stubs) guids.set(id, this.#target(payload, stub)?.guid ?? doc.newGuid())
@@ -296,22 +293,6 @@ export class Copies {
       if (variant) return variant
     }
     return null
-  }
-}
-
-/**
- * The id of a layer that comes from a library: the same on every computer, or people who place an asset or take an update
- * at the same moment would get it twice. No one's own layers are in the reserved sessions.
- */
-function addedId(doc: Doc, layer: string): GUID {
-  for (let n = 0; ; n++) {
-    const digest = sha1(`${layer} ${n}`)
-    const guid = {
-      sessionID: 1 + (Number.parseInt(digest.slice(0, 8), 16) % (RESERVED_SESSION_LIMIT - 1)),
-      localID: Number.parseInt(digest.slice(8, 15), 16),
-    }
-    // a variant that the library once removed may still be there for its instances
-    if (!doc.node(guid)) return guid
   }
 }
 

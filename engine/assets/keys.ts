@@ -1,4 +1,6 @@
 import { VUZIR_FILE_KEY_PREFIX } from '../../src/shared/clipboard/vuzir-paste.ts'
+import { type GUID, RESERVED_SESSION_LIMIT } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { FileNames } from '../doc/names.ts'
 import type { DocNode } from '../doc/node.ts'
 import { kindOfAsset } from './kinds.ts'
@@ -32,3 +34,20 @@ export const isKnownAs = (file: FileNames, id: string, key: string, names: reado
       fileKey &&
       (assetKey(fileKey, id) === key || names.some((name) => formerKey(fileKey, id, name) === key)),
   )
+
+/**
+ * The id of a layer that comes from a library, where it is `id`: the same on every computer, or people who place or paste an
+ * asset or take an update at the same moment would get it twice. `home` is the copy, or the asset and its version: nobody's
+ * copy may become a mixture. No one's own layers are in the reserved sessions.
+ */
+export function idFromLibrary(doc: Doc, home: string, library: string, id: string): GUID {
+  for (let n = 0; ; n++) {
+    const digest = sha1(`${home} ${library} ${id} ${n}`)
+    const guid = {
+      sessionID: 1 + (Number.parseInt(digest.slice(0, 8), 16) % (RESERVED_SESSION_LIMIT - 1)),
+      localID: Number.parseInt(digest.slice(8, 15), 16),
+    }
+    // a variant that the library once removed may still be there for its instances
+    if (!doc.node(guid)) return guid
+  }
+}

@@ -11,7 +11,7 @@ import { mapGuids } from '../doc/walk.ts'
 import type { Write } from '../steps/write.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { Arrivals, type Arriving } from './arrivals.ts'
-import { assetKey } from './keys.ts'
+import { assetKey, idFromLibrary } from './keys.ts'
 import { nodeIds } from './pairs.ts'
 import { adopt, isStandIn } from './stand-ins.ts'
 
@@ -34,7 +34,12 @@ export function pasteAssets(
   for (const asset of arrivals.all) {
     const known = arrivals.find(asset)
     if (!known) {
-      for (const { guid } of asset.layers) guids.set(guidKey(guid!), doc.newGuid())
+      const { root, key, library } = asset
+      for (const { guid } of asset.layers) {
+        const id = guidKey(guid!)
+        const isOfLibrary = library && root.version
+        guids.set(id, isOfLibrary ? idFromLibrary(doc, `${key} ${root.version}`, library, id) : doc.newGuid())
+      }
       fresh.push(asset)
     } else if (known.pairs) for (const [id, guid] of nodeIds(known.pairs)) guids.set(id, guid)
   }

@@ -1,6 +1,6 @@
 import { isComponentSet, isMain } from '../../src/shared/document/kinds.ts'
 import { groupBy } from '../../src/shared/group-by.ts'
-import { guidKey } from '../../src/shared/schema/index.ts'
+import { guidKey, RESERVED_SESSION_LIMIT } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { readCollection } from '../../src/shared/variables/records.ts'
 import { assetKey, keyHere } from '../assets/keys.ts'
@@ -170,12 +170,14 @@ function stillShown(doc: Doc, tops: readonly DocNode[]): { saved: Set<DocNode>; 
 }
 
 /** Leaves in `going` what nothing uses that stays: no component, variable or style that somebody works with. */
-export const keepUsed = (doc: Doc, going: Set<DocNode>) =>
-  spareUsed(
-    doc,
-    going,
-    [...going].filter((node) => isMain(node) || isVariable(node) || isStyleNode(node.rec)),
-  )
+export function keepUsed(doc: Doc, going: Set<DocNode>) {
+  const assets = [...going].filter((node) => isMain(node) || isVariable(node) || isStyleNode(node.rec))
+  // a library's are the same for everybody: somebody else may have brought them in, too, at the same moment
+  for (const asset of assets)
+    if (asset.rec.sourceLibraryKey && asset.guid.sessionID < RESERVED_SESSION_LIMIT)
+      for (const node of [asset, ...below(asset)]) going.delete(node)
+  spareUsed(doc, going, assets)
+}
 
 const isVariable = ({ type }: DocNode) => type === 'VARIABLE' || type === 'VARIABLE_SET'
 

@@ -103,3 +103,41 @@ test('a component from a library that two people place at once is there once, as
   await meeting.show()
   expect(find(ben.engine, instances[1]!, 'Star')).toBeTruthy()
 })
+
+test('a library’s component that two people paste at once is there once, also when one of them takes it back', async () => {
+  const library = testEngine(
+    documentOf(layer('1:1', '0:1', '!', { type: 'SYMBOL' }), layer('1:2', '1:1', '!', { name: 'Dot' })),
+  )
+  const { key } = library.ensureAssetKeys(['1:1'])[0]!
+  const other = testEngine(undefined, 7)
+  const main = other.importAssets(library.encodeAssetsKiwi([key]).assets, LIBRARY).assets[0]!.id
+  run(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
+  const copied = other.encodeSelectionKiwi()!
+  const start = testEngine(undefined, 5).encodeDocumentKiwi()
+  // undone before she hears of his, after it, and never
+  for (const undoneAt of [0, 1, 2]) {
+    const people = [new Person(11, start), new Person(12, start)] as const
+    const meeting = new Meeting(people)
+    const [ann, ben] = people
+    const undo = async (at: number) => {
+      if (at !== undoneAt) return
+      ann.engine.undo()
+      await ann.save()
+    }
+    for (const each of people) {
+      each.engine.pasteKiwi(copied)
+      await each.save()
+    }
+    await undo(0)
+    await meeting.show()
+    await undo(1)
+    await meeting.show()
+    const usageCount = undoneAt === 2 ? 2 : 1
+    for (const { engine } of people) {
+      expect(engine.libraryUsage()).toMatchObject([{ key, usageCount }])
+      expect(engine.libraryUsage()).toHaveLength(1)
+      const [instance] = ben.engine.getSelection().refs
+      expect(find(engine, instance!, 'Dot')).toBeTruthy()
+    }
+  }
+})
