@@ -166,10 +166,11 @@ export class OrderedTexts {
       const [merged, own] = [others, base].map((from) =>
         changes.reduce<TextData | undefined>((now, change) => done(change, now), from),
       )
-      if (!merged || !own || others.characters === own.characters || !isTakenApart(base, others, own))
-        continue
+      if (!merged || !own || others.characters === own.characters) continue
+      const isNumber = isSameNumber(base, others, own)
+      if (!isNumber && !isTakenApart(base, others, own)) continue
       isMet = true
-      if (merged.characters === own.characters || !isSameNumber(base, others, own)) continue
+      if (merged.characters === own.characters || !isNumber) continue
       const from = changes.at(-1)!.value
       const message: Message = {
         nodeChanges: [{ guid, [field]: from }],
@@ -230,6 +231,10 @@ export class OrderedTexts {
     return encodeMessage(message)
   }
 }
+
+/** Whether messages write in the texts that another one does. */
+export const isTypedIn = (message: Message, others: readonly Message[]): boolean =>
+  placesOf([message]).some((place) => others.some((each) => changeOf(each, place)))
 
 const done = ({ base, text, isRepeated }: TextWrite, now: TextData | undefined) =>
   base && now && text ? (isRepeated ? mergeRepeated : mergeText)(base, now, text) : text

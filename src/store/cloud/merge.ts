@@ -6,6 +6,7 @@ import {
   forMade,
   forMadeHere,
   isRepeat,
+  isTypedIn,
   type KeptTexts,
   keepMains,
   laidIn,
@@ -89,6 +90,11 @@ const messageOf = (nodeChanges: NodeChange[]): Message => ({
   nodeChanges,
 })
 
+const entryOf = ({ nodeChanges = [], itemChanges }: Message): Entry => ({
+  kind: 'merge',
+  message: encodeMessage({ ...messageOf(nodeChanges), itemChanges }),
+})
+
 export class Merge {
   /** Where everything lies in the room; kept only while changes to that wait here. */
   #room: RoomTree | null = null
@@ -143,11 +149,22 @@ export class Merge {
   /** Whether others wrote in the very words that wait here, and what has to follow for numbers to stay whole. */
   clashes(): { isMet: boolean; entries: Entry[] } {
     const { isMet, numbers } = this.#texts.clashes(this.waiting.typed())
-    const entries = numbers.map((each): Entry => {
-      const message = encodeMessage({ ...messageOf(each.nodeChanges!), itemChanges: each.itemChanges })
-      return { kind: 'merge', message }
-    })
-    return { isMet, entries }
+    return { isMet, entries: numbers.map(entryOf) }
+  }
+
+  /**
+   * The numbers in a page's change that comes back just now which others wrote anew, too, before it got to the room. What
+   * follows from that isn't looked at again: several would answer each other on and on.
+   */
+  mixedBy(seq: number): Message[] {
+    const typed = this.waiting.partsOf(seq)[0]?.typed
+    return typed?.sessionID ? this.#texts.clashes([typed]).numbers : []
+  }
+
+  /** Those of them that have to follow whole: nobody here has written there since. */
+  follow(numbers: readonly Message[]): Entry[] {
+    const later = this.waiting.typed()
+    return numbers.filter((each) => !isTypedIn(each, later)).map(entryOf)
   }
 
   /** A frame that is in the journal already. */

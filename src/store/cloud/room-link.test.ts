@@ -20,6 +20,7 @@ import {
 } from '../../shared/schema/index.ts'
 import { type Disk, idle, Line, newDisk, openCopy, SlowTime } from './fixture.ts'
 import type { LinkHost } from './link-host.ts'
+import { busyError } from './retry.ts'
 
 const rename = (name: string): Message => ({
   type: 'NODE_CHANGES',
@@ -475,3 +476,28 @@ test.each([
     if (text) expect(room.get(FIGURE)?.textData?.characters).toBe(text)
   },
 )
+
+test('changes from a time without a connection wait until the service can keep what they go over', async () => {
+  let isBusy = true
+  const copy = start(undefined, {
+    async savepoint() {
+      if (isBusy) throw busyError(503, null)
+    },
+  })
+  await copy.edit({ nodeChanges: [{ guid: FIRST_PAGE_GUID, opacity: 0.5 }] })
+  const enter = async () => {
+    await idle()
+    copy.line().events.open()
+    copy.line().say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+  }
+  await enter()
+  await copy.frame(1, 4, 1, { nodeChanges: [{ guid: FIRST_PAGE_GUID, opacity: 0.75 }] })
+  copy.line().say({ t: 'ready' })
+  await copy.time.pass(60_000)
+  expect([copy.sent(), copy.link.pendingCount]).toEqual([[], 1])
+  isBusy = false
+  await enter()
+  copy.line().say({ t: 'ready' })
+  await idle()
+  expect([copy.sent(), copy.link.wroteOverAt !== null]).toEqual([[1], true])
+})

@@ -24,7 +24,7 @@ import { KEPT_SESSIONS } from './link-record.ts'
 import { type Entry, Merge, type Missed, type ReadRoom } from './merge.ts'
 import { Patience } from './patience.ts'
 import { closesFile } from './refusals.ts'
-import { asObject } from './retry.ts'
+import { asObject, isTransient } from './retry.ts'
 import { splitChange } from './split.ts'
 import { isPlacing, type Part, Waiting } from './waiting.ts'
 import { writesOver } from './written-over.ts'
@@ -415,6 +415,8 @@ export class RoomLink {
         await host.savepoint?.(isOver)
         if (isOver) this.wroteOverAt = Date.now()
       } catch (error) {
+        // the next connection tries again: theirs would be nowhere
+        if (isOver && isTransient(error)) throw error
         host.log('warn', 'no savepoint before the changes', error)
       }
     this.#writesOver = false
@@ -432,8 +434,11 @@ export class RoomLink {
     const { record } = host
     if (seq <= record.since) return
     const mark = frameMark({ sessionID, batch, message })
-    if (this.#knows(sessionID, batch, message)) this.#echoed(batch, seq)
-    else {
+    if (this.#knows(sessionID, batch, message)) {
+      const numbers = this.#merge.mixedBy(batch)
+      this.#echoed(batch, seq)
+      if (numbers.length > 0) await host.journal(async () => this.#merge.follow(numbers))
+    } else {
       const read = this.#readable(message)
       // letters that come twice would stand there twice
       if (read && seq <= this.#heard) this.#merge.pass(read.decoded)
