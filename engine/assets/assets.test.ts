@@ -5,7 +5,7 @@ import { COMPONENTS_DOCUMENT } from '../../src/renderer/editor/samples/component
 import { VARIABLES_DOCUMENT } from '../../src/renderer/editor/samples/variables.ts'
 import { statusOf } from '../../src/shared/dev/statuses.ts'
 import { buildCards, fill, find, run } from '../components/fixture.ts'
-import { E_READONLY, OK } from '../engine.ts'
+import { type CommandName, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { sha1 } from './sha1.ts'
 
@@ -628,4 +628,38 @@ test('words written into a button stay when its library makes components of two 
   const made = ['1:2', '1:3'].flatMap((ref) => run(kit, 'CREATE_COMPONENT', { refs: [ref] }))
   other.updateAssets(publish(kit, key, ...made.map((id) => keyOf(kit, id))), { libraryKey: LIBRARY })
   expect(find(other, own!, 'Label').textData!.characters).toBe('Save')
+})
+
+test('a button’s words in a card stay when its library makes a plain frame of the button, whatever it changes besides', () => {
+  const kit = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
+      layer('1:2', '1:1', '!', { type: 'FRAME', name: 'Part' }),
+      layer('1:3', '1:2', '!', { type: 'TEXT', name: 'Label', textData: { characters: 'Go' } }),
+      layer('2:1', '0:1', '"', { type: 'SYMBOL', name: 'Card' }),
+      layer('2:2', '2:1', '!', { type: 'INSTANCE', name: 'Button', symbolData: { symbolID: '1:1' } }),
+    ),
+  )
+  const [button, card] = ['1:1', '2:1'].map((id) => keyOf(kit, id)) as [string, string]
+  const detach: [CommandName, string] = ['DETACH_INSTANCE', '2:2']
+  const component: [CommandName, string] = ['CREATE_COMPONENT', '1:2']
+  for (const steps of [
+    [detach, component],
+    [component, detach],
+    [['ADD_VARIANT', '2:1'] as const, detach],
+  ]) {
+    const other = testEngine(undefined, 9)
+    other.importAssets(publish(kit, button, card), { libraryKey: LIBRARY })
+    const [own] = run(other, 'INSERT_INSTANCE', { main: copyOf(other, card).id, x: 0, y: 0 })
+    other.setProps([find(other, own!, 'Label').guid], { textData: { characters: 'Save' } })
+    for (const [name, ref] of steps) run(kit, name, { refs: [ref] })
+    const set = kit.readNode('2:1')!.parentIndex!.guid as string
+    const toKey = set === '0:1' ? card : keyOf(kit, set)
+    other.updateAssets(publish(kit, button, toKey), {
+      libraryKey: LIBRARY,
+      redirects: toKey === card ? [] : [{ fromKey: card, toKey, fromLibraryKey: LIBRARY }],
+    })
+    expect(find(other, own!, 'Label').textData!.characters).toBe('Save')
+    for (const _ of steps) kit.undo()
+  }
 })

@@ -11,7 +11,6 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import { linksHere } from '../calls/pasted-links.ts'
-import { contentOf } from '../components/assigned.ts'
 import { leadInside } from '../components/commands/extract.ts'
 import { type Bound, handOver, keepHandedOn, keepValues } from '../components/commands/handover.ts'
 import { effectiveKey, mainRecord } from '../components/mains.ts'
@@ -33,7 +32,6 @@ import {
   nodeIds,
   noteRenamed,
   paired,
-  pairedByName,
   type Renamed,
 } from './pairs.ts'
 import { pasteAssets } from './paste.ts'
@@ -218,8 +216,8 @@ export class Copies {
     })
     keepLeft(it, records)
     const detached = records.flatMap(({ rec, kept }) => {
-      const main = kept?.type === 'INSTANCE' && rec.type !== 'INSTANCE' && contentOf(kept)?.main.node
-      return main ? [{ node: kept!, layers: layersOf(main), tell: handOver(it, kept!) }] : []
+      const isDetached = kept?.type === 'INSTANCE' && rec.type !== 'INSTANCE'
+      return isDetached ? [{ node: kept, tell: handOver(it, kept) }] : []
     })
     const written = new Set<DocNode>()
     doc.batch(() => {
@@ -234,18 +232,7 @@ export class Copies {
       const left = written.has(main) && mainRecord(main, doc).keys
       if (left) leadInside(it, main, new Set(keys[i]!.filter((key) => !left.has(key))))
     }
-    for (const { node, layers, tell } of detached) {
-      const own = pairedByName(
-        layers.map(({ rec }) => rec),
-        node,
-      )
-      tell(
-        new Map(
-          layers.slice(1).flatMap((layer) => (own.has(layer.rec) ? [[layer, own.get(layer.rec)!]] : [])),
-        ),
-        () => null,
-      )
-    }
+    for (const { node, tell } of detached) tell(node)
     it.steps.write!.set(root, { version: payload.versionHash ?? versionHash(root) })
     return root
   }

@@ -1,7 +1,8 @@
 import type { Calls } from '../calls/table.ts'
 import { carryOver } from '../components/carry.ts'
 import { leadInside } from '../components/commands/extract.ts'
-import { mainAround, mainRecord } from '../components/mains.ts'
+import { handOver } from '../components/commands/handover.ts'
+import { effectiveKey, type Main, mainAround, mainRecord } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { mapGuids } from '../doc/walk.ts'
 import {
@@ -150,6 +151,13 @@ function update(copies: Copies, payload: Payload, copy: DocNode) {
     if (!extension.rec.sourceLibraryKey) followParent(it, extension, copy)
 }
 
+/** Instances in a component that are plain frames in another version of it. */
+const detachedIn = (it: EngineInstance, layers: Iterable<DocNode>, { keys }: Main) =>
+  [...layers].flatMap((layer) => {
+    const frame = layer.type === 'INSTANCE' && keys.get(effectiveKey(layer.rec))
+    return frame && frame.type !== 'INSTANCE' ? [{ frame, tell: handOver(it, layer) }] : []
+  })
+
 /** Everything that names an asset or a layer in it names another's from now on; the first one goes. */
 function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
   it.settle()
@@ -175,6 +183,7 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
   }
   const instances = [...reached].filter(({ type }) => type === 'INSTANCE')
   const keys = isSame ? [...mainRecord(from, it.doc).keys.keys()] : []
+  const detached = isSame ? detachedIn(it, inside, mainRecord(to, it.doc)) : []
   carryOver(it, instances, () => {
     for (const user of users) {
       const { guid, parentIndex, ...rec } = mapGuids(user.rec, guids, { parts: modes.parts })
@@ -183,6 +192,7 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
   })
   // some of its layers may lie in a component of their own by now
   if (isSame) leadInside(it, to, new Set(keys.filter((key) => !mainRecord(to, it.doc).keys.has(key))))
+  for (const { frame, tell } of detached) tell(frame)
   write.remove(from)
   // until then it is still found where its key is looked for
   it.settle()

@@ -9,12 +9,13 @@ import {
 } from '../../../src/shared/schema/index.ts'
 import { idText } from '../../../src/shared/variables/values.ts'
 import { storedAround } from '../../doc/layers.ts'
-import type { DocNode } from '../../doc/node.ts'
+import { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { keyRef } from '../../variables/refs.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, schemaValue } from '../assigned.ts'
+import type { Sub } from '../body.ts'
 import { InnerLayer, layerAt } from '../inner.ts'
 import { recordOf } from '../instances.ts'
 import { effectiveKey, mainAround } from '../mains.ts'
@@ -190,19 +191,54 @@ interface Change {
   before: readonly string[]
   layer: DocNode | null
   after: readonly string[]
+  /** The names of those that lie around it in the nested instance, and its own, each with its place among equal ones. */
+  names: readonly (readonly [name: string, nth: number])[]
   fields: Fields
   /** What it put into a slot. */
   content?: string
 }
 
+function namesTo(sub: Sub): Change['names'] {
+  const { parent } = sub
+  if (!parent) return []
+  const name = sub.node.rec.name ?? ''
+  return [...namesTo(parent), [name, called(name, parent.children).indexOf(sub)]]
+}
+
+/** A layer that an instance got in place of one that it showed, and the keys that lead on from it. */
+interface Own {
+  layer: DocNode
+  after: readonly string[]
+}
+
+/** For layers that came from elsewhere: some may lie in components or frames since, or no longer. */
+function ownByName(frame: DocNode, { names }: Change): Own | null {
+  let found: Layer | undefined = frame
+  for (const [name, nth] of names) found = found && called(name, found.children)[nth]
+  if (!found) {
+    const alike = called(names.at(-1)![0], layersIn(frame))
+    if (alike.length === 1) found = alike[0]
+  }
+  return found ? { layer: storedAround(found), after: found instanceof InnerLayer ? found.path : [] } : null
+}
+
+const called = (name: string, layers: readonly Layer[]) => layers.filter(({ node }) => node.rec.name === name)
+const layersIn = (layer: Layer): Layer[] => layer.children.flatMap((each) => [each, ...layersIn(each)])
+
+function ownOf(made: ReadonlyMap<DocNode, DocNode>, nested: DocNode, { layer, after }: Change): Own | null {
+  const own = layer ? made.get(layer) : nested
+  return own ? { layer: own, after } : null
+}
+
 /**
  * An instance in a component is about to get layers of its own. What instances around it change inside it concerns those
- * from then on: the answer takes what each layer became, and who makes frames of the component slots again, if it may.
+ * from then on: the answer takes what each layer became, or a frame that came in place of it, and who makes frames of the
+ * component slots again, if it may.
  */
 export function handOver(
   it: EngineInstance,
   nested: DocNode,
-): (made: Map<DocNode, DocNode>, makeSlot: (frame: DocNode) => string | null) => void {
+): (made: ReadonlyMap<DocNode, DocNode> | DocNode, makeSlot?: (frame: DocNode) => string | null) => void {
   const around = mainAround(nested.parent)
   const shelf = shelfOf(it.doc)
   const key = keyRef(effectiveKey(nested.rec))
@@ -217,7 +253,8 @@ export function handOver(
       const at = way.findIndex(({ node }) => node === nested)
       if (at < 0) continue
       const holder = way[at]!
-      const add = ([layer, ...deeper]: readonly InnerLayer[], fields: Fields, content?: string) =>
+      const add = (inside: readonly InnerLayer[], fields: Fields, content?: string) => {
+        const [layer, ...deeper] = inside
         changes.push({
           top,
           entry,
@@ -225,9 +262,11 @@ export function handOver(
           // another variant may show there
           layer: layer ? (main?.counterpart(layer.node) ?? layer.node) : null,
           after: deeper.map(({ path }) => path.at(-1)!),
+          names: inside.flatMap(({ sub }) => namesTo(sub)),
           fields,
           content,
         })
+      }
       if (at < way.length - 1) {
         add(way.slice(at + 1), entry)
         continue
@@ -242,23 +281,26 @@ export function handOver(
       for (const [layer, assignments] of handed) add([layer], { componentPropAssignments: assignments })
     }
   return (made, makeSlot) => {
-    for (const { top, entry, before, layer, after, fields, content } of changes) {
-      const own = layer ? made.get(layer) : nested
+    // other variants may still have the instance
+    const keeps = isComponentSet(mainAround(made instanceof DocNode ? made : nested)?.parent)
+    for (const change of changes) {
+      const { top, entry, before, fields, content } = change
+      const own = made instanceof DocNode ? ownByName(made, change) : ownOf(made, nested, change)
       if (!own) continue
+      const { layer, after } = own
       // where the component may not get a slot again, the instance keeps one for itself
-      const property = content && (slotProperty(own.rec) ?? makeSlot(own))
+      const property = content && !after.length && (slotProperty(layer.rec) ?? makeSlot?.(layer))
       if (property) {
         it.settle()
         const holder = before.length ? layerAt(top, before.map(parseGuid)) : top
         if (holder) assign(it.steps.write!, holder, property, { value: { guidValue: parseGuid(content) } })
         continue
       }
-      const path = [...before, effectiveKey(own.rec), ...after].map(parseGuid)
+      const path = [...before, effectiveKey(layer.rec), ...after].map(parseGuid)
       const { symbolData } = top.rec
-      // other variants may still have the instance
-      const others = isComponentSet(around.parent)
+      const others = keeps
         ? symbolData?.symbolOverrides
-        : symbolData?.symbolOverrides?.filter((each) => each !== entry)
+        : symbolData?.symbolOverrides?.filter(({ guidPath }) => guidPath !== entry.guidPath)
       it.steps.write!.set(top, {
         symbolData: withOverride({ ...symbolData, symbolOverrides: others }, path, fields),
       })
