@@ -338,6 +338,26 @@ test('a group that fills scales what lies in it, and stays so when it is stored'
   expect(boxes(engine)).toEqual(filled)
 })
 
+test('a column is as wide as the least width of a group that fills it, also when its file is opened again', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'VERTICAL', ...hug, ...size(20, 30) }),
+      layer('1:2', '1:1', '!', {
+        type: 'FRAME',
+        resizeToFit: true,
+        stackChildAlignSelf: 'STRETCH',
+        ...size(20, 30),
+      }),
+      layer('1:3', '1:2', '!', size(20, 30)),
+    ),
+  )
+  engine.setProps(['1:2'], { minSize: limit(150) })
+  const reopened = testEngine()
+  reopened.loadKiwi(engine.encodeDocumentKiwi())
+  for (const each of [engine, reopened])
+    expect(boxes(each)).toEqual(['0,0 150×30', '0,0 150×30', '0,0 150×30'])
+})
+
 test.each<[string, Fields, Fields]>([
   ['row', { stackMode: 'HORIZONTAL', stackCounterSizing: 'FIXED' }, { stackChildAlignSelf: 'STRETCH' }],
   ['column', { stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...across }, { stackChildPrimaryGrow: 1 }],

@@ -183,7 +183,7 @@ export class Solver {
 
   private roomX(kid: Cell): number {
     const width = this.widthOf(kid)
-    return kid.settled ? kid.roomX : width + kid.outer[0] + kid.outer[2]
+    return kid.settled ? kid.roomX + limitedBy(kid, 'x') : width + kid.outer[0] + kid.outer[2]
   }
 
   /** A flow of a set height gives it to what fills that before the widths are shared out. */
@@ -394,7 +394,7 @@ export class Solver {
 
   private roomY(kid: Cell): number {
     const height = this.heightOf(kid)
-    return kid.settled ? kid.roomY : height + kid.outer[1] + kid.outer[3]
+    return kid.settled ? kid.roomY + limitedBy(kid, 'y') : height + kid.outer[1] + kid.outer[3]
   }
 
   private lineHeight(cell: Cell, line: readonly Cell[]): number {
@@ -664,6 +664,16 @@ export class Solver {
     }
     group.fitted = { x: width, y: group.height }
   }
+}
+
+/** How much longer than what lies in it a group gets that fills its room, within limits of its own. */
+function limitedBy(kid: Cell, axis: 'x' | 'y'): number {
+  const { minSize, maxSize } = kid.inputs
+  if (kid.kind !== 'GROUP' || !(minSize || maxSize)) return 0
+  const isAlong = (kindOf(kid.layer.parent!) === 'COLUMN') === (axis === 'y')
+  if (!(isAlong ? fillsAlong(kid) : stretches(kid))) return 0
+  const side = axis === 'x' ? kid.width : kid.height
+  return kid.limit(axis, side) - side
 }
 
 /** The shortest side along an axis among all that lies in a group, but for lines along it. */
