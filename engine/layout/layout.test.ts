@@ -338,6 +338,22 @@ test('a group that fills scales what lies in it, and stays so when it is stored'
   expect(boxes(engine)).toEqual(filled)
 })
 
+test.each([
+  ['column', { stackMode: 'VERTICAL' }, size(100, 200), size(200, 50), '0,0 50×100'],
+  ['row', { stackMode: 'HORIZONTAL' }, size(200, 100), size(50, 200), '0,0 100×50'],
+] as const)(
+  'a photo in a %s has its proportions after there was no room for it',
+  (_, flow, own, small, shown) => {
+    const engine = frameOf(
+      { ...row(size(200, 200)), ...flow },
+      { proportionsConstrained: true, stackChildPrimaryGrow: 1, ...own },
+      size(100, 100),
+    )
+    for (const each of [small, size(200, 200)]) engine.setProps(['1:1'], each)
+    expect(boxes(engine)[1]).toBe(shown)
+  },
+)
+
 test('a column is as wide as the least width of a group that fills it, also when its file is opened again', () => {
   const engine = testEngine(
     documentOf(

@@ -1,6 +1,6 @@
 import { effective } from '../../src/shared/document/index.ts'
 import { type Cell, shareDown } from './cell.ts'
-import { isSpread } from './flow.ts'
+import { isSpread, LEAST } from './flow.ts'
 
 // What a record's fields mean for the sides and places of a container's children.
 
@@ -66,11 +66,18 @@ function scales(cell: Cell): boolean {
   )
 }
 
-export const fillerOf = ({ grow, min, max }: Cell, axis: 'x' | 'y') => ({
-  grow,
-  min: min[axis],
-  max: max[axis],
+export const fillerOf = (cell: Cell, axis: 'x' | 'y') => ({
+  grow: cell.grow,
+  min: Math.max(cell.min[axis], leastOf(cell, axis)),
+  max: cell.max[axis],
 })
+
+/** Without room, what keeps its proportions stays so large that its other side isn't cut off: or it would lose them. */
+export function leastOf({ inputs, fitted, record }: Cell, axis: 'x' | 'y'): number {
+  const { x, y } = fitted ?? record
+  if (!inputs.proportionsConstrained || !(x > 0 && y > 0)) return LEAST
+  return LEAST * Math.max(1, axis === 'x' ? x / y : y / x)
+}
 
 /** Whether what lies inside decides a side of a layer. */
 export const hugsContent = (cell: Cell) => cell.kind === 'GROUP' || cell.hugsWidth || cell.hugsHeight

@@ -18,6 +18,7 @@ import {
   isFlow,
   justifyOf,
   keepsNatural,
+  leastOf,
   lineGapOf,
   linesOf,
   shareOf,
@@ -196,7 +197,7 @@ export class Solver {
     if (kind === 'COLUMN') return this.noteShares(cell, inner)
     for (const kid of flow)
       if (kid.self === 'STRETCH' && !kid.turned)
-        kid.tall = Math.max(LEAST, kid.limit('y', inner - kid.outer[1] - kid.outer[3]))
+        kid.tall = Math.max(leastOf(kid, 'y'), kid.limit('y', inner - kid.outer[1] - kid.outer[3]))
   }
 
   /** In a column as wide as its widest layer, one that keeps its proportions is as wide as its share of the height makes it. */
@@ -252,7 +253,7 @@ export class Solver {
   /** The height that a stretching layer takes in a column with so much room across. */
   private roomWithin(kid: Cell, across: number): number {
     const same = new Cell(kid.layer, kid.depth, true)
-    this.setWidth(same, Math.max(LEAST, kid.limit('x', across - kid.outer[0] - kid.outer[2])))
+    this.setWidth(same, Math.max(leastOf(kid, 'x'), kid.limit('x', across - kid.outer[0] - kid.outer[2])))
     return this.heightOf(same) + kid.outer[1] + kid.outer[3]
   }
 
@@ -286,7 +287,9 @@ export class Solver {
       return
     }
     const width =
-      room === null ? this.widthOf(kid) : Math.max(LEAST, kid.limit('x', room - kid.outer[0] - kid.outer[2]))
+      room === null
+        ? this.widthOf(kid)
+        : Math.max(leastOf(kid, 'x'), kid.limit('x', room - kid.outer[0] - kid.outer[2]))
     this.setWidth(kid, width)
   }
 
@@ -316,7 +319,7 @@ export class Solver {
       for (let i = 0; i < flow.length; i++) {
         const kid = flow[i]
         const least = fillsAlong(kid)
-          ? Math.max(LEAST, kid.limit('x', 0)) + kid.outer[0] + kid.outer[2]
+          ? Math.max(leastOf(kid, 'x'), kid.limit('x', 0)) + kid.outer[0] + kid.outer[2]
           : this.roomX(kid)
         const first = i === cell.lines[cell.lines.length - 1]
         if (!first && used + gap + least > inner + 0.001) {
@@ -459,7 +462,9 @@ export class Solver {
   private giveHeight(kid: Cell, room: number | null) {
     if (kid.settled && kid.kind !== 'GROUP') return
     const height =
-      room === null ? this.heightOf(kid) : Math.max(LEAST, kid.limit('y', room - kid.outer[1] - kid.outer[3]))
+      room === null
+        ? this.heightOf(kid)
+        : Math.max(leastOf(kid, 'y'), kid.limit('y', room - kid.outer[1] - kid.outer[3]))
     this.setHeight(kid, height)
   }
 
