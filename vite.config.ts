@@ -107,6 +107,9 @@ const READERS = {
 /** By reader: all that it can't do without. */
 const needs = new Map<string, Set<string>>()
 
+/** A third of a megabyte for those who read documents. One import in a control would bring it to every page. */
+const CODEC = join(import.meta.dirname, 'src/shared/schema/codec.generated.ts')
+
 /** Follows the imports once all are known. */
 const readers: Plugin = {
   name: 'readers',
@@ -122,6 +125,7 @@ const readers: Plugin = {
       }
       needs.set(reader, found)
     }
+    if (needs.get('light')!.has(CODEC)) throw new Error("Light pages would load the document's code")
   },
 }
 

@@ -7,13 +7,13 @@ import {
   type GuidText,
   guidKey,
   type Message,
+  nodeFieldName,
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
 import { isSameNumber, isTakenApart, mergeRepeated, mergeText } from '../text/merge-text.ts'
 import { isRepeat } from './intents.ts'
 import { itemAt, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
-import { nodeFieldName } from './values.ts'
 
 /** One text of a document: a layer's own, or what an instance shows in its place. */
 export interface TextPlace {

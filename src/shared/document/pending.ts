@@ -7,11 +7,12 @@ import {
   type Message,
   MODEL,
   type NodeChange,
+  nodeFieldName,
 } from '../schema/index.ts'
 import { ALL, itemChangesByNode } from './items.ts'
 import { within } from './lists.ts'
 import { asCreated, NodeTable } from './table.ts'
-import { nodeFieldName, rebaseBlobIndices } from './values.ts'
+import { rebaseBlobIndices } from './values.ts'
 
 /**
  * By node, the fields that changes set or clear; "*" stands for the node itself, created or removed, "field#key" for one

@@ -8,10 +8,10 @@ import {
   type Matrix,
   type Message,
   type NodeChange,
+  nodeFieldName,
   type Vector,
 } from '../schema/index.ts'
 import { laidIn } from './laid.ts'
-import { nodeFieldName } from './values.ts'
 
 const FIELDS = [
   'type',

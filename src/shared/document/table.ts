@@ -9,6 +9,7 @@ import {
   type Message,
   MODEL,
   type NodeChange,
+  nodeFieldName,
   type SchemaModel,
   TEXT_PROPERTIES,
   UNCLEARABLE,
@@ -18,7 +19,7 @@ import { withOwnRecord } from './build.ts'
 import { isFlat } from './fields.ts'
 import { itemMerger } from './items.ts'
 import { endsDocument } from './kinds.ts'
-import { nodeFieldName, rebaseBlobIndices, walkValue } from './values.ts'
+import { rebaseBlobIndices, walkValue } from './values.ts'
 
 /** What applying messages did. One report can add up several. */
 export class ApplyReport {

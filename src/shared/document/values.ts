@@ -1,6 +1,6 @@
 // Functions over values of any definition of a schema. Values are never changed: what differs is copied along
 // the way to the difference, and everything else is shared.
-import { MODEL, type NodeChange, type SchemaModel } from '../schema/index.ts'
+import type { NodeChange, SchemaModel } from '../schema/index.ts'
 import { valueIn } from './fields.ts'
 
 export type Target = Record<string, unknown>
@@ -222,10 +222,4 @@ export function rebaseBlobIndices(
     return result
   }
   return mapValue(model, 'NodeChange', node, owners, rebase, own) as NodeChange
-}
-
-/** The name of a node's field by its id; retired ids and ids of no field have none. */
-export function nodeFieldName(id: number, model: SchemaModel = MODEL): string | undefined {
-  const field = model.def('NodeChange').byId.get(id)
-  return field && !field.deprecated ? field.name : undefined
 }

@@ -8,12 +8,12 @@ import {
   type Message,
   MODEL,
   type NodeChange,
+  nodeFieldName,
   type SchemaModel,
 } from '../schema/index.ts'
 import { isAbsentValue, nodeDefault } from './absent.ts'
 import { diffTables } from './diff.ts'
 import type { NodeTable } from './table.ts'
-import { nodeFieldName } from './values.ts'
 
 /** Copies of assets of other files: nodes that name their library, and all beneath them. */
 export function libraryCopyNodes(nodes: ReadonlyMap<GuidText, NodeChange>): Set<GuidText> {

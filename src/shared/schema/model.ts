@@ -181,3 +181,9 @@ export const MODEL = new SchemaModel(
   DEPRECATED_FIELDS,
   BLOB_FIELDS.map(({ message, field }) => `${message}.${field}`),
 )
+
+/** The name of a node's field by its id; retired ids and ids of no field have none. */
+export function nodeFieldName(id: number, model: SchemaModel = MODEL): string | undefined {
+  const field = model.def('NodeChange').byId.get(id)
+  return field && !field.deprecated ? field.name : undefined
+}

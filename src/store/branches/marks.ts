@@ -1,11 +1,11 @@
 import type { NodeTable } from '../../shared/document/index.ts'
-import { nodeFieldName } from '../../shared/document/values.ts'
 import type { MergedTable } from '../../shared/merge/index.ts'
 import {
   decodeMessage,
   guidKey,
   type Message,
   type NodeChange,
+  nodeFieldName,
   type PluginData,
 } from '../../shared/schema/index.ts'
 import type { BranchRecord, FileChange } from '../../shared/store/index.ts'

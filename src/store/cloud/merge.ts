@@ -15,7 +15,6 @@ import {
   mainsIn,
   mayType,
   NodeTable,
-  nodeFieldName,
   notePlacings,
   OrderedTexts,
   Places,
@@ -41,6 +40,7 @@ import {
   guidKey,
   type Message,
   type NodeChange,
+  nodeFieldName,
   RESERVED_SESSION_LIMIT,
 } from '../../shared/schema/index.ts'
 import type { Log } from '../log.ts'
