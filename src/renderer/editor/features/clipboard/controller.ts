@@ -1,4 +1,5 @@
 import {
+  CLIPBOARD_TYPE,
   type ClipboardFormats,
   type ClipboardPayload,
   encodeClipboardKiwi,
@@ -39,6 +40,15 @@ export const copyFormats = (ed: EditorController, cut = false): ClipboardFormats
 /** Tells a copy of this page by a few letters: a large one takes a second to come back from the system's clipboard. */
 const MARK_TYPE = 'application/x-mirelo-copy'
 
+/** More letters cost the page and the browser half a second each time that they go into the system's clipboard. */
+const MOST_TWICE = 2 ** 20
+
+/** What the system's clipboard gets of a copy: a large one only once, where its HTML holds the same layers. */
+function toldOf(formats: ClipboardFormats): ClipboardFormats {
+  const { [CLIPBOARD_TYPE]: own = '', ...others } = formats
+  return own.length > MOST_TWICE && others['text/html']?.includes(own) ? others : formats
+}
+
 /** The event belongs to a field, to what stands over the canvas, or to a marked text of the page. */
 const isPages = (ed: EditorController, { target }: Event) =>
   isEditable(target) ||
@@ -66,7 +76,7 @@ export function attachClipboard(ed: EditorController): () => void {
     const { formats, layers } = copy
     const clipboard = clipboardOf(ed)
     const mark = crypto.randomUUID()
-    for (const [type, text] of Object.entries(formats)) data.setData(type, text)
+    for (const [type, text] of Object.entries(toldOf(formats))) data.setData(type, text)
     data.setData(MARK_TYPE, mark)
     clipboard.lastCopy = formats
     clipboard.lastLayers = layers ? { mark, layers } : null
