@@ -60,16 +60,25 @@ export function makeRoom(write: Write, set: DocNode, variants: readonly DocNode[
 
 /** Layers that came to a page go into the section that they lie on, as if they had been dropped there. */
 export function joinSections(write: Write, page: DocNode, layers: readonly DocNode[]) {
+  const coming = new Set(layers)
+  const known = new Map<DocNode, DocNode[]>()
+  // looked up once: thousands of layers may come to a page of thousands
+  const sectionsIn = (parent: DocNode) => {
+    let sections = known.get(parent)
+    if (!sections) {
+      sections = parent.nodes.filter(
+        (each) => each.type === 'SECTION' && each.get('visible') && !each.get('locked') && !coming.has(each),
+      )
+      known.set(parent, sections)
+    }
+    return sections
+  }
   for (const layer of layers) {
     const box = layerBox(layer)
-    const isUnder = (each: DocNode) =>
-      each.type === 'SECTION' &&
-      each.get('visible') &&
-      !each.get('locked') &&
-      !layers.includes(each) &&
-      contains(layerBox(each), box)
+    const isUnder = (section: DocNode) => contains(layerBox(section), box)
     let home = page
-    for (let next = page.nodes.findLast(isUnder); next; next = next.nodes.findLast(isUnder)) home = next
+    for (let next = sectionsIn(page).findLast(isUnder); next; next = sectionsIn(next).findLast(isUnder))
+      home = next
     if (home !== page) write.move(layer, home, Number.POSITIVE_INFINITY)
   }
 }
