@@ -19,10 +19,13 @@ export const onPersonsChange = (
 /** The selected copies that a change made, when there are texts in them. */
 function copiesOf(ed: EditorController, change: Change & { type: 'DOCUMENT_CHANGED' }): string[] {
   if (change.kind !== 'USER' || change.actor || !change.label?.startsWith('Duplicate')) return []
-  const made = ed.engine.changesOf(change).filter(({ phase }) => phase === 'CREATED')
-  if (!made.some(({ type }) => type === 'TEXT')) return []
-  const ids = new Set(made.map(({ guid }) => guid))
-  return ed.selection.filter((ref) => ids.has(ref))
+  const { refs, message } = change
+  // in the form that it has: making another of thousands of layers takes its time
+  const changes: readonly { phase?: string; type?: string }[] = message.nodeChanges ?? []
+  const isMade = (i: number) => changes[i]?.phase === 'CREATED'
+  if (!changes.some(({ type }, i) => type === 'TEXT' && isMade(i))) return []
+  const made = new Set(refs.filter((_, i) => isMade(i)))
+  return ed.selection.filter((ref) => made.has(ref))
 }
 
 /**
