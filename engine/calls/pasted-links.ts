@@ -91,7 +91,8 @@ export function linksHere(
     if (!key?.includes(':')) return value
     return file && { ...value, key: assetKey(file, key) }
   }
-  return (rec) => mapValue(MODEL, 'NodeChange', rec, LINKS, translate) as NodeChange
+  const targets = isKin ? LEADING : LINKS
+  return (rec) => mapValue(MODEL, 'NodeChange', rec, targets, translate) as NodeChange
 }
 
 /** Says in links to layers that aren't `copied` where those lie, for a file whose ids go by another one's name. */

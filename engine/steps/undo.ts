@@ -513,7 +513,8 @@ export function standsWhole(doc: Doc, edits: Edits): boolean {
     const [node, left] = [doc.node(key), created ?? after]
     if (!node || !left) {
       if (node || !removed) return false
-    } else for (const field in left) if (field !== 'editInfo' && differs(node, left, field)) return false
+    } else if (node.rec !== left)
+      for (const field in left) if (field !== 'editInfo' && differs(node, left, field)) return false
   }
   return true
 }
