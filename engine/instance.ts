@@ -4,7 +4,7 @@ import { apply, IDENTITY, invert } from '../src/shared/geometry/matrix.ts'
 import { guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
 import { Doc } from './doc/doc.ts'
 import { LayerLog } from './doc/layer-log.ts'
-import { chain } from './doc/layers.ts'
+import { chain, pageOf } from './doc/layers.ts'
 import type { Marked } from './doc/marks.ts'
 import { encodeChange, encodeNodes, orderedNodes } from './doc/message.ts'
 import type { DocNode } from './doc/node.ts'
@@ -722,7 +722,10 @@ export class EngineInstance implements StepsHost {
 
   #dropGone() {
     for (const [page, refs] of this.#selections) {
-      const kept = refs.filter((ref) => this.doc.layer(ref)?.node.page?.key === page)
+      const kept = refs.filter((ref) => {
+        const layer = this.doc.layer(ref)
+        return layer && pageOf(layer)?.key === page
+      })
       if (kept.length < refs.length) this.#selections.set(page, kept)
     }
     if (this.hover && !this.doc.layer(this.hover)) this.setHover(null)

@@ -1,6 +1,7 @@
 import type { CommandName } from '../commands/names.ts'
 import { refusalEnglish } from '../commands/refusals.ts'
 import { commandState, runCommand } from '../commands/run.ts'
+import { pageOf } from '../doc/layers.ts'
 import { E_BUSY, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import { decodeHistory, encodeAhead, encodeHistory } from '../steps/stored.ts'
@@ -9,6 +10,12 @@ import type { Calls } from './table.ts'
 /** Motion's commands are about the layers that they name, not about the selection. */
 const runMotion = (it: EngineInstance, name: CommandName, args: Record<string, unknown>) =>
   runCommand(it, name, { ...args, refs: [] })
+
+/** The page on which the first of some layers is seen, whichever its component lies on. */
+function pageWith(it: EngineInstance, refs: readonly string[]): string | null {
+  const [layer] = it.layers(refs)
+  return (layer && pageOf(layer)?.key) ?? it.pageKey
+}
 
 function endAside(it: EngineInstance): string[] {
   if (!it.aside || it.steps.open !== 'run') return []
@@ -32,7 +39,7 @@ export const stepCalls = {
   },
   beginAside(it, { refs, page }) {
     if (it.aside || it.steps.open !== 'run') return E_BUSY
-    it.actAs({ page: page ?? it.layers(refs)[0]?.node.page?.key ?? it.pageKey, refs })
+    it.actAs({ page: page ?? pageWith(it, refs), refs })
     return OK
   },
   endAside,
@@ -43,7 +50,7 @@ export const stepCalls = {
     const status = it.steps.actorBegin(actor, options)
     if (status !== OK) return status
     const refs = options.refs ?? []
-    const page = options.page ?? it.layers(refs)[0]?.node.page?.key ?? it.pageKey
+    const page = options.page ?? pageWith(it, refs)
     it.actAs({ page, refs })
     return OK
   },

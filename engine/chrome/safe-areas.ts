@@ -1,3 +1,4 @@
+import { pageOf } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
@@ -7,7 +8,7 @@ export function drawSafeAreas(pen: CanvasPen) {
   const it = pen.instance
   for (const { id, insets, color } of it.safeAreas) {
     const layer = it.doc.layer(id)
-    if (!layer || layer.node.page !== it.shownPage) continue
+    if (!layer || pageOf(layer) !== it.shownPage) continue
     const { x: width, y: height } = layer.laid.size
     const { top, right, bottom, left } = insets
     const bands = (to: Place) => {

@@ -169,3 +169,11 @@ test('a frame is one again by Undo, though components in it are used', () => {
   engine.undo()
   expect(engine.encodeDocumentKiwi()).toEqual(start)
 })
+
+test('a layer inside an instance stays selected while a colleague deletes another, though its component lies on another page', () => {
+  const engine = kit()
+  const { guid } = find(engine, '1:10', 'Ray')
+  engine.setSelection([guid])
+  engine.applyChanges({ nodeChanges: [{ guid: '1:6', phase: 'REMOVED' }] } as never, 'remote')
+  expect(engine.getSelection().refs).toEqual([guid])
+})

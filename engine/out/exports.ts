@@ -3,6 +3,7 @@ import type { Awaited } from '../../src/shared/export/settings.ts'
 import { isStill, type StillFormat } from '../../src/shared/export/stills.ts'
 import type { ExportSettings } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
+import { pageOf } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import {
@@ -163,7 +164,7 @@ function makeFile(
   const size = pictureSize(target.box, target.scale)
   if (!size) return tooLarge()
   const { layer } = target.layers[0]
-  const page = target.page ?? layer.node.page
+  const page = target.page ?? pageOf(layer)
   const alone = settings.contentsOnly !== false && !target.page
   const white = { r: 1, g: 1, b: 1, a: 1 }
   const ground = alone || !page ? null : pageGround(page)

@@ -1,7 +1,7 @@
 import { isDesign } from '../../src/shared/document/kinds.ts'
 import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
-import { shownKind } from '../doc/layers.ts'
+import { pageOf, shownKind } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'
@@ -102,7 +102,7 @@ export function picturesOf(layers: Iterable<Layer>): string[] {
 
 /** The layers whose ink an export shows: its own or, where it shows what lies around, all that meet its box. */
 export function drawnLayers({ layers, box, page }: Target, settings: Partial<ExportSettings>): Layer[] {
-  const around = settings.contentsOnly === false && !page ? layers[0].layer.node.page : null
+  const around = settings.contentsOnly === false && !page ? pageOf(layers[0].layer) : null
   if (!around) return layers.map(({ layer }) => layer)
   return around.children.filter((top) => {
     const { x, y, width, height } = drawnBounds(top)
