@@ -14,6 +14,7 @@ import {
   until,
   work,
 } from './application.ts'
+import { openEditor, switchTo } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -168,6 +169,38 @@ test('a page that dies says so, the others go on, and Reload brings it back', as
   await until('the page', async () => (await tabsOf())[1]?.status !== 'crashed')
   const again = await app.frame(`//${view.view}.`)
   expect(await again.evaluate(() => window.quorix?.role)).toBe('editor')
+})
+
+test('a canvas that rested behind another tab has its picture in the first frame that anybody sees', async () => {
+  await start()
+  const editor = await openEditor(app, 'Left')
+  const { page } = editor
+  await app.window.keyboard.press('r')
+  await editor.drag([500, 300], [700, 500])
+  await page.evaluate(() => {
+    const later = window.setTimeout
+    // nobody waits for a minute
+    const soon = (run: TimerHandler, ms?: number) => later(run, ms === 60_000 ? 0 : ms)
+    Object.assign(window, { setTimeout: soon })
+  })
+  const picture = () => document.querySelector<HTMLCanvasElement>('.editor-canvas canvas')!.toDataURL()
+  const before = await page.evaluate(picture)
+  await openEditor(app, 'Other')
+  await page.waitForFunction(
+    () => document.querySelector<HTMLCanvasElement>('.editor-canvas canvas')!.width === 0,
+    null,
+    { polling: 50 },
+  )
+  const first = page.evaluate(
+    () =>
+      new Promise<string>((done) =>
+        requestAnimationFrame(() =>
+          done(document.querySelector<HTMLCanvasElement>('.editor-canvas canvas')!.toDataURL()),
+        ),
+      ),
+  )
+  await switchTo(app, 'Left', editor)
+  expect((await first) === before).toBe(true)
 })
 
 test('a window whose own page dies comes back each time, and closes in the end', async () => {

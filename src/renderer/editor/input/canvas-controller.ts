@@ -9,6 +9,7 @@ import {
   WHEEL_PINCH,
   WHEEL_TRACKPAD,
 } from '../../../../engine/index.ts'
+import { isShown } from '../session/idle.ts'
 import { cssCursor } from './cursors.ts'
 import { modifiersOf } from './keys.ts'
 import { pinchDelta, TouchPinch } from './pinch.ts'
@@ -32,6 +33,9 @@ export interface CanvasControllerOptions extends TextFieldOptions {
   /** True while keys aren't meant for what the canvas shows, though it has them. */
   isCovered?(): boolean
 }
+
+/** Whoever goes back and forth between tabs finds the canvas as they left it. */
+const UNSEEN_MS = 60_000
 
 /** Counts presses itself: browsers differ, and pens and touches bring no count. */
 export class ClickCounter {
@@ -64,7 +68,8 @@ export class CanvasController {
   readonly #shortcuts: readonly Shortcut[]
   #cleanups: (() => void)[] = []
   #field: CanvasTextField | null = null
-  #size = ''
+  /** What the engine was last told of the canvas's size. */
+  #viewport: Parameters<Engine['setViewport']> | null = null
   /** The mouse button of the press that goes on, as `buttons` has it; 0 for none. */
   #held = 0
   /** The pencil or brush is in hand. */
@@ -109,6 +114,7 @@ export class CanvasController {
     this.#listen('blur', () => engine.blur())
     this.#listen('contextmenu', (event) => event.preventDefault())
     this.#followContext()
+    this.#restUnseen()
     this.#cleanups.push(
       engine.onCanvasChange((next) => {
         this.detach()
@@ -321,16 +327,52 @@ export class CanvasController {
     const { engine } = this
     if (engine.destroyed || width <= 0 || height <= 0) return
     const ratio = window.devicePixelRatio || 1
-    const size = [width, height, ratio, pixelWidth, pixelHeight].join(' ')
-    if (size === this.#size) return
-    this.#size = size
-    engine.setViewport(width, height, ratio, Math.max(1, pixelWidth), Math.max(1, pixelHeight))
+    const viewport: Parameters<Engine['setViewport']> = [
+      width,
+      height,
+      ratio,
+      Math.max(1, pixelWidth),
+      Math.max(1, pixelHeight),
+    ]
+    if (viewport.join() === this.#viewport?.join()) return
+    this.#viewport = viewport
+    engine.setViewport(...viewport)
     if (draw) engine.frameNow()
+  }
+
+  /**
+   * Of a canvas behind another tab the browser keeps several copies for nobody. They go, and the first frame that
+   * somebody sees brings them back: a hidden page has none.
+   */
+  #restUnseen() {
+    const { canvas, engine } = this
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let frame = 0
+    const rest = () => {
+      canvas.width = canvas.height = 0
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(() => {
+        if (!this.#viewport) return
+        engine.setViewport(...this.#viewport)
+        engine.frameNow()
+      })
+    }
+    const look = () => {
+      clearTimeout(timer)
+      if (!isShown()) timer = setTimeout(rest, UNSEEN_MS)
+    }
+    look()
+    document.addEventListener('visibilitychange', look)
+    this.#cleanups.push(() => {
+      document.removeEventListener('visibilitychange', look)
+      clearTimeout(timer)
+      cancelAnimationFrame(frame)
+    })
   }
 
   #followSize() {
     const { canvas } = this
-    this.#size = ''
+    this.#viewport = null
     const ratio = window.devicePixelRatio || 1
     const box = canvas.getBoundingClientRect()
     this.#apply(box.width, box.height, Math.round(box.width * ratio), Math.round(box.height * ratio), false)
