@@ -611,6 +611,25 @@ test('a button keeps its words when its library ends the property that handed th
   expect(find(other, own!, 'Label').textData!.characters).toBe('Save')
 })
 
+test('a button keeps its words when its library makes a property of them and a component of the part that has them', () => {
+  const kit = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
+      layer('1:2', '1:1', '!', { type: 'FRAME', name: 'Part' }),
+      layer('1:3', '1:2', '!', { type: 'TEXT', name: 'Label', textData: { characters: 'Go' } }),
+    ),
+  )
+  const key = keyOf(kit, '1:1')
+  const other = testEngine(undefined, 9)
+  other.importAssets(publish(kit, key), { libraryKey: LIBRARY })
+  const [own] = run(other, 'INSERT_INSTANCE', { main: copyOf(other, key).id, x: 0, y: 0 })
+  other.setProps([find(other, own!, 'Label').guid], { textData: { characters: 'Save' } })
+  run(kit, 'ADD_COMPONENT_PROPERTY', { refs: ['1:1'], type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  const [part] = run(kit, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  other.updateAssets(publish(kit, key, keyOf(kit, part!)), { libraryKey: LIBRARY })
+  expect(find(other, own!, 'Label').textData!.characters).toBe('Save')
+})
+
 test('words written into a button stay when its library makes components of two parts, one in the other', () => {
   const kit = testEngine(
     documentOf(

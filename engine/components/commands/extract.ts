@@ -1,6 +1,5 @@
 import { isOwnBinding, pathKey } from '../../../src/shared/components/overrides.ts'
 import { BINDING_OF, newPropertyDef, propertyOf } from '../../../src/shared/components/properties.ts'
-import { sameValue } from '../../../src/shared/document/index.ts'
 import { holdsDesigns, isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { translation } from '../../../src/shared/geometry/matrix.ts'
 import {
@@ -21,7 +20,7 @@ import { keyRef } from '../../variables/refs.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, valueIn } from '../assigned.ts'
 import { copyAs } from '../copies.ts'
-import { layerAt } from '../inner.ts'
+import { InnerLayer, layerAt } from '../inner.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, effectiveKey, mainRecord } from '../mains.ts'
 import { assign } from '../write.ts'
@@ -188,23 +187,50 @@ export function leadInside(
   for (const user of users) {
     const entries = user.rec.symbolData?.symbolOverrides ?? []
     const known = new Set(entries.map(({ guidPath }) => pathKey(guidPath?.guids)))
+    const led: NodeChange[] = []
     const symbolOverrides = entries.flatMap((entry) => {
       const path = entry.guidPath?.guids ?? []
       const at = path.findIndex((step) => through.has(pathKey([step])))
       const holder = at > 0 ? layerAt(user, path.slice(0, at)) : at === 0 ? user : null
       if (!holder || contentOf(holder)?.main.node !== main) return entry
-      const led = path.toSpliced(at, 0, ...through.get(pathKey([path[at]]))!)
-      if (known.has(pathKey(led))) return entry
+      const guids = path.toSpliced(at, 0, ...through.get(pathKey([path[at]]))!)
+      if (known.has(pathKey(guids))) return entry
       const bindings = entry.parameterConsumptionMap?.entries?.map(rebound)
       const moved = {
         ...entry,
-        guidPath: { guids: led },
+        guidPath: { guids },
         ...(bindings && { parameterConsumptionMap: { entries: bindings } }),
       }
+      led.push(moved)
       // other variants may have the layer where it was
       return isComponentSet(main.parent) ? [entry, moved] : moved
     })
-    if (!sameValue(entries, symbolOverrides))
-      it.steps.write!.set(user, { symbolData: { ...user.rec.symbolData, symbolOverrides } })
+    if (!led.length) continue
+    it.steps.write!.set(user, { symbolData: { ...user.rec.symbolData, symbolOverrides } })
+    it.settle()
+    for (const entry of led) giveOlder(it, user, entry)
+  }
+}
+
+/**
+ * A change that is older than the property by which its layer goes would give way to the value that the instance around hands
+ * on to that one: it takes the changed value instead.
+ */
+function giveOlder(it: EngineInstance, top: DocNode, entry: NodeChange) {
+  const layer = layerAt(top, entry.guidPath?.guids)
+  const holder = layer?.holder
+  if (!(holder instanceof InnerLayer)) return
+  const [inner, outer] = [contentOf(holder), contentOf(holder.holder)]
+  for (const binding of layer!.node.rec.parameterConsumptionMap?.entries ?? []) {
+    const id = propertyOf(binding as never)
+    const isChanged = FIELDS_OF[binding.variableField as 'VISIBLE']?.some(
+      (field) => entry[field] !== undefined,
+    )
+    const type = id && isChanged && inner?.main.defs.get(id)?.type
+    if (!type) continue
+    const given = holder.sub.merged.rec.componentPropAssignments?.find(({ defID }) => textOf(defID) === id)
+    const from = given && propertyOf({ variableData: given.varValue })
+    const value = valueIn(entry, type)
+    if (from && value && !outer?.assigned.has(from)) assign(it.steps.write!, holder, id, { value })
   }
 }
