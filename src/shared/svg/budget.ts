@@ -3,7 +3,9 @@
  * shapes, so the limits count what is read and made, not only the text.
  */
 export const LIMITS = {
-  /** Of the text, with what its entities add */
+  /** Of the file: its text is in memory twice for a moment */
+  bytes: 256_000_000,
+  /** Of the text without its pictures, which are never read, and with what its entities add */
   characters: 32_000_000,
   /** Style rules among them */
   elements: 500_000,

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { decodeNetwork } from '../look/network.ts'
 import { base64ToBytes, type EngineNodeChange, encodeMessage, messageToKiwi } from '../schema/index.ts'
+import { LIMITS } from './budget.ts'
 import { type SvgOptions, svgToMessage } from './message.ts'
 
 // How drawings look is compared with a browser in e2e/svg-import; here stands what layers they become.
@@ -230,6 +231,11 @@ describe('hostile drawings', () => {
   ])('refuses %s', (_name, text) =>
     expect(svgToMessage(text)).toMatchObject({ message: null, tooLarge: true }),
   )
+
+  it('takes a drawing whose pictures are larger than any text may be', () => {
+    const photo = `<image href="data:image/jpeg;base64,${'A'.repeat(LIMITS.characters)}"/>`
+    expect(svgToMessage(`<svg>${RECT}${photo}</svg>`)).toMatchObject({ layers: 1, skipped: { images: 1 } })
+  })
 
   it('ends a chain of references at its seventeenth link', () => {
     expect(

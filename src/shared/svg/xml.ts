@@ -10,12 +10,17 @@ export interface XmlElement {
   text: string
 }
 
+/** The bytes of one, which nobody reads here */
+const PICTURE = /data:image\/[^"'<&]*/g
+
 /**
  * The drawing in a text: its top `svg` element, else the first one at the top. What can't be read is passed over,
  * nothing is ever fetched, and only a spent budget throws.
  */
 export function parseXml(text: string, budget = new Budget()): XmlElement | null {
-  budget.spend('characters', text.length)
+  let read = text.length
+  for (const [picture] of text.matchAll(PICTURE)) read -= picture.length
+  budget.spend('characters', read)
   const { children } = new Reader(text, budget).read()
   return children.find(({ name }) => name === 'svg') ?? children[0] ?? null
 }

@@ -99,7 +99,7 @@ export async function readDrawingFiles(
 }
 
 async function readDrawingFile(ed: EditorController, file: File): Promise<SvgImport | null> {
-  if (file.size > LIMITS.characters) return { ...NOTHING, tooLarge: true }
+  if (file.size > LIMITS.bytes) return { ...NOTHING, tooLarge: true }
   try {
     const bytes = await file.arrayBuffer()
     const [first, second] = new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength))
@@ -120,7 +120,7 @@ async function unpacked(file: Blob): Promise<ArrayBuffer | null> {
     const { done, value } = await reader.read()
     if (done) return new Blob(parts).arrayBuffer()
     size += value.length
-    if (size > LIMITS.characters) {
+    if (size > LIMITS.bytes) {
       await reader.cancel()
       return null
     }
