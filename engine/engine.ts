@@ -674,6 +674,16 @@ export interface PictureCalls {
       shadowless?: boolean
     },
   ): ExportResult
+  /**
+   * A PDF one page at a time, from 0, for whoever can't wait for the whole at once; after the last page the file. Whoever
+   * asks compresses the pages' pictures before that, and sees to it that the document stays as it is.
+   */
+  exportPage(
+    refs: readonly string[],
+    page: number,
+    settings: Record<string, unknown>,
+    options?: { allowPending?: boolean },
+  ): ExportPage
   exportInfo(
     refs: readonly string[],
     settings: Record<string, unknown>,
@@ -880,6 +890,24 @@ export type ExportResult =
   | { status: 'ok'; format: 'SVG' | 'PDF'; bytes: Uint8Array; lacking?: Lacking }
   | ({ status: 'busy' } & Awaited)
   | { status: 'error'; code: Status; message: string }
+
+export type ExportPage =
+  | { status: 'ok'; pages: number; pictures: LoosePicture[]; bytes?: undefined }
+  | { status: 'ok'; bytes: Uint8Array; lacking?: Lacking }
+  | ({ status: 'busy' } & Awaited)
+  | { status: 'error'; code: Status; message: string }
+
+/** A picture of a PDF that is still to be compressed. */
+export interface LoosePicture extends EnginePixels {
+  /** From 0 to 1 */
+  quality: number
+  take(compressed: CompressedPicture): void
+}
+export interface CompressedPicture {
+  jpeg: Uint8Array<ArrayBuffer>
+  /** What shows through, packed with zlib; null where nothing does. */
+  alpha: Uint8Array<ArrayBuffer> | null
+}
 
 /** What an export was made without: so many pictures, and the fonts of so many texts. */
 export interface Lacking {

@@ -158,6 +158,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   renderRegionPixels: () => null,
   renderNodeThumbnailPixels: () => null,
   exportNodes: (code) => ({ status: 'error', code, message: '' }),
+  exportPage: (code) => ({ status: 'error', code, message: '' }),
   exportInfo: () => null,
   exportList: () => [],
   exportImage: nothing,

@@ -126,6 +126,7 @@ const AT_REST = [
   'renderThumbnailPixels',
   'renderNodeThumbnailPixels',
   'exportNodes',
+  'exportPage',
   'encodeDocumentKiwi',
   'encodePageKiwi',
   'deriveNext',

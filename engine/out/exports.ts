@@ -10,6 +10,7 @@ import {
   E_INVALID,
   E_MEMORY,
   E_UNSUPPORTED,
+  type ExportPage,
   type ExportResult,
   type Lacking,
   type PictureCalls,
@@ -23,8 +24,8 @@ import { setKit } from '../look/kit.ts'
 import { sampling } from '../look/paints.ts'
 import { admitPictures, pictureOf } from '../look/pictures.ts'
 import { settingOf, textStarted, texts } from '../text/texts.ts'
-import { exportImageOf } from './images.ts'
-import { pdfFile } from './pdf.ts'
+import { exportImageOf, letImagesGo } from './images.ts'
+import { PdfFile, pdfFile } from './pdf.ts'
 import {
   drawOnPage,
   drawPixels,
@@ -89,6 +90,28 @@ export function awaitedBy(instance: EngineInstance, drawn: readonly Layer[], sca
   return coming + texts > 0 ? { coming: coming + texts, decoding } : null
 }
 
+/** The same for an export; null, too, when that goes on with what there is. */
+function lacksNow(
+  instance: EngineInstance,
+  drawn: readonly Layer[],
+  scale: number,
+  allowPending = false,
+): Awaited | null {
+  if (!allowPending) return awaitedBy(instance, drawn, scale)
+  leavePictures(instance, shownPaints(drawn))
+  return null
+}
+
+function prepare(instance: EngineInstance, refs: readonly string[]): void {
+  admitPictures()
+  if (refs.length === 0 && instance.page) instance.layOut(instance.page)
+  layOut(instance, refs)
+  setKit(instance.kit)
+}
+
+/** No words here: the page says that there is nothing to export. */
+const nothing = () => ({ status: 'error' as const, code: E_INVALID, message: '' })
+
 /** Draws or writes layers in one of the still formats. */
 export function exportNodes(
   instance: EngineInstance,
@@ -102,19 +125,12 @@ export function exportNodes(
   }
   const { type = 'CONTENT_SCALE' } = settings.constraint ?? {}
   if (!CONSTRAINTS.has(type)) return { status: 'error', code: E_INVALID, message: `no constraint ${type}` }
-  admitPictures()
-  if (refs.length === 0 && instance.page) instance.layOut(instance.page)
-  layOut(instance, refs)
-  setKit(instance.kit)
+  prepare(instance, refs)
   const target = targetOf(instance, refs, settings)
-  // No words here: the page says that there is nothing to export.
-  if (!target) return { status: 'error', code: E_INVALID, message: '' }
+  if (!target) return nothing()
   const drawn = drawnLayers(target, settings)
-  if (options.allowPending) leavePictures(instance, shownPaints(drawn))
-  else {
-    const awaited = awaitedBy(instance, drawn, target.scale)
-    if (awaited) return { status: 'busy', ...awaited }
-  }
+  const awaited = lacksNow(instance, drawn, target.scale, options.allowPending)
+  if (awaited) return { status: 'busy', ...awaited }
   const [from, to] = options.rows ?? []
   const piece =
     from !== undefined && to !== undefined
@@ -124,6 +140,51 @@ export function exportNodes(
   const made = makeFile(instance, refs, target, { ...settings, imageType: format }, { piece, shadowless })
   const lacking = made.status === 'ok' && lackingIn(instance, drawn)
   return lacking ? { ...made, lacking } : made
+}
+
+/** A PDF on its way, and what its pages so far were drawn without. */
+interface BegunPdf {
+  file: PdfFile
+  images: Set<string>
+  texts: number
+}
+const begun = new WeakMap<EngineInstance, BegunPdf>()
+
+/** The next page of a PDF; after the last one the file. */
+export function exportPage(
+  instance: EngineInstance,
+  refs: readonly string[],
+  page: number,
+  settings: Settings,
+  { allowPending }: { allowPending?: boolean } = {},
+): ExportPage {
+  prepare(instance, refs)
+  if (page === 0) {
+    const file = new PdfFile(instance, pagesOf(instance, refs, settings), settings)
+    begun.set(instance, { file, images: new Set(), texts: 0 })
+  }
+  const pdf = begun.get(instance)
+  if (!pdf?.file.targets.length) return nothing()
+  const { file, images, texts } = pdf
+  const target = file.targets[page]
+  if (!target) {
+    const lacking = images.size + texts > 0 && { lacking: { images: images.size, texts } }
+    return { status: 'ok', bytes: file.end(), ...lacking }
+  }
+  const drawn = drawnLayers(target, settings)
+  const awaited = lacksNow(instance, drawn, target.scale, allowPending)
+  if (awaited) return { status: 'busy', ...awaited }
+  const pictures = file.write(page)
+  const missing = missingIn(instance, drawn)
+  for (const hash of missing.images) images.add(hash)
+  pdf.texts += missing.texts.length
+  return { status: 'ok', pages: file.targets.length, pictures }
+}
+
+/** An export is over: the engine lets go of what it held for it. */
+export function clearExportImages(instance: EngineInstance): void {
+  letImagesGo(instance)
+  begun.delete(instance)
 }
 
 /** How far layers look for what they blur under them. Glass bends what lies further away, too. */
@@ -139,13 +200,23 @@ function backdropReach(drawn: readonly Layer[]): number {
 }
 
 /** What is drawn without, since it didn't come in time or can't be read. */
-export function lackingIn(instance: EngineInstance, drawn: readonly Layer[]): Lacking | null {
-  const images = picturesOf(drawn).filter(
+const missingIn = (instance: EngineInstance, drawn: readonly Layer[]) => ({
+  images: picturesOf(drawn).filter(
     (hash) => (!pictureOf(hash)?.held || isLeftSmall(instance, hash)) && !exportImageOf(instance, hash),
-  )
-  const texts = [...shownLayers(drawn)].filter(waitsForFont)
+  ),
+  texts: [...shownLayers(drawn)].filter(waitsForFont),
+})
+
+export function lackingIn(instance: EngineInstance, drawn: readonly Layer[]): Lacking | null {
+  const { images, texts } = missingIn(instance, drawn)
   return images.length || texts.length ? { images: images.length, texts: texts.length } : null
 }
+
+/** Each layer is a page of its own. */
+const pagesOf = (instance: EngineInstance, refs: readonly string[], settings: Settings): Target[] =>
+  (refs.length ? refs.map((ref) => [ref]) : [[]])
+    .map((own) => targetOf(instance, own, settings))
+    .filter((target) => target !== null)
 
 function makeFile(
   instance: EngineInstance,
@@ -157,9 +228,7 @@ function makeFile(
   const format = settings.imageType
   if (format === 'SVG') return { status: 'ok', format, bytes: svgFile(instance, target, settings) }
   if (format === 'PDF') {
-    const pages = refs.length ? refs.map((ref) => targetOf(instance, [ref], settings)) : [target]
-    const shown = pages.filter((p): p is Target => p !== null)
-    return { status: 'ok', format, bytes: pdfFile(instance, shown, settings) }
+    return { status: 'ok', format, bytes: pdfFile(instance, pagesOf(instance, refs, settings), settings) }
   }
   const size = pictureSize(target.box, target.scale)
   if (!size) return tooLarge()

@@ -23,7 +23,7 @@ export function shareExportImages(from: EngineInstance, to: EngineInstance): voi
   if (own) given.set(to, own)
 }
 
-export const clearExportImages = (instance: EngineInstance): void => {
+export const letImagesGo = (instance: EngineInstance): void => {
   given.delete(instance)
 }
 

@@ -1,6 +1,6 @@
 import type { Hooks } from '../hooks.ts'
-import { exportInfo, exportList, exportNodes } from './exports.ts'
-import { clearExportImages, giveExportImage } from './images.ts'
+import { clearExportImages, exportInfo, exportList, exportNodes, exportPage } from './exports.ts'
+import { giveExportImage } from './images.ts'
 import { layerThumbnail, pageThumbnail, regionPixels } from './thumbnails.ts'
 
 export const outCalls = {
@@ -8,6 +8,7 @@ export const outCalls = {
   renderRegionPixels: regionPixels,
   renderNodeThumbnailPixels: (it, { node, maxSize }) => layerThumbnail(it, node, maxSize),
   exportNodes,
+  exportPage,
   exportInfo,
   exportList,
   exportImage: giveExportImage,

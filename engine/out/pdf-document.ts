@@ -34,19 +34,22 @@ export class PdfDocument {
     return id
   }
 
-  /** `packed` data is stored as it is, under the filter that the dictionary names. */
-  stream(dictionary: string, data: string | Uint8Array, packed = false): number {
+  /** Packed data is stored as it is, under the filter that the dictionary names. */
+  stream(
+    dictionary: string,
+    data: string | Uint8Array,
+    { isPacked = false, id = this.reserve() } = {},
+  ): number {
     const raw = typeof data === 'string' ? encoder.encode(data) : data
-    const bytes = packed ? raw : zlibSync(raw)
+    const bytes = isPacked ? raw : zlibSync(raw)
     const head = encoder.encode(
-      `<<${dictionary}${packed ? '' : '/Filter/FlateDecode'}/Length ${bytes.length}>>\nstream\n`,
+      `<<${dictionary}${isPacked ? '' : '/Filter/FlateDecode'}/Length ${bytes.length}>>\nstream\n`,
     )
     const tail = encoder.encode('\nendstream')
     const body = new Uint8Array(head.length + bytes.length + tail.length)
     body.set(head)
     body.set(bytes, head.length)
     body.set(tail, head.length + bytes.length)
-    const id = this.reserve()
     this.set(id, body)
     return id
   }

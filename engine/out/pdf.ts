@@ -4,7 +4,7 @@ import { gradientMap, gradientStops, type Stop } from '../../src/shared/look/gra
 import { imageMap } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds } from '../../src/shared/look/path.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
-import type { EnginePixels } from '../engine.ts'
+import type { CompressedPicture, EnginePixels, LoosePicture } from '../engine.ts'
 import { dashLengths } from '../geom/measure.ts'
 import { lineArea } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -13,6 +13,7 @@ import { blends, isP3 } from '../look/blend.ts'
 import { kit } from '../look/kit.ts'
 import { pictureHash } from '../look/pictures.ts'
 import { linkedWords } from '../text/texts.ts'
+import { compressPicture } from './compress.ts'
 import { iccProfile } from './icc.ts'
 import { embeddedFile, exportImageOf } from './images.ts'
 import { meet } from './ink-box.ts'
@@ -26,20 +27,30 @@ import { type Area, type Group, type Raster, type Sink, Visitor } from './visito
 const MOST_UNITS = 14_400
 
 /** One page for each target, 1 unit = 1 point. */
-export function pdfFile(
-  instance: EngineInstance,
-  targets: readonly Target[],
-  settings: Partial<ExportSettings>,
-): Uint8Array {
-  const pdf = new PdfDocument()
-  const p3 = targets.length > 0 && isP3(targets[0].layers[0].layer.node)
-  const profile = pdf.stream('/N 3/Alternate/DeviceRGB', iccProfile(p3))
-  const space = pdf.add(`[/ICCBased ${profile} 0 R]`)
-  pdf.resource('ColorSpace', 'C', '0', () => `${space} 0 R`)
-  const fonts = new PdfFonts(pdf)
-  const tree = pdf.reserve()
-  const pages = targets.map(() => pdf.reserve())
-  for (const [i, target] of targets.entries()) {
+export class PdfFile {
+  private readonly pdf = new PdfDocument()
+  private readonly fonts = new PdfFonts(this.pdf)
+  private readonly space: number
+  private readonly tree = this.pdf.reserve()
+  private readonly pages: number[]
+
+  constructor(
+    private readonly instance: EngineInstance,
+    readonly targets: readonly Target[],
+    private readonly settings: Partial<ExportSettings>,
+  ) {
+    const { pdf } = this
+    const p3 = targets.length > 0 && isP3(targets[0].layers[0].layer.node)
+    const profile = pdf.stream('/N 3/Alternate/DeviceRGB', iccProfile(p3))
+    this.space = pdf.add(`[/ICCBased ${profile} 0 R]`)
+    pdf.resource('ColorSpace', 'C', '0', () => `${this.space} 0 R`)
+    this.pages = targets.map(() => pdf.reserve())
+  }
+
+  /** Writes one of the pages; its own pictures have to come before the end. */
+  write(page: number): LoosePicture[] {
+    const { instance, targets, pages, pdf, fonts, space, settings } = this
+    const target = targets[page]
     const { box, scale } = target
     const [width, height] = [box.width * scale, box.height * scale]
     const writer = new PdfWriter(instance, pdf, fonts, space, settings, width, height)
@@ -48,12 +59,24 @@ export function pdfFile(
     const content = pdf.stream('', `${matrixText(onPage(target))} cm\n${writer.content}`)
     const links = writer.links.map((link) => linkText(instance, targets, pages, target, link)).join('')
     pdf.set(
-      pages[i],
-      `<</Type/Page/Parent ${tree} 0 R/MediaBox[0 0 ${num(width / unit)} ${num(height / unit)}]${unit > 1 ? `/UserUnit ${unit}` : ''}/Resources ${pdf.shared} 0 R/Contents ${content} 0 R${links && `/Annots[${links}]`}/Group<</S/Transparency/CS ${space} 0 R/I true>>>>`,
+      pages[page],
+      `<</Type/Page/Parent ${this.tree} 0 R/MediaBox[0 0 ${num(width / unit)} ${num(height / unit)}]${unit > 1 ? `/UserUnit ${unit}` : ''}/Resources ${pdf.shared} 0 R/Contents ${content} 0 R${links && `/Annots[${links}]`}/Group<</S/Transparency/CS ${space} 0 R/I true>>>>`,
     )
+    return writer.pictures
   }
-  fonts.write()
-  return pdf.file(pages, tree)
+
+  end(): Uint8Array {
+    this.fonts.write()
+    return this.pdf.file(this.pages, this.tree)
+  }
+}
+
+/** The same at once. */
+export function pdfFile(...given: ConstructorParameters<typeof PdfFile>): Uint8Array {
+  const file = new PdfFile(...given)
+  for (const page of file.targets.keys())
+    for (const picture of file.write(page)) picture.take(compressPicture(picture))
+  return file.end()
 }
 
 /** Points to one unit of a page. */
@@ -137,6 +160,7 @@ class PdfWriter implements Sink {
   private out: string[] = []
   private seen: Box | null
   links: Link[] = []
+  readonly pictures: LoosePicture[] = []
 
   constructor(
     private readonly instance: EngineInstance,
@@ -331,9 +355,11 @@ class PdfWriter implements Sink {
     const given = exportImageOf(this.instance, hash)
     if (given?.kind === 'jpeg') {
       const { width, height, data, alpha } = given
-      const name = this.pdf.resource('XObject', 'I', hash, () =>
-        this.jpeg(width, height, data, alpha, { isPhoto: true, onWhite: true }),
-      )
+      const name = this.pdf.resource('XObject', 'I', hash, () => {
+        const id = this.pdf.reserve()
+        this.jpeg(id, width, height, data, alpha, { isPhoto: true, onWhite: true })
+        return `${id} 0 R`
+      })
       return { name, width, height }
     }
     const file = embeddedFile(this.instance, hash)
@@ -360,56 +386,40 @@ class PdfWriter implements Sink {
   }
 
   /**
-   * `isPhoto`: enlarged, readers would show its pixels as squares; what is drawn for a place has them as they are.
-   * `onWhite`: its colours are mixed with white already, which a reader takes out again before it lays them down.
+   * `alpha`: packed with zlib. `isPhoto`: enlarged, readers would show its pixels as squares; what is drawn for a place has
+   * them as they are. `onWhite`: its colours are mixed with white already, which a reader takes out again before it lays them
+   * down.
    */
   private jpeg(
+    id: number,
     width: number,
     height: number,
     data: Uint8Array,
     alpha: Uint8Array | null,
     { isPhoto = false, onWhite = false },
-  ): string {
+  ): void {
+    const { pdf, space } = this
     const smooth = isPhoto ? '/Interpolate true' : ''
-    const size = `/Width ${width}/Height ${height}/BitsPerComponent 8${smooth}`
+    const size = `/Type/XObject/Subtype/Image/Width ${width}/Height ${height}/BitsPerComponent 8${smooth}`
     const matte = onWhite ? '/Matte[1 1 1]' : ''
     const mask =
-      alpha && this.pdf.stream(`/Type/XObject/Subtype/Image${size}/ColorSpace/DeviceGray${matte}`, alpha)
-    const id = this.pdf.stream(
-      `/Type/XObject/Subtype/Image${size}/ColorSpace ${this.space} 0 R/Filter/DCTDecode${mask ? `/SMask ${mask} 0 R` : ''}`,
-      data,
-      true,
-    )
-    return `${id} 0 R`
+      alpha &&
+      pdf.stream(`${size}/ColorSpace/DeviceGray${matte}/Filter/FlateDecode`, alpha, { isPacked: true })
+    pdf.stream(`${size}/ColorSpace ${space} 0 R/Filter/DCTDecode${mask ? `/SMask ${mask} 0 R` : ''}`, data, {
+      isPacked: true,
+      id,
+    })
   }
 
   /** The pixels are its own from then on. */
   private ownPicture({ pixels, width, height }: EnginePixels, isPhoto = false): string {
-    const module = kit()
-    const alpha = new Uint8Array(width * height)
-    const opaque = new Uint8Array(pixels.buffer, pixels.byteOffset, pixels.length)
-    let through = false
-    for (let i = 0; i < alpha.length; i++) {
-      alpha[i] = pixels[i * 4 + 3]
-      if (alpha[i] < 255) through = true
-      opaque[i * 4 + 3] = 255
-    }
-    const image = module.MakeImage(
-      {
-        width,
-        height,
-        alphaType: module.AlphaType.Opaque,
-        colorType: module.ColorType.RGBA_8888,
-        colorSpace: module.ColorSpace.SRGB,
-      },
-      opaque,
-      width * 4,
-    )
-    const quality = Math.round(Math.min(1, Math.max(0, this.settings.quality ?? 1)) * 100)
-    const data = image?.encodeToBytes(module.ImageFormat.JPEG, quality)
-    image?.delete()
-    if (!data) throw new Error('No memory for a picture of the export')
-    return this.jpeg(width, height, data, through ? alpha : null, { isPhoto })
+    const { pdf, settings } = this
+    const quality = Math.min(1, Math.max(0, settings.quality ?? 1))
+    const id = pdf.reserve()
+    const take = ({ jpeg, alpha }: CompressedPicture) =>
+      this.jpeg(id, width, height, jpeg, alpha, { isPhoto })
+    this.pictures.push({ pixels, width, height, quality, take })
+    return `${id} 0 R`
   }
 
   private image({ paint, layer, matrix }: Area, shape: PathData): void {

@@ -32,6 +32,8 @@ export async function encodeBitmap({
 
 /** Pictures that are encoded at the same time, while the page draws the next. */
 export const MOST_ENCODED = 4
+/** More pixels than this are encoded before the next are drawn: several such pictures would fill the memory. */
+export const MOST_PIXELS = 16_000_000
 /** A worker keeps its memory for as long as it is there. */
 const IDLE_MS = 10_000
 

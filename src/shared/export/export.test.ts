@@ -43,6 +43,7 @@ it('writes one vector file after another, since an engine holds the pictures of 
       calls.push(`file ${ref}`)
       return { status: 'ok', format: 'SVG', bytes: new Uint8Array() }
     },
+    exportPage: () => ({ status: 'error', code: 1, message: '' }),
     clearExportImages: () => calls.push('clear'),
   }
   const source = () => new Promise<null>((resolve) => setTimeout(() => resolve(null), 5))

@@ -1,6 +1,6 @@
 import { inTime } from '../in-time.ts'
 import { classifyIccProfile, jpegIccProfile, prepareImage } from '../media/color-profile.ts'
-import { encodeCanvas } from './encode.ts'
+import { encodeCanvas, MOST_PIXELS } from './encode.ts'
 import {
   convertPixels,
   encodePixels,
@@ -26,11 +26,32 @@ export interface ExportingEngine {
     | { status: 'ok'; format: string; bytes: Uint8Array; lacking?: Lacking }
     | ({ status: 'busy' } & Awaited)
     | { status: 'error'; code: number; message: string }
+  exportPage(
+    refs: readonly string[],
+    page: number,
+    settings: Record<string, unknown>,
+    options?: { allowPending?: boolean },
+  ):
+    | { status: 'ok'; pages: number; pictures: LoosePicture[]; bytes?: undefined }
+    | { status: 'ok'; bytes: Uint8Array; lacking?: Lacking }
+    | ({ status: 'busy' } & Awaited)
+    | { status: 'error'; code: number; message: string }
   exportInfo(refs: readonly string[], settings: Record<string, unknown>): { images: string[] } | null
   exportImage(hash: string, image: HandedImage): void
   clearExportImages(): void
 }
 
+interface Compressed {
+  jpeg: Uint8Array<ArrayBuffer>
+  alpha: Uint8Array<ArrayBuffer> | null
+}
+export interface LoosePicture {
+  pixels: Uint8ClampedArray<ArrayBuffer>
+  width: number
+  height: number
+  quality: number
+  take(compressed: Compressed): void
+}
 type HandedImage =
   | { kind: 'file'; width: number; height: number; data: Uint8Array }
   | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null }
@@ -48,6 +69,14 @@ export type ExportFile =
 
 const isVector = ({ imageType }: Setting): boolean => isStill(imageType) && STILLS[imageType].isVector
 
+/** For a PDF that is written one page at a time. */
+export interface PageByPage {
+  /** In a thread, while the next pages are drawn. */
+  compress(picture: LoosePicture): Promise<Compressed>
+  /** Lets the page do what waits; false ends the export. Whoever gives this sees whether the document changed meanwhile. */
+  between(done: number, pages: number): Promise<boolean>
+}
+
 const turns = new WeakMap<ExportingEngine, Promise<unknown>>()
 
 /** One export, from the layers to the finished file. Never throws. */
@@ -56,8 +85,9 @@ export function renderEngineExport(
   images: ImageSource | null,
   refs: readonly string[],
   settings: Setting,
+  byPage?: PageByPage,
 ): Promise<ExportFile> {
-  const render = () => renderNow(engine, images, refs, settings)
+  const render = () => renderNow(engine, images, refs, settings, byPage)
   if (!isVector(settings)) return render()
   // the engine holds the picture files of one export, and lets go of all at its end
   const file = (turns.get(engine) ?? Promise.resolve()).then(render)
@@ -70,10 +100,14 @@ async function renderNow(
   images: ImageSource | null,
   refs: readonly string[],
   settings: Setting,
+  byPage?: PageByPage,
 ): Promise<ExportFile> {
   try {
     await handImages(engine, images, refs, settings)
-    const answer = await exportWhenReady(engine, refs, settings)
+    const answer = await (byPage && settings.imageType === 'PDF'
+      ? // without threads all of it is written at once
+        writePages(engine, refs, settings, byPage).catch(() => exportWhenReady(engine, refs, settings))
+      : exportWhenReady(engine, refs, settings))
     if (answer.status === 'error') return { error: answer.message || 'Nothing to export' }
     if (answer.status !== 'ok') return { error: 'Export failed' }
     const lacking = answer.lacking && { lacking: answer.lacking }
@@ -100,15 +134,61 @@ function exportProfile(settings: Setting, own: Profile): Profile {
 }
 
 /** Asks until fonts and pictures are there; once nothing more comes, it takes what there is. */
-export async function exportWhenReady(engine: ExportingEngine, refs: readonly string[], settings: Setting) {
-  const record = settings as Record<string, unknown>
+async function whenReady<T extends { status: string }>(
+  engine: ExportingEngine,
+  ask: (options?: { allowPending: boolean }) => T | ({ status: 'busy' } & Awaited),
+) {
   const isWorthwhile = patience()
-  let answer = engine.exportNodes(refs, record)
-  while (answer.status === 'busy' && isWorthwhile(answer) && !engine.destroyed) {
+  let answer = ask()
+  while (isBusy(answer) && isWorthwhile(answer) && !engine.destroyed) {
     await new Promise((resolve) => setTimeout(resolve, 60))
-    answer = engine.exportNodes(refs, record)
+    answer = ask()
   }
-  return answer.status === 'busy' ? engine.exportNodes(refs, record, { allowPending: true }) : answer
+  return isBusy(answer) ? ask({ allowPending: true }) : answer
+}
+
+const isBusy = (answer: { status: string }): answer is { status: 'busy' } & Awaited =>
+  answer.status === 'busy'
+
+export const exportWhenReady = (engine: ExportingEngine, refs: readonly string[], settings: Setting) =>
+  whenReady(engine, (options) => engine.exportNodes(refs, settings as Record<string, unknown>, options))
+
+/** A PDF page by page, while threads compress the pictures of those before. */
+async function writePages(
+  engine: ExportingEngine,
+  refs: readonly string[],
+  settings: Setting,
+  { compress, between }: PageByPage,
+) {
+  const ask = (page: number) =>
+    whenReady(engine, (options) =>
+      engine.exportPage(refs, page, settings as Record<string, unknown>, options),
+    )
+  let waiting = 0
+  const begun: { picture: LoosePicture; compressed: Promise<Compressed> }[] = []
+  const running = new Set<Promise<unknown>>()
+  for (let page = 0; ; page++) {
+    const answer = await ask(page)
+    if (answer.status !== 'ok' || answer.bytes) return answer
+    for (const picture of answer.pictures) {
+      const compressed = compress(picture)
+      begun.push({ picture, compressed })
+      const pixels = picture.width * picture.height
+      waiting += pixels
+      running.add(compressed)
+      const end = () => {
+        waiting -= pixels
+        running.delete(compressed)
+      }
+      compressed.then(end, end)
+    }
+    while (waiting > MOST_PIXELS) await Promise.race(running)
+    if (page + 1 < answer.pages) {
+      if (await between(page + 1, answer.pages)) continue
+      return { status: 'error', code: 0, message: 'Export failed' } as const
+    }
+    for (const { picture, compressed } of begun) picture.take(await compressed)
+  }
 }
 
 /** Gives the engine the picture files that a vector export embeds. */

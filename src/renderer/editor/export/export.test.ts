@@ -14,7 +14,7 @@ import { originalOf } from '../plugins/host/images.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import { put } from '../social/fixture.ts'
 import { exportModes } from '../variables/index.ts'
-import { renderItems } from './render.ts'
+import { momentOf, renderItems } from './render.ts'
 import { exportFramesToPdf, exportItems, pageFrames } from './run.ts'
 
 const downloads = vi.hoisted(() => [] as { name: string; type: string; bytes: Uint8Array }[])
@@ -50,6 +50,7 @@ function editor(layers: object[] = [], ui: object = {}) {
   const steps: string[] = []
   const engine = {
     destroyed: false,
+    idle: () => true,
     colorProfile: 'SRGB',
     exportInfo: () => null,
     clearExportImages() {},
@@ -59,6 +60,7 @@ function editor(layers: object[] = [], ui: object = {}) {
       refs.includes('broken')
         ? { status: 'error', code: 1, message: 'no memory' }
         : { status: 'ok', format: imageType, bytes: new TextEncoder().encode(refs.join()) },
+    exportPage: (refs: string[]) => ({ status: 'ok', bytes: new TextEncoder().encode(refs.join()) }),
     readNode: (ref: string) => ({
       childIds: nodes.flatMap(({ guid, parentIndex }) =>
         (parentIndex?.guid ?? '0:1') === ref ? [guid] : [],
@@ -125,7 +127,7 @@ test('whoever exports to the same folder again hears that the old files kept the
   }
 })
 
-test('files of one export show the same moment, whatever others write meanwhile', async () => {
+test('files and pages of one export show the same moment, whatever others write meanwhile', async () => {
   await startLookInNode()
   const ed = await testEditor(EMPTY_DOCUMENT)
   const bars = ['site', 'phone'].map((name) => {
@@ -135,14 +137,18 @@ test('files of one export show the same moment, whatever others write meanwhile'
     })
     return { ref, name, settings: [SVG] }
   })
-  const grow = () =>
-    ed.engine.setProps(
-      bars.map(({ ref }) => ref),
-      { size: { x: 55, y: 10 } },
-    )
-  const { files } = await renderItems(ed, bars, { onProgress: grow })
+  const refs = bars.map(({ ref }) => ref)
+  const grow = (x: number) => ed.engine.setProps(refs, { size: { x, y: 10 } })
+  const { files } = await renderItems(ed, bars, { onProgress: () => grow(55) })
   const widths = files.map(({ bytes }) => /width="(\d+)"/.exec(new TextDecoder().decode(bytes))?.[1])
   expect(widths).toEqual(['10', '10'])
+
+  const moment = momentOf(ed, 2, { onPage: () => grow(77) })
+  const { bytes } = await moment.draw(refs, { imageType: 'PDF' })
+  moment.end()
+  expect(new TextDecoder().decode(bytes).match(/MediaBox\[.*?\]/g)).toEqual(
+    Array(2).fill('MediaBox[0 0 55 10]'),
+  )
   ed.engine.destroy()
 })
 

@@ -1,11 +1,13 @@
 import { exportFileName } from '../../../shared/export/describe.ts'
-import { MOST_ENCODED } from '../../../shared/export/encode.ts'
-import type { ExportFile, Lacking } from '../../../shared/export/pipeline.ts'
+import { MOST_ENCODED, MOST_PIXELS } from '../../../shared/export/encode.ts'
+import type { ExportFile, Lacking, PageByPage } from '../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import { isStill, STILLS } from '../../../shared/export/stills.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { nextTask } from '../session/idle.ts'
 import { documentSide, type Side } from '../sides/side.ts'
+import { CompressingThreads } from './threads.ts'
 
 export interface ExportItem {
   /** The layer; without one, the shown page. */
@@ -21,19 +23,28 @@ export interface ExportedFile {
   bytes: Uint8Array
 }
 
-/** Draws layers with one setting, as one file. Never throws. */
+/**
+ * Draws layers with one setting, as one file. Never throws. Several pages are drawn at once, unless somebody sees between
+ * them whether the document is still the same.
+ */
 export async function renderExport(
   ed: Pick<EditorController, 'engine' | 'images'>,
   refs: readonly string[],
   setting: Setting,
+  between?: PageByPage['between'],
 ): Promise<ExportFile> {
+  const threads = new CompressingThreads()
+  const { compress } = threads
+  const byPage = between || refs.length < 2 ? { compress, between: between ?? (async () => true) } : undefined
   try {
     const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
-    return await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting)
+    return await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting, byPage)
   } catch (error) {
     // that part of the page is gone when another version was put in its place meanwhile
     console.error(error)
     return { error: 'Export failed' }
+  } finally {
+    threads.end()
   }
 }
 
@@ -45,12 +56,16 @@ interface Moment {
 }
 
 /**
- * Files that are exported together show the document of one moment: hundreds take a minute, in which others may write new
- * figures. A second document is needed only once somebody does.
+ * What is exported together shows the document of one moment: hundreds of files or pages take a minute, in which others may
+ * write new figures. A second document is needed only once somebody does.
  */
-export function momentOf(ed: EditorController, files: number): Moment {
+export function momentOf(
+  ed: Pick<EditorController, 'engine' | 'images'> & { store: { page: string } },
+  drawings: number,
+  { onPage, signal }: { onPage?: (done: number, pages: number) => void; signal?: AbortSignal } = {},
+): Moment {
   const { engine, images } = ed
-  if (files < 2) return { draw: (refs, setting) => renderExport(ed, refs, setting), end() {} }
+  if (drawings < 2) return { draw: (refs, setting) => renderExport(ed, refs, setting), end() {} }
   const document = engine.encodeDocumentKiwi()
   const { page } = ed.store
   let isChanged = false
@@ -58,6 +73,11 @@ export function momentOf(ed: EditorController, files: number): Moment {
     isChanged = true
   }
   const ends = [engine.on('DOCUMENT_CHANGED', change), engine.on('PEER_CHANGED', change)]
+  const isSame = () => {
+    // what somebody drags lies elsewhere already
+    if (!isChanged && !engine.idle()) isChanged = true
+    return !isChanged
+  }
   let side: Promise<Side> | null = null
   const kept = () => {
     side ??= documentSide(
@@ -66,15 +86,21 @@ export function momentOf(ed: EditorController, files: number): Moment {
     )
     return side
   }
+  const goesOn = async (done: number, pages: number) => {
+    onPage?.(done, pages)
+    await nextTask()
+    return !signal?.aborted
+  }
   return {
     async draw(refs, setting) {
-      if (!isChanged) {
-        const file = await renderExport(ed, refs, setting)
-        if (!isChanged) return file
+      if (isSame()) {
+        const between: typeof goesOn = async (...at) => (await goesOn(...at)) && isSame()
+        const file = await renderExport(ed, refs, setting, between)
+        if (!isChanged || signal?.aborted) return file
       }
       try {
         const { engine } = await kept()
-        return await renderExport({ engine, images }, refs, setting)
+        return await renderExport({ engine, images }, refs, setting, goesOn)
       } catch (error) {
         console.error(error)
         return { error: 'Export failed' }
@@ -101,9 +127,6 @@ interface Rendered {
   lacking?: Lacking
 }
 
-/** More pixels than this are encoded before the next are drawn: several such pictures would fill the memory. */
-const MOST_PIXELS = 16_000_000
-
 /** Whether the next file may be drawn while this one is encoded. */
 function isLight({ engine }: EditorController, refs: readonly string[], setting: Setting): boolean {
   if (isStill(setting.imageType) && STILLS[setting.imageType].isVector) return false
@@ -118,7 +141,11 @@ export async function renderItems(
   watching: Watching = {},
 ): Promise<Rendered> {
   const total = items.reduce((sum, item) => sum + item.settings.length, 0)
-  const moment = momentOf(ed, total)
+  const drawings = items.reduce(
+    (sum, { refs = [], settings }) => sum + settings.length * (refs.length || 1),
+    0,
+  )
+  const moment = momentOf(ed, drawings, watching)
   try {
     return await drawItems(ed, moment, items, total, watching)
   } finally {

@@ -10,7 +10,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { tellLacking } from '../controller/lacking.ts'
 import { type ShownPage, shownPageOf } from '../controller/shown-version.ts'
 import { mayExport } from './access.ts'
-import { type ExportedFile, type ExportItem, renderExport, renderItems } from './render.ts'
+import { type ExportedFile, type ExportItem, momentOf, renderItems } from './render.ts'
 import { saveFiles } from './save.ts'
 
 /** Quicker ones need no word. */
@@ -144,7 +144,10 @@ export async function exportFramesToPdf(ed: EditorController): Promise<void> {
   const refs = pageFrames(shown).map(({ ref }) => ref)
   if (refs.length === 0) return void showToast({ message: t('There are no frames on this page to export') })
   const watch = watched()
-  const { bytes, lacking } = await renderExport({ engine, images: ed.images }, refs, PDF).finally(watch.stop)
+  const { onProgress: onPage, signal } = watch
+  const moment = momentOf({ engine, images: ed.images, store: { page } }, refs.length, { onPage, signal })
+  const { bytes, lacking } = await moment.draw(refs, PDF).finally(watch.stop)
+  moment.end()
   if (watch.signal.aborted) return
   if (!bytes) return void tellError(t("Couldn't export frames to PDF"))
   const name = ed.ui.get().fileName || engine.readNode(page, { fields: ['name'] })?.name || t('Page')

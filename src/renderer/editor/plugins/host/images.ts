@@ -4,7 +4,7 @@ import { sha1 } from '../../../../shared/sha1.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { tellLacking } from '../../controller/lacking.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
-import { renderExport } from '../../export/render.ts'
+import { momentOf } from '../../export/render.ts'
 import { isObject, num, type PluginContext, refuse } from './context.ts'
 import { isPage, mustNode } from './nodes.ts'
 
@@ -81,7 +81,8 @@ export async function exportNode(
     contentsOnly: asked.contentsOnly !== false,
     useAbsoluteBounds: asked.useAbsoluteBounds === true,
   } as Setting
-  const { bytes, error, lacking } = await renderExport(ed, refs, setting)
+  const moment = momentOf(ed, imageType === 'PDF' ? refs.length : 1)
+  const { bytes, error, lacking } = await moment.draw(refs, setting).finally(moment.end)
   if (!bytes) return refuse(error ?? 'Export failed')
   tellLacking(lacking)
   return format === 'SVG_STRING' ? new TextDecoder().decode(bytes) : bytes

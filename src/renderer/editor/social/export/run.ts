@@ -149,7 +149,8 @@ async function renderPlans(
   options: ExportOptions,
 ): Promise<PostExportResult> {
   if (options.renderers) return renderWith(ed, plans, options.renderers, options)
-  const moment = momentOf(ed, plans.length)
+  const drawings = plans.reduce((sum, { slides }) => sum + slides.length, 0)
+  const moment = momentOf(ed, drawings, options)
   const still: PostRenderers['still'] = (_, ids, settings) => moment.draw(ids, settings)
   try {
     return await renderWith(ed, plans, { still, animated }, options)

@@ -1,0 +1,38 @@
+import { zlibSync } from 'fflate'
+import type { CompressedPicture, LoosePicture } from '../engine.ts'
+import { kit } from '../look/kit.ts'
+
+/** A picture as PDF files have it. Its pixels are changed. */
+export function compressPicture({
+  pixels,
+  width,
+  height,
+  quality,
+}: Omit<LoosePicture, 'take'>): CompressedPicture {
+  const module = kit()
+  const alpha = new Uint8Array(width * height)
+  const opaque = new Uint8Array(pixels.buffer, pixels.byteOffset, pixels.length)
+  let through = false
+  for (let i = 0; i < alpha.length; i++) {
+    alpha[i] = opaque[i * 4 + 3]
+    if (alpha[i] < 255) through = true
+    opaque[i * 4 + 3] = 255
+  }
+  const image = module.MakeImage(
+    {
+      width,
+      height,
+      alphaType: module.AlphaType.Opaque,
+      colorType: module.ColorType.RGBA_8888,
+      colorSpace: module.ColorSpace.SRGB,
+    },
+    opaque,
+    width * 4,
+  )
+  const jpeg = image?.encodeToBytes(module.ImageFormat.JPEG, Math.round(quality * 100)) as
+    | CompressedPicture['jpeg']
+    | undefined
+  image?.delete()
+  if (!jpeg) throw new Error('No memory for a picture of the export')
+  return { jpeg, alpha: through ? zlibSync(alpha) : null }
+}

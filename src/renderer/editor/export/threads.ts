@@ -1,0 +1,35 @@
+import type { CompressedPicture } from '../../../../engine/index.ts'
+import { pageFiles } from '../../../shared/ahead.ts'
+import type { LoosePicture, PageByPage } from '../../../shared/export/pipeline.ts'
+import { WorkerLine } from '../../models/line.ts'
+import type { PictureToCompress } from '../../workers/compress.ts'
+
+/** They take about as long as the page that draws. */
+const MOST_THREADS = 3
+
+const startWorker = () =>
+  new Worker(new URL('../../workers/compress.ts', import.meta.url), { type: 'module', name: 'Compress' })
+
+/** Threads that compress the pictures of one PDF. */
+export class CompressingThreads {
+  readonly #threads: { line: WorkerLine<PictureToCompress, CompressedPicture>; waiting: number }[] = []
+
+  readonly compress: PageByPage['compress'] = async ({ pixels, width, height, quality }: LoosePicture) => {
+    const files = await pageFiles()
+    let thread = this.#threads.find(({ waiting }) => waiting === 0)
+    const isNew = !thread && this.#threads.length < MOST_THREADS
+    if (isNew) this.#threads.push((thread = { line: new WorkerLine(startWorker), waiting: 0 }))
+    thread ??= this.#threads.reduce((least, each) => (each.waiting < least.waiting ? each : least))
+    thread.waiting++
+    try {
+      const ask = { picture: { pixels, width, height, quality }, ...(isNew && { files }) }
+      return await thread.line.ask(ask, { transfer: [pixels.buffer] })
+    } finally {
+      thread.waiting--
+    }
+  }
+
+  end() {
+    for (const { line } of this.#threads) line.stop()
+  }
+}

@@ -1,0 +1,21 @@
+/** Compresses the pictures of a PDF while the page draws the next ones. */
+import type { CompressedPicture } from '../../../engine/index.ts'
+import { compressPicture, startPainter } from '../../../engine/out/painter.ts'
+import { usePageFiles as adopt, type PageFiles } from '../../shared/ahead.ts'
+import { answerLine } from '../models/line.ts'
+
+export interface PictureToCompress {
+  /** With a thread's first one: the page's libraries, compiled. */
+  files?: PageFiles
+  picture: Parameters<typeof compressPicture>[0]
+}
+
+let started: Promise<void> | null = null
+
+answerLine<PictureToCompress, CompressedPicture>(async ({ files, picture }) => {
+  if (files) adopt(files)
+  await (started ??= startPainter())
+  const output = compressPicture(picture)
+  const { jpeg, alpha } = output
+  return { output, transfer: [jpeg.buffer, ...(alpha ? [alpha.buffer] : [])] }
+})
