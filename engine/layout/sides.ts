@@ -73,9 +73,10 @@ export const fillerOf = (cell: Cell, axis: 'x' | 'y') => ({
 })
 
 /** Without room, what keeps its proportions stays so large that its other side isn't cut off: or it would lose them. */
-export function leastOf({ inputs, fitted, record }: Cell, axis: 'x' | 'y'): number {
-  const { x, y } = fitted ?? record
-  if (!inputs.proportionsConstrained || !(x > 0 && y > 0)) return LEAST
+export function leastOf(cell: Cell, axis: 'x' | 'y'): number {
+  const { x, y } = cell.fitted ?? cell.record
+  const isFree = !cell.inputs.proportionsConstrained || (fillsAlong(cell) && stretches(cell))
+  if (isFree || !(x > 0 && y > 0)) return LEAST
   return LEAST * Math.max(1, axis === 'x' ? x / y : y / x)
 }
 
