@@ -630,6 +630,27 @@ test('a button keeps its words when its library makes a property of them and a c
   expect(find(other, own!, 'Label').textData!.characters).toBe('Save')
 })
 
+test('a button goes on showing what a property gave it when its library ends that and gives the button variants', () => {
+  const kit = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
+      layer('1:2', '1:1', '!', { name: 'Dot', visible: false }),
+    ),
+  )
+  const fromKey = keyOf(kit, '1:1')
+  run(kit, 'ADD_COMPONENT_PROPERTY', { refs: ['1:1'], type: 'BOOL', name: 'Dotted', bind: ['1:2'] })
+  const other = testEngine(undefined, 9)
+  other.importAssets(publish(kit, fromKey), { libraryKey: LIBRARY })
+  const [own] = run(other, 'INSERT_INSTANCE', { main: copyOf(other, fromKey).id, x: 0, y: 0 })
+  run(other, 'SET_COMPONENT_PROPERTY', { refs: [own!], prop: 'Dotted', value: true })
+  run(kit, 'DELETE_COMPONENT_PROPERTY', { refs: ['1:1'], prop: 'Dotted' })
+  run(kit, 'ADD_VARIANT', { refs: ['1:1'] })
+  const toKey = keyOf(kit, kit.readNode('1:1')!.parentIndex!.guid as string)
+  const redirects = [{ fromKey, toKey, fromLibraryKey: LIBRARY }]
+  other.updateAssets(publish(kit, toKey), { libraryKey: LIBRARY, redirects })
+  expect(find(other, own!, 'Dot').visible).not.toBe(false)
+})
+
 test('words written into a button stay when its library makes components of two parts, one in the other', () => {
   const kit = testEngine(
     documentOf(

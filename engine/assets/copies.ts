@@ -284,7 +284,10 @@ export class Copies {
 }
 
 /** Layers that no longer go by a property: instances keep the values they gave it. */
-function keepLeft(it: EngineInstance, records: readonly { rec: NodeChange; kept: DocNode | undefined }[]) {
+export function keepLeft(
+  it: EngineInstance,
+  records: readonly { rec: Readonly<NodeChange>; kept: DocNode | undefined }[],
+) {
   const left = new Map<string, Bound[]>()
   const nested = new Map<string, DocNode[]>()
   for (const { rec, kept } of records) {

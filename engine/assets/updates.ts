@@ -21,7 +21,7 @@ import { stampAround } from '../steps/steps.ts'
 import { extensionsOf, followParent } from '../variables/extensions.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { layersOf } from './content.ts'
-import { Copies, type Payload, readPayloads } from './copies.ts'
+import { Copies, keepLeft, type Payload, readPayloads } from './copies.ts'
 import { kindOfAsset } from './kinds.ts'
 import { Looks } from './looks.ts'
 import { nodeIds, noteRenamed, pairedByKey, pairedByName, type Renamed } from './pairs.ts'
@@ -182,6 +182,11 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
     if (main) for (const outer of shelf.users(main.key)) reached.add(outer)
   }
   const instances = [...reached].filter(({ type }) => type === 'INSTANCE')
+  if (isSame)
+    keepLeft(
+      it,
+      [...pairs].map(([rec, own]) => ({ rec: own.rec, kept: it.doc.node(rec.guid) ?? undefined })),
+    )
   const keys = isSame ? [...mainRecord(from, it.doc).keys.keys()] : []
   const detached = isSame ? detachedIn(it, inside, mainRecord(to, it.doc)) : []
   carryOver(it, instances, () => {

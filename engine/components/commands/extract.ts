@@ -213,8 +213,8 @@ export function leadInside(
 }
 
 /**
- * A change that is older than the property by which its layer goes would give way to the value that the instance around hands
- * on to that one: it takes the changed value instead.
+ * A change that is older than the property by which its layer goes would give way to the value that a component around gives
+ * that one: it takes the changed value instead.
  */
 function giveOlder(it: EngineInstance, top: DocNode, entry: NodeChange) {
   const layer = layerAt(top, entry.guidPath?.guids)
@@ -229,8 +229,8 @@ function giveOlder(it: EngineInstance, top: DocNode, entry: NodeChange) {
     const type = id && isChanged && inner?.main.defs.get(id)?.type
     if (!type) continue
     const given = holder.sub.merged.rec.componentPropAssignments?.find(({ defID }) => textOf(defID) === id)
-    const from = given && propertyOf({ variableData: given.varValue })
+    const from = propertyOf({ variableData: given?.varValue })
     const value = valueIn(entry, type)
-    if (from && value && !outer?.assigned.has(from)) assign(it.steps.write!, holder, id, { value })
+    if (given && value && !(from && outer?.assigned.has(from))) assign(it.steps.write!, holder, id, { value })
   }
 }
