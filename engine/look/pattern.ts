@@ -111,6 +111,10 @@ const MOST_TILE = 2048 * 2048
 const NEARER = 1.5
 const MOST_MOTIFS = 2000
 
+let joined = 0
+/** Rises when motifs are joined for a scale: seen from further away than `NEARER`, the ground shows between them. */
+export const motifsJoined = (): number => joined
+
 /**
  * Paints with a pattern whose tiles are too large for a shader: `draw` says where, and its motifs are laid there one by
  * one. False when a shader does.
@@ -185,19 +189,22 @@ function drawMotifs(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box,
   const rim = (look.leaves ? 0.5 : 0.75) / (look.scale * scale)
   const places = [...placesIn(room, repeat)]
   /** Parts of a side: from, to, and how far its content is moved */
-  const parts = (side: number, by: number, from: number, ink: number): [number, number, number][] =>
-    places.length > 1 &&
-    Math.abs(by - side) < HAIR &&
-    Math.abs(from) < HAIR &&
-    Math.abs(ink - side) < HAIR &&
-    side > 2 * rim &&
-    fillsBox(source)
-      ? [
-          [0, rim, -rim],
-          [rim, by - rim, 0],
-          [by - rim, by, rim],
-        ]
-      : [[from - rim, from + ink + rim, 0]]
+  const parts = (side: number, by: number, from: number, ink: number): [number, number, number][] => {
+    const joins =
+      places.length > 1 &&
+      Math.abs(by - side) < HAIR &&
+      Math.abs(from) < HAIR &&
+      Math.abs(ink - side) < HAIR &&
+      side > 2 * rim &&
+      fillsBox(source)
+    if (!joins) return [[from - rim, from + ink + rim, 0]]
+    joined++
+    return [
+      [0, rim, -rim],
+      [rim, by - rim, 0],
+      [by - rim, by, rim],
+    ]
+  }
   const { x: width, y: height } = source.laid.size
   const columns = parts(width, step.x, drawn.x, drawn.width)
   const rows = parts(height, step.y, drawn.y, drawn.height)

@@ -8,6 +8,7 @@ import type { Box, Layer, Matrix } from '../layer.ts'
 import { colorSpaceOf } from '../look/blend.ts'
 import { copyShortages } from '../look/copies.ts'
 import { drawBounds } from '../look/outlines.ts'
+import { motifsJoined } from '../look/pattern.ts'
 import type { PageScene } from '../scene/scene.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { Descent } from './descent.ts'
@@ -37,6 +38,8 @@ interface Chunk {
   used: number
   /** It holds copies of pictures. */
   copies?: boolean
+  /** It holds motifs that are joined for its scale. */
+  joins?: boolean
 }
 
 /**
@@ -325,12 +328,14 @@ export class PagePainter {
       chunk.rev = rev
       chunk.changed = now
     }
-    const old = chunk.scale && (look.scale > chunk.scale * 1.5 || look.scale < chunk.scale / 3)
+    const smaller = chunk.joins ? 1.5 : 3
+    const old = chunk.scale && (look.scale > chunk.scale * 1.5 || look.scale < chunk.scale / smaller)
     if (chunk.picture && !old) return chunk.picture
     if (now - chunk.changed < REST_MS) return null
     chunk.picture?.delete()
     chunk.picture = null
     let scaled = false
+    const joined = motifsJoined()
     this.recorded++
     const recorder = new it.kit.PictureRecorder()
     const canvas = recorder.beginRecording(EVERYWHERE, true)
@@ -364,6 +369,7 @@ export class PagePainter {
       hooks.paint(canvas, layer, recording)
       chunk.picture = recorder.finishRecordingAsPicture()
       chunk.scale = scaled ? look.scale : 0
+      chunk.joins = motifsJoined() > joined
     } catch {
       recorder.finishRecordingAsPicture().delete()
       chunk.changed = Number.POSITIVE_INFINITY

@@ -105,3 +105,33 @@ test('beside a blurred background little is painted twice while the page moves',
   const blur = { type: 'BACKGROUND_BLUR', radius: 40, visible: true }
   expect(painted([blur])).toBeLessThan(painted() / 2)
 })
+
+test('bricks lie side by side without a seam, also after zooming out', () => {
+  const filled = (r: number) => [{ type: 'SOLID', color: { r, g: 0, b: 1 - r, a: 1 } }]
+  const box = (guid: string, parent: string, side: number, fields: object) =>
+    layer(guid, parent, guid.replace('1:', '!'), { size: { x: side, y: side }, ...fields } as never)
+  const brick = box('1:1', '0:1', 100.3, {
+    transform: { m00: 1, m01: 0, m02: 90_000, m10: 0, m11: 1, m12: 0 },
+    fillPaints: filled(0),
+  })
+  const bricks = {
+    type: 'PATTERN',
+    sourceNodeId: { sessionID: 1, localID: 1 },
+    patternTileType: 'HORIZONTAL_HEXAGONAL',
+  }
+  // a frame with a few layers is recorded
+  const wall = box('1:2', '0:1', 9000, { type: 'FRAME', fillPaints: filled(1) })
+  const inside = [3, 4, 5, 6].map((i) => box(`1:${i}`, '1:2', 9000, { fillPaints: i === 3 ? [bricks] : [] }))
+  const stage = open({ layers: documentOf(brick, wall, ...inside).nodeChanges, steps: [] })
+  try {
+    for (const zoom of [1, 0.4]) {
+      stage.call('setCamera', { x: -2000 * zoom, y: -2000 * zoom, zoom })
+      // recorded once it rests
+      for (let i = 0; i < 2; i++) stage.rested()
+      const red = stage.canvas.pixels.filter((channel, i) => i % 4 === 0 && channel > 0)
+      expect(red.length, `zoom ${zoom}`).toBe(0)
+    }
+  } finally {
+    stage.end()
+  }
+})
