@@ -78,29 +78,35 @@ function render(ed: EditorController, frame: string | null): EnginePixels | null
   return engine.renderThumbnailPixels({ page: store.pages[0]?.guid, maxSize, maxHeight })
 }
 
-/** A thumbnail would have at once what the canvas takes in frame by frame, and hold up the page. */
-async function whenTakenIn(engine: Engine): Promise<void> {
+/**
+ * To be awaited between the parts of a thumbnail that nobody waits for: together they hold up the page. It would also
+ * have at once what the canvas takes in frame by frame.
+ */
+async function whenQuiet(engine: Engine): Promise<void> {
   while (!engine.destroyed && document.visibilityState === 'visible' && engine.stats().unfinished)
     await new Promise((resolve) => setTimeout(resolve, IMAGE_UPLOAD_MS))
+  await new Promise<void>((resolve) => void whenIdle(resolve, IDLE_MS))
 }
 
 /** Null when there is nothing to draw. */
 async function drawThumbnail(ed: EditorController, now: boolean): Promise<HTMLCanvasElement | null> {
   const { engine, images, store } = ed
-  if (!now) await whenTakenIn(engine)
   if (engine.destroyed || store.pages.length === 0) return null
   const frame = thumbnailFrame(ed)
   const page = (frame && pageOf(ed, frame)) || store.pages[0]
+  if (!now) await whenQuiet(engine)
+  if (engine.destroyed) return null
   const asked = images.requests
   let picture = render(ed, frame)
   if (images.requests !== asked || images.loadingCount > 0) {
     const late = now && new Promise((resolve) => setTimeout(resolve, IMAGE_PATIENCE_MS))
     await (late ? Promise.race([images.settled(), late]) : images.settled())
     await new Promise((resolve) => setTimeout(resolve, IMAGE_UPLOAD_MS))
-    if (!now) await whenTakenIn(engine)
+    if (!now) await whenQuiet(engine)
     if (!engine.destroyed) picture = render(ed, frame) ?? picture
   }
   if (!picture) return null
+  if (!now) await whenQuiet(engine)
 
   const canvas = Object.assign(document.createElement('canvas'), THUMB_SIZE)
   const context = canvas.getContext('2d', { willReadFrequently: true })
