@@ -172,7 +172,9 @@ export function exportPage(
     return { status: 'ok', bytes: file.end(), ...lacking }
   }
   const drawn = drawnLayers(target, settings)
-  const awaited = lacksNow(instance, drawn, target.scale, allowPending)
+  // all that is on its way comes together, or each page would wait for its own
+  const wanted = page > 0 ? drawn : file.targets.flatMap((each) => drawnLayers(each, settings))
+  const awaited = lacksNow(instance, wanted, target.scale, allowPending)
   if (awaited) return { status: 'busy', ...awaited }
   const pictures = file.write(page)
   const missing = missingIn(instance, drawn)
