@@ -49,6 +49,10 @@ describe('SVG for programs that know little of it', () => {
     expect(text).not.toMatch(/ href=/)
   })
 
+  it('holds the bytes of photos', () => {
+    expect(svg([{ w: 40, h: 40, fillPaints: [photo] }])).toContain('"data:image/jpeg;base64,/9gBAgM="')
+  })
+
   it('masks in white, in the room of the mask', () => {
     const text = svg([{ type: 'GROUP' as never, resizeToFit: true, children: masked }])
     const [mask] = text.match(/<mask [\s\S]*?<\/mask>/) ?? ['']
@@ -208,6 +212,17 @@ describe('a PDF', () => {
     // no page may be longer than 14,400 units
     expect(file).toContain('/MediaBox[0 0 10000 50]/UserUnit 2/')
   })
+})
+
+it('keeps what shows through a photo in a PDF', () => {
+  const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [photo] }])
+  const alpha = Uint8Array.from({ length: 1600 }, (_, i) => i)
+  const data = Uint8Array.from([0xff, 0xd8, 1, 2, 3])
+  hooks.calls.exportImage?.(engine, '05'.repeat(20), { kind: 'jpeg', width: 40, height: 40, data, alpha })
+  const answer = hooks.calls.exportNodes?.(engine, ['1:10'], { imageType: 'PDF' }, { allowPending: true })
+  const text = new TextDecoder('latin1').decode((answer as { bytes: Uint8Array }).bytes)
+  const mask = /DeviceGray\/Matte[^>]*FlateDecode[^>]*>>\nstream\n([\s\S]*?)\nendstream/.exec(text)?.[1]
+  expect(unzlibSync(Buffer.from(mask ?? '', 'latin1'))).toEqual(alpha)
 })
 
 it('makes pictures in a PDF as sharp as print needs them', () => {
