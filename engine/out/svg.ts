@@ -1,10 +1,11 @@
+import { joinBytes } from '../../src/shared/bytes.ts'
 import { p3ToSrgb } from '../../src/shared/design/color.ts'
 import { boundsOf, fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds, pathText } from '../../src/shared/look/path.ts'
 import { filterParts } from '../../src/shared/look/svg-filter.ts'
-import { bytesToBase64 } from '../../src/shared/schema/base64.ts'
+import { base64Bytes } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint } from '../../src/shared/schema/index.ts'
 import { paintsChildren } from '../doc/layers.ts'
 import { dashLengths } from '../geom/measure.ts'
@@ -28,6 +29,9 @@ export function svgSize({ box, scale }: Target): { width: number; height: number
   return { width: whole(box.width), height: whole(box.height) }
 }
 
+/** Stands around a picture's number in place of its bytes. No text in a file has it. */
+const PICTURE = '\0'
+
 /** A finished SVG file: real shapes, gradients and text; pictures only where the format knows nothing better. */
 export function svgFile(
   instance: EngineInstance,
@@ -50,7 +54,9 @@ export function svgFile(
     '</svg>',
     '',
   ]
-  return new TextEncoder().encode(lines.join('\n'))
+  const encoder = new TextEncoder()
+  const parts = lines.join('\n').split(PICTURE)
+  return joinBytes(parts.map((part, i) => (i % 2 ? writer.pictures[Number(part)] : encoder.encode(part))))
 }
 
 /** Takes the place of a paint that only `src/shared/svg` reads, from the `data-vuzir-*` attribute beside it. */
@@ -72,6 +78,8 @@ class SvgWriter implements Sink {
   private readonly outlinesText: boolean
   readonly body = new SvgLines()
   readonly defs: string[] = []
+  /** Their bytes in base64 */
+  readonly pictures: Uint8Array[] = []
   refers = false
   /** Of a mask of which only the alpha counts */
   private inAlpha = false
@@ -281,6 +289,11 @@ class SvgWriter implements Sink {
 
   // ---------------------------------------------------------------- pictures
 
+  private data(mime: string, bytes: Uint8Array): string {
+    const number = this.pictures.push(base64Bytes(bytes)) - 1
+    return `data:${mime};base64,${PICTURE}${number}${PICTURE}`
+  }
+
   /** The old name of the attribute: browsers read both, many other programs this one alone. */
   private refer(to: string): string {
     this.refers = true
@@ -308,7 +321,7 @@ class SvgWriter implements Sink {
     if (!file) return null
     const entry = { id: this.id('image'), width: file.width, height: file.height }
     this.defs.push(
-      `<image id="${entry.id}" width="${file.width}" height="${file.height}" preserveAspectRatio="none" ${this.refer(`data:${imageMime(file.data)};base64,${bytesToBase64(file.data)}`)}/>`,
+      `<image id="${entry.id}" width="${file.width}" height="${file.height}" preserveAspectRatio="none" ${this.refer(this.data(imageMime(file.data), file.data))}/>`,
     )
     this.files.set(hash, entry)
     return entry
@@ -368,7 +381,7 @@ class SvgWriter implements Sink {
       width: box.width / pixels.width,
       height: box.height / pixels.height,
     })
-    const data = bytesToBase64(pngOf(pixels, isP3(layer.node)))
+    const data = this.data('image/png', pngOf(pixels, isP3(layer.node)))
     const attributes = {
       id: !gradient && r.blurred === null && this.nameOf(layer),
       'clip-path': clip && `url(#${this.clip(clip)})`,
@@ -377,7 +390,7 @@ class SvgWriter implements Sink {
     }
     this.out.open(attributes, this.mixing(area?.paint.blendMode))
     this.out.add(
-      `<image width="${pixels.width}" height="${pixels.height}" transform="${matrixText(multiply(matrix, place))}" preserveAspectRatio="none" ${this.refer(`data:image/png;base64,${data}`)}/>`,
+      `<image width="${pixels.width}" height="${pixels.height}" transform="${matrixText(multiply(matrix, place))}" preserveAspectRatio="none" ${this.refer(data)}/>`,
     )
     this.out.close()
     if (gradient && !gradient.line) this.shape(gradient, UNSEEN, { 'data-vuzir-gradient-fill': json })

@@ -13,6 +13,28 @@ export function bytesToBase64(bytes: Uint8Array): string {
   return btoa(text)
 }
 
+const SIGNS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'
+/** Two signs for each 12 bits, the first in the lower byte */
+const PAIRS = Uint16Array.from(
+  { length: 1 << 12 },
+  (_, bits) => SIGNS.charCodeAt(bits >> 6) | (SIGNS.charCodeAt(bits & 63) << 8),
+)
+
+/** The same as the bytes of that text: for a file, a long text would be copied and encoded once more. */
+export function base64Bytes(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
+  const text = new Uint8Array(Math.ceil(bytes.length / 3) * 4)
+  const pairs = new Uint16Array(text.buffer)
+  const whole = bytes.length - (bytes.length % 3)
+  let to = 0
+  for (let at = 0; at < whole; at += 3) {
+    pairs[to++] = PAIRS[(bytes[at] << 4) | (bytes[at + 1] >> 4)]
+    pairs[to++] = PAIRS[((bytes[at + 1] & 15) << 8) | bytes[at + 2]]
+  }
+  const rest = bytesToBase64(bytes.subarray(whole))
+  for (let i = 0; i < rest.length; i++) text[to * 2 + i] = rest.charCodeAt(i)
+  return text
+}
+
 /** Throws on text that is no base64. */
 export function base64ToBytes(text: string): Uint8Array {
   if (Native.fromBase64) return Native.fromBase64(text)
