@@ -12,11 +12,10 @@ import type { BrowserWindow } from './windows.ts'
  * After this long without an answer a page counts as hung, and the window takes the keyboard so that its tab can be
  * left. Until then it is busy: the browser keeps its keys for it, and the window would only drop them.
  */
-const HUNG_TICKS = 4
-const TICK_MS = 2000
-/** Each answer wakes three processes, so a page is asked only so often while it answers. */
-const SHOWN_TICKS = 2
-const HIDDEN_TICKS = 8
+const HUNG_TICKS = 2
+const TICK_MS = 4000
+/** Each answer wakes three processes, and nobody waits for a page behind. */
+const HIDDEN_TICKS = 4
 const MEMORY_PATIENCE_MS = 300
 
 /** What a screen reader calls their frames. */
@@ -43,7 +42,6 @@ export class BrowserView extends Events<ViewEvents> implements View {
   #isolation: Isolation = 'document'
   #missed = 0
   #asked = false
-  #slept = 0
   #store: { generation: number } | null = null
   /** The start of the store that the page's document has shown it the way to. */
   #storeInDocument: number | undefined
@@ -232,13 +230,11 @@ export class BrowserView extends Events<ViewEvents> implements View {
     if (this.#line) this.#line.post({ t: 'store', token: this.#layer.token(this.id, 'store'), generation })
   }
 
-  /** Called every other second. */
-  tick() {
+  /** Called every few seconds. Pages are asked in the same turns, so that what they share wakes once for all of them. */
+  tick(turn: number) {
     if (!this.#line || this.state === 'gone') return
-    // nobody waits for a page behind
-    if (!this.#asked && ++this.#slept < (this.#place.shown ? SHOWN_TICKS : HIDDEN_TICKS)) return
-    this.#slept = 0
     if (!this.#asked) {
+      if (!this.#place.shown && turn % HIDDEN_TICKS !== 0) return
       this.#asked = true
       return this.#line.post({ t: 'ping' } satisfies ToBridge)
     }
@@ -347,7 +343,10 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 }
 
-export const askViews = (views: Map<string, BrowserView>) =>
-  setInterval(() => {
-    for (const view of views.values()) view.tick()
+export function askViews(views: Map<string, BrowserView>) {
+  let turn = 0
+  return setInterval(() => {
+    turn++
+    for (const view of views.values()) view.tick(turn)
   }, TICK_MS)
+}
