@@ -496,22 +496,33 @@ test('a layer that leaves its component keeps what properties gave it', () => {
   expect(engine.readNode(label!)!.textData!.characters).toBe('Typed')
 })
 
-test('instances keep what they say when a property goes, or when a button in their component is detached', () => {
+test('instances keep what they say and show when a property goes, or when a button in their component is detached', () => {
   const { engine, set, card, second, inside } = cards()
   const button = inside('Button').guid
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Words', value: 'Mine' })
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'With icon', value: false })
   engine.setProps([inside('Badge').guid], { opacity: 0.5 })
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: inside('Button', second).guid, prop: 'Tone', value: 'Red' })
-  engine.setProps([inside('Label', second).guid], { textData: { characters: 'Theirs' } })
+  engine.setProps([inside('Label', second).guid], { textData: { characters: 'Theirs' }, fontSize: 20 })
+  engine.it.steps.run('', (write) => {
+    for (const [ref, uniformScaleFactor] of [
+      [second, 2],
+      [inside('Button', card).guid, 1.5],
+    ] as const) {
+      const node = engine.it.doc.node(ref)!
+      write.set(node, { symbolData: { ...node.rec.symbolData, uniformScaleFactor } })
+    }
+  })
   const look = () => [
     inside('Label').textData!.characters,
     inside('Star').visible,
     inside('Badge').opacity,
     inside('Label', second).textData!.characters,
+    inside('Label', second).fontSize,
+    Math.round(inside('Button', second).fillPaints![0]!.color!.g * 255),
   ]
   const before = look()
-  expect(before).toEqual(['Mine', false, 0.5, 'Theirs'])
+  expect(before).toEqual(['Mine', false, 0.5, 'Theirs', 60, 0x48])
   run(engine, 'DETACH_INSTANCE', { refs: [inside('Button', card).guid] })
   expect(inside('Label').guid.split(';')).toHaveLength(2)
   expect(look()).toEqual(before)

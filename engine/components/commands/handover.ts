@@ -1,12 +1,18 @@
 import { withOverride } from '../../../src/shared/components/overrides.ts'
 import { propertyOf, slotProperty } from '../../../src/shared/components/properties.ts'
+import { effective, sameValue } from '../../../src/shared/document/index.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
+import { scaledFields } from '../../../src/shared/look/scaled.ts'
 import {
   type ComponentPropAssignment,
   type ComponentPropDef,
+  FLOW_FIELDS,
   type NodeChange,
   parseGuid,
+  SHAPE_PROPERTIES,
+  TEXT_PROPERTIES,
 } from '../../../src/shared/schema/index.ts'
+import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
 import { idText } from '../../../src/shared/variables/values.ts'
 import { storedAround } from '../../doc/layers.ts'
 import { DocNode } from '../../doc/node.ts'
@@ -18,7 +24,7 @@ import { contentOf, schemaValue } from '../assigned.ts'
 import type { Sub } from '../body.ts'
 import { InnerLayer, layerAt } from '../inner.ts'
 import { recordOf } from '../instances.ts'
-import { effectiveKey, mainAround } from '../mains.ts'
+import { effectiveKey, familyOf, mainAround } from '../mains.ts'
 import { assignmentsFor } from '../properties.ts'
 import { assign, storedOf, writeEntry } from '../write.ts'
 
@@ -183,6 +189,76 @@ export function handDown(it: EngineInstance, layers: readonly DocNode[], def: Co
       )
 }
 
+/** How people see a layer, but for its size: that follows from these, or can't differ from instance to instance. */
+const LOOK: readonly (keyof NodeChange)[] = [
+  'visible',
+  'textData',
+  ...SHAPE_PROPERTIES,
+  ...TEXT_PROPERTIES,
+  ...FLOW_FIELDS,
+]
+
+interface Look {
+  /** Null for the instance itself. */
+  layer: InnerLayer | null
+  shown: Fields
+}
+
+/** An instance, by its component, and the layers in it, with what they show where nothing is scaled. */
+function looksIn(holder: Layer): Map<DocNode, Look> {
+  const { main, shown, scale } = contentOf(holder)!
+  const looks = new Map<DocNode, Look>()
+  const note = (node: DocNode, layer: Look['layer'], fields: Fields) =>
+    looks.set(node, {
+      layer,
+      shown: scale === 1 ? fields : { ...fields, ...scaledFields(fields, 1 / scale, true) },
+    })
+  const visit = ({ children }: Layer) => {
+    for (const child of children) {
+      if (!(child instanceof InnerLayer)) continue
+      note(child.node, child, child.sub.resting)
+      if (!child.sub.isInstance) visit(child)
+    }
+  }
+  note(main.node, null, { ...shown, visible: undefined })
+  visit(holder)
+  return looks
+}
+
+const givenByProperties = ({ rec }: DocNode): readonly string[] =>
+  (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) =>
+    propertyOf(entry as never) ? (FIELDS_OF[entry.variableField!] ?? []) : [],
+  )
+
+/** What the layers that an instance in a component shows have to change to look as another variant of it. */
+function* lookOfVariant(nested: DocNode, holder: Layer): Generator<[layer: Look['layer'], fields: Fields]> {
+  const [main, other] = [nested, holder].map((each) => contentOf(each)?.main)
+  // a quite different component has other layers: those of this one show then
+  if (!main || !other || main === other || familyOf(main.node) !== familyOf(other.node)) return
+  const theirs = looksIn(holder)
+  for (const [node, { layer, shown: own }] of looksIn(nested)) {
+    const stands = layer ? other.counterpart(node) : other.node
+    const look = stands && theirs.get(stands)?.shown
+    if (!look) {
+      yield [layer, { visible: false }]
+      continue
+    }
+    // what properties give is handed over as their values
+    const given = new Set([node, stands].flatMap(givenByProperties))
+    const differing = LOOK.filter(
+      (field) => !given.has(field) && !sameValue(effective(own, field), effective(look, field)),
+    )
+    const fields = Object.fromEntries(
+      // a style that it lacks is taken away
+      differing.map((field) => [
+        field,
+        effective(look, field) ?? (field.startsWith('styleId') ? {} : undefined),
+      ]),
+    )
+    if (differing.length) yield [layer, fields]
+  }
+}
+
 interface Change {
   /** The instance that it is kept in, and the entry there. */
   top: DocNode
@@ -245,7 +321,7 @@ export function handOver(
   // thousands of others may just have been detached beside it, which needn't be laid out for this
   if (!around || !shelf.users(key).length) return () => {}
   it.settle()
-  const main = contentOf(nested)?.main
+  const { main, scale = 1 } = contentOf(nested) ?? {}
   const changes: Change[] = []
   for (const top of shelf.users(key))
     for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
@@ -272,6 +348,7 @@ export function handOver(
         continue
       }
       const { componentPropAssignments, overriddenSymbolID, ...fields } = entry
+      for (const [layer, look] of lookOfVariant(nested, holder)) add(layer ? [layer] : [], look)
       add([], fields)
       for (const { layer, field } of valuesIn(holder, componentPropAssignments))
         add([layer], shownValue(layer, field), layer.sub.filling?.key)
@@ -298,11 +375,16 @@ export function handOver(
       }
       const path = [...before, effectiveKey(layer.rec), ...after].map(parseGuid)
       const { symbolData } = top.rec
+      const isScaled = scale !== 1 && after.length === 0
       const others = keeps
         ? symbolData?.symbolOverrides
         : symbolData?.symbolOverrides?.filter(({ guidPath }) => guidPath !== entry.guidPath)
       it.steps.write!.set(top, {
-        symbolData: withOverride({ ...symbolData, symbolOverrides: others }, path, fields),
+        symbolData: withOverride(
+          { ...symbolData, symbolOverrides: others },
+          path,
+          isScaled ? { ...fields, ...scaledFields(fields, scale, true) } : fields,
+        ),
       })
     }
   }
