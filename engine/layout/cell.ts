@@ -103,7 +103,8 @@ export class Cell {
     this.kind = kind
     this.record = inputs.size ?? NOTHING
     this.transform = inputs.transform ?? IDENTITY
-    this.turned = this.transform.m01 !== 0 || this.transform.m10 !== 0
+    // whoever puts a layer back into a turned frame counts with some last digits
+    this.turned = Math.abs(this.transform.m01) > 1e-9 || Math.abs(this.transform.m10) > 1e-9
     this.inside = inputs.type === 'INSTANCE' ? instances.inside(layer) : null
     this.min = inputs.minSize?.value ?? NOTHING
     this.max = inputs.maxSize?.value ?? NOTHING

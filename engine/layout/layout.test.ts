@@ -2,6 +2,8 @@ import { beforeAll, expect, test } from 'vitest'
 import { setTrackCount, setTrackSizing } from '../../src/shared/geometry/grid-tracks.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { Moving } from '../input/gestures/move.ts'
+import type { PointerInput } from '../kernel.ts'
 import { startTextInNode } from '../text/fixture.ts'
 
 beforeAll(startTextInNode)
@@ -615,6 +617,20 @@ test('what is in the middle of a card stays there when its file is opened again,
   const reopened = testEngine()
   reopened.loadKiwi(engine.encodeDocumentKiwi()!)
   for (const each of [engine, reopened]) expect(boxes(each)[2]).toBe('110,0 15×20')
+})
+
+test('cards go on filling a turned row after a copy of one was dragged away', () => {
+  const [cos, sin] = [Math.cos((40 * Math.PI) / 180), Math.sin((40 * Math.PI) / 180)]
+  const turn = { m00: cos, m01: -sin, m02: 0, m10: sin, m11: cos, m12: 0 }
+  const card: Fields = { type: 'FRAME', stackChildPrimaryGrow: 1, ...size(100, 50) }
+  const engine = frameOf(row({ ...size(200, 50), transform: turn }), card, card)
+  const point = (x: number) => ({ x, y: 0, page: { x, y: 0 }, alt: true, ctrl: true }) as PointerInput
+  const moving = new Moving(engine.it, point(0), ['1:2'])
+  for (const x of [5, 4000]) moving.move(point(x))
+  moving.release()
+  engine.it.steps.commit()
+  engine.setProps(['1:1'], size(300, 50))
+  expect(boxes(engine, '1:1')).toEqual(['0,0 150×50', '150,0 150×50'])
 })
 
 function bindWidth(engine: TestEngine, ref: string, value: number) {
