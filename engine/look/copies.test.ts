@@ -1,6 +1,14 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { keepLess } from '../room.ts'
-import { carryCopies, copyShortages, dropCopies, expectCopies, imageFor } from './copies.ts'
+import {
+  carryCopies,
+  copyCount,
+  copyShortages,
+  dropCopies,
+  expectCopies,
+  imageFor,
+  recoloured,
+} from './copies.ts'
 import { startLookInNode } from './fixture.ts'
 import type { Picture } from './pictures.ts'
 
@@ -78,4 +86,16 @@ test('a copy that was made beside the page comes in bit by bit, and is drawn fro
   const drawn = image.readPixels(0, 0, { ...image.getImageInfo(), colorSpace: image.getColorSpace() })!
   expect(Buffer.compare(drawn as Uint8Array, new Uint8Array(pixels.buffer))).toBe(0)
   dropCopies()
+})
+
+test('a slider of a photo’s colours leaves no copy behind for each of its steps', () => {
+  const each = photo(2000)
+  const copy = imageFor(each, true, 2000, false)!
+  const recolour = vi.fn()
+  for (let step = 0; step < 9; step++) recoloured(each, copy, `step ${step}`, recolour)
+  expect(copyCount()).toBe(3)
+  expect(recoloured(each, copy, 'step 8', recolour)).not.toBeNull()
+  expect(recolour).toHaveBeenCalledTimes(9)
+  dropCopies()
+  expect(copyCount()).toBe(0)
 })

@@ -9,8 +9,8 @@ import type { Picture } from './pictures.ts'
 interface Copies {
   /** For surfaces on the graphics card */
   texture: Image | null
-  /** For surfaces in memory, where textures draw nothing; by their longer side */
-  readonly rasters: Map<number, Image>
+  /** For surfaces in memory, where textures draw nothing; by their longer side, and by their colours where these are others */
+  readonly rasters: Map<number | string, Image>
   used: number
 }
 
@@ -72,9 +72,49 @@ function copiesOf(picture: Picture): Copies {
 
 const bytesAt = ({ width, height }: Pick<PictureCopy, 'width' | 'height'>): number => width * height * 4
 
-function keep({ rasters }: Copies, side: number, image: Image): void {
-  rasters.set(side, image)
+function keep({ rasters }: Copies, key: number | string, image: Image): void {
+  rasters.set(key, image)
   bytes += image.width() * image.height() * 4
+}
+
+/** What a picture's copies in other colours may take, in bytes: a slider makes a new one with each step. */
+const MOST_RECOLOURED = 32 * 2 ** 20
+
+/**
+ * A copy in memory in other colours, which `look` names. Null where the image is no such copy, or memory has no room for
+ * another one.
+ */
+export function recoloured(
+  picture: Picture,
+  copy: Image,
+  look: string,
+  recolour: (pixels: Uint8Array) => void,
+): Image | null {
+  const own = copies.get(picture)
+  const [width, height] = [copy.width(), copy.height()]
+  const side = Math.max(width, height)
+  if (own?.rasters.get(side) !== copy) return null
+  const key = `${side} ${look}`
+  const known = own.rasters.get(key)
+  if (known) return known
+  const others = [...own.rasters].filter(([key]) => typeof key === 'string')
+  let taken = bytesOf(new Map(others))
+  for (const [key, image] of others) {
+    if (taken + bytesAt({ width, height }) <= MOST_RECOLOURED) break
+    const size = bytesAt({ width: image.width(), height: image.height() })
+    own.rasters.delete(key)
+    image.delete()
+    taken -= size
+    bytes -= size
+  }
+  if (!makeRoom(bytesAt({ width, height }), picture, false)) return null
+  const info = infoOf(width, height, picture.flags & ~IMAGE_STRAIGHT)
+  const pixels = copy.readPixels(0, 0, info) as Uint8Array | null
+  if (!pixels) return null
+  recolour(pixels)
+  const image = kit().MakeImage(info, pixels, width * 4)
+  if (image) keep(own, key, image)
+  return image
 }
 
 /** A copy that was made beside the page, on its way into the drawing module's memory. */

@@ -7,6 +7,7 @@ import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { sourceOf } from '../doc/sources.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer, Vector } from '../layer.ts'
+import { adjusted, adjustedCopy } from './adjustments.ts'
 import { colorSpaceOf, isP3 } from './blend.ts'
 import { imageFor } from './copies.ts'
 import { NEARER, noteShown, shownSide } from './demand.ts'
@@ -165,6 +166,7 @@ function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): 
   const hash = pictureHash(paint.image?.hash)
   const moves = paint.type === 'VIDEO' || paint.animatedImage !== undefined
   let image = (moves && look.mediaFrame?.(layer)) || null
+  let filter = paint.paintFilter
   if (!image) {
     if (!hash) return missingShader(layer, look, scratch)
     const side = shownSide(layer, paint, hash)
@@ -174,17 +176,22 @@ function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): 
     const nearer = look.leaves ? 1 : NEARER
     image = imageFor(picture, look.raster, side * look.scale * nearer, !!look.leaves)
     if (!image) return null
+    const copy = filter && look.raster && adjustedCopy(picture, image, filter, isP3(layer.node))
+    if (copy) {
+      image = copy
+      filter = undefined
+    }
   }
   const size = { width: image.width(), height: image.height() }
   const map = imageMap(paint, w, h, pictureOf(hash) ?? size)
-  return pictureShader(paint, image, size, map, layer.laid.size, look, scratch)
+  const shader = pictureShader(image, size, map, layer.laid.size, look, scratch)
+  return filter ? adjusted(filter, shader, scratch) : shader
 }
 
 /** How pictures are sampled: exports take the better, slower way. */
 export const sampling = { cubic: false }
 
 function pictureShader(
-  paint: Paint,
   image: Image,
   { width, height }: { width: number; height: number },
   { toPicture, tiled }: ImageMap,
@@ -218,62 +225,10 @@ function pictureShader(
   const perPixel = Math.hypot(toPixels.m00, toPixels.m10) / (look.scale || 1)
   // In memory a blend of two smaller copies takes five times as long as the nearest one.
   const smaller = look.raster ? module.MipmapMode.Nearest : module.MipmapMode.Linear
-  const shader = scratch.keep(
+  return scratch.keep(
     sampling.cubic && perPixel < 1.5
       ? // the curve that goes through the pixels themselves: at its own size a picture stays as it is
         image.makeShaderCubic(mode, mode, 0, 1 / 2, place)
       : image.makeShaderOptions(mode, mode, module.FilterMode.Linear, smaller, place),
-  )
-  return paint.paintFilter ? adjusted(paint, shader, scratch) : shader
-}
-
-let adjustments: RuntimeEffect | null = null
-
-/** Exposure, temperature and tint work on light, the others on the values people see. */
-function adjusted(paint: Paint, shader: Shader, scratch: Scratch): Shader {
-  const f = paint.paintFilter ?? {}
-  const contrast = Math.min(0.99, Math.max(-0.99, f.contrast ?? 0))
-  adjustments ??= kit().RuntimeEffect.Make(`
-    uniform shader picture;
-    uniform float exposure;
-    uniform float temperature;
-    uniform float tint;
-    uniform float highlights;
-    uniform float shadows;
-    uniform float contrast;
-    uniform float vibrance;
-    float3 toLight(float3 v) {
-      return mix(v / 12.92, pow((v + 0.055) / 1.055, float3(2.4)), step(0.04045, v));
-    }
-    float3 toValue(float3 l) {
-      return mix(l * 12.92, 1.055 * pow(max(l, 0.0), float3(1.0 / 2.4)) - 0.055, step(0.0031308, l));
-    }
-    half4 main(float2 p) {
-      half4 c = picture.eval(p);
-      if (c.a <= 0.0) return c;
-      float3 l = toLight(float3(c.rgb / c.a)) * pow(4.0, exposure);
-      l *= float3(1.0 + temperature / 4.0, 1.0 - tint / 5.0, 1.0 - temperature / 4.0);
-      float3 v = toValue(clamp(l, 0.0, 1.0));
-      float y = dot(v, float3(0.2126, 0.7152, 0.0722));
-      v += 0.3 * highlights * smoothstep(0.4, 1.0, y) + 0.3 * shadows * (1.0 - smoothstep(0.0, 0.6, y));
-      v = 0.5 + (v - 0.5) * (1.0 + contrast) / (1.0 - contrast);
-      y = dot(v, float3(0.2126, 0.7152, 0.0722));
-      v = clamp(y + (v - y) * (1.0 + vibrance), 0.0, 1.0);
-      return half4(half3(v) * c.a, c.a);
-    }`)
-  if (!adjustments) return shader
-  return scratch.keep(
-    adjustments.makeShaderWithChildren(
-      [
-        f.exposure ?? 0,
-        f.temperature ?? 0,
-        f.tint ?? 0,
-        f.highlights ?? 0,
-        f.shadows ?? 0,
-        contrast,
-        f.vibrance ?? 0,
-      ],
-      [shader],
-    ),
   )
 }

@@ -1,0 +1,112 @@
+import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
+import type { PaintFilterMessage } from '../../src/shared/schema/index.ts'
+import { IMAGE_DISPLAY_P3 } from '../engine.ts'
+import { recoloured } from './copies.ts'
+import { kit, type Scratch } from './kit.ts'
+import type { Picture } from './pictures.ts'
+
+const contrastOf = ({ contrast = 0 }: PaintFilterMessage): number => Math.min(0.99, Math.max(-0.99, contrast))
+
+let adjustments: RuntimeEffect | null = null
+
+/** Exposure, temperature and tint work on light, the others on the values people see. */
+export function adjusted(f: PaintFilterMessage, shader: Shader, scratch: Scratch): Shader {
+  adjustments ??= kit().RuntimeEffect.Make(`
+    uniform shader picture;
+    uniform float exposure;
+    uniform float temperature;
+    uniform float tint;
+    uniform float highlights;
+    uniform float shadows;
+    uniform float contrast;
+    uniform float vibrance;
+    float3 toLight(float3 v) {
+      return mix(v / 12.92, pow((v + 0.055) / 1.055, float3(2.4)), step(0.04045, v));
+    }
+    float3 toValue(float3 l) {
+      return mix(l * 12.92, 1.055 * pow(max(l, 0.0), float3(1.0 / 2.4)) - 0.055, step(0.0031308, l));
+    }
+    half4 main(float2 p) {
+      half4 c = picture.eval(p);
+      if (c.a <= 0.0) return c;
+      float3 l = toLight(float3(c.rgb / c.a)) * pow(4.0, exposure);
+      l *= float3(1.0 + temperature / 4.0, 1.0 - tint / 5.0, 1.0 - temperature / 4.0);
+      float3 v = toValue(clamp(l, 0.0, 1.0));
+      float y = dot(v, float3(0.2126, 0.7152, 0.0722));
+      v += 0.3 * highlights * smoothstep(0.4, 1.0, y) + 0.3 * shadows * (1.0 - smoothstep(0.0, 0.6, y));
+      v = 0.5 + (v - 0.5) * (1.0 + contrast) / (1.0 - contrast);
+      y = dot(v, float3(0.2126, 0.7152, 0.0722));
+      v = clamp(y + (v - y) * (1.0 + vibrance), 0.0, 1.0);
+      return half4(half3(v) * c.a, c.a);
+    }`)
+  if (!adjustments) return shader
+  return scratch.keep(
+    adjustments.makeShaderWithChildren(
+      [
+        f.exposure ?? 0,
+        f.temperature ?? 0,
+        f.tint ?? 0,
+        f.highlights ?? 0,
+        f.shadows ?? 0,
+        contrastOf(f),
+        f.vibrance ?? 0,
+      ],
+      [shader],
+    ),
+  )
+}
+
+/**
+ * A picture's copy in memory, adjusted once: the processor takes fifty times as long for the shader, each time that it is
+ * drawn. Null where it can't be, as the shader works in the document's colours (`p3`).
+ */
+export function adjustedCopy(
+  picture: Picture,
+  copy: Image,
+  filter: PaintFilterMessage,
+  p3: boolean,
+): Image | null {
+  if (p3 !== !!(picture.flags & IMAGE_DISPLAY_P3)) return null
+  return recoloured(picture, copy, JSON.stringify(filter), (pixels) => adjust(pixels, filter))
+}
+
+const toLight = (v: number) => (v < 0.04045 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4)
+const toValue = (l: number) => (l < 0.0031308 ? l * 12.92 : 1.055 * l ** (1 / 2.4) - 0.055)
+function smoothstep(from: number, to: number, v: number): number {
+  const t = Math.min(1, Math.max(0, (v - from) / (to - from)))
+  return t * t * (3 - 2 * t)
+}
+
+/** The shader's work on premultiplied pixels. */
+export function adjust(pixels: Uint8Array, f: PaintFilterMessage): void {
+  const { exposure = 0, temperature = 0, tint = 0, highlights = 0, shadows = 0, vibrance = 0 } = f
+  const curve = (share: number) =>
+    Float32Array.from({ length: 256 }, (_, i) =>
+      toValue(Math.min(1, toLight(i / 255) * 4 ** exposure * share)),
+    )
+  const [reds, greens, blues] = [curve(1 + temperature / 4), curve(1 - tint / 5), curve(1 - temperature / 4)]
+  const lifts = Float32Array.from(
+    { length: 1024 },
+    (_, i) =>
+      0.3 * (highlights * smoothstep(0.4, 1, i / 1023) + shadows * (1 - smoothstep(0, 0.6, i / 1023))),
+  )
+  const contrast = contrastOf(f)
+  const steep = (1 + contrast) / (1 - contrast)
+  const colour = 1 + vibrance
+  for (let i = 0; i < pixels.length; i += 4) {
+    const alpha = pixels[i + 3]!
+    if (alpha === 0) continue
+    const whole = alpha === 255 ? 1 : 255 / alpha
+    let r = reds[Math.min(255, Math.round(pixels[i]! * whole))]!
+    let g = greens[Math.min(255, Math.round(pixels[i + 1]! * whole))]!
+    let b = blues[Math.min(255, Math.round(pixels[i + 2]! * whole))]!
+    const lift = lifts[Math.round((0.2126 * r + 0.7152 * g + 0.0722 * b) * 1023)]!
+    r = 0.5 + (r + lift - 0.5) * steep
+    g = 0.5 + (g + lift - 0.5) * steep
+    b = 0.5 + (b + lift - 0.5) * steep
+    const y = 0.2126 * r + 0.7152 * g + 0.0722 * b
+    pixels[i] = Math.min(1, Math.max(0, y + (r - y) * colour)) * alpha + 0.5
+    pixels[i + 1] = Math.min(1, Math.max(0, y + (g - y) * colour)) * alpha + 0.5
+    pixels[i + 2] = Math.min(1, Math.max(0, y + (b - y) * colour)) * alpha + 0.5
+  }
+}
