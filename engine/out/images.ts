@@ -4,7 +4,7 @@ import { imageFor } from '../look/copies.ts'
 import { kit } from '../look/kit.ts'
 import { pictureOf } from '../look/pictures.ts'
 
-/** A picture as handed in for a vector export. */
+/** A picture as handed in for a vector export. `alpha`: packed with zlib. */
 export type ExportImage =
   | { kind: 'file'; width: number; height: number; data: Uint8Array }
   | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null }

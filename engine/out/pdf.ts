@@ -1,4 +1,3 @@
-import { zlibSync } from 'fflate'
 import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import { hyperlinkTarget, type LinkTarget } from '../../src/shared/links.ts'
 import { gradientMap, gradientStops, type Stop } from '../../src/shared/look/gradient.ts'
@@ -358,7 +357,7 @@ class PdfWriter implements Sink {
       const { width, height, data, alpha } = given
       const name = this.pdf.resource('XObject', 'I', hash, () => {
         const id = this.pdf.reserve()
-        this.jpeg(id, width, height, data, alpha && zlibSync(alpha), { isPhoto: true, onWhite: true })
+        this.jpeg(id, width, height, data, alpha, { isPhoto: true, onWhite: true })
         return `${id} 0 R`
       })
       return { name, width, height }

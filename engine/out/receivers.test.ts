@@ -1,5 +1,5 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { unzlibSync } from 'fflate'
+import { unzlibSync, zlibSync } from 'fflate'
 import { beforeAll, describe, expect, it } from 'vitest'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
@@ -218,7 +218,8 @@ it('keeps what shows through a photo in a PDF', () => {
   const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [photo] }])
   const alpha = Uint8Array.from({ length: 1600 }, (_, i) => i)
   const data = Uint8Array.from([0xff, 0xd8, 1, 2, 3])
-  hooks.calls.exportImage?.(engine, '05'.repeat(20), { kind: 'jpeg', width: 40, height: 40, data, alpha })
+  const image = { kind: 'jpeg', width: 40, height: 40, data, alpha: zlibSync(alpha) } as const
+  hooks.calls.exportImage?.(engine, '05'.repeat(20), image)
   const answer = hooks.calls.exportNodes?.(engine, ['1:10'], { imageType: 'PDF' }, { allowPending: true })
   const text = new TextDecoder('latin1').decode((answer as { bytes: Uint8Array }).bytes)
   const mask = /DeviceGray\/Matte[^>]*FlateDecode[^>]*>>\nstream\n([\s\S]*?)\nendstream/.exec(text)?.[1]

@@ -1,11 +1,12 @@
 /** Encodes pictures beside the page's own thread. */
 import { type EncodeReply, type EncodeRequest, encodeBitmap } from './encode.ts'
 
-const post = self.postMessage.bind(self) as (reply: EncodeReply) => void
+const post = self.postMessage.bind(self) as (reply: EncodeReply, given?: Transferable[]) => void
 
 self.onmessage = async ({ data: { id, ...request } }: MessageEvent<EncodeRequest>) => {
   try {
-    post({ id, blob: await encodeBitmap(request) })
+    const encoded = await encodeBitmap(request)
+    post({ id, ...encoded }, encoded.alpha ? [encoded.alpha.buffer] : [])
   } catch (error) {
     post({ id, error: error instanceof Error ? error.message : String(error) })
   }

@@ -6,28 +6,64 @@ export interface EncodeRequest {
   picture: Picture
   options: ImageEncodeOptions
   colorSpace: PredefinedColorSpace
+  /** Where something shows through: that comes apart from the file, which is on white, or the file is a PNG. */
+  clear?: 'apart' | 'png'
 }
-export type EncodeReply = { id: number } & ({ blob: Blob } | { error: string })
+export interface Encoded {
+  blob: Blob
+  /** What shows through, packed with zlib, where that was to come apart */
+  alpha: Uint8Array<ArrayBuffer> | null
+}
+export type EncodeReply = { id: number } & (Encoded | { error: string })
 
 /** Writes a picture as a file. The worker and, where there is none, the page run it. */
 export async function encodeBitmap({
   picture,
   options,
   colorSpace,
-}: Omit<EncodeRequest, 'id'>): Promise<Blob> {
-  const canvas = new OffscreenCanvas(picture.width, picture.height)
+  clear,
+}: Omit<EncodeRequest, 'id'>): Promise<Encoded> {
+  const { width, height } = picture
+  const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d', { colorSpace })
   if (!context) throw new Error('no 2D canvas')
   if ('pixels' in picture) {
-    const { pixels, width, height } = picture
-    const image = new ImageData(pixels as Uint8ClampedArray<ArrayBuffer>, width, height, { colorSpace })
+    const image = new ImageData(picture.pixels as Uint8ClampedArray<ArrayBuffer>, width, height, {
+      colorSpace,
+    })
     context.putImageData(image, 0, 0)
   } else {
     context.globalCompositeOperation = 'copy'
     context.drawImage(picture, 0, 0)
     picture.close()
   }
-  return canvas.convertToBlob(options)
+  const alpha = clear ? alphaOf(context.getImageData(0, 0, width, height).data) : null
+  if (!alpha || clear === 'png') {
+    return { blob: await canvas.convertToBlob(alpha ? { type: 'image/png' } : options), alpha: null }
+  }
+  context.globalCompositeOperation = 'destination-over'
+  context.fillStyle = 'white'
+  context.fillRect(0, 0, width, height)
+  return { blob: await canvas.convertToBlob(options), alpha: await packed(alpha) }
+}
+
+async function packed(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array<ArrayBuffer>> {
+  const { readable, writable } = new CompressionStream('deflate')
+  const writer = writable.getWriter()
+  void writer.write(bytes)
+  void writer.close()
+  return new Uint8Array(await new Response(readable).arrayBuffer())
+}
+
+/** Null where nothing shows through. */
+function alphaOf(pixels: Uint8ClampedArray): Encoded['alpha'] {
+  const alpha = new Uint8Array(pixels.length / 4)
+  let isClear = false
+  for (let i = 0; i < alpha.length; i++) {
+    alpha[i] = pixels[i * 4 + 3]
+    if (alpha[i] < 255) isClear = true
+  }
+  return isClear ? alpha : null
 }
 
 /** Pictures that are encoded at the same time, while the page draws the next. */
@@ -39,7 +75,7 @@ const IDLE_MS = 10_000
 
 interface Encoder {
   worker: Worker
-  waiting: Map<number, { done: (blob: Blob) => void; fail: (error: Error) => void }>
+  waiting: Map<number, { done: (encoded: Encoded) => void; fail: (error: Error) => void }>
   end?: ReturnType<typeof setTimeout>
 }
 
@@ -77,7 +113,7 @@ function newEncoder(): Encoder | null {
     const asked = waiting.get(data.id)
     waiting.delete(data.id)
     if (waiting.size === 0) encoder.end = setTimeout(stop, IDLE_MS)
-    if ('blob' in data) asked?.done(data.blob)
+    if ('blob' in data) asked?.done(data)
     else asked?.fail(new Error(data.error))
   }
   worker.onerror = () => {
@@ -94,9 +130,9 @@ function encode(
   { worker, waiting, end }: Encoder,
   request: Omit<EncodeRequest, 'id'>,
   given: Transferable[],
-): Promise<Blob> {
+): Promise<Encoded> {
   clearTimeout(end)
-  return new Promise<Blob>((done, fail) => {
+  return new Promise((done, fail) => {
     const id = nextId++
     waiting.set(id, { done, fail })
     worker.postMessage({ ...request, id } satisfies EncodeRequest, given)
@@ -107,7 +143,7 @@ function encode(
  * What a canvas shows as a file; the canvas is empty afterwards. A page encodes only when it has nothing else to do, or
  * after a second: a hundred icons would take minutes. A worker starts at once.
  */
-export function encodeCanvas(
+export async function encodeCanvas(
   canvas: OffscreenCanvas,
   options: ImageEncodeOptions,
   colorSpace: PredefinedColorSpace = 'srgb',
@@ -115,11 +151,23 @@ export function encodeCanvas(
   const encoder = freeEncoder()
   if (!encoder) return canvas.convertToBlob(options)
   const picture = canvas.transferToImageBitmap()
-  return encode(encoder, { picture, options, colorSpace }, [picture])
+  return (await encode(encoder, { picture, options, colorSpace }, [picture])).blob
+}
+
+/** A photo as a file; it is gone afterwards. */
+export function encodePhoto(
+  picture: ImageBitmap,
+  options: ImageEncodeOptions,
+  colorSpace: PredefinedColorSpace,
+  clear?: EncodeRequest['clear'],
+): Promise<Encoded> {
+  const encoder = freeEncoder()
+  const request = { picture, options, colorSpace, clear }
+  return encoder ? encode(encoder, request, [picture]) : encodeBitmap(request)
 }
 
 /** Straight pixels as a file; those that are given away are gone afterwards, which spares a copy. */
-export function encodeStraight(
+export async function encodeStraight(
   picture: Exclude<Picture, ImageBitmap>,
   options: ImageEncodeOptions,
   colorSpace: PredefinedColorSpace,
@@ -127,5 +175,6 @@ export function encodeStraight(
 ): Promise<Blob> {
   const encoder = freeEncoder()
   const request = { picture, options, colorSpace }
-  return encoder ? encode(encoder, request, isGiven ? [picture.pixels.buffer] : []) : encodeBitmap(request)
+  const given = isGiven ? [picture.pixels.buffer] : []
+  return (await (encoder ? encode(encoder, request, given) : encodeBitmap(request))).blob
 }

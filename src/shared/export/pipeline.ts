@@ -1,6 +1,6 @@
 import { inTime } from '../in-time.ts'
 import { classifyIccProfile, jpegIccProfile, prepareImage } from '../media/color-profile.ts'
-import { encodeCanvas, MOST_PIXELS } from './encode.ts'
+import { encodePhoto, MOST_PIXELS } from './encode.ts'
 import {
   convertPixels,
   encodePixels,
@@ -52,6 +52,7 @@ export interface LoosePicture {
   quality: number
   take(compressed: Compressed): void
 }
+/** `alpha`: packed with zlib. */
 type HandedImage =
   | { kind: 'file'; width: number; height: number; data: Uint8Array }
   | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null }
@@ -235,23 +236,11 @@ async function commonFile(bitmap: ImageBitmap, data: Uint8Array, profile: Profil
     if (own === 'SRGB' || own === profile) return data
   }
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
-  const drawn = drawnPicture(bitmap, colorSpace)
-  if (!drawn) return data
-  const type = !isPng && drawn.alpha.every((each) => each === 255) ? 'image/jpeg' : 'image/png'
-  const blob = await encodeCanvas(drawn.canvas, { type, quality: 0.92 }, colorSpace)
-  return new Uint8Array(await blob.arrayBuffer())
-}
-
-function drawnPicture(bitmap: ImageBitmap, colorSpace: PredefinedColorSpace) {
-  const { width, height } = bitmap
-  const canvas = new OffscreenCanvas(width, height)
-  const context = canvas.getContext('2d', { colorSpace })
-  if (!context) return null
-  context.drawImage(bitmap, 0, 0)
-  const pixels = context.getImageData(0, 0, width, height).data
-  const alpha = new Uint8Array(width * height)
-  for (let i = 0; i < alpha.length; i++) alpha[i] = pixels[i * 4 + 3]
-  return { canvas, context, alpha }
+  const encoded = await (isPng
+    ? encodePhoto(bitmap, { type: 'image/png' }, colorSpace)
+    : encodePhoto(bitmap, { type: 'image/jpeg', quality: 0.92 }, colorSpace, 'png')
+  ).catch(() => null)
+  return encoded ? new Uint8Array(await encoded.blob.arrayBuffer()) : data
 }
 
 /**
@@ -269,19 +258,9 @@ async function jpegOf(
   if (isPlainJpeg(data) && classifyIccProfile(jpegIccProfile(data)) === profile)
     return { kind: 'jpeg', width, height, data, alpha: null }
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
-  const drawn = drawnPicture(bitmap, colorSpace)
-  if (!drawn) return null
-  const { canvas, context, alpha } = drawn
-  const opaque = alpha.every((each) => each === 255)
-  context.fillStyle = 'white'
-  context.fillRect(0, 0, width, height)
-  context.drawImage(bitmap, 0, 0)
-  const blob = await encodeCanvas(canvas, { type: 'image/jpeg', quality }, colorSpace)
-  return {
-    kind: 'jpeg',
-    width,
-    height,
-    data: new Uint8Array(await blob.arrayBuffer()),
-    alpha: opaque ? null : alpha,
-  }
+  const options = { type: 'image/jpeg', quality }
+  const encoded = await encodePhoto(bitmap, options, colorSpace, 'apart').catch(() => null)
+  if (!encoded) return null
+  const { blob, alpha } = encoded
+  return { kind: 'jpeg', width, height, data: new Uint8Array(await blob.arrayBuffer()), alpha }
 }
