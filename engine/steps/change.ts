@@ -82,7 +82,7 @@ export function trimTrace(trace: Trace) {
     }
     if (!changed) trace.delete(node)
     // its place counts from what it lies in: in another layer the same numbers mean another place
-    else if (before.parentIndex && rec.transform && isElsewhere(before, rec) && !before.transform)
+    else if (before.parentIndex && rec.transform && isElsewhere(before, rec) && !('transform' in before))
       before.transform = rec.transform
   })
 }

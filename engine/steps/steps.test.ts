@@ -81,6 +81,21 @@ test('a document keeps broken nodes, shows the others, and mends the tree when a
   expect(difference(engine)).toEqual([])
 })
 
+test('a layer at the origin, whose record says no place, goes back there out of a turned frame', () => {
+  const turn = { m00: 0, m01: -1, m02: 200, m10: 1, m11: 0, m12: 50 }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', transform: turn }),
+      layer('1:2', '0:1', '"', { transform: undefined }),
+    ),
+  )
+  const start = engine.pageBox(['1:2'])
+  engine.moveNodes(['1:2'], '1:1', 0)
+  engine.undo()
+  expect(engine.pageBox(['1:2'])).toEqual(start)
+  expect(difference(engine)).toEqual([])
+})
+
 test('undo takes back only what still stands, and gives removed layers the nearest parent left', () => {
   const engine = testEngine(frames)
   engine.setProps(['1:2'], { name: 'Mine', opacity: 0.5 })
