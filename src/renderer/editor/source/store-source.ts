@@ -1,7 +1,6 @@
 import type { DocumentIndex } from '../../../../engine/ahead.ts'
 import {
   mayType,
-  messageImageHashes,
   OrderedTexts,
   structureTouched,
   type Touched,
@@ -283,7 +282,6 @@ export class Source extends FilePlace implements DocumentSource {
     this.#moved = true
     const label = info.label ?? (this.#restoring ? RESTORE_LABEL : undefined)
     const kind = this.#restoring ? 'restore' : KINDS[info.kind]
-    const images = message ? [...messageImageHashes(message)] : []
     const encoded = bytes ?? encodeMessage(message!)
     const record: TouchedBatch = { batchSeq, encoded, items: message?.itemChanges }
     this.#local.push(record)
@@ -299,7 +297,6 @@ export class Source extends FilePlace implements DocumentSource {
         kind,
         ...(label === undefined ? {} : { label }),
         message: encoded,
-        ...(images.length > 0 ? { blobRefsAdded: images } : {}),
         wallClock: this.#now(),
         seen: this.#ledger.upTo,
       }),
