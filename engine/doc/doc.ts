@@ -162,6 +162,11 @@ export class Doc {
     return this.#find(sessionID, localID)
   }
 
+  /** A node that the open write removed. */
+  removed(key: string): DocNode | null {
+    return this.#removed.get(key) ?? null
+  }
+
   layer(id: string): Layer | null {
     return id.startsWith('I') ? hooks.resolve(this, id) : this.node(id)
   }

@@ -202,7 +202,7 @@ export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
       const key = guidKey(ref.guid)
       if (keys.has(key)) break
       keys.add(key)
-      const at: DocNode | null = node.doc.node(ref.guid) ?? removedNode(trace, key)
+      const at: DocNode | null = node.doc.node(ref.guid) ?? node.doc.removed(key)
       ref = at ? parentBefore(at, trace.get(at)) : undefined
     }
     known.set(guid, (list = [...keys]))
@@ -210,17 +210,6 @@ export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
   return list
 }
 const listsOf = new WeakMap<Trace, Map<GUID, readonly string[]>>()
-
-export function removedNode(trace: Trace, key: string): DocNode | null {
-  let index = removedByKey.get(trace)
-  if (!index) {
-    index = new Map()
-    for (const [node, notes] of trace) if (notes.removed) index.set(node.key, node)
-    removedByKey.set(trace, index)
-  }
-  return index.get(key) ?? null
-}
-const removedByKey = new WeakMap<Trace, Map<string, DocNode>>()
 
 /**
  * The outgoing message: removals deepest first, then creations and changes, parents before their children.
@@ -257,7 +246,7 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
       // a node that becomes another kind is a new record to the store
       if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
       const change = anew ? creationOf(node) : changeOf(node, notes, itemChanges)
-      send(node, isFlat(change) ? change : rebaseBlobIndices(MODEL, change, dense.index))
+      send(node, isFlat(change) ? change : rebaseBlobIndices(MODEL, change, dense.index, true))
       if (notes.madeOf) itemChanges.push(madeOf(node.guid, notes.madeOf))
       if (anew) continue
       doc.latest.notes = notes

@@ -3,7 +3,6 @@ import { IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type GUID, guidKey, type Matrix, type NodeChange } from '../../src/shared/schema/index.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
-import { originalOf, removedNode } from './change.ts'
 import { isElsewhere } from './others.ts'
 
 /**
@@ -28,11 +27,14 @@ function placeBefore(node: DocNode, trace: Trace): Matrix {
   let place = IDENTITY
   let at: DocNode | null = node
   for (let depth = 0; at && at.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
-    const notes = trace.get(at)
-    const { transform, parentIndex }: NodeChange = notes ? originalOf(at, notes) : at.rec
+    const rec: NodeChange = at.rec
+    // not the whole record as it was: this is asked for each of thousands
+    const before: Partial<NodeChange> = trace.get(at)?.before ?? {}
+    const transform = 'transform' in before ? before.transform : rec.transform
+    const parentIndex = 'parentIndex' in before ? before.parentIndex : rec.parentIndex
     place = multiply(transform ?? IDENTITY, place)
     const around: GUID | undefined = parentIndex?.guid
-    at = around ? (at.doc.node(around) ?? removedNode(trace, guidKey(around))) : null
+    at = around ? (at.doc.node(around) ?? at.doc.removed(guidKey(around))) : null
   }
   return place
 }
