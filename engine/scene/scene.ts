@@ -42,7 +42,8 @@ export class PageScene extends MeasuredList {
     if (behind)
       for (const nodes of [listed, changed])
         for (const node of nodes) {
-          behind.changed.add(node)
+          // who comes back to the page is told of anew
+          if (node.page === this.page) behind.changed.add(node)
           // asked now: another page may soon give it another place
           if (this.layers[node.at] === node) behind.touched.add(topOf(this.parent, node.at))
         }
