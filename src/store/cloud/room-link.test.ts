@@ -477,27 +477,33 @@ test.each([
   },
 )
 
-test('changes from a time without a connection wait until the service can keep what they go over', async () => {
-  let isBusy = true
-  const copy = start(undefined, {
-    async savepoint() {
-      if (isBusy) throw busyError(503, null)
-    },
-  })
-  await copy.edit({ nodeChanges: [{ guid: FIRST_PAGE_GUID, opacity: 0.5 }] })
-  const enter = async () => {
-    await idle()
-    copy.line().events.open()
-    copy.line().say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+test('changes from a time without a connection wait until the service can keep what they go over, but not for ever', async () => {
+  for (const isBusyForGood of [false, true]) {
+    let isBusy = true
+    const copy = start(undefined, {
+      async savepoint() {
+        if (isBusy) throw busyError(503, null)
+      },
+    })
+    await copy.edit({ nodeChanges: [{ guid: FIRST_PAGE_GUID, opacity: 0.5 }] })
+    const enter = async () => {
+      await idle()
+      copy.line().events.open()
+      copy.line().say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+    }
+    await enter()
+    await copy.frame(1, 4, 1, { nodeChanges: [{ guid: FIRST_PAGE_GUID, opacity: 0.75 }] })
+    copy.line().say({ t: 'ready' })
+    await copy.time.pass(60_000)
+    expect([copy.sent(), copy.link.pendingCount]).toEqual([[], 1])
+    isBusy = isBusyForGood
+    for (let tries = 0; tries < 30 && copy.sent().length === 0; tries++) {
+      await copy.time.pass(30_000)
+      await enter()
+      copy.line().say({ t: 'ready' })
+      await idle()
+    }
+    expect([copy.sent(), copy.link.wroteOverAt !== null]).toEqual([[1], !isBusyForGood])
+    copy.link.stop()
   }
-  await enter()
-  await copy.frame(1, 4, 1, { nodeChanges: [{ guid: FIRST_PAGE_GUID, opacity: 0.75 }] })
-  copy.line().say({ t: 'ready' })
-  await copy.time.pass(60_000)
-  expect([copy.sent(), copy.link.pendingCount]).toEqual([[], 1])
-  isBusy = false
-  await enter()
-  copy.line().say({ t: 'ready' })
-  await idle()
-  expect([copy.sent(), copy.link.wroteOverAt !== null]).toEqual([[1], true])
 })

@@ -34,6 +34,8 @@ const BAD_FRAMES = 3
 const MOVING_TRIES = 3
 /** ms in which changes go out, or somebody who waits for that goes on. */
 const SENT_PATIENCE = 15_000
+/** So often in a row, some ten minutes, changes wait for others' version to be kept: one that never can be mustn't hold them back. */
+const KEEPING_TRIES = 20
 /** So many tries in a row without an answer say that the room is out of reach. */
 const UNANSWERED = 2
 const ANSWERS: ReadonlySet<number> = new Set(Object.values(CLOSE))
@@ -85,6 +87,8 @@ export class RoomLink {
   #offlineSince: number | null = null
   /** What came since says that changes which wait will go over something. */
   #writesOver = false
+  /** How often in a row that couldn't be kept. */
+  #unkept = 0
   /** The last entry of the journal, of those that no page made here, which concerns where layers lie; null for any. */
   #placedAt: number | null = null
   /** What waited at the start was compared with the room's tree. */
@@ -416,10 +420,11 @@ export class RoomLink {
         if (isOver) this.wroteOverAt = Date.now()
       } catch (error) {
         // the next connection tries again: theirs would be nowhere
-        if (isOver && isTransient(error)) throw error
+        if (isOver && isTransient(error) && ++this.#unkept < KEEPING_TRIES) throw error
         host.log('warn', 'no savepoint before the changes', error)
       }
     this.#writesOver = false
+    this.#unkept = 0
     if (entries.length > 0) await host.journal(async () => this.#merge.clashes().entries)
   }
 
