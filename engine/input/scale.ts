@@ -49,10 +49,12 @@ type Kept = Readonly<Record<'x' | 'y', boolean>>
 const NONE_KEPT: Kept = { x: false, y: false }
 const BOTH_KEPT: Kept = { x: true, y: true }
 
-/** The sides that follow its words, or what lies in it. */
+/** The sides that follow its words, what lies in it, or a variable. */
 function followed(node: DocNode): Kept {
   const own = sizingNode(node)
-  return { x: hugs(own, 'x'), y: hugs(own, 'y') }
+  const isBound = (field: 'WIDTH' | 'HEIGHT') =>
+    !!node.rec.parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === field)
+  return { x: hugs(own, 'x') || isBound('WIDTH'), y: hugs(own, 'y') || isBound('HEIGHT') }
 }
 
 const canGrow = (node: DocNode): boolean => {

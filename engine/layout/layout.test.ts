@@ -633,6 +633,17 @@ test('cards go on filling a turned row after a copy of one was dragged away', ()
   expect(boxes(engine, '1:1')).toEqual(['0,0 150×50', '150,0 150×50'])
 })
 
+test('a group gets the width that is typed though a variable says how wide a card in it is', () => {
+  const engine = frameOf({ type: 'FRAME', resizeToFit: true, ...size(200, 50) }, size(100, 50), {
+    type: 'FRAME',
+    ...at(100, 0),
+    ...size(100, 50),
+  })
+  bindWidth(engine, '1:3', 100)
+  engine.runCommand('RESIZE_GROUPS', { refs: ['1:1'], width: 300 })
+  expect(boxes(engine)[0]).toBe('0,0 300×50')
+})
+
 function bindWidth(engine: TestEngine, ref: string, value: number) {
   const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Sizes' }).created
   const made = engine.runCommand('CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'Width', value })

@@ -4,6 +4,7 @@ import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { resizeOne } from '../../src/renderer/editor/panel/layout/resize.ts'
 import { moveTo, positionOf } from '../../src/renderer/editor/panel/position/place.ts'
 import { isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { hugs } from '../../src/shared/geometry/sizing.ts'
 import { type Design, designOf, openDesign } from './designs.ts'
 import { Fault, type Law } from './law.ts'
 
@@ -53,10 +54,11 @@ export const panels: Law<Case> = {
       return expectValue(axis, positionOf(ed, read(ref), axis))
     }
     const isLabel = (each: NodeRecord): boolean => {
-      const [only, ...others] = ed.engine.readNodes([each.guid], { subtree: true }).slice(1)
-      return !!only && !others.length && only.textAutoResize === 'WIDTH_AND_HEIGHT'
+      const inside = ed.engine.readNodes([each.guid], { subtree: true }).slice(1)
+      const [only, ...others] = inside.filter(({ parentIndex }) => parentIndex!.guid === each.guid)
+      return !!only && !others.length && (hugs(only, axis) || design.bound.includes(only.guid))
     }
-    // a group may be too small for what keeps its size in it, and a label's alone is as large as that
+    // a group may be too small for what keeps its size in it, and a label's or a bound frame's alone is as large as that
     const isTied =
       isSizedByContent(node) &&
       (isPlaced || node.transform!.m01 !== 0 || value < node.size![axis] || isLabel(node))
