@@ -179,8 +179,8 @@ test('a canvas that rested behind another tab has its picture in the first frame
   await editor.drag([500, 300], [700, 500])
   await page.evaluate(() => {
     const later = window.setTimeout
-    // nobody waits for a minute
-    const soon = (run: TimerHandler, ms?: number) => later(run, ms === 60_000 ? 0 : ms)
+    // nobody waits for a minute, but the window still draws a page for a moment after it was left
+    const soon = (run: TimerHandler, ms?: number) => later(run, ms === 60_000 ? 2000 : ms)
     Object.assign(window, { setTimeout: soon })
   })
   const picture = () => document.querySelector<HTMLCanvasElement>('.editor-canvas canvas')!.toDataURL()

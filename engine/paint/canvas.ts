@@ -231,7 +231,8 @@ export class CanvasPainter implements CanvasView {
       this.moveTo(this.element)
     }
     const [surface, canvas] = [this.#surface, this.#canvas]
-    if (!surface || !canvas) return
+    // behind another tab the element has no pixels: whoever gives them back has all drawn
+    if (!surface || !canvas || !this.element.width) return
     const start = performance.now()
     const { it } = this
     const page = it.shownPage
