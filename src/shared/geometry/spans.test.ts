@@ -9,6 +9,7 @@ test.each([
   ['a turned layer at the start', [span(0, 40, true), span(60, 100)], 60, { by: 0.5, shift: 10 }],
   ['a turned layer longer than that', [span(0, 80, true), span(60, 100)], 50, { by: 2 / 3, shift: 40 / 3 }],
   ['a line that stands upright', [span(0, 6e-15)], 100, { by: 1, shift: 0 }],
+  ['a turned layer that is as long alone', [span(0, 80, true), span(20, 40)], 80.000001, { by: 1, shift: 0 }],
   ['nothing but a turned layer', [span(0, 80, true)], 160, { by: 2, shift: -40 }],
 ])('%s', (_, spans, wanted, { by, shift }) => {
   const fit = fitSpans(spans, wanted)

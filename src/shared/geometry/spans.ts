@@ -43,9 +43,14 @@ export function canFit(spans: readonly Span[], together: boolean): boolean {
 /** What is no longer has no room there, as a line that stands upright: turning leaves traces of rounding. */
 const NO_ROOM = 1e-6
 
+/** Records keep lengths a little less exactly than layout counts them. */
+const isLong = (length: number, wanted: number) => Math.abs(length - wanted) <= 1e-6 * wanted
+
 /** Makes all spans together `wanted` long and keeps where they begin; turned layers may be too long for that. */
 export function fitSpans(spans: readonly Span[], wanted: number): Fit & { length: number } {
   const now = ends(spans, 1)
+  // beside a turned layer that is as long by itself the others could grow for nothing
+  if (isLong(now.to - now.from, wanted)) return { by: 1, shift: 0, length: wanted }
   const share = now.to - now.from > NO_ROOM ? wanted / (now.to - now.from) : 1
   const lengthAt = (by: number) => {
     const { from, to } = ends(spans, by)
