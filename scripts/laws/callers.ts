@@ -41,11 +41,15 @@ function saysNothing(record: Fields, name: string): boolean {
 
 function stateOf({ engine }: EditorController): Map<string, Fields> {
   const { nodeChanges } = decodeMessage(engine.encodeDocumentKiwi()!)
+  const shown = new Map(engine.readNodes(['0:1'], { subtree: true }).map((node) => [node.guid, node]))
   return new Map(
     nodeChanges!.map(({ editInfo, autoRename, key, ...record }) => {
-      const fields = JSON.parse(JSON.stringify(record, inOrder)) as Fields
+      const ref = guidKey(record.guid!)
+      // what only follows from a component is stored with the next write around it
+      const { size = record.size, transform = record.transform } = shown.get(ref) ?? {}
+      const fields = JSON.parse(JSON.stringify({ ...record, size, transform }, inOrder)) as Fields
       const said = Object.entries(fields).filter(([name]) => !saysNothing(fields, name))
-      return [guidKey(record.guid!), Object.fromEntries(said)]
+      return [ref, Object.fromEntries(said)]
     }),
   )
 }
