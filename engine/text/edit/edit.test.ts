@@ -592,6 +592,26 @@ test('the caret stays where it was among words when others write on both sides o
   expect(text(engine)).toBe('Some day one two! three is enough')
 })
 
+test('who goes on typing a number that a colleague writes anew at that moment has their own whole', () => {
+  const engine = editing('6.50')
+  press(engine, 'a', { primary: true })
+  const write = (characters: string) =>
+    engine.applyChanges(
+      { type: 'NODE_CHANGES', sessionID: 5, nodeChanges: [{ guid: '1:2', textData: { characters } }] },
+      'peer',
+    )
+  for (const [theirs, mine] of [
+    ['4', '1'],
+    ['41', '2'],
+    ['41', '.'],
+  ] as const) {
+    engine.textInput(mine)
+    write(theirs)
+  }
+  engine.textInput('9')
+  expect(text(engine)).toBe('12.9')
+})
+
 test('undoing what was typed takes those letters back, and none that a colleague put in since', () => {
   const engine = editing('one two')
   engine.textInput('!')

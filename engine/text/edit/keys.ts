@@ -109,6 +109,7 @@ function toEdge(edit: TextEdit, end: boolean, extend: boolean, ofText: boolean) 
 }
 
 function remove(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boolean) {
+  edit.writeOn()
   const { text, focus, from, to } = edit
   if (from < to) return edit.insert('')
   if (!forward && focus === paragraphAt(text, focus)[0] && outdent(edit)) return

@@ -1,7 +1,7 @@
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
 import { directionIn } from '../../../src/shared/text/direction.ts'
-import { placesIn } from '../../../src/shared/text/merge-text.ts'
+import { isSameNumber, mergeText, placesIn } from '../../../src/shared/text/merge-text.ts'
 import {
   countParagraphs,
   difference,
@@ -55,6 +55,10 @@ export class TextEdit implements InputMode {
     base: TextData | null
   } | null = null
   private burst = { label: '', at: 0 }
+  /** The text before the burst, and as its last letter left it. */
+  private written: { began: TextData; left: TextData } | null = null
+  /** The same with the caret, once somebody wrote another number in the place of the one that is being typed. */
+  private replacedNumber: { began: TextData; left: TextData; at: number } | null = null
   private seen: string
   private shownAt = 0
   private awake = true
@@ -133,6 +137,7 @@ export class TextEdit implements InputMode {
     const { steps } = this.it
     const now = Date.now()
     const joins = !breaks && this.burst.label === label && now - this.burst.at < BURST
+    const began = (joins && this.written?.began) || this.data
     this.writing = true
     try {
       // Somebody else's open step takes the write in: typing never waits for it
@@ -144,6 +149,7 @@ export class TextEdit implements InputMode {
       this.writing = false
     }
     this.burst = { label, at: now }
+    this.written = { began, left: this.data }
     this.catchUp()
   }
 
@@ -175,6 +181,22 @@ export class TextEdit implements InputMode {
 
   endBurst() {
     this.burst.label = ''
+    this.written = null
+    this.replacedNumber = null
+  }
+
+  /** Whoever goes on typing a number has their own whole again: digits of two people would make one that nobody wrote. */
+  writeOn() {
+    const { replacedNumber: own } = this
+    if (!own) return
+    const isOn = Date.now() - this.burst.at < BURST
+    this.endBurst()
+    if (!isOn) return
+    const textData = mergeText(own.began, this.data, own.left)
+    this.change(TYPED, { textData })
+    // theirs may stand there again in a moment
+    this.written = { began: own.began, left: this.data }
+    this.moveTo(placesIn(own.left.characters ?? '', this.text)(own.at))
   }
 
   /** Puts text in place of the selection. */
@@ -339,6 +361,7 @@ export class TextEdit implements InputMode {
   /** Typed letters; "" deletes the selection. */
   input(text: string) {
     this.stopComposing()
+    this.writeOn()
     const pasted = nextStop(text, 0) < text.length
     if (!text) this.insert('')
     else typed(this, text, pasted)
@@ -478,10 +501,14 @@ export class TextEdit implements InputMode {
       return
     }
     if (!nodes.length || this.text === this.seen) return
+    const { written, focus } = this
+    const isReplaced = written && isSameNumber(written.began, this.data, written.left)
+    const replacedNumber = isReplaced ? { ...written, at: focus } : this.replacedNumber
     const { follow } = this.catchUp()
     this.anchor = follow(this.anchor)
     this.focus = follow(this.focus)
     this.endBurst()
+    this.replacedNumber = replacedNumber
     if (!this.composition) return this.told()
     this.compose(this.composition.text, this.composition.caret)
   }

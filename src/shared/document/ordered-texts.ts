@@ -11,7 +11,7 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import { isSameNumber, isTakenApart, mergeRepeated, mergeText } from '../text/merge-text.ts'
+import { isTakenApart, mergeRepeated, mergeText } from '../text/merge-text.ts'
 import { isRepeat } from './intents.ts'
 import { itemAt, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
 
@@ -151,37 +151,18 @@ export class OrderedTexts {
     })
   }
 
-  /**
-   * Whether others wrote in the very words that `waiting` changes wrote anew, and what has to follow where that was a number:
-   * the last one stands whole, as anything that isn't a text does.
-   */
-  clashes(waiting: readonly Message[]): { isMet: boolean; numbers: Message[] } {
-    const numbers: Message[] = []
-    let isMet = false
-    for (const place of placesOf(waiting)) {
-      const { guid, field, key, base } = place
+  /** Whether others wrote in the very words that `waiting` changes wrote anew. */
+  clashes(waiting: readonly Message[]): boolean {
+    return placesOf(waiting).some((place) => {
+      const { base } = place
       const others = this.#texts.get(placeKey(place))?.text
-      if (!base || !others) continue
-      const changes = waiting.flatMap((each) => changeOf(each, place) ?? [])
-      const [merged, own] = [others, base].map((from) =>
-        changes.reduce<TextData | undefined>((now, change) => done(change, now), from),
-      )
-      if (!merged || !own || others.characters === own.characters) continue
-      const isNumber = isSameNumber(base, others, own)
-      if (!isNumber && !isTakenApart(base, others, own)) continue
-      isMet = true
-      if (merged.characters === own.characters || !isNumber) continue
-      const from = changes.at(-1)!.value
-      const message: Message = {
-        nodeChanges: [{ guid, [field]: from }],
-        itemChanges: [{ guid, field, keys: [] }],
-      }
-      const names = waiting.flatMap((each) => nameIn(each, place, own) ?? [])
-      setText(message, place, own, names.at(-1), from)
-      message.itemChanges![0]!.texts = [{ key, data: merged }]
-      numbers.push(message)
-    }
-    return { isMet, numbers }
+      if (!base || !others) return false
+      const own = waiting.reduce<TextData | undefined>((now, each) => {
+        const change = changeOf(each, place)
+        return change ? done(change, now) : now
+      }, base)
+      return !!own && others.characters !== own.characters && isTakenApart(base, others, own)
+    })
   }
 
   /** A change that has its place in the order now. One with a number counts once. */
@@ -231,10 +212,6 @@ export class OrderedTexts {
     return encodeMessage(message)
   }
 }
-
-/** Whether messages write in the texts that another one does. */
-export const isTypedIn = (message: Message, others: readonly Message[]): boolean =>
-  placesOf([message]).some((place) => others.some((each) => changeOf(each, place)))
 
 const done = ({ base, text, isRepeated }: TextWrite, now: TextData | undefined) =>
   base && now && text ? (isRepeated ? mergeRepeated : mergeText)(base, now, text) : text

@@ -39,3 +39,29 @@ it('takes in pasted text of any length', () => {
   )
   expect(merged.characters).toBe(`A ${pasted}day!`)
 })
+
+it.each([
+  {
+    what: 'the last of two prices',
+    from: 'Soup 6.50',
+    now: 'Soup 12.11',
+    next: 'Soup 41.70',
+    is: 'Soup 41.70',
+  },
+  { what: 'a price that is typed on', from: 'Soup 1', now: 'Soup 4', next: 'Soup 12', is: 'Soup 12' },
+  { what: 'a price that others wrote while it went', from: '€6.50', now: '€6.90', next: '€', is: '€6.90' },
+  {
+    what: 'words beside it',
+    from: 'Soup 6.50',
+    now: 'Fish soup 7.90',
+    next: 'Soup 6.80',
+    is: 'Fish soup 6.80',
+  },
+  { what: 'two prices', from: '6.50 or 8.50', now: '6.90 or 8.50', next: '6.50 or 8.80', is: '6.90 or 8.80' },
+  { what: 'a stop behind it', from: 'Soup 12', now: 'Soup 14', next: 'Soup 12.', is: 'Soup 14.' },
+  { what: 'a stop that was there', from: 'Soup 12', now: 'Soup 12.', next: 'Soup 14', is: 'Soup 14.' },
+  { what: 'letters', from: 'Hall A1', now: 'Hall A1b', next: 'Hall A1c', is: 'Hall A1cb' },
+])('keeps $what where two write in the place of a number', ({ from, now, next, is }) => {
+  const merged = mergeText({ characters: from }, { characters: now }, { characters: next })
+  expect(merged.characters).toBe(is)
+})

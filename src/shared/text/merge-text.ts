@@ -1,12 +1,22 @@
-import { countParagraphs, difference, fitLines, isHigh, type StyledText } from './text-data.ts'
+import { countParagraphs, difference, fitLines, isHigh, replaceText, type StyledText } from './text-data.ts'
 
 /**
  * Two people's changes of one text, three ways: what one did to `base`, as `next` has it, is done to `now`, which has
- * what the other did. No letter goes that nobody took away. Everybody who merges the same gets the same.
+ * what the other did. No letter goes that nobody took away, but for numbers: of two in one place the last stands whole.
+ * Everybody who merges the same gets the same.
  */
 export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
   if (isSame(base, now) || isSame(now, next)) return next
   if (isSame(base, next)) return now
+  const met = numbersMet(base, now, next)
+  if (met) {
+    const { was, own, from, to } = met
+    const behind = signsBehind(was, own)
+    if (behind) return replaceText(now, to, to, behind)
+    // what one only took away comes back with the other's number
+    if (!/\d/.test(own)) return now
+    now = replaceText(now, from, to, was)
+  }
   const [from, here, there] = [lettersOf(base), lettersOf(now), lettersOf(next)]
   const [toHere, toThere] = [matches(from.text, here.text), matches(from.text, there.text)]
   const typed = difference(from.text, there.text)
@@ -113,6 +123,7 @@ export function mergeApart<T extends StyledText>(base: T, now: T, next: T): T | 
  * letter by letter they would make no sense.
  */
 export function isTakenApart(base: StyledText, now: StyledText, next: StyledText): boolean {
+  if (isSameNumber(base, now, next)) return true
   const from = base.characters ?? ''
   const isMet = (a: Change, b: Change) => {
     if (a.from < b.to && b.from < a.to) return true
@@ -129,24 +140,52 @@ export function isTakenApart(base: StyledText, now: StyledText, next: StyledText
 }
 
 /** Whether both wrote another number in the place of one: their digits together make a number that nobody wrote. */
-export function isSameNumber(base: StyledText, now: StyledText, next: StyledText): boolean {
-  const [here, there] = [now, next].map(({ characters = '' }) => numberIn(base.characters ?? '', characters))
-  return !!here && !!there && here.from === there.from && here.to === there.to
+export const isSameNumber = (base: StyledText, now: StyledText, next: StyledText): boolean =>
+  numbersMet(base, now, next) !== null
+
+/** What `was` a number became `next`'s `own`, and another one in `now`, where it stands in [from, to). */
+interface NumbersMet {
+  was: string
+  own: string
+  from: number
+  to: number
 }
 
-/** The number that was changed in a text, with all that is written without a gap; null where that was something else. */
+function numbersMet(base: StyledText, now: StyledText, next: StyledText): NumbersMet | null {
+  const [old = '', here = '', there = ''] = [base, now, next].map(({ characters }) => characters)
+  const change = numberIn(old, there)
+  if (!change) return null
+  const stayed = matches(old, here)
+  const from = change.from > 0 ? stayed[change.from - 1]! + 1 : 0
+  const to = change.to < old.length ? stayed[change.to]! : here.length
+  if ((change.from > 0 && from === 0) || to < from) return null
+  const [was, is, own] = [old.slice(change.from, change.to), here.slice(from, to), change.text]
+  const isMet = is !== was && is !== own && isNumber(is) && !signsBehind(was, is) && /\d/.test(is + own)
+  return isMet ? { was, own, from, to } : null
+}
+
+/** What was only put behind a number, such as the end of a sentence. */
+const signsBehind = (was: string, is: string): string =>
+  is.startsWith(was) && !/\d/.test(is.slice(was.length)) ? is.slice(was.length) : ''
+
+/** The number that was changed in a text, as a whole; null where that was something else. */
 function numberIn(old: string, now: string): Change | null {
   let { from, to, end } = difference(old, now)
   while (isOfNumber(old, from - 1)) from--
   for (; isOfNumber(old, to); to++) end++
   const text = now.slice(from, end)
-  for (let at = 0; at < text.length; at++) if (!isOfNumber(text, at)) return null
-  return !text || /\d/.test(text) ? { from, to, text } : null
+  return isNumber(text) ? { from, to, text } : null
 }
 
-/** Large numbers have gaps between their digits. */
+function isNumber(text: string): boolean {
+  for (let at = 0; at < text.length; at++) if (!isOfNumber(text, at)) return false
+  return true
+}
+
+/** Signs of money and of hundredths belong to it, and so do the gaps between thousands. */
 const isOfNumber = (text: string, at: number): boolean =>
-  /\S/.test(text[at] ?? '') || (at > 0 && /^\d[^\S\n]\d$/.test(text.slice(at - 1, at + 2)))
+  /[\d\p{Sc}%.,:'’]/u.test(text[at] ?? '') ||
+  (at > 0 && /^\d[^\S\n]\d{3}(?!\d)/.test(text.slice(at - 1, at + 5)))
 
 /** What stood in [from, to) of a text became another one. */
 interface Change {

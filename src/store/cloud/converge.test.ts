@@ -460,26 +460,26 @@ test.each<[string, Message, Message[], Matrix]>([
   },
 )
 
-test('of two numbers that people write in the place of one at the same moment the later one stands whole', async () => {
+test('of numbers that people write in the place of one at the same moment the later one stands whole', async () => {
   const figure = made(1, FIRST_PAGE_GUID, { type: 'TEXT', textData: { characters: 'Seats: 1,240' } })
   for (let seed = 0; seed < 20; seed++) {
     const random = seeded(seed)
     const room = new Room()
-    const people = [new Person(room, { nodeChanges: [figure] }), new Person(room, { nodeChanges: [figure] })]
+    const people = [0, 1, 2].map(() => new Person(room, { nodeChanges: [figure] }))
     await idle()
     await settle(people)
-    for (const [i, number] of ['1,318', `${1 + (seed % 9)},290`].entries()) {
+    for (const [i, number] of ['1,318', `${1 + (seed % 9)},290`, '2,405'].entries()) {
       const data = people[i]!.table.get(id(1))!.textData!
       const typed = { guid: id(1), field: 'textData', keys: [''], texts: [{ key: '', data }] }
       const textData = { characters: `Seats: ${number}` }
       await people[i]!.write(() => ({ nodeChanges: [{ guid: id(1), textData }], itemChanges: [typed] }))
     }
     for (let i = 0; i < 6; i++) {
-      people[Math.floor(random() * 2)]!.pass()
+      people[Math.floor(random() * 3)]!.pass()
       await idle()
     }
     expect(await settle(people)).toBe(true)
-    const last = decodeMessage(room.frames[1]!.message).nodeChanges![0]!.textData!.characters
+    const last = decodeMessage(room.frames.at(-1)!.message).nodeChanges![0]!.textData!.characters
     for (const { disk, copy } of people) {
       expect(disk.table.get(id(1))!.textData!.characters).toBe(last)
       copy.link.stop()

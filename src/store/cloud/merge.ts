@@ -6,7 +6,6 @@ import {
   forMade,
   forMadeHere,
   isRepeat,
-  isTypedIn,
   type KeptTexts,
   keepMains,
   laidIn,
@@ -90,11 +89,6 @@ const messageOf = (nodeChanges: NodeChange[]): Message => ({
   nodeChanges,
 })
 
-const entryOf = ({ nodeChanges = [], itemChanges }: Message): Entry => ({
-  kind: 'merge',
-  message: encodeMessage({ ...messageOf(nodeChanges), itemChanges }),
-})
-
 export class Merge {
   /** Where everything lies in the room; kept only while changes to that wait here. */
   #room: RoomTree | null = null
@@ -146,25 +140,9 @@ export class Merge {
     return echo
   }
 
-  /** Whether others wrote in the very words that wait here, and what has to follow for numbers to stay whole. */
-  clashes(): { isMet: boolean; entries: Entry[] } {
-    const { isMet, numbers } = this.#texts.clashes(this.waiting.typed())
-    return { isMet, entries: numbers.map(entryOf) }
-  }
-
-  /**
-   * The numbers in a page's change that comes back just now which others wrote anew, too, before it got to the room. What
-   * follows from that isn't looked at again: several would answer each other on and on.
-   */
-  mixedBy(seq: number): Message[] {
-    const typed = this.waiting.partsOf(seq)[0]?.typed
-    return typed?.sessionID ? this.#texts.clashes([typed]).numbers : []
-  }
-
-  /** Those of them that have to follow whole: nobody here has written there since. */
-  follow(numbers: readonly Message[]): Entry[] {
-    const later = this.waiting.typed()
-    return numbers.filter((each) => !isTypedIn(each, later)).map(entryOf)
+  /** Whether others wrote in the very words that wait here. */
+  clashes(): boolean {
+    return this.#texts.clashes(this.waiting.typed())
   }
 
   /** A frame that is in the journal already. */

@@ -411,8 +411,7 @@ export class RoomLink {
   /** What others did stays among the file's versions before changes from a time without a connection go over it. */
   async #keepOthers(): Promise<void> {
     const { host } = this
-    const { isMet, entries } = this.#merge.clashes()
-    const isOver = this.#writesOver || isMet
+    const isOver = this.#writesOver || this.#merge.clashes()
     const offline = host.time.now() - (this.#offlineSince ?? Number.NEGATIVE_INFINITY)
     if (isOver || offline >= ROOM_TIMES.savepointEvery)
       try {
@@ -425,7 +424,6 @@ export class RoomLink {
       }
     this.#writesOver = false
     this.#unkept = 0
-    if (entries.length > 0) await host.journal(async () => this.#merge.clashes().entries)
   }
 
   /** Up to now this copy has all that the room has. */
@@ -439,11 +437,8 @@ export class RoomLink {
     const { record } = host
     if (seq <= record.since) return
     const mark = frameMark({ sessionID, batch, message })
-    if (this.#knows(sessionID, batch, message)) {
-      const numbers = this.#merge.mixedBy(batch)
-      this.#echoed(batch, seq)
-      if (numbers.length > 0) await host.journal(async () => this.#merge.follow(numbers))
-    } else {
+    if (this.#knows(sessionID, batch, message)) this.#echoed(batch, seq)
+    else {
       const read = this.#readable(message)
       // letters that come twice would stand there twice
       if (read && seq <= this.#heard) this.#merge.pass(read.decoded)
