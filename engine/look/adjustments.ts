@@ -1,6 +1,8 @@
 import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
 import type { PaintFilterMessage } from '../../src/shared/schema/index.ts'
 import { IMAGE_DISPLAY_P3 } from '../engine.ts'
+import type { Layer } from '../layer.ts'
+import { isP3 } from './blend.ts'
 import { recoloured } from './copies.ts'
 import { kit, type Scratch } from './kit.ts'
 import type { Picture } from './pictures.ts'
@@ -58,16 +60,16 @@ export function adjusted(f: PaintFilterMessage, shader: Shader, scratch: Scratch
 
 /**
  * A picture's copy in memory, adjusted once: the processor takes fifty times as long for the shader, each time that it is
- * drawn. Null where it can't be, as the shader works in the document's colours (`p3`).
+ * drawn. Null where it can't be, as the shader works in the document's colours.
  */
 export function adjustedCopy(
+  layer: Layer,
   picture: Picture,
   copy: Image,
   filter: PaintFilterMessage,
-  p3: boolean,
 ): Image | null {
-  if (p3 !== !!(picture.flags & IMAGE_DISPLAY_P3)) return null
-  return recoloured(picture, copy, JSON.stringify(filter), (pixels) => adjust(pixels, filter))
+  if (isP3(layer.node) !== !!(picture.flags & IMAGE_DISPLAY_P3)) return null
+  return recoloured(layer, picture, copy, JSON.stringify(filter), (pixels) => adjust(pixels, filter))
 }
 
 const toLight = (v: number) => (v < 0.04045 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4)

@@ -92,10 +92,16 @@ test('a slider of a photo’s colours leaves no copy behind for each of its step
   const each = photo(2000)
   const copy = imageFor(each, true, 2000, false)!
   const recolour = vi.fn()
-  for (let step = 0; step < 9; step++) recoloured(each, copy, `step ${step}`, recolour)
+  const [layer, other] = [{}, {}]
+  recoloured(other, each, copy, 'its own', recolour)
+  for (let step = 0; step < 9; step++) recoloured(layer, each, copy, `step ${step}`, recolour)
   expect(copyCount()).toBe(3)
-  expect(recoloured(each, copy, 'step 8', recolour)).not.toBeNull()
-  expect(recolour).toHaveBeenCalledTimes(9)
+  expect(recoloured(other, each, copy, 'its own', recolour)).not.toBeNull()
+  expect(recoloured(layer, each, copy, 'step 8', recolour)).not.toBeNull()
+  expect(recolour).toHaveBeenCalledTimes(10)
+  // many layers together have an end, too
+  for (let i = 0; i < 9; i++) recoloured({}, each, copy, `layer ${i}`, recolour)
+  expect(copyCount()).toBe(3)
   dropCopies()
   expect(copyCount()).toBe(0)
 })

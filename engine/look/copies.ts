@@ -77,14 +77,28 @@ function keep({ rasters }: Copies, key: number | string, image: Image): void {
   bytes += image.width() * image.height() * 4
 }
 
-/** What a picture's copies in other colours may take, in bytes: a slider makes a new one with each step. */
+/** What a picture's copies in other colours may take, in bytes. */
 const MOST_RECOLOURED = 32 * 2 ** 20
+/** By layer, the copy in other colours that it showed last. */
+const shownLast = new WeakMap<object, { own: Copies; side: number; key: string }>()
+
+/** Answers how many bytes it took. */
+function drop({ rasters }: Copies, key: number | string): number {
+  const image = rasters.get(key)
+  if (!image) return 0
+  const size = bytesAt({ width: image.width(), height: image.height() })
+  rasters.delete(key)
+  image.delete()
+  bytes -= size
+  return size
+}
 
 /**
  * A copy in memory in other colours, which `look` names. Null where the image is no such copy, or memory has no room for
- * another one.
+ * another one. A slider makes a new one with each step, which takes the place of the layer's last one.
  */
 export function recoloured(
+  layer: object,
   picture: Picture,
   copy: Image,
   look: string,
@@ -95,17 +109,16 @@ export function recoloured(
   const side = Math.max(width, height)
   if (own?.rasters.get(side) !== copy) return null
   const key = `${side} ${look}`
+  const last = shownLast.get(layer)
+  shownLast.set(layer, { own, side, key })
+  if (last?.own === own && last.side === side && last.key !== key) drop(own, last.key)
   const known = own.rasters.get(key)
   if (known) return known
   const others = [...own.rasters].filter(([key]) => typeof key === 'string')
   let taken = bytesOf(new Map(others))
-  for (const [key, image] of others) {
+  for (const [other] of others) {
     if (taken + bytesAt({ width, height }) <= MOST_RECOLOURED) break
-    const size = bytesAt({ width: image.width(), height: image.height() })
-    own.rasters.delete(key)
-    image.delete()
-    taken -= size
-    bytes -= size
+    taken -= drop(own, other)
   }
   if (!makeRoom(bytesAt({ width, height }), picture, false)) return null
   const info = infoOf(width, height, picture.flags & ~IMAGE_STRAIGHT)

@@ -176,7 +176,7 @@ function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): 
     const nearer = look.leaves ? 1 : NEARER
     image = imageFor(picture, look.raster, side * look.scale * nearer, !!look.leaves)
     if (!image) return null
-    const copy = filter && look.raster && adjustedCopy(picture, image, filter, isP3(layer.node))
+    const copy = filter && look.raster && adjustedCopy(layer, picture, image, filter)
     if (copy) {
       image = copy
       filter = undefined
