@@ -610,6 +610,12 @@ test('who goes on typing a number that a colleague writes anew at that moment ha
   }
   engine.textInput('9')
   expect(text(engine)).toBe('12.9')
+
+  // what was selected is replaced as a whole, also once they wrote on there
+  press(engine, 'a', { primary: true })
+  for (const theirs of ['', '7', '7.5']) write(theirs)
+  engine.textInput('8')
+  expect(text(engine)).toBe('8')
 })
 
 test('undoing what was typed takes those letters back, and none that a colleague put in since', () => {

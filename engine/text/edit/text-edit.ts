@@ -59,6 +59,11 @@ export class TextEdit implements InputMode {
   private written: { began: TextData; left: TextData } | null = null
   /** The same with the caret, once somebody wrote another number in the place of the one that is being typed. */
   private replacedNumber: { began: TextData; left: TextData; at: number } | null = null
+  /**
+   * A selection in the text in which it was made, and where it is now: others may take its words away before they write
+   * new ones there.
+   */
+  private chosen: { text: string; made: [number, number]; now: [number, number] } | null = null
   private seen: string
   private shownAt = 0
   private awake = true
@@ -150,6 +155,7 @@ export class TextEdit implements InputMode {
     }
     this.burst = { label, at: now }
     this.written = { began, left: this.data }
+    this.chosen = null
     this.catchUp()
   }
 
@@ -504,13 +510,21 @@ export class TextEdit implements InputMode {
     const { written, focus } = this
     const isReplaced = written && isSameNumber(written.began, this.data, written.left)
     const replacedNumber = isReplaced ? { ...written, at: focus } : this.replacedNumber
-    const { follow } = this.catchUp()
-    this.anchor = follow(this.anchor)
-    this.focus = follow(this.focus)
+    this.followSelection()
     this.endBurst()
     this.replacedNumber = replacedNumber
     if (!this.composition) return this.told()
     this.compose(this.composition.text, this.composition.caret)
+  }
+
+  private followSelection() {
+    const { anchor, focus, seen, chosen } = this
+    const isSame = chosen?.now[0] === anchor && chosen.now[1] === focus
+    const { text, made } = isSame ? chosen : { text: seen, made: [anchor, focus] as [number, number] }
+    this.catchUp()
+    const now = made.map(placesIn(text, this.text)) as [number, number]
+    ;[this.anchor, this.focus] = now
+    this.chosen = made[0] === made[1] ? null : { text, made, now }
   }
 
   /** The hidden field, and with it the input method's window, stay at the caret. */
