@@ -136,8 +136,8 @@ interface Arrival {
 export class Motions {
   readonly #motions = new Map<Layer, Motion>()
   readonly #ghosts = new Map<Layer, Ghost[]>()
-  /** Designs that are gone. */
-  #leaving: { shown: Shown; ghost: Ghost }[] = []
+  /** Designs that are gone; `above`: what lay over them and is still there. */
+  #leaving: { shown: Shown; above: string | undefined; ghost: Ghost }[] = []
   /** Designs that come from elsewhere, or bring a backdrop. */
   readonly #arrivals = new Map<DocNode, Arrival>()
   held: number | null = null
@@ -205,7 +205,11 @@ export class Motions {
       }
       this.#match(stills.get(old.id)!, shown.node, shown, move)
     }
-    for (const shown of left.values()) this.#leave(stills, shown, move)
+    const heirs = new Map([...olds].map(([shown, old]) => [old, shown.id]))
+    for (const shown of left.values()) {
+      const over = before.slice(before.indexOf(shown) + 1).find((each) => heirs.has(each))
+      this.#leave(stills, shown, move, over && heirs.get(over))
+    }
     run.it.redraw()
   }
 
@@ -216,8 +220,8 @@ export class Motions {
       this.#arrivals.set(shown.node, { from, old, move, started: null })
   }
 
-  #leave(stills: Seen['stills'], shown: Shown, move: Move) {
-    this.#leaving.push({ shown, ghost: ghostOf(stills.get(shown.id)!, 'over', move) })
+  #leave(stills: Seen['stills'], shown: Shown, move: Move, above?: string) {
+    this.#leaving.push({ shown, above, ghost: ghostOf(stills.get(shown.id)!, 'over', move) })
   }
 
   #match(old: Still, layer: Layer, shown: Shown, move: Move) {
@@ -384,12 +388,12 @@ export class Motions {
     return ghost.still
   }
 
-  get leaving(): { shown: Shown; still: Still; share: number }[] {
-    return this.#leaving.map(({ shown, ghost }) => ({
-      shown,
-      still: this.#faded(ghost),
-      share: 1 - this.#at(ghost),
-    }))
+  /** Designs that fade under the one with the id `above`, or over all. */
+  leaving(above?: string): { shown: Shown; still: Still; share: number }[] {
+    const isHere = (id: string) => this.run.shown.some((shown) => shown.id === id)
+    return this.#leaving
+      .filter((each) => (each.above && isHere(each.above) ? each.above : undefined) === above)
+      .map(({ shown, ghost }) => ({ shown, still: this.#faded(ghost), share: 1 - this.#at(ghost) }))
   }
 
   /** How far a design is there, and what it takes the place of. */

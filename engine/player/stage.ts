@@ -299,6 +299,7 @@ export class Stage implements Staged {
     const eased = transition ? transition.move.ease(progressOf(transition, run.clock.time)) : 1
     const leaving = transition?.leaving
     for (const shown of run.shown) {
+      if (!without) this.#drawGone(canvas, room, shown.id)
       const id = shown.overlay?.id
       const comes = id !== undefined && transition?.coming === id
       if (leaving && !transition.coming && id !== undefined && transition.above === id)
@@ -320,8 +321,8 @@ export class Stage implements Staged {
   }
 
   /** Designs that fade where they were. */
-  #drawGone(canvas: Canvas, room: Box) {
-    for (const { shown, still, share } of this.run.motions.leaving) {
+  #drawGone(canvas: Canvas, room: Box, above?: string) {
+    for (const { shown, still, share } of this.run.motions.leaving(above)) {
       this.#drawBackdrop(canvas, room, shown, share)
       this.#drawDesign(canvas, shown, room, still)
     }

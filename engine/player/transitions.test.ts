@@ -106,8 +106,12 @@ describe('a way begins with what was seen, and ends with what stays', () => {
   const menu = screen(5, red, [], { w: 120, h: 150, overlayBackgroundAppearance: dark })
   const keyed = (code: number, ...actions: PrototypeAction[]) =>
     on({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, ...actions)
-  const closing: PrototypeAction = { connectionType: 'CLOSE', ...linear('MOVE_FROM_BOTTOM') }
-  const list = screen(8, red, [], { w: 120, h: 150, prototypeInteractions: [keyed(B, closing)] })
+  const closing = (nth: number, way: 'MOVE_FROM_BOTTOM' | 'SMART_ANIMATE') =>
+    screen(nth, red, [], {
+      w: 120,
+      h: 150,
+      prototypeInteractions: [keyed(B, { connectionType: 'CLOSE', ...linear(way) })],
+    })
   const hint = screen(6, blue, [], { w: 60, h: 40 })
   /** The first of its faces lies on top. */
   const faces = (...fills: (typeof red)[]): Drawn => ({
@@ -141,9 +145,10 @@ describe('a way begins with what was seen, and ends with what stays', () => {
     ],
     ['another screen under a menu, where a bar stays', [opening], to(2, 'NAVIGATE', matching)],
     ['a menu that closes under a hint', [to(8, 'OVERLAY'), to(6, 'OVERLAY')], {}],
+    ['a menu that fades under a hint', [to(4, 'OVERLAY'), to(6, 'OVERLAY')], {}],
     [
       'a message that goes from below another',
-      [to(9, 'OVERLAY'), to(10, 'OVERLAY')],
+      [to(9, 'OVERLAY'), to(100, 'OVERLAY')],
       { connectionType: 'CLOSE', ...linear('DISSOLVE') },
     ],
     ['a screen with a film', [], to(7, 'NAVIGATE', linear('DISSOLVE'))],
@@ -156,10 +161,11 @@ describe('a way begins with what was seen, and ends with what stays', () => {
       }),
       screen(2, white, [bar(blue), faces()], { w: width }),
       menu,
-      list,
+      closing(8, 'MOVE_FROM_BOTTOM'),
+      closing(4, 'SMART_ANIMATE'),
       hint,
       screen(9, red, [], message),
-      screen(10, blue, [], message),
+      screen(100, blue, [], message),
       screen(7, blue, [film]),
     ])
     const page = play.it.doc.pages[0]!
