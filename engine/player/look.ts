@@ -42,19 +42,16 @@ export function lookOf(
     for (const still of motions.ghosts(layer, 'under'))
       put(into, still, stretched(still, motions.standIn(layer, target), target))
     const stand = motions.standIn(layer, target) ?? layer
-    const ghosts = motions.ghosts(layer, 'inside')
-    const inside = () => {
-      for (const still of ghosts) put(into, still, still.laid.transform)
-    }
-    put(into, stand, stand === layer ? target.transform : stand.laid.transform, ghosts.length ? inside : null)
+    const own = stand === layer ? target.transform : stand.laid.transform
+    put(into, stand, own, motions.ghosts(layer, 'inside'))
     for (const still of motions.ghosts(layer, 'over')) put(into, still, still.laid.transform)
   }
 
-  const put = (into: Canvas, layer: Layer, own: Matrix, inside: (() => void) | null = null) => {
+  const put = (into: Canvas, layer: Layer, own: Matrix, inside: readonly Still[] = []) => {
     const within = multiply(space, own)
     const ink = drawnBounds(layer)
     const isSeen = overlaps(room, boundsOf(within, ink.x, ink.y, ink.width, ink.height))
-    if (!isSeen && !inside) return
+    if (!isSeen && !inside.length) return
     if (!descent.enter(layer)) return
     const outside = space
     space = within
@@ -62,9 +59,9 @@ export function lookOf(
     into.concat(native(own))
     const rests = !(layer instanceof Still || layer instanceof Blend || around.has(layer))
     if (isSeen) painter.play(into, layer, look, rests)
-    if (inside) {
-      // what fades in here is cut off like the layers that it gives way to
-      if (clipsChildren(layer)) clipOutline(into, outline(layer), layer)
+    if (inside.length) {
+      // what fades in here goes on being cut off, or not, as it was
+      if (clipsChildren(inside[0]!.parent ?? layer)) clipOutline(into, outline(layer), layer)
       const opacity = layer.get('opacity')
       if (opacity < 1) {
         const paint = new it.kit.Paint()
@@ -72,7 +69,7 @@ export function lookOf(
         into.saveLayer(paint)
         paint.delete()
       }
-      inside()
+      for (const still of inside) put(into, still, still.laid.transform)
       if (opacity < 1) into.restore()
     }
     into.restore()

@@ -127,6 +127,15 @@ describe('a way begins with what was seen, and ends with what stays', () => {
     stackReverseZIndex: true,
     children: fills.map((fill, i) => ({ name: `Face ${i}`, w: 40, h: 40, fillPaints: [fill] })),
   })
+  const card = (cuts: boolean, ...children: Drawn[]): Drawn => ({
+    type: 'FRAME',
+    name: 'Card',
+    y: 90,
+    w: 20,
+    h: 20,
+    frameMaskDisabled: !cuts,
+    children,
+  })
   const message: Drawn = { w: 120, h: 40, overlayPositionType: 'TOP_LEFT', overlayStack: { gap: 10 } }
   const film: Drawn = {
     fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(1) } }],
@@ -152,11 +161,12 @@ describe('a way begins with what was seen, and ends with what stays', () => {
       { connectionType: 'CLOSE', ...linear('DISSOLVE') },
     ],
     ['a screen with a film', [], to(7, 'NAVIGATE', linear('DISSOLVE'))],
+    ['a card that no longer cuts off what is in it', [], to(3, 'NAVIGATE', linear('SMART_ANIMATE'))],
     ['a narrower screen on a device', [], to(2, 'NAVIGATE', linear('SMART_ANIMATE')), 150],
     ['a bar that stays on a narrower screen on a device', [], to(2, 'NAVIGATE', matching), 150],
   ])('%s', (_, before, action, width = 200) => {
     const play = playing(kit, [
-      screen(1, white, [bar(blue), faces(red, blue)], {
+      screen(1, white, [bar(blue), faces(red, blue), card(true, { w: 60, h: 60, fillPaints: [red] })], {
         prototypeInteractions: [keyed(A, ...before), keyed(B, action)],
       }),
       screen(2, white, [bar(blue), faces()], { w: width }),
@@ -167,6 +177,7 @@ describe('a way begins with what was seen, and ends with what stays', () => {
       screen(9, red, [], message),
       screen(100, blue, [], message),
       screen(7, blue, [film]),
+      screen(3, white, [bar(blue), card(false)], { w: 150 }),
     ])
     const page = play.it.doc.pages[0]!
     play.it.steps.run('', (write) =>
