@@ -16,6 +16,7 @@ import { Damage } from './damage.ts'
 import { KeptPixels } from './kept-pixels.ts'
 import { lookOf } from './look.ts'
 import { drawMarks } from './marks.ts'
+import { between } from './mix.ts'
 import type { Apart, Lag } from './motions.ts'
 import {
   goesOut,
@@ -235,7 +236,7 @@ export class Stage implements Staged {
     const [screen] = this.run.shown
     if (!screen) return
     const { run } = this
-    const painted = (shown: Shown, lag: Lag | null = null) => {
+    const painted = (shown: Shown, lag: Lag | null = null, edges: Box | null = null) => {
       const { matrix, part } = this.#placeOf(shown, lag)
       const look = lookOf(run, this.#frame!.painter, shown, matrix, room)
       return (layer: Layer, way?: Vector) => {
@@ -243,14 +244,21 @@ export class Stage implements Staged {
         if (way) {
           canvas.translate(way.x, way.y)
           canvas.clipRect(ltrb(part), run.it.kit.ClipOp.Intersect, false)
-        }
+        } else if (edges) canvas.clipRect(ltrb(edges), run.it.kit.ClipOp.Intersect, false)
         canvas.concat(native(matrix))
         look.child(canvas, layer)
         canvas.restore()
       }
     }
-    // they come from where the last screen had them, however far that was scrolled
-    const drawMoving = painted(screen, run.motions.lagOf(screen.node))
+    const at = run.motions.arrivalOf(screen.node)?.at ?? 1
+    const [from, to] = [this.#placeOf(last).part, this.#placeOf(screen).part]
+    const isCut = clipsChildren(last.node) && clipsChildren(screen.node)
+    // they come from where the last screen had them, however far that was scrolled, and from within its edges
+    const drawMoving = painted(
+      screen,
+      run.motions.lagOf(screen.node),
+      isCut ? betweenBoxes(from, to, at) : null,
+    )
     const [drawFresh, drawOld] = [painted(screen), painted(last)]
     for (const layer of paintOrder(screen.node, screen.node.children)) {
       if (layers.has(layer)) drawMoving(layer)
@@ -468,6 +476,13 @@ export class Stage implements Staged {
     canvas.restore()
   }
 }
+
+const betweenBoxes = (from: Box, to: Box, at: number): Box => ({
+  x: between(from.x, to.x, at),
+  y: between(from.y, to.y, at),
+  width: between(from.width, to.width, at),
+  height: between(from.height, to.height, at),
+})
 
 const opaque = ({ r, g, b }: Color) => Float32Array.of(r, g, b, 1)
 const NOTHING: Box = { x: 0, y: 0, width: 0, height: 0 }

@@ -162,6 +162,7 @@ describe('a way begins with what was seen, and ends with what stays', () => {
     ],
     ['a screen with a film', [], to(7, 'NAVIGATE', linear('DISSOLVE'))],
     ['a card that no longer cuts off what is in it', [], to(3, 'NAVIGATE', linear('SMART_ANIMATE'))],
+    ['a bar that stays on a narrower screen and sticks out there', [], to(3, 'NAVIGATE', matching)],
     ['a narrower screen on a device', [], to(2, 'NAVIGATE', linear('SMART_ANIMATE')), 150],
     ['a bar that stays on a narrower screen on a device', [], to(2, 'NAVIGATE', matching), 150],
   ])('%s', (_, before, action, width = 200) => {
