@@ -591,7 +591,10 @@ test('a button that got variants and a component for its label keeps its words, 
   expect([button, put].map(words)).toEqual([['Save'], ['Go']])
 })
 
-test('a button keeps its words when its library ends the property that handed them on to a part of it', () => {
+test.each([
+  ['that handed them on to a part of it', true],
+  ['and makes a component of the part that has them', false],
+])('a button keeps its words when its library ends their property %s', (_, isPart) => {
   const kit = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
@@ -600,13 +603,15 @@ test('a button keeps its words when its library ends the property that handed th
     ),
   )
   run(kit, 'ADD_COMPONENT_PROPERTY', { refs: ['1:1'], type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  const [part] = run(kit, 'CREATE_COMPONENT', { refs: ['1:2'] })
-  const keys = ['1:1', part!].map((id) => keyOf(kit, id))
+  const keys = [keyOf(kit, '1:1')]
+  const makePart = () => keys.push(keyOf(kit, run(kit, 'CREATE_COMPONENT', { refs: ['1:2'] })[0]!))
+  if (isPart) makePart()
   const other = testEngine(undefined, 9)
   other.importAssets(publish(kit, ...keys), { libraryKey: LIBRARY })
   const [own] = run(other, 'INSERT_INSTANCE', { main: copyOf(other, keys[0]!).id, x: 0, y: 0 })
   run(other, 'SET_COMPONENT_PROPERTY', { refs: [own!], prop: 'Words', value: 'Save' })
   run(kit, 'DELETE_COMPONENT_PROPERTY', { refs: ['1:1'], prop: 'Words' })
+  if (!isPart) makePart()
   other.updateAssets(publish(kit, ...keys), { libraryKey: LIBRARY })
   expect(find(other, own!, 'Label').textData!.characters).toBe('Save')
 })

@@ -214,7 +214,7 @@ export class Copies {
       }
       return { rec, kept }
     })
-    keepLeft(it, records)
+    keepLeft(it, [...records, ...movedAway(old, records)])
     const detached = records.flatMap(({ rec, kept }) => {
       const isDetached = kept?.type === 'INSTANCE' && rec.type !== 'INSTANCE'
       return isDetached ? [{ node: kept, tell: handOver(it, kept) }] : []
@@ -283,11 +283,30 @@ export class Copies {
   }
 }
 
+/** Layers that a component lacks now, with what they still go by: it may hand that on to an instance in which they lie. */
+function movedAway(old: readonly DocNode[], records: readonly Renewed[]): Renewed[] {
+  const kept = new Set(records.map((each) => each.kept))
+  const handedOn = new Set(
+    records.flatMap(({ rec }) =>
+      (rec.componentPropAssignments ?? []).map(({ varValue }) => propertyOf({ variableData: varValue })),
+    ),
+  )
+  return old.flatMap((layer) => {
+    const entries = layer.rec.parameterConsumptionMap?.entries
+    if (!entries || kept.has(layer)) return []
+    const left = entries.filter((each) => handedOn.has(propertyOf(each as never)))
+    return [{ rec: { parameterConsumptionMap: { entries: left } }, kept: layer }]
+  })
+}
+
+interface Renewed {
+  rec: Readonly<NodeChange>
+  /** The layer that it was until now. */
+  kept: DocNode | undefined
+}
+
 /** Layers that no longer go by a property: instances keep the values they gave it. */
-export function keepLeft(
-  it: EngineInstance,
-  records: readonly { rec: Readonly<NodeChange>; kept: DocNode | undefined }[],
-) {
+export function keepLeft(it: EngineInstance, records: readonly Renewed[]) {
   const left = new Map<string, Bound[]>()
   const nested = new Map<string, DocNode[]>()
   for (const { rec, kept } of records) {
