@@ -592,9 +592,10 @@ test('a button that got variants and a component for its label keeps its words, 
 })
 
 test.each([
-  ['that handed them on to a part of it', true],
-  ['and makes a component of the part that has them', false],
-])('a button keeps its words when its library ends their property %s', (_, isPart) => {
+  ['that handed them on to a part of it', true, false],
+  ['and makes a component of the part that has them', false, false],
+  ['and makes a component of that part, and variants', false, true],
+])('a button keeps its words when its library ends their property %s', (_, isPart, isSet) => {
   const kit = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
@@ -603,7 +604,8 @@ test.each([
     ),
   )
   run(kit, 'ADD_COMPONENT_PROPERTY', { refs: ['1:1'], type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  const keys = [keyOf(kit, '1:1')]
+  const fromKey = keyOf(kit, '1:1')
+  const keys = [fromKey]
   const makePart = () => keys.push(keyOf(kit, run(kit, 'CREATE_COMPONENT', { refs: ['1:2'] })[0]!))
   if (isPart) makePart()
   const other = testEngine(undefined, 9)
@@ -612,7 +614,12 @@ test.each([
   run(other, 'SET_COMPONENT_PROPERTY', { refs: [own!], prop: 'Words', value: 'Save' })
   run(kit, 'DELETE_COMPONENT_PROPERTY', { refs: ['1:1'], prop: 'Words' })
   if (!isPart) makePart()
-  other.updateAssets(publish(kit, ...keys), { libraryKey: LIBRARY })
+  if (isSet) {
+    run(kit, 'ADD_VARIANT', { refs: ['1:1'] })
+    keys[0] = keyOf(kit, kit.readNode('1:1')!.parentIndex!.guid as string)
+  }
+  const redirects = isSet ? [{ fromKey, toKey: keys[0]!, fromLibraryKey: LIBRARY }] : []
+  other.updateAssets(publish(kit, ...keys), { libraryKey: LIBRARY, redirects })
   expect(find(other, own!, 'Label').textData!.characters).toBe('Save')
 })
 

@@ -214,7 +214,7 @@ export class Copies {
       }
       return { rec, kept }
     })
-    keepLeft(it, [...records, ...movedAway(old, records)])
+    keepLeft(it, old, records)
     const detached = records.flatMap(({ rec, kept }) => {
       const isDetached = kept?.type === 'INSTANCE' && rec.type !== 'INSTANCE'
       return isDetached ? [{ node: kept, tell: handOver(it, kept) }] : []
@@ -284,10 +284,10 @@ export class Copies {
 }
 
 /** Layers that a component lacks now, with what they still go by: it may hand that on to an instance in which they lie. */
-function movedAway(old: readonly DocNode[], records: readonly Renewed[]): Renewed[] {
-  const kept = new Set(records.map((each) => each.kept))
+function movedAway(old: readonly DocNode[], renewed: readonly Renewed[]): Renewed[] {
+  const kept = new Set(renewed.map((each) => each.kept))
   const handedOn = new Set(
-    records.flatMap(({ rec }) =>
+    renewed.flatMap(({ rec }) =>
       (rec.componentPropAssignments ?? []).map(({ varValue }) => propertyOf({ variableData: varValue })),
     ),
   )
@@ -305,11 +305,11 @@ interface Renewed {
   kept: DocNode | undefined
 }
 
-/** Layers that no longer go by a property: instances keep the values they gave it. */
-export function keepLeft(it: EngineInstance, records: readonly Renewed[]) {
+/** Layers of a component, `old`, that no longer go by a property: instances keep the values they gave it. */
+export function keepLeft(it: EngineInstance, old: readonly DocNode[], renewed: readonly Renewed[]) {
   const left = new Map<string, Bound[]>()
   const nested = new Map<string, DocNode[]>()
-  for (const { rec, kept } of records) {
+  for (const { rec, kept } of [...renewed, ...movedAway(old, renewed)]) {
     for (const { defID, varValue } of (rec.type === 'INSTANCE' && kept?.rec.componentPropAssignments) || []) {
       const id = propertyOf({ variableData: varValue })
       const now = rec.componentPropAssignments?.find((each) => idText(each.defID) === idText(defID))

@@ -182,11 +182,14 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
     if (main) for (const outer of shelf.users(main.key)) reached.add(outer)
   }
   const instances = [...reached].filter(({ type }) => type === 'INSTANCE')
-  if (isSame)
+  if (isSame) {
+    const before = new Map([...pairs].map(([rec, own]) => [own, it.doc.node(rec.guid) ?? undefined]))
     keepLeft(
       it,
-      [...pairs].map(([rec, own]) => ({ rec: own.rec, kept: it.doc.node(rec.guid) ?? undefined })),
+      [...inside],
+      layersOf(to).map((own) => ({ rec: own.rec, kept: before.get(own) })),
     )
+  }
   const keys = isSame ? [...mainRecord(from, it.doc).keys.keys()] : []
   const detached = isSame ? detachedIn(it, inside, mainRecord(to, it.doc)) : []
   carryOver(it, instances, () => {
