@@ -53,7 +53,8 @@ test.each([
   ['in the wide colours of', 'sRGB', 'DISPLAY_P3', 'display-p3'],
 ])('a PDF gets a photo %s the document’s', async (_, name, colorProfile, drawnIn) => {
   const spaces: unknown[] = []
-  vi.stubGlobal('createImageBitmap', async () => ({ width: 1, height: 1, close() {} }))
+  const decode = vi.fn(async () => ({ width: 1, height: 1, close() {} }))
+  vi.stubGlobal('createImageBitmap', decode)
   vi.stubGlobal(
     'OffscreenCanvas',
     class {
@@ -74,4 +75,6 @@ test.each([
   await handImages(engine as never, async () => data, ['1:1'], { imageType: 'PDF' })
   expect(given).toEqual([drawnIn === null ? data : new TextEncoder().encode('drawn')])
   expect(spaces).toEqual(drawnIn ? [drawnIn] : [])
+  // which takes its time for a large one
+  expect(decode).toHaveBeenCalledTimes(drawnIn ? 1 : 0)
 })

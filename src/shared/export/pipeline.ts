@@ -1,5 +1,6 @@
 import { inTime } from '../in-time.ts'
 import { classifyIccProfile, jpegIccProfile, prepareImage } from '../media/color-profile.ts'
+import { imageInfo } from '../media/image-info.ts'
 import { encodePhoto, MOST_PIXELS } from './encode.ts'
 import {
   convertPixels,
@@ -205,6 +206,11 @@ export async function handImages(
   for (const [i, hash] of needed.entries()) {
     const data = files[i]
     if (!data) continue
+    const finished = finishedPhoto(data, settings, engine.colorProfile)
+    if (finished) {
+      engine.exportImage(hash, finished)
+      continue
+    }
     const type = sniffMime(data)
     const blob = new Blob([data as Uint8Array<ArrayBuffer>], type ? { type } : {})
     const bitmap = await createImageBitmap(blob).catch(() => null)
@@ -223,6 +229,19 @@ export async function handImages(
     }
     bitmap.close()
   }
+}
+
+/** A whole JPEG that goes into the file as it is: it isn't decoded, which would take a third of the export's time. */
+function finishedPhoto(data: Uint8Array, { imageType }: Setting, profile: Profile): HandedImage | null {
+  const isWhole = data.at(-2) === 0xff && data.at(-1) === 0xd9
+  if (!isWhole || !isPlainJpeg(data)) return null
+  const own = classifyIccProfile(jpegIccProfile(data))
+  const size = (own === profile || (own === 'SRGB' && imageType === 'SVG')) && imageInfo(data)
+  if (!size) return null
+  const { width, height } = size
+  return imageType === 'SVG'
+    ? { kind: 'file', width, height, data }
+    : { kind: 'jpeg', width, height, data, alpha: null }
 }
 
 /**
