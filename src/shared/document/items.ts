@@ -10,7 +10,7 @@ import {
   type TextData,
 } from '../schema/index.ts'
 import { nameOf } from '../text/clip.ts'
-import { mergeRepeated, mergeText } from '../text/merge-text.ts'
+import { mergeLetters, mergeRepeated, mergeText } from '../text/merge-text.ts'
 import { isRepeat } from './intents.ts'
 import { type Parts, type Shape, shapeOf, TEXT, within } from './lists.ts'
 import { sameValue } from './values.ts'
@@ -119,7 +119,7 @@ export function withItems(
   keys: readonly string[],
   others = false,
   texts: readonly TextBase[] = [],
-  mergeLetters: typeof mergeText = mergeText,
+  mergeTexts: typeof mergeText = mergeText,
 ): unknown {
   const top = shapeOf(field)
   if (!top) return from
@@ -128,7 +128,7 @@ export function withItems(
     if (!shape || shape === TEXT) {
       if (named.has(at) === others) return a
       const base = shape && (a || !at) && b && texts.find(({ key = '' }) => key === at)?.data
-      return base ? mergeLetters<TextData>(base, a ?? {}, b) : b
+      return base ? mergeTexts<TextData>(base, a ?? {}, b) : b
     }
     // changes from before an item fell into parts name it alone
     const isWhole = at && named.has(at) && !keys.some((key) => key.startsWith(`${at}#`))
@@ -158,6 +158,23 @@ export function withItems(
   return merge(top, now, from, '', others)
 }
 
+/**
+ * Stands among the texts of a change whose numbers count as a whole. Earlier builds neither say nor know it: theirs are merged
+ * letter by letter in all copies.
+ */
+export const WHOLE_NUMBERS: TextBase = { key: '#numbers' }
+
+/** The same of a change that only mends what earlier builds made of such numbers. All others have that already. */
+export const FOR_EARLIER: TextBase = { key: '#earlier' }
+const asIs: typeof mergeText = (_, now) => now
+
+/** How the texts of a change are merged with what others wrote. */
+export const mergerOf = (message: Message, texts: readonly TextBase[] = []): typeof mergeText => {
+  if (isRepeat(message)) return mergeRepeated
+  if (texts.some(({ key }) => key === FOR_EARLIER.key)) return asIs
+  return texts.some(({ key }) => key === WHOLE_NUMBERS.key) ? mergeText : mergeLetters
+}
+
 export function itemChangesByNode({ itemChanges = [] }: Message): Map<GuidText, ItemChange[]> {
   const found = new Map<GuidText, ItemChange[]>()
   for (const each of itemChanges) {
@@ -172,14 +189,21 @@ export function itemMerger(message: Message): (held: NodeChange, change: NodeCha
   if (!message.itemChanges?.length) return (_, change) => change
   const byNode = itemChangesByNode(message)
   const { byName } = MODEL.def('NodeChange')
-  const merge = isRepeat(message) ? mergeRepeated : mergeText
   return (held, change) => {
     let result = change
     for (const { field = '', keys = [], others, texts } of byNode.get(guidKey(change.guid!)) ?? []) {
       const id = byName.get(field)?.value
       const given = change[field as keyof NodeChange]
       if (id === undefined || (given == null && !change.clearedFields?.includes(id))) continue
-      const value = withItems(field, held[field as keyof NodeChange], given, keys, others, texts, merge)
+      const value = withItems(
+        field,
+        held[field as keyof NodeChange],
+        given,
+        keys,
+        others,
+        texts,
+        mergerOf(message, texts),
+      )
       if (value === given) continue
       const cleared = (result.clearedFields ?? []).filter((each) => each !== id)
       result = { ...result, [field]: value, clearedFields: value === undefined ? [...cleared, id] : cleared }

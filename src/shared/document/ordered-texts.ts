@@ -11,9 +11,8 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import { isTakenApart, mergeRepeated, mergeText } from '../text/merge-text.ts'
-import { isRepeat } from './intents.ts'
-import { itemAt, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
+import { isTakenApart, mergeLetters, mergeRepeated, mergeText } from '../text/merge-text.ts'
+import { FOR_EARLIER, itemAt, mergerOf, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
 
 /** One text of a document: a layer's own, or what an instance shows in its place. */
 export interface TextPlace {
@@ -34,6 +33,8 @@ export type KeptTexts = Record<string, string | null>
 
 interface KnownText {
   text: TextData | undefined
+  /** As earlier builds have it, which mix numbers. */
+  mixed: TextData | undefined
   /** The number of the last change that is in it. */
   upTo: number
   /** As it is kept, once somebody asked. */
@@ -47,7 +48,7 @@ interface TextWrite {
   value: unknown
   /** The layer came whole. */
   isNew: boolean
-  isRepeated: boolean
+  merge: typeof mergeText
 }
 
 const placeKey = ({ guid, field, key }: TextPlace) => `${guidKey(guid)}/${field}#${key}`
@@ -69,7 +70,8 @@ function readTyped({ nodeChanges = [], itemChanges = [] }: Message): TextPlace[]
   return itemChanges.flatMap(({ guid, field = '', texts = [] }) => {
     const isChanged = guid && nodeChanges.some((each) => isOf(each.guid, guid) && field in each)
     if (!isChanged) return []
-    return texts.map(({ key = '', data, isShown }: TextSeen) => ({ guid, field, key, base: data, isShown }))
+    const own = texts.filter(({ data }) => data)
+    return own.map(({ key = '', data, isShown }: TextSeen) => ({ guid, field, key, base: data, isShown }))
   })
 }
 
@@ -116,7 +118,8 @@ export class OrderedTexts {
     try {
       for (const [key, written] of Object.entries(kept)) {
         const message = written === null ? null : decodeMessage(base64ToBytes(written))
-        this.#texts.set(key, { text: message?.nodeChanges?.[0]?.textData, upTo: 0, written })
+        const text = message?.nodeChanges?.[0]?.textData
+        this.#texts.set(key, { text, mixed: text, upTo: 0, written })
       }
       return true
     } catch {
@@ -133,7 +136,7 @@ export class OrderedTexts {
   }
 
   know(place: TextPlace, text: TextData | undefined): void {
-    this.#texts.set(placeKey(place), { text, upTo: 0 })
+    this.#texts.set(placeKey(place), { text, mixed: text, upTo: 0 })
   }
 
   /**
@@ -165,13 +168,36 @@ export class OrderedTexts {
     })
   }
 
+  /**
+   * What has to follow a change for copies in earlier builds, which made figures that nobody wrote of its numbers and others'.
+   * To all others it says what they have.
+   */
+  unmixed(typed: Message): Message[] {
+    return placesOf([typed]).flatMap((place) => {
+      const { guid, field, key } = place
+      const { text, mixed } = this.#texts.get(placeKey(place)) ?? {}
+      const from = changeOf(typed, place)?.value
+      if (!text || !mixed || !from || text.characters === mixed.characters) return []
+      const message: Message = {
+        nodeChanges: [{ guid, [field]: from }],
+        itemChanges: [{ guid, field, keys: [] }],
+      }
+      setText(message, place, text, nameIn(typed, place, text), from)
+      message.itemChanges![0]!.texts = [{ key, data: mixed }, FOR_EARLIER]
+      return [message]
+    })
+  }
+
   /** A change that has its place in the order now. One with a number counts once. */
   follow(message: Message, seq?: number): void {
     for (const [key, known] of this.#texts) {
       if (seq !== undefined && seq <= known.upTo) continue
       known.upTo = seq ?? known.upTo
       const change = changeOf(message, placeOf(key))
-      if (change) this.#texts.set(key, { text: done(change, known.text), upTo: known.upTo })
+      if (!change) continue
+      const merge = change.merge === mergeRepeated ? mergeRepeated : mergeLetters
+      const mixed = done({ ...change, merge }, known.mixed)
+      this.#texts.set(key, { text: done(change, known.text), mixed, upTo: known.upTo })
     }
   }
 
@@ -213,8 +239,14 @@ export class OrderedTexts {
   }
 }
 
-const done = ({ base, text, isRepeated }: TextWrite, now: TextData | undefined) =>
-  base && now && text ? (isRepeated ? mergeRepeated : mergeText)(base, now, text) : text
+/** Whether messages write in the texts that another one does. */
+export const isTypedIn = (message: Message, others: readonly Message[]): boolean =>
+  placesOf([message]).some((place) => others.some((each) => changeOf(each, place)))
+
+const done = (
+  { base, text, merge }: Pick<TextWrite, 'base' | 'text' | 'merge'>,
+  now: TextData | undefined,
+) => (base && now && text ? merge(base, now, text) : text)
 
 /** A text without the `waiting` changes, which are merged into it. */
 export function withoutWaiting(
@@ -266,7 +298,7 @@ function changeOf(message: Message, place: TextPlace): TextWrite | null {
       base,
       value,
       isNew: change.phase === 'CREATED',
-      isRepeated: isRepeat(message),
+      merge: mergerOf(message, items?.texts),
       text: textAt(field, value, key),
     }
   }

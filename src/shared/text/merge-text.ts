@@ -9,14 +9,18 @@ export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
   if (isSame(base, now) || isSame(now, next)) return next
   if (isSame(base, next)) return now
   const met = numbersMet(base, now, next)
-  if (met) {
-    const { was, own, from, to } = met
-    const behind = signsBehind(was, own)
-    if (behind) return replaceText(now, to, to, behind)
-    // what one only took away comes back with the other's number
-    if (!/\d/.test(own)) return now
-    now = replaceText(now, from, to, was)
-  }
+  if (!met) return mergeLetters(base, now, next)
+  const { was, own, from, to } = met
+  const behind = signsBehind(was, own)
+  if (behind) return replaceText(now, to, to, behind)
+  // what one only took away comes back with the other's number
+  return /\d/.test(own) ? mergeLetters(base, replaceText(now, from, to, was), next) : now
+}
+
+/** The same letter by letter, numbers too. Other builds do it, too: with another outcome here, copies of one file would differ. */
+export function mergeLetters<T extends StyledText>(base: T, now: T, next: T): T {
+  if (isSame(base, now) || isSame(now, next)) return next
+  if (isSame(base, next)) return now
   const [from, here, there] = [lettersOf(base), lettersOf(now), lettersOf(next)]
   const [toHere, toThere] = [matches(from.text, here.text), matches(from.text, there.text)]
   const typed = difference(from.text, there.text)
@@ -413,8 +417,8 @@ function alignLetters(
 
 /** The same for a change that somebody repeats, as others may have done already: letters that are in their place stay once. */
 export function mergeRepeated<T extends StyledText>(base: T, now: T, next: T): T {
-  const without = mergeText(next, now, base)
+  const without = mergeLetters(next, now, base)
   const isThere =
-    without.characters !== now.characters && mergeText(base, without, next).characters === now.characters
-  return isThere ? now : mergeText(base, now, next)
+    without.characters !== now.characters && mergeLetters(base, without, next).characters === now.characters
+  return isThere ? now : mergeLetters(base, now, next)
 }

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { diffTables, NodeTable, newDocumentMessage, STILL } from '../../shared/document/index.ts'
+import {
+  diffTables,
+  NodeTable,
+  newDocumentMessage,
+  STILL,
+  WHOLE_NUMBERS,
+} from '../../shared/document/index.ts'
 import {
   IDENTITY,
   invert,
@@ -470,7 +476,7 @@ test('of numbers that people write in the place of one at the same moment the la
     await settle(people)
     for (const [i, number] of ['1,318', `${1 + (seed % 9)},290`, '2,405'].entries()) {
       const data = people[i]!.table.get(id(1))!.textData!
-      const typed = { guid: id(1), field: 'textData', keys: [''], texts: [{ key: '', data }] }
+      const typed = { guid: id(1), field: 'textData', keys: [''], texts: [{ key: '', data }, WHOLE_NUMBERS] }
       const textData = { characters: `Seats: ${number}` }
       await people[i]!.write(() => ({ nodeChanges: [{ guid: id(1), textData }], itemChanges: [typed] }))
     }
@@ -480,10 +486,17 @@ test('of numbers that people write in the place of one at the same moment the la
     }
     expect(await settle(people)).toBe(true)
     const last = decodeMessage(room.frames.at(-1)!.message).nodeChanges![0]!.textData!.characters
-    for (const { disk, copy } of people) {
-      expect(disk.table.get(id(1))!.textData!.characters).toBe(last)
-      copy.link.stop()
+    // an earlier build knows no whole numbers
+    const earlier = NodeTable.fromMessage(newDocumentMessage())
+    earlier.apply({ nodeChanges: [figure] })
+    for (const { message } of room.frames) {
+      const { itemChanges = [], ...change } = decodeMessage(message)
+      const known = itemChanges.map((each) => ({ ...each, texts: each.texts?.filter(({ data }) => data) }))
+      earlier.apply({ ...change, itemChanges: known })
     }
+    for (const table of [earlier, ...people.map(({ disk }) => disk.table)])
+      expect(table.get(id(1))!.textData!.characters).toBe(last)
+    for (const { copy } of people) copy.link.stop()
   }
 })
 

@@ -6,7 +6,13 @@ import {
   HEARTBEAT_REPLY,
   HEARTBEAT_TEXT,
 } from '../../shared/cloud/room.ts'
-import { diffTables, NodeTable, newDocumentMessage, STILL } from '../../shared/document/index.ts'
+import {
+  diffTables,
+  NodeTable,
+  newDocumentMessage,
+  STILL,
+  WHOLE_NUMBERS,
+} from '../../shared/document/index.ts'
 import { translation } from '../../shared/geometry/matrix.ts'
 import {
   DOCUMENT_GUID,
@@ -399,7 +405,12 @@ const FIGURE: GUID = { sessionID: 3, localID: 1 }
 const typed = (from: string, to: string): Message => ({
   nodeChanges: [{ guid: FIGURE, textData: { characters: to } }],
   itemChanges: [
-    { guid: FIGURE, field: 'textData', keys: [''], texts: [{ key: '', data: { characters: from } }] },
+    {
+      guid: FIGURE,
+      field: 'textData',
+      keys: [''],
+      texts: [{ key: '', data: { characters: from } }, WHOLE_NUMBERS],
+    },
   ],
 })
 const set = (fields: NodeChange): Message => ({ nodeChanges: [{ guid: FIGURE, ...fields }] })
