@@ -59,6 +59,10 @@ it.each([
   },
   { what: 'two prices', from: '6.50 or 8.50', now: '6.90 or 8.50', next: '6.50 or 8.80', is: '6.90 or 8.80' },
   { what: 'a stop behind it', from: 'Soup 12', now: 'Soup 14', next: 'Soup 12.', is: 'Soup 14.' },
+  { what: 'the last with its sign', from: '6.50 €', now: '12.11 €', next: '41.7', is: '41.7' },
+  { what: 'a gap before its sign', from: '41.70', now: '12.11 €', next: '41.70 ', is: '12.11 €' },
+  { what: 'sizes in a row', from: '36 38', now: '36 38 40', next: '34 38', is: '34 38 40' },
+  { what: 'one sign of two alike', from: 'Soup 12', now: 'Soup 14€', next: 'Soup 12€', is: 'Soup 14€' },
   { what: 'a stop that was there', from: 'Soup 12', now: 'Soup 12.', next: 'Soup 14', is: 'Soup 14.' },
   { what: 'letters', from: 'Hall A1', now: 'Hall A1b', next: 'Hall A1c', is: 'Hall A1cb' },
 ])('keeps $what where two write in the place of a number', ({ from, now, next, is }) => {

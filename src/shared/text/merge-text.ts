@@ -10,9 +10,9 @@ export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
   if (isSame(base, next)) return now
   const met = numbersMet(base, now, next)
   if (!met) return mergeLetters(base, now, next)
-  const { was, own, from, to } = met
+  const { was, own, is, from, to } = met
   const behind = signsBehind(was, own)
-  if (behind) return replaceText(now, to, to, behind)
+  if (behind) return /\D*$/.exec(is)![0].includes(behind) ? now : replaceText(now, to, to, behind)
   // what one only took away comes back with the other's number
   return /\d/.test(own) ? mergeLetters(base, replaceText(now, from, to, was), next) : now
 }
@@ -147,10 +147,11 @@ export function isTakenApart(base: StyledText, now: StyledText, next: StyledText
 export const isSameNumber = (base: StyledText, now: StyledText, next: StyledText): boolean =>
   numbersMet(base, now, next) !== null
 
-/** What `was` a number became `next`'s `own`, and another one in `now`, where it stands in [from, to). */
+/** What `was` a number became `next`'s `own`, while it `is` another one in `now`, in [from, to). */
 interface NumbersMet {
   was: string
   own: string
+  is: string
   from: number
   to: number
 }
@@ -165,7 +166,7 @@ function numbersMet(base: StyledText, now: StyledText, next: StyledText): Number
   if ((change.from > 0 && from === 0) || to < from) return null
   const [was, is, own] = [old.slice(change.from, change.to), here.slice(from, to), change.text]
   const isMet = is !== was && is !== own && isNumber(is) && !signsBehind(was, is) && /\d/.test(is + own)
-  return isMet ? { was, own, from, to } : null
+  return isMet ? { was, own, is, from, to } : null
 }
 
 /** What was only put behind a number, such as the end of a sentence. */
@@ -186,10 +187,15 @@ function isNumber(text: string): boolean {
   return true
 }
 
-/** Signs of money and of hundredths belong to it, and so do the gaps between thousands. */
-const isOfNumber = (text: string, at: number): boolean =>
-  /[\d\p{Sc}%.,:'’]/u.test(text[at] ?? '') ||
-  (at > 0 && /^\d[^\S\n]\d{3}(?!\d)/.test(text.slice(at - 1, at + 5)))
+/** Signs of money and of hundredths belong to it, with the gap before or behind them, and so do gaps between thousands. */
+function isOfNumber(text: string, at: number): boolean {
+  const [before = '', sign = '', after = ''] = [text[at - 1], text[at], text[at + 1]]
+  if (/[\d\p{Sc}%.,:'’]/u.test(sign)) return true
+  if (!/[^\S\n]/.test(sign)) return false
+  // whoever types one may not have come to the sign yet
+  if (/\d/.test(before) && /^$|[\p{Sc}%]/u.test(after)) return true
+  return /\p{Sc}/u.test(before) || (/\d/.test(before) && /^\d{3}(?!\d)/.test(text.slice(at + 1, at + 5)))
+}
 
 /** What stood in [from, to) of a text became another one. */
 interface Change {
