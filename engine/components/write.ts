@@ -24,7 +24,7 @@ import type { DocNode } from '../doc/node.ts'
 import { checkedFields } from '../doc/walk.ts'
 import { E_INVALID, OK, type Status } from '../engine.ts'
 import type { Layer } from '../layer.ts'
-import { saysSizeInside, sizeLeft } from '../layout/kept-size.ts'
+import { rulerOf, saysSize, saysSizeInside, sizeLeft } from '../layout/kept-size.ts'
 import { noteInside } from '../layout/store.ts'
 import type { Write } from '../steps/write.ts'
 import { shelfOf } from '../variables/shelf.ts'
@@ -58,7 +58,7 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
     write.set(layer.node, fields, keepChildren)
     return OK
   }
-  let changes = endedBy(recordOf(layer), storedOf(layer), withoutShownStyles(layer, fields))
+  let changes = endedBy(shownBefore(layer, fields), storedOf(layer), withoutShownStyles(layer, fields))
   if (!changes) return OK
   if ('prototypeInteractions' in changes && (layer instanceof InnerLayer || layer.node.type === 'INSTANCE')) {
     const own = ownEntry(layer)?.prototypeInteractions
@@ -71,6 +71,21 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
   setFirstValues(write, node, changes)
   write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node.rec, changes) : changes, keepChildren)
   return OK
+}
+
+/**
+ * What a layer shows. A side that follows its row or its content is given as none where a write makes it the layer's own, which
+ * was another: the length that shows is a change there, too.
+ */
+function shownBefore(layer: Layer, fields: Fields): NodeChange {
+  const shown = recordOf(layer)
+  const { size } = shown
+  if (!size || !fields.size || !saysSize(fields)) return shown
+  const own = layer.get('size')
+  const isFreed = (axis: 'x' | 'y') =>
+    !near(own[axis], size[axis]) && rulerOf(layer, axis) !== 'SIZE' && rulerOf(layer, axis, fields) === 'SIZE'
+  const sideOf = (axis: 'x' | 'y') => (isFreed(axis) ? Number.NaN : size[axis])
+  return { ...shown, size: { x: sideOf('x'), y: sideOf('y') } }
 }
 
 /** What a component shows is its properties' first values: they take what is written to a layer that goes by them. */

@@ -644,6 +644,21 @@ test('a group gets the width that is typed though a variable says how wide a car
   expect(boxes(engine)[0]).toBe('0,0 300×50')
 })
 
+test.each([150, 100])(
+  'a card that filled its column gets the width %i that is typed, not that of its variable',
+  (x) => {
+    const engine = frameOf(
+      { ...row({ stackMode: 'VERTICAL' }), ...size(150, 50) },
+      { type: 'FRAME', ...size(100, 50) },
+    )
+    bindWidth(engine, '1:2', 200)
+    engine.setProps(['1:2'], { stackChildAlignSelf: 'STRETCH' })
+    expect(boxes(engine)[1]).toBe('0,0 150×50')
+    engine.setProps(['1:2'], { stackChildAlignSelf: 'AUTO', ...size(x, 50) })
+    expect(boxes(engine)[1]).toBe(`0,0 ${x}×50`)
+  },
+)
+
 function bindWidth(engine: TestEngine, ref: string, value: number) {
   const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Sizes' }).created
   const made = engine.runCommand('CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'Width', value })
