@@ -50,6 +50,11 @@ export const organising: Law<Case> = {
     if (isFlow(around.get('stackMode'))) return
     const names = node.nodes.length && !holdsDesigns(parent.type) ? HAVE_LAYERS : FOR_ANY
     const name = names[pick % names.length]!
+    // without the row that overruled it a variable says again how wide a frame is
+    const isFreed = node.nodes.some(
+      (child) => design.bound.includes(child.key) && child.get('size').x !== child.laid.size.x,
+    )
+    if (isFreed && isFlow(node.get('stackMode')) && name !== 'CREATE_COMPONENT') return
     engine.runCommand(name, { refs: [ref] })
     expectSame(`${name} of ${node.rec.name}`, before, picture(engine))
   },
