@@ -12,7 +12,9 @@ export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
   if (!met) return mergeLetters(base, now, next)
   const { was, own, is, from, to } = met
   const behind = signsBehind(was, own)
-  if (behind) return /\D*$/.exec(is)![0].includes(behind) ? now : replaceText(now, to, to, behind)
+  // no sentence ends behind a price that stands alone: its point is typed on the way to the cents
+  const signs = is === now.characters ? is : /\D*$/.exec(is)![0]
+  if (behind) return signs.includes(behind) ? now : replaceText(now, to, to, behind)
   // what one only took away comes back with the other's number
   return /\d/.test(own) ? mergeLetters(base, replaceText(now, from, to, was), next) : now
 }
