@@ -23,6 +23,9 @@ export interface Bench {
   close(): void
 }
 
+/** Code is compiled for speed only after some hundred frames, which a first gesture brings within seconds. */
+const ROUNDS = 12
+
 const last = groups.at(-1)!
 const zoom = Math.min((WIDTH - 96) / (last.x + GROUP.w), (HEIGHT - 96) / (last.y + GROUP.h))
 /** The whole page. */
@@ -68,7 +71,9 @@ export async function measure(bench: Bench): Promise<{ open: number; use(): Prom
       // the first one takes things up
       return median(times.slice(1))
     }
-    const pan = await frames((i) => bench.look({ ...fit, x: fit.x + (i % 2 ? 7 : -6) }))
+    let pan = 0
+    for (let round = 0; round < ROUNDS; round++)
+      pan = await frames((i) => bench.look({ ...fit, x: fit.x + (i % 2 ? 7 : -6) }))
     // close behind the zoom that opening ended with, this one would be a step of the same gesture, sharp only at its end
     await rest()
     const [x, y] = [2 * fit.x - WIDTH / 2, 2 * fit.y - HEIGHT / 2]
@@ -80,11 +85,12 @@ export async function measure(bench: Bench): Promise<{ open: number; use(): Prom
     bench.look(near)
     await bench.sharp()
     const drags: number[] = []
-    for (const edge of [false, true]) {
-      drags.push(await frames((i) => bench.drag(edge, i), 16))
-      bench.drop()
-      await bench.sharp()
-    }
+    for (let round = 0; round < ROUNDS; round++)
+      for (const [i, edge] of [false, true].entries()) {
+        drags[i] = await frames((step) => bench.drag(edge, step), 16)
+        bench.drop()
+        await bench.sharp()
+      }
     bench.close()
     return { open, pan, zoom, drag: drags[0]!, stretch: drags[1]! }
   }
