@@ -618,6 +618,24 @@ test('who goes on typing a number that a colleague writes anew at that moment ha
   expect(text(engine)).toBe('8')
 })
 
+test.each([
+  ['words stay', [' ', ' e', ' each'], '.50', '9.50 each'],
+  ['a sign of money stands once', [' ', ' €'], '.50 €', '9.50 €'],
+])("behind a number that somebody types a colleague's %s", (_, behind, rest, is) => {
+  const engine = editing('12.50')
+  press(engine, 'a', { primary: true })
+  engine.textInput('9')
+  for (const each of behind) {
+    const textData = { characters: `9${each}` }
+    engine.applyChanges(
+      { type: 'NODE_CHANGES', sessionID: 5, nodeChanges: [{ guid: '1:2', textData }] },
+      'peer',
+    )
+  }
+  type(engine, rest)
+  expect(text(engine)).toBe(is)
+})
+
 test('undoing what was typed takes those letters back, and none that a colleague put in since', () => {
   const engine = editing('one two')
   engine.textInput('!')

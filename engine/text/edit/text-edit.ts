@@ -59,6 +59,8 @@ export class TextEdit implements InputMode {
   private written: { began: TextData; left: TextData } | null = null
   /** The same with the caret, once somebody wrote another number in the place of the one that is being typed. */
   private replacedNumber: { began: TextData; left: TextData; at: number } | null = null
+  /** The gap and the sign of money that others have put behind a number since somebody types it. */
+  private theirSigns = ''
   /**
    * A selection in the text in which it was made, and where it is now: others may take its words away before they write
    * new ones there.
@@ -189,6 +191,7 @@ export class TextEdit implements InputMode {
     this.burst.label = ''
     this.written = null
     this.replacedNumber = null
+    this.theirSigns = ''
   }
 
   /** Whoever goes on typing a number has their own whole again: digits of two people would make one that nobody wrote. */
@@ -203,6 +206,17 @@ export class TextEdit implements InputMode {
     // theirs may stand there again in a moment
     this.written = { began: own.began, left: this.data }
     this.moveTo(placesIn(own.left.characters ?? '', this.text)(own.at))
+  }
+
+  /** Whether a price got the sign that is typed from a colleague at that moment: the caret goes behind it. */
+  private isThere(typed: string): boolean {
+    const { theirSigns, focus, from, to } = this
+    const isOn = from === to && Date.now() - this.burst.at < BURST
+    if (!isOn || !typed || typed !== theirSigns[0] || typed !== this.text[focus]) return false
+    this.burst.at = Date.now()
+    this.theirSigns = theirSigns.slice(1)
+    this.moveTo(focus + 1)
+    return true
   }
 
   /** Puts text in place of the selection. */
@@ -368,6 +382,7 @@ export class TextEdit implements InputMode {
   input(text: string) {
     this.stopComposing()
     this.writeOn()
+    if (this.isThere(text)) return
     const pasted = nextStop(text, 0) < text.length
     if (!text) this.insert('')
     else typed(this, text, pasted)
@@ -510,9 +525,15 @@ export class TextEdit implements InputMode {
     const { written, focus } = this
     const isReplaced = written && isSameNumber(written.began, this.data, written.left)
     const replacedNumber = isReplaced ? { ...written, at: focus } : this.replacedNumber
+    const rest = this.seen.slice(focus + this.theirSigns.length)
     this.followSelection()
     this.endBurst()
     this.replacedNumber = replacedNumber
+    const behind = this.text.slice(this.focus)
+    const signs = behind.endsWith(rest) ? behind.slice(0, behind.length - rest.length) : ''
+    const isOfPrice =
+      /\d[.,]?[^\S\n]?$/.test(this.text.slice(0, this.focus)) && /^[^\S\n]?[\p{Sc}%]?$/u.test(signs)
+    this.theirSigns = isOfPrice ? signs : ''
     if (!this.composition) return this.told()
     this.compose(this.composition.text, this.composition.caret)
   }

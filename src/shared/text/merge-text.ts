@@ -129,7 +129,7 @@ export function mergeApart<T extends StyledText>(base: T, now: T, next: T): T | 
  * letter by letter they would make no sense.
  */
 export function isTakenApart(base: StyledText, now: StyledText, next: StyledText): boolean {
-  if (isSameNumber(base, now, next)) return true
+  if (numbersMet(base, now, next)) return true
   const from = base.characters ?? ''
   const isMet = (a: Change, b: Change) => {
     if (a.from < b.to && b.from < a.to) return true
@@ -145,9 +145,14 @@ export function isTakenApart(base: StyledText, now: StyledText, next: StyledText
   return changesOf(from, here!).some((a) => theirs.some((b) => isMet(a, b)))
 }
 
-/** Whether both wrote another number in the place of one: their digits together make a number that nobody wrote. */
-export const isSameNumber = (base: StyledText, now: StyledText, next: StyledText): boolean =>
-  numbersMet(base, now, next) !== null
+/**
+ * Whether both wrote another number in the place of one: their digits together make a number that nobody wrote. A gap or a
+ * sign of money that one put behind the other's makes no other of it.
+ */
+export function isSameNumber(base: StyledText, now: StyledText, next: StyledText): boolean {
+  const met = numbersMet(base, now, next)
+  return met !== null && !/^[\s\p{Sc}%]+$/u.test(signsBehind(met.own, met.is))
+}
 
 /** What `was` a number became `next`'s `own`, while it `is` another one in `now`, in [from, to). */
 interface NumbersMet {
