@@ -266,6 +266,31 @@ describe('pictures in layers', () => {
     now.mockRestore()
   })
 
+  it('and fonts that don’t come hold up a PDF once, not each of its pages', () => {
+    const now = vi.spyOn(performance, 'now').mockReturnValue(0)
+    const text: Drawn = {
+      type: 'TEXT',
+      textData: { characters: 'Hi' },
+      fontName: { family: 'Slow', style: 'Regular', postscript: '' },
+      fillPaints: red,
+    }
+    const engine = engineOf(kit, [text, text, { w: 40, h: 40, fillPaints: [paint(20)] }])
+    const run = (page: number, allowPending = false) => {
+      const refs = ['1:10', '1:11', '1:12']
+      return hooks.calls.exportPage?.(engine, refs, page, { imageType: 'PDF' }, { allowPending })
+    }
+    run(0)
+    now.mockReturnValue(READY_TIMEOUT_MS)
+    expect(run(0)).toEqual({ status: 'busy', coming: 3, decoding: 0 })
+    const pages = [0, 1, 2, 3].map((page) => {
+      now.mockReturnValue((page + 1) * READY_TIMEOUT_MS)
+      return run(page, page === 0)
+    })
+    expect(pages.map((answer) => answer?.status)).toEqual(['ok', 'ok', 'ok', 'ok'])
+    expect(pages.at(-1)).toMatchObject({ lacking: { images: 1, texts: 2 } })
+    now.mockRestore()
+  })
+
   it('are said to be lacking when only their small copy came in time', () => {
     const now = vi.spyOn(performance, 'now').mockReturnValue(0)
     const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [paint(19)] }])

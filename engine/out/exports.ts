@@ -84,8 +84,13 @@ export function waitsForFont(layer: Layer): boolean {
 }
 
 /** What is on its way to layers that are to be drawn; null when all is there. */
-export function awaitedBy(instance: EngineInstance, drawn: readonly Layer[], scale: number): Awaited | null {
-  const { coming, decoding } = pendingPictures(instance, shownPaints(drawn), scale)
+export function awaitedBy(
+  instance: EngineInstance,
+  drawn: readonly Layer[],
+  scale: number,
+  paints: ReturnType<typeof shownPaints> = shownPaints(drawn),
+): Awaited | null {
+  const { coming, decoding } = pendingPictures(instance, paints, scale)
   const texts = [...shownLayers(drawn)].filter(waitsForFont).length
   return coming + texts > 0 ? { coming: coming + texts, decoding } : null
 }
@@ -96,9 +101,10 @@ function lacksNow(
   drawn: readonly Layer[],
   scale: number,
   allowPending = false,
+  paints = shownPaints(drawn),
 ): Awaited | null {
-  if (!allowPending) return awaitedBy(instance, drawn, scale)
-  leavePictures(instance, shownPaints(drawn))
+  if (!allowPending) return awaitedBy(instance, drawn, scale, paints)
+  leavePictures(instance, paints)
   return null
 }
 
@@ -145,6 +151,8 @@ export function exportNodes(
 /** A PDF on its way, and what its pages so far were drawn without. */
 interface BegunPdf {
   file: PdfFile
+  /** The paints with pictures of all pages */
+  paints: ReturnType<typeof shownPaints>
   images: Set<string>
   texts: number
 }
@@ -159,9 +167,12 @@ export function exportPage(
   { allowPending }: { allowPending?: boolean } = {},
 ): ExportPage {
   prepare(instance, refs)
+  let wanted: Layer[] = []
   if (page === 0) {
     const file = new PdfFile(instance, pagesOf(instance, refs, settings), settings)
-    begun.set(instance, { file, images: new Set(), texts: 0 })
+    wanted = file.targets.flatMap((each) => drawnLayers(each, settings))
+    const paints = [...shownPaints(wanted)].filter(([, { image }]) => image)
+    begun.set(instance, { file, paints, images: new Set(), texts: 0 })
   }
   const pdf = begun.get(instance)
   if (!pdf?.file.targets.length) return nothing()
@@ -171,12 +182,12 @@ export function exportPage(
     const lacking = images.size + texts > 0 && { lacking: { images: images.size, texts } }
     return { status: 'ok', bytes: file.end(), ...lacking }
   }
-  const drawn = drawnLayers(target, settings)
-  // all that is on its way comes together, or each page would wait for its own
-  const wanted = page > 0 ? drawn : file.targets.flatMap((each) => drawnLayers(each, settings))
-  const awaited = lacksNow(instance, wanted, target.scale, allowPending)
+  // The first page waits for all that is on its way, or each would wait for its own: a font that hasn't come by then is
+  // left out, and pictures stay until the last page.
+  const awaited = lacksNow(instance, wanted, target.scale, allowPending, pdf.paints)
   if (awaited) return { status: 'busy', ...awaited }
   const pictures = file.write(page)
+  const drawn = drawnLayers(target, settings)
   const missing = missingIn(instance, drawn)
   for (const hash of missing.images) images.add(hash)
   pdf.texts += missing.texts.length
