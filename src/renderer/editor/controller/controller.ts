@@ -18,6 +18,7 @@ import { ImageService } from '../images/service.ts'
 import { endServices } from '../per-file.ts'
 import { FrameQueue } from '../session/frame-queue.ts'
 import type { DocumentSource } from '../source/contract.ts'
+import { Arrivals } from './arrivals.ts'
 import type { EngineStore } from './engine-store.ts'
 import { type LayerTree, patchTree, treeOf } from './layer-tree.ts'
 import { loadPreferences } from './preferences.ts'
@@ -62,8 +63,7 @@ export class EditorController {
   readonly beforeFlush = new Set<(why: FlushFor) => Promise<unknown>>()
   /** Answer true while something goes on in the file though nobody looks: its page keeps its memory then. */
   readonly atWork = new Set<() => boolean>()
-  /** What somebody brought and the document hasn't got yet. */
-  readonly #arriving = new Set<Promise<unknown>>()
+  readonly arrivals: Arrivals
   /** What follows the canvas a frame or a few later. */
   readonly frameQueue = new FrameQueue()
 
@@ -104,6 +104,7 @@ export class EditorController {
     this.#canvas = engine.canvas
     this.images = new ImageService(engine, source.images)
     this.vector = new VectorEditor(engine)
+    this.arrivals = new Arrivals(engine)
     this.#cleanups.push(
       engine.onCanvasChange((canvas) => {
         this.#canvas = canvas
@@ -363,22 +364,19 @@ export class EditorController {
 
   /** Photos, sounds and the like take seconds to read: who leaves meanwhile waits until they stand in the file. */
   arriving<T>(work: Promise<T>): Promise<T> {
-    this.#arriving.add(work)
-    const end = () => void this.#arriving.delete(work)
-    work.then(end, end)
-    return work
+    return this.arrivals.add(work)
   }
 
   get isArriving(): boolean {
-    return this.#arriving.size > 0
+    return this.arrivals.any
   }
 
   /** Everything of the file is stored; fails with the reason when something isn't. */
   async flush(why: FlushFor = 'copy'): Promise<void> {
     await this.#store(why)
     // not before: whoever doesn't wait for what arrives still has all else
-    while (why === 'leave' && this.#arriving.size > 0) {
-      await Promise.allSettled(this.#arriving)
+    while (why === 'leave' && this.isArriving) {
+      await this.arrivals.settled()
       await this.#store(why)
     }
   }

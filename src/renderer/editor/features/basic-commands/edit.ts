@@ -1,5 +1,6 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
+import { clipboardOf } from '../../clipboard/clipboard.ts'
 import {
   chosen,
   chosenBeside,
@@ -21,20 +22,27 @@ import { fileKeyOf, linkForOthers } from '../../links/follow.ts'
 import { undoEndOf } from '../../session/undo-end.ts'
 import { copyProperties, pasteProperties } from './properties.ts'
 
+/** Behind what is still being read, and before what is pasted next. */
+function travel(ed: EditorController, run: () => void): void {
+  const waiting = ed.arrivals.travel(() => ed.engine.destroyed || run())
+  if (waiting) clipboardOf(ed).lastPaste = waiting
+}
+
 const undo: EditorCommand = {
   id: 'edit.undo',
   label: 'Undo',
-  enabled: (ed) => ed.store.undo.canUndo || undoEndOf(ed).tell !== null,
-  run(ed) {
-    if (ed.store.undo.canUndo) ed.engine.undo()
-    else undoEndOf(ed).tell?.()
-  },
+  enabled: (ed) => ed.store.undo.canUndo || ed.isArriving || undoEndOf(ed).tell !== null,
+  run: (ed) =>
+    travel(ed, () => {
+      if (ed.store.undo.canUndo) ed.engine.undo()
+      else undoEndOf(ed).tell?.()
+    }),
 }
 const redo: EditorCommand = {
   id: 'edit.redo',
   label: 'Redo',
-  enabled: ({ store }) => store.undo.canRedo,
-  run: ({ engine }) => void engine.redo(),
+  enabled: (ed) => ed.store.undo.canRedo || ed.isArriving,
+  run: (ed) => travel(ed, () => void ed.engine.redo()),
 }
 
 const one = (ed: EditorController) => ed.store.selection.refs.length === 1
