@@ -19,7 +19,7 @@ afterAll(async () => {
 })
 
 async function computer(minutesOff = 0) {
-  const clock = { now: () => Date.now() + minutesOff * 60_000 }
+  const clock = { now: () => cloud.service.now() + minutesOff * 60_000 }
   const made = await newComputer(cloud.service.origin, { clock })
   ends.push(made.end)
   return made
@@ -127,7 +127,7 @@ it('leaves an upload to the computer that began it, and never drops what is only
 
   here.net.refuse = /^$/
   here.links.live(fileKey)?.stop()
-  await expect.poll(() => here.uploads.finish(fileKey), { timeout: 10_000 }).toBe('done')
+  await expect.poll(() => here.uploads.finish(fileKey)).toBe('done')
   await there.drafts.ensureLocal(copy.fileKey)
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
 })
@@ -150,9 +150,11 @@ it.each([
       await at.drafts.renamed(file!)
     }
     here.net.isDown = true
-    if (own === 'Newer') await rename(there, 'Older')
-    await rename(here, own)
-    if (own === 'Older') await rename(there, 'Newer')
+    const [first, second] = own === 'Older' ? [here, there] : [there, here]
+    await rename(first, 'Older')
+    // people are never as close as the time that an answer takes
+    cloud.service.faults.ahead += 60_000
+    await rename(second, 'Newer')
     here.net.isDown = false
     await here.drafts.sync()
     const { name, cloud: place } = here.store.ws.getMeta(fileKey)

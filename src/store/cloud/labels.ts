@@ -117,16 +117,17 @@ export class FileLabels {
     if (!key || given === undefined) return false
     const query = { kinds: 'named', limit: String(COUNTS.page) }
     const asked = this.host.now()
-    const { events, now = asked } = await this.links.client
+    const { events, now } = await this.links.client
       .call('GET /files/:key/activity', { params: { key }, query })
       .catch((error) => {
         // unsure, an older name stays here until the next time
         if (isStoreError(error) && error.code === 'offline') throw error
-        return { events: [], now: asked }
+        return { events: [], now: undefined }
       })
+    // clocks of computers may be minutes off; the service read its own about halfway between question and answer
+    const ahead = now === undefined ? 0 : now - (asked + this.host.now()) / 2
     const last = events.find(({ action }) => action === 'renamed')
-    // clocks of computers may be minutes off
-    return last !== undefined && last.at > given + now - asked
+    return last !== undefined && last.at > given + ahead
   }
 
   #keyOf(meta: FileMeta): string | null {
