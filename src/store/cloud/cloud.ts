@@ -37,14 +37,18 @@ export interface Outside {
   time: Time
   connect: LinkHost['connect']
   client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
+  /** ms that people wait for the service where there is an older answer. */
+  patience?: number
 }
+
+const PATIENCE = 1000
 
 export type Cloud = ReturnType<typeof cloudFor>
 
 /** The cloud's services over an open workspace. Each tells its events on the store's topics. */
 export function cloudFor(place: Workplace, outside: Outside) {
   const { ws, journals, blobs, personal, log, sharing } = place
-  const { time } = outside
+  const { time, patience = PATIENCE } = outside
   const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
   const tellFile = (d: MultiplayerEvent) => place.serviceEvents.emit({ topic: 'multiplayer', d })
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
@@ -290,6 +294,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     notifications,
     createdInto: (fileKey) => drafts.createdInto(fileKey),
     time,
+    patience,
   })
   const libraries = librariesFor({
     place,

@@ -24,6 +24,8 @@ export async function computer(
   }
   const services = await connectCloud(store, {
     ...(!live && { connect: () => ({ send() {}, close() {} }) }),
+    // tests mean what the service says, however busy it is
+    patience: 60_000,
     client: {
       readDelays: [],
       async fetch(url, init) {

@@ -37,10 +37,21 @@ interface OrgParts {
   notifications: NotificationsService
   createdInto(fileKey: string): Promise<void>
   time: Time
+  /** ms. */
+  patience: number
 }
 
 /** The organisations of whoever is signed in. */
-export function orgsFor({ place, links, labels, uploads, notifications, createdInto, time }: OrgParts) {
+export function orgsFor({
+  place,
+  links,
+  labels,
+  uploads,
+  notifications,
+  createdInto,
+  time,
+  patience,
+}: OrgParts) {
   const { ws, personal, log } = place
 
   const cloud: OrgCloud = {
@@ -77,6 +88,7 @@ export function orgsFor({ place, links, labels, uploads, notifications, createdI
   const host: OrgHost = {
     ...place.orgCaches,
     now: () => time.now(),
+    patience: () => new Promise((done) => time.after(patience, () => done(null))),
     log,
     getMeta: (fileKey) => ws.files.get(fileKey) ?? null,
     setFileSpace: async (fileKey, space) => void (await ws.queue.run(() => ws.setFileSpace(fileKey, space))),

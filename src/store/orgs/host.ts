@@ -39,6 +39,8 @@ export interface OrgHost {
   /** Null forgets the record. */
   saveCache(uid: string, orgId: string, cache: OrgCache | null): Promise<void>
   now(): number
+  /** Resolves when people would wait no longer for the service where there is an older answer. */
+  patience(): Promise<null>
   log: Log
   getMeta(fileKey: string): FileMeta | null
   setFileSpace(fileKey: string, space: FileSpace): Promise<void>

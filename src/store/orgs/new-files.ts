@@ -12,7 +12,7 @@ import {
 import { type OrgDestination, placeOf } from '../cloud/drafts/place.ts'
 import { refusalCode } from '../cloud/refusals.ts'
 import { invalid, newFileName } from '../workspace/rules.ts'
-import { type OrgService, patience } from './service.ts'
+import type { OrgService } from './service.ts'
 
 /** Its registration counts, and its content follows when it is next opened. */
 export const isPendingUpload = (error: unknown): boolean =>
@@ -105,7 +105,7 @@ export async function createOrgFile(
   })
   const { fileKey } = meta
   try {
-    await Promise.race([cloud.createdInto(fileKey), patience()])
+    await Promise.race([cloud.createdInto(fileKey), host.patience()])
   } catch (error) {
     const goesOn =
       isStoreError(error) &&

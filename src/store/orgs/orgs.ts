@@ -7,7 +7,7 @@ import { isText, orgName, texts } from './arguments.ts'
 import { iconBytes, iconData } from './icons.ts'
 import { createOrgFile, withWaiting } from './new-files.ts'
 import { given, type Read, summaryOf } from './reads.ts'
-import { type OrgService, patience } from './service.ts'
+import type { OrgService } from './service.ts'
 
 const isPart = (value: unknown): value is FilesPart => {
   const { from, count } = (value ?? {}) as Partial<FilesPart>
@@ -165,7 +165,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       if (wanted?.from === 0 && !cache?.allFiles) {
         const query = { limit: String(wanted.count) }
         const asked = client.call('GET /orgs/:org/files', { params: { org }, query }).catch(() => null)
-        const first = await (cache?.older?.allFiles ? Promise.race([asked, patience()]) : asked)
+        const first = await (cache?.older?.allFiles ? Promise.race([asked, service.host.patience()]) : asked)
         service.checkCurrent(session)
         if (first?.files) return service.withCopies(first.files)
       }

@@ -12,9 +12,6 @@ import { given, type OrgReads, orgReads, type Read } from './reads.ts'
 
 /** ms that an answer counts as new. */
 const FRESH = 15_000
-/** ms that people wait for a new answer where there is an old one. */
-const PATIENCE = 1000
-export const patience = () => new Promise<null>((done) => setTimeout(() => done(null), PATIENCE))
 const ORG_LIST = '|orgs'
 
 export interface OrgSession {
@@ -136,7 +133,7 @@ export class OrgService {
   /** The service's answer; what writes made old when it can't be reached, or takes long: then an event follows. */
   async #inTime<T>({ account }: OrgSession, read: Read<T>, answer: Promise<T>, older: T): Promise<T> {
     let isLate = false
-    const late = patience().then(() => {
+    const late = this.host.patience().then(() => {
       isLate = true
       return older
     })
