@@ -7,10 +7,13 @@ import type { Letter } from '../engines/mail.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 import { writeLetters } from './letters.ts'
 
+const DAY = 24 * 60 * 60_000
 let cloud: TestCloud
 const letters: Letter[] = []
 beforeAll(async () => {
   cloud = await startTestCloud()
+  // letters for a whole day go at six: it begins at midnight here, whenever the tests run
+  cloud.service.faults.ahead = DAY - (cloud.service.now() % DAY)
   cloud.service.mail = { send: async (letter) => void letters.push(letter) }
 })
 afterAll(() => cloud.stop())
