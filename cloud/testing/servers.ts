@@ -109,7 +109,8 @@ async function startPostgres(data: string, start: Start, isSafe: boolean): Promi
     port,
     listen_addresses: '127.0.0.1',
     unix_socket_directories: '',
-    max_connections: 400,
+    // each service has up to 22, and a large machine runs many tests at once
+    max_connections: 2000,
     fsync: isSafe ? 'on' : 'off',
     log_min_messages: 'fatal',
     log_min_error_statement: 'panic',
@@ -156,11 +157,14 @@ async function startSwift(folder: string, start: Start): Promise<string> {
 [filter:slo]\nuse = egg:swift#slo\n`,
   )
   start('memcached', ['-l', '127.0.0.1', '-p', String(ports.memory), '-u', userInfo().username])
-  for (const kind of [...kinds, 'proxy'] as const)
-    await untilOpen(
-      ports[kind],
-      start(`swift-${kind}-server`, [join(folder, `${kind}.conf`)]),
-      `Swift’s ${kind} server`,
-    )
+  await Promise.all(
+    ([...kinds, 'proxy'] as const).map((kind) =>
+      untilOpen(
+        ports[kind],
+        start(`swift-${kind}-server`, [join(folder, `${kind}.conf`)]),
+        `Swift’s ${kind} server`,
+      ),
+    ),
+  )
   return `http://mirelo%3Aservice:secret@127.0.0.1:${ports.proxy}`
 }
