@@ -156,8 +156,9 @@ it('publishes and brings components whose pictures, or neighbours, are lost, dam
   const shown = there.api.blobs.get(hash(sound))
   release()
   expect(await shown).toEqual(sound)
-  await expect.poll(() => there.store.blobs.has(wanted)).toEqual([true, true])
-  expect(arrived).toContainEqual({ arrived: [thumbnail] })
+  // it lies on the disk a moment before pages hear of it
+  await expect.poll(() => arrived).toContainEqual({ arrived: [thumbnail] })
+  expect(await there.store.blobs.has(wanted)).toEqual([true, true])
 })
 
 it('a library’s picture that comes late reaches the file that shows it, also after the next start', async () => {
