@@ -31,9 +31,9 @@ export default defineConfig({
           include: ['cloud/**/*.test.ts'],
           exclude,
           setupFiles: ['scripts/wait-longer.ts'],
-          testTimeout: 60_000,
-          // nothing is tried again in a file whose service didn't start in time
-          hookTimeout: 60_000,
+          // several services and computers at once; nothing is tried again in a file whose service didn't start in time
+          testTimeout: 5 * LONG_PATIENCE,
+          hookTimeout: 5 * LONG_PATIENCE,
           expect: { poll: { timeout: PATIENCE } },
           retry: 1,
         },
@@ -45,8 +45,8 @@ export default defineConfig({
           include: ['cloud/**/*.test.ts'],
           exclude,
           setupFiles: ['scripts/wait-longer.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 5 * LONG_PATIENCE,
+          hookTimeout: 5 * LONG_PATIENCE,
           expect: { poll: { timeout: PATIENCE } },
           retry: 1,
           globalSetup: 'cloud/testing/servers-setup.ts',

@@ -5,7 +5,6 @@ import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 type Computer = Awaited<ReturnType<typeof newComputer>>
-const SOON = { timeout: 20_000 }
 
 let cloud: TestCloud
 const ends: (() => Promise<unknown>)[] = []
@@ -60,21 +59,19 @@ it('a branch made on one computer is edited on both, brought up to date, and mer
   await there.api.branches.list(otherMain, 'active')
   expect(await there.api.branches.get(branch)).toMatchObject({ mainFileKey: otherMain, name: 'Try' })
   await there.draw(branch, 'There')
-  await expect.poll(() => here.layers(made.branchFileKey), SOON).toEqual(['Card', 'Old', 'Here', 'There'])
+  await expect.poll(() => here.layers(made.branchFileKey)).toEqual(['Card', 'Old', 'Here', 'There'])
 
   // the main file goes on, and the branch takes it over on the first computer
   await there.draw(otherMain, 'New')
   await change(there, otherMain, 'Old', { phase: 'REMOVED' })
-  await expect.poll(() => here.layers(main), SOON).toEqual(['Card', 'New'])
+  await expect.poll(() => here.layers(main)).toEqual(['Card', 'New'])
   // it may have left the computer meanwhile
   expect(await here.cloud.clearCache()).toMatchObject({ files: 0 })
   expect(here.store.ws.files.get(main)?.cloud?.remote).toBe(true)
   expect(await here.api.branches.list(main, 'active')).toMatchObject([{ name: 'Try' }])
   const update = await here.api.branches.preview(made.branchFileKey, 'update')
   await here.api.branches.applyUpdate(made.branchFileKey, { previewId: update.previewId })
-  await expect
-    .poll(async () => (await there.layers(branch)).sort(), SOON)
-    .toEqual(['Card', 'Here', 'New', 'There'])
+  await expect.poll(async () => (await there.layers(branch)).sort()).toEqual(['Card', 'Here', 'New', 'There'])
 
   // refused once, for somebody draws in the main file; merged when looked at again
   const early = await there.api.branches.preview(branch, 'merge')
@@ -94,11 +91,9 @@ it('a branch made on one computer is edited on both, brought up to date, and mer
     [here, main],
     [there, otherMain],
   ] as const)
-    await expect.poll(async () => (await each.layers(fileKey)).sort(), SOON).toEqual(all)
-  await expect
-    .poll(async () => here.store.ws.files.get(made.branchFileKey)?.branch?.status, SOON)
-    .toBe('merged')
-}, 120_000)
+    await expect.poll(async () => (await each.layers(fileKey)).sort()).toEqual(all)
+  await expect.poll(async () => here.store.ws.files.get(made.branchFileKey)?.branch?.status).toBe('merged')
+})
 
 it('a shared branch that goes back to before an update takes nothing from its main file', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]
@@ -109,7 +104,7 @@ it('a shared branch that goes back to before an update takes nothing from its ma
   await here.draw(main, 'New')
   const update = await here.api.branches.preview(branch, 'update')
   await here.api.branches.applyUpdate(branch, { previewId: update.previewId })
-  await expect.poll(() => here.layers(branch), SOON).toEqual(['Card', 'New'])
+  await expect.poll(() => here.layers(branch)).toEqual(['Card', 'New'])
   const old = (await here.api.files.listVersions(branch)).find(({ kind }) => kind === 'autosave')!
   const { sessionID } = await here.api.files.open(branch, { mode: 'edit' })
   const message = await here.api.files.restoreDiff(branch, old.id)
@@ -120,7 +115,7 @@ it('a shared branch that goes back to before an update takes nothing from its ma
   expect(chunks).toEqual([])
   await here.api.branches.merge(branch, { previewId })
   expect(await here.layers(main)).toEqual(['Card', 'New'])
-}, 120_000)
+})
 
 it('is a branch to whoever opens it by its address alone, and says that its main file was thrown away', async () => {
   const [here, there, ada, bob] = [
@@ -134,7 +129,7 @@ it('is a branch to whoever opens it by its address alone, and says that its main
   const { fileKey: main } = await here.api.workspace.createFile({ name: 'Menu' })
   await here.draw(main, 'Card')
   await here.drafts.sync()
-  await expect.poll(() => here.links.record(main)?.key, SOON).toBeDefined()
+  await expect.poll(() => here.links.record(main)?.key).toBeDefined()
   const { key } = here.links.record(main)!
   await here.links.client.call('POST /files/:key/members', {
     params: { key },
@@ -146,7 +141,7 @@ it('is a branch to whoever opens it by its address alone, and says that its main
   const heard: unknown[] = []
   there.store.branches.onEvent((event) => heard.push(event))
   const { fileKey: copy } = await there.multiplayer.openShared(branchKey!, undefined, undefined, {})
-  await expect.poll(() => there.store.ws.files.get(copy)?.branch, SOON).toMatchObject({ name: 'Try' })
+  await expect.poll(() => there.store.ws.files.get(copy)?.branch).toMatchObject({ name: 'Try' })
   expect(heard).toContainEqual({
     type: 'branch.updated',
     branch: expect.objectContaining({ branchFileKey: copy, review: expect.objectContaining({}) }),
@@ -156,7 +151,7 @@ it('is a branch to whoever opens it by its address alone, and says that its main
 
   await here.api.workspace.trash({ files: [main] })
   const told = async () => (await there.multiplayer.fileState(copy)).mainTrashed
-  await expect.poll(told, SOON).toBe(true)
+  await expect.poll(told).toBe(true)
   await here.api.workspace.restore({ files: [main] })
-  await expect.poll(told, SOON).toBeUndefined()
-}, 120_000)
+  await expect.poll(told).toBeUndefined()
+})

@@ -44,10 +44,10 @@ async function shared(lets: (owner: Computer['api'], fileKey: string, email: str
     expect(record && !record.pendingUpload).toBe(true)
     return record!
   }
-  const { key } = await vi.waitFor(arrived, 10_000)
+  const { key } = await vi.waitFor(arrived)
   await lets(here.api, own, bob.email)
   const { fileKey } = await there.api.multiplayer.openShared(key)
-  await vi.waitFor(() => expect(there.links.live(fileKey)?.connection).toBe('live'), 10_000)
+  await vi.waitFor(() => expect(there.links.live(fileKey)?.connection).toBe('live'))
   return { here, there, bob, own, fileKey }
 }
 
@@ -133,10 +133,7 @@ it('opens again at once for whoever is let in again, or when the link’s passwo
   })
   const { invite, removeMember, setLinkAccess, setLinkPassword } = here.api.multiplayer
   const becomes = (state: object) =>
-    vi.waitFor(
-      async () => expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject(state),
-      10_000,
-    )
+    vi.waitFor(async () => expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject(state))
   await removeMember(own, bob.email)
   await becomes({ blocked: { code: 'unshared' } })
   await invite(own, bob.email, 'editor')
@@ -158,7 +155,7 @@ it('leaves a viewer who is taken out their copy, and shows it to nobody who logs
   )
   const drafts = async () => (await there.api.workspace.listFiles({ in: 'drafts' })).map(({ name }) => name)
   await here.api.multiplayer.removeMember(own, bob.email)
-  await vi.waitFor(async () => expect(await drafts()).toEqual(['Plan (your copy)']), 10_000)
+  await vi.waitFor(async () => expect(await drafts()).toEqual(['Plan (your copy)']))
   await there.signIn(await (await newcomer(cloud)).login())
   expect(await drafts()).toEqual([])
 })
@@ -181,10 +178,7 @@ it('leaves the prototype to whoever was invited to it and lost their team, and o
     cloud.call('owner', 'PATCH /teams/:team', { params, body: { orgAccess } })
 
   const becomes = (state: object) =>
-    vi.waitFor(
-      async () => expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject(state),
-      10_000,
-    )
+    vi.waitFor(async () => expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject(state))
   const player = { connection: 'live', role: 'viewer', prototypeOnly: true, blocked: null }
   const drawing = { connection: 'live', role: 'editor', prototypeOnly: false, blocked: null }
   const closed = { blocked: { code: 'unshared' } }

@@ -30,11 +30,9 @@ it('two computers see each other draw in one file', async () => {
   await there.signIn(await ada.login())
   const copy = there.file('Plan')!
   await there.draw(copy.fileKey, 'Button')
-  await expect.poll(() => here.layers(fileKey), { timeout: 10_000 }).toEqual(['Card', 'Button'])
+  await expect.poll(() => here.layers(fileKey)).toEqual(['Card', 'Button'])
   await here.draw(fileKey, 'Badge')
-  await expect
-    .poll(() => there.layers(copy.fileKey), { timeout: 10_000 })
-    .toEqual(['Card', 'Button', 'Badge'])
+  await expect.poll(() => there.layers(copy.fileKey)).toEqual(['Card', 'Button', 'Badge'])
 })
 
 it('whoever closes a file isn’t in it any more, though their computer keeps it in step', async () => {
@@ -44,10 +42,10 @@ it('whoever closes a file isn’t in it any more, though their computer keeps it
   await there.signIn(await ada.login())
   const copy = there.file('Plan')!.fileKey
   const { sessionID } = await there.api.files.open(copy, { mode: 'edit' })
-  await expect.poll(() => there.links.live(copy)?.connection, { timeout: 10_000 }).toBe('live')
+  await expect.poll(() => there.links.live(copy)?.connection).toBe('live')
   await there.multiplayer.presence(copy, { page: '0:1' })
   const seen = () => [...(here.links.live(fileKey)?.peers.values() ?? [])].map(({ presence }) => presence)
-  await expect.poll(seen, { timeout: 10_000 }).toEqual([{ page: '0:1' }])
+  await expect.poll(seen).toEqual([{ page: '0:1' }])
   await there.api.files.close(copy, sessionID)
   await expect.poll(seen).toEqual([null])
 })
@@ -71,7 +69,7 @@ it('a photo that takes its time keeps nobody’s strokes back', async () => {
   }
   await here.draw(fileKey, 'Photo', sha1)
   await here.draw(fileKey, 'Stroke')
-  await expect.poll(() => there.layers(copy), { timeout: 10_000 }).toContain('Stroke')
+  await expect.poll(() => there.layers(copy)).toContain('Stroke')
   expect(await there.api.blobs.has([sha1])).toEqual([false])
   arrive()
   await expect.poll(() => there.api.blobs.has([sha1])).toEqual([true])
@@ -117,7 +115,7 @@ it('a draft that is thrown away on one computer leaves the other at once', async
   expect([back, there.file('Old')?.trashedAt]).toEqual([[], expect.any(Number)])
   const copy = there.file('Plan')!.fileKey
   await there.api.files.open(copy, { mode: 'edit' })
-  await expect.poll(() => there.links.live(copy)?.connection, { timeout: 10_000 }).toBe('live')
+  await expect.poll(() => there.links.live(copy)?.connection).toBe('live')
   const told: string[] = []
   there.store.ws.events.on(({ type }) => told.push(type))
   await here.api.workspace.trash({ files: [fileKey] })
@@ -136,8 +134,8 @@ it('a draft comes back with its folder, on every computer; what was thrown away 
     await workspace.createFile({ name: 'Kept', folderId: folder.id }),
     await workspace.createFile({ name: 'Gone', folderId: folder.id }),
   ]
-  await expect.poll(() => here.links.live(kept.fileKey)?.connection, { timeout: 10_000 }).toBe('live')
-  await expect.poll(() => here.links.live(gone.fileKey)?.connection, { timeout: 10_000 }).toBe('live')
+  await expect.poll(() => here.links.live(kept.fileKey)?.connection).toBe('live')
+  await expect.poll(() => here.links.live(gone.fileKey)?.connection).toBe('live')
   await there.signIn(await ada.login())
   const isTrashed = () => ['Kept', 'Gone'].map((name) => !!there.file(name)?.trashedAt)
   await workspace.trash({ files: [gone.fileKey] })
@@ -181,7 +179,7 @@ it('a workspace that stands on two computers, or comes back from a backup, bring
   await draw(there, 'there')
   await there.signIn(await ada.login())
   const have = (on: typeof here) =>
-    expect.poll(async () => (await on.layers(fileKey)).sort(), { timeout: 10_000 }).toEqual(drawn.sort())
+    expect.poll(async () => (await on.layers(fileKey)).sort()).toEqual(drawn.sort())
   await have(here)
   await have(there)
 

@@ -27,7 +27,7 @@ async function at({ login }: Pick<Newcomer, 'login'>, folder?: string): Promise<
   await made.signIn(await login())
   return made
 }
-const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 10_000)
+const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check)
 const live = ({ links }: Computer, fileKey: string) =>
   soon(() => expect(links.live(fileKey)?.connection).toBe('live'))
 

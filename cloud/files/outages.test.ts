@@ -5,4 +5,4 @@ it('computers that are killed and offline by turns agree in the end, with all th
   const { problems, kills } = await drawThroughOutages(40)
   expect(problems).toEqual([])
   expect(kills).toBeGreaterThan(0)
-}, 240_000)
+})

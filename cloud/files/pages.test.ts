@@ -83,10 +83,9 @@ it('a browser and a computer draw in one draft, and what the browser made offlin
   const editor = await page(kept, 'editor')
   await editor.signIn(token)
   await editor.draw(plan.fileKey, 'Button')
-  const wait = { timeout: 10_000 }
-  await expect.poll(() => desk.layers(fileKey), wait).toEqual(['Card', 'Button'])
+  await expect.poll(() => desk.layers(fileKey)).toEqual(['Card', 'Button'])
   await desk.draw(fileKey, 'Badge')
-  await expect.poll(() => editor.layers(plan.fileKey), wait).toEqual(['Card', 'Button', 'Badge'])
+  await expect.poll(() => editor.layers(plan.fileKey)).toEqual(['Card', 'Button', 'Badge'])
 
   // the page closes before the room has the last stroke
   await editor.links.part(plan.fileKey)
@@ -102,7 +101,7 @@ it('a browser and a computer draw in one draft, and what the browser made offlin
       if (!copy) await desk.drafts.sync()
       if (copy?.cloud?.remote) await desk.drafts.ensureLocal(copy.fileKey).catch(() => {})
       return copy ? desk.layers(copy.fileKey).catch(() => []) : []
-    }, wait)
+    })
     .toEqual(['New', 'Newer'])
 })
 
@@ -121,9 +120,9 @@ it('a page that only looks at a file sees what is drawn elsewhere meanwhile', as
   await player.signIn(token)
   const look = () => player.api.files.open(here, { mode: 'view', subscribe: true })
   // the first content is still on its way
-  await expect.poll(() => look().then(({ mode }) => mode), { timeout: 10_000 }).toBe('view')
+  await expect.poll(() => look().then(({ mode }) => mode)).toBe('view')
   await desk.draw(fileKey, 'Badge')
-  await expect.poll(() => player.layers(here), { timeout: 10_000 }).toEqual(['Card', 'Badge'])
+  await expect.poll(() => player.layers(here)).toEqual(['Card', 'Badge'])
 })
 
 it('home copies a draft with what was drawn elsewhere, though no page has it open', async () => {
@@ -157,9 +156,9 @@ it('a picture that a closed page of a browser still owed follows from the next o
   editor.net.refuse = /PUT .*blobs/
   const { sha1 } = await editor.api.blobs.put(new Uint8Array(5003))
   await editor.draw(here, 'Photo', sha1)
-  await expect.poll(() => desk.layers(fileKey), { timeout: 10_000 }).toEqual(['Photo'])
+  await expect.poll(() => desk.layers(fileKey)).toEqual(['Photo'])
   expect(await desk.api.blobs.has([sha1])).toEqual([false])
   await editor.end()
   await (await page(kept, 'home')).signIn(token)
-  await expect.poll(() => desk.api.blobs.has([sha1]), { timeout: 10_000 }).toEqual([true])
+  await expect.poll(() => desk.api.blobs.has([sha1])).toEqual([true])
 })

@@ -35,15 +35,15 @@ async function pair() {
   await there.signIn(await ada.login())
   const copy = there.file('Plan')!.fileKey
   await there.layers(copy).catch(() => there.draw(copy, 'Button'))
-  await expect.poll(() => there.links.live(copy)?.connection, { timeout: 10_000 }).toBe('live')
-  await expect.poll(() => here.links.live(fileKey)?.connection, { timeout: 10_000 }).toBe('live')
+  await expect.poll(() => there.links.live(copy)?.connection).toBe('live')
+  await expect.poll(() => here.links.live(fileKey)?.connection).toBe('live')
   return { here, there, ada, fileKey, copy }
 }
 
 let count = 0
 const picture = () => new Uint8Array(5003).fill(++count)
 const saw = (one: Computer, fileKey: string, name: string) =>
-  expect.poll(() => one.layers(fileKey), { timeout: 10_000 }).toContain(name)
+  expect.poll(() => one.layers(fileKey)).toContain(name)
 const has = ({ store }: Computer, sha1: string) => store.blobs.has([sha1]).then(([here]) => here)
 const rowOf = (one: Computer, fileKey: string) =>
   one.tracker.list().findLast((row) => row.fileKey === fileKey && !row.direction)
@@ -91,7 +91,7 @@ it.each([
     await cloud.service.db.all('DELETE FROM quotas WHERE user_id = $1', [ada.id])
     const again = await computer(await here.quit())
     await again.signIn(await ada.login())
-    await expect.poll(() => has(there, sha1), { timeout: 10_000 }).toBe(true)
+    await expect.poll(() => has(there, sha1)).toBe(true)
     await expect.poll(() => again.links.record(fileKey)).not.toHaveProperty('owed')
     await expect.poll(() => there.links.record(copy)).not.toHaveProperty('images')
   },
@@ -124,7 +124,7 @@ it('nobody reads of a picture that can’t upload once its layer is gone, but it
   const { key } = again.links.record(fileKey)!
   const missing = () =>
     again.links.client.call('POST /files/:key/blobs/missing', { params: { key }, body: { sha1s: ids } })
-  await expect.poll(missing, { timeout: 10_000 }).toMatchObject({ missing: [] })
+  await expect.poll(missing).toMatchObject({ missing: [] })
   await expect.poll(() => again.links.record(fileKey)).not.toHaveProperty('owed')
 })
 
@@ -168,7 +168,7 @@ it('changes go on while the service says nothing about a picture, which follows 
   await saw(there, copy, 'Stroke')
   const again = await computer(await here.quit())
   await again.signIn(await ada.login())
-  await expect.poll(() => has(there, sha1), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => has(there, sha1)).toBe(true)
 })
 
 it('a picture on its way while the network becomes a hotel’s log-in page follows once that is over', async () => {
@@ -181,7 +181,7 @@ it('a picture on its way while the network becomes a hotel’s log-in page follo
   await expect.poll(() => here.links.record(fileKey)?.owed).toEqual([sha1])
   here.net.pass = async (_, answer) => answer
   here.links.rejoin(fileKey)
-  await expect.poll(() => has(there, sha1), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => has(there, sha1)).toBe(true)
 })
 
 it('a damaged picture never leaves, and follows once it is whole again', async () => {
@@ -200,7 +200,7 @@ it('a damaged picture never leaves, and follows once it is whole again', async (
     })
   await here.api.blobs.put(bytes)
   await here.draw(fileKey, 'Photo again', sha1)
-  await expect.poll(() => has(there, sha1), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => has(there, sha1)).toBe(true)
   await expect.poll(() => rowOf(here, fileKey)).toMatchObject({ state: 'done' })
 })
 
@@ -214,7 +214,7 @@ it('a picture that is damaged here comes back whole once a colleague adds it', a
   await saw(there, copy, 'Photo')
   await expect.poll(() => rowOf(here, fileKey)?.state).toBe('failed')
   await there.draw(copy, 'The same', sha1)
-  await expect.poll(() => rowOf(here, fileKey)?.state, { timeout: 10_000 }).toBe('done')
+  await expect.poll(() => rowOf(here, fileKey)?.state).toBe('done')
   await expect.poll(() => here.api.blobs.get(sha1)).toEqual(bytes)
 })
 
@@ -235,7 +235,7 @@ it('a layer can be pasted while its photo is still on its way here', async () =>
   const other = await here.api.workspace.createFile({ name: 'Other' })
   const { sha1 } = await here.api.blobs.put(picture())
   await here.draw(other.fileKey, 'Photo', sha1)
-  await expect.poll(() => here.links.live(other.fileKey)?.connection, { timeout: 10_000 }).toBe('live')
+  await expect.poll(() => here.links.live(other.fileKey)?.connection).toBe('live')
 
   let arrive = () => {}
   const arrived = new Promise<void>((done) => {
@@ -254,7 +254,7 @@ it('a layer can be pasted while its photo is still on its way here', async () =>
   expect(await has(there, sha1)).toBe(false)
   expect(there.links.record(copy)).toMatchObject({ owed: [sha1] })
   arrive()
-  await expect.poll(() => there.links.record(copy)?.owed ?? [], { timeout: 10_000 }).toEqual([])
+  await expect.poll(() => there.links.record(copy)?.owed ?? []).toEqual([])
 })
 
 it.each([
@@ -278,7 +278,7 @@ it.each([
   await expect.poll(() => rowOf(here, fileKey)?.state).toBe('done')
   const again = await computer(folder)
   await again.signIn(await ada.login())
-  await expect.poll(() => has(again, sha1), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => has(again, sha1)).toBe(true)
 })
 
 it('an older version brings its pictures to a computer that never had them', async () => {
@@ -286,7 +286,7 @@ it('an older version brings its pictures to a computer that never had them', asy
   const { files } = here.api
   const { sha1 } = await here.api.blobs.put(picture())
   await here.draw(fileKey, 'Photo', sha1)
-  const isSent = () => expect.poll(() => here.links.live(fileKey)?.pendingCount, { timeout: 10_000 }).toBe(0)
+  const isSent = () => expect.poll(() => here.links.live(fileKey)?.pendingCount).toBe(0)
   await isSent()
   // one couldn't leave before nobody saw it any more
   here.net.refuse = /PUT .*blobs/
@@ -329,5 +329,5 @@ it('a picture that a branch still owes reaches the file that it is merged into',
   await expect.poll(() => rowOf(here, fileKey)?.state).toBe('failed')
   here.net.refuse = /^$/
   here.tracker.retry(rowOf(here, fileKey)!.id)
-  await expect.poll(() => has(there, sha1), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => has(there, sha1)).toBe(true)
 })

@@ -27,11 +27,7 @@ type Computer = Awaited<ReturnType<typeof computer>>
 
 /** Its content is with the service. */
 const arrived = ({ links }: Computer, fileKey: string) =>
-  expect
-    .poll(async () => links.record(fileKey) !== null && !(await links.hasUnsent(fileKey)), {
-      timeout: 10_000,
-    })
-    .toBe(true)
+  expect.poll(async () => links.record(fileKey) !== null && !(await links.hasUnsent(fileKey))).toBe(true)
 
 /** A file in the organisation's folder, made by its owner. */
 async function fileInTeam(name: string) {
@@ -152,7 +148,7 @@ it('a new name reaches everybody who has the file, and they learn that it lies i
   const { fileKey } = await here.multiplayer.openShared(key)
   const copy = (await there.multiplayer.openShared(key)).fileKey
   const names = () => [here.store.ws.files.get(fileKey)!.name, there.store.ws.files.get(copy)!.name]
-  const isLive = () => expect.poll(() => there.links.live(copy)?.connection, { timeout: 10_000 }).toBe('live')
+  const isLive = () => expect.poll(() => there.links.live(copy)?.connection).toBe('live')
   await isLive()
   await here.api.workspace.renameFile(fileKey, 'Web pages')
   await expect.poll(names).toEqual(['Web pages', 'Web pages'])

@@ -15,7 +15,7 @@ const ends: (() => Promise<unknown>)[] = []
 afterEach(async () => {
   for (const end of ends.splice(0).toReversed()) await end()
 })
-const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 15_000)
+const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check)
 
 /** With a database server, its backup lies beside it. */
 async function copyDatabase(address: string | null, from: string, to: string) {
@@ -101,4 +101,4 @@ it('gives back its state to whose copy went another way, and takes nobody’s wo
     })
   }
   expect(await eve.layers(eves)).toEqual(['Before', 'Eve’s', 'Eve’s too'])
-}, 90_000)
+})

@@ -48,7 +48,7 @@ async function share(owner: Awaited<ReturnType<typeof person>>, editorType?: 'bu
   expect(await owner.multiplayer.share(fileKey, { snapshot: whole, headSeq })).toMatchObject({
     role: 'owner',
   })
-  await expect.poll(() => owner.links.hasUnsent(fileKey), { timeout: 10_000 }).toBe(false)
+  await expect.poll(() => owner.links.hasUnsent(fileKey)).toBe(false)
   return { fileKey, key: owner.links.record(fileKey)!.key }
 }
 
@@ -67,7 +67,7 @@ it('opens a shared file from its link, once, and asks for the password that it h
   await expect(open('guess')).rejects.toMatchObject({ detail: { passwordRequired: true, wrong: true } })
   const [one, two] = await Promise.all([open('sesame'), open('sesame')])
   expect(two).toEqual(one)
-  await expect.poll(() => bob.layers(one.fileKey), { timeout: 10_000 }).toEqual(['Card'])
+  await expect.poll(() => bob.layers(one.fileKey)).toEqual(['Card'])
   expect(bob.store.ws.files.get(one.fileKey)?.name).toBe('Plan')
   expect(await bob.multiplayer.takeOpenIntent(one.fileKey)).toEqual({ nodeId: '1:2' })
   expect(await bob.multiplayer.takeOpenIntent(one.fileKey)).toBe(null)
@@ -140,7 +140,7 @@ it('a viewer’s open copy that fell too far behind goes on where its room is, a
   const seen: unknown[] = []
   bob.store.documents.store.changes.on(({ kind }) => seen.push(kind))
   await ada.draw(fileKey, 'Later')
-  await expect.poll(() => ada.links.hasUnsent(fileKey), { timeout: 10_000 }).toBe(false)
+  await expect.poll(() => ada.links.hasUnsent(fileKey)).toBe(false)
   await ada.links.client.call('PUT /files/:key/snapshot', {
     params: { key },
     query: { seq: String(ada.links.record(fileKey)!.since) },
@@ -198,9 +198,7 @@ it('people ask to edit, are let in, and take a file over', async () => {
   ada.store.serviceEvents.on(({ topic, d }) => topic === 'multiplayer' && heard.push(d))
   await bob.links.client.call('POST /files/:key/trash', { params: { key } })
   await bob.links.client.call('DELETE /files/:key', { params: { key } })
-  await expect
-    .poll(() => heard, { timeout: 10_000 })
-    .toContainEqual(expect.objectContaining({ fileKey, isOver: true }))
+  await expect.poll(() => heard).toContainEqual(expect.objectContaining({ fileKey, isOver: true }))
   expect([ada.links.record(fileKey), await ada.layers(fileKey)]).toEqual([null, ['Card']])
 })
 
@@ -250,13 +248,13 @@ it('gets past a snapshot that nobody can read, and a change under a schema that 
   const { fileKey, key } = await share(ada)
   await ada.multiplayer.updateLink(fileKey, { linkAccess: 'editor' })
   const opened = await bob.multiplayer.openShared(key, undefined, undefined, {})
-  await expect.poll(() => bob.layers(opened.fileKey), { timeout: 10_000 }).toEqual(['Card'])
+  await expect.poll(() => bob.layers(opened.fileKey)).toEqual(['Card'])
   // as a room kept it before it asked for schemas
   await ada.draw(fileKey, 'Lost')
-  await expect.poll(() => bob.layers(opened.fileKey), { timeout: 10_000 }).toEqual(['Card', 'Lost'])
+  await expect.poll(() => bob.layers(opened.fileKey)).toEqual(['Card', 'Lost'])
   await cloud.service.db.all('UPDATE frames SET schema_sha1 = $1 WHERE room = $2', ['f'.repeat(40), key])
   await bob.draw(opened.fileKey, 'Button')
-  await expect.poll(() => ada.layers(fileKey), { timeout: 10_000 }).toEqual(['Card', 'Lost', 'Button'])
+  await expect.poll(() => ada.layers(fileKey)).toEqual(['Card', 'Lost', 'Button'])
   await ada.links.client.call('PUT /files/:key/snapshot', {
     params: { key },
     query: { seq: String(ada.links.record(fileKey)!.since) },
@@ -264,9 +262,9 @@ it('gets past a snapshot that nobody can read, and a change under a schema that 
   })
   const cem = await person()
   const late = await cem.multiplayer.openShared(key, undefined, undefined, {})
-  await expect.poll(() => cem.layers(late.fileKey), { timeout: 10_000 }).toEqual(['Card', 'Button'])
+  await expect.poll(() => cem.layers(late.fileKey)).toEqual(['Card', 'Button'])
   await cem.draw(late.fileKey, 'Badge')
-  await expect.poll(() => ada.layers(fileKey), { timeout: 10_000 }).toContain('Badge')
+  await expect.poll(() => ada.layers(fileKey)).toContain('Badge')
 })
 
 it('a file whose own record somebody took away is whole for everybody, and for a newcomer a month later', async () => {
@@ -285,7 +283,7 @@ it('a file whose own record somebody took away is whole for everybody, and for a
   for (const way of ways) link.edit({ nodeChanges: [{ guid: DOCUMENT_GUID, ...way }] })
   await settled([{ disk, link }])
   link.stop()
-  await expect.poll(() => ada.links.record(fileKey)!.since, { timeout: 10_000 }).toBe(ways.length)
+  await expect.poll(() => ada.links.record(fileKey)!.since).toBe(ways.length)
   const documentIn = async ({ store }: typeof ada, file: string) => {
     const { table } = await store.documents.snapshots.headTable(file)
     const { type, parentIndex } = table.get(DOCUMENT_GUID)!

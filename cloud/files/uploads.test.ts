@@ -162,7 +162,7 @@ it('knows its own content again when only the answer was lost, and sends what wa
   await here.close()
   saved.content = { ...saved.content, bytes: new TextEncoder().encode('second'), seq: 9 }
   const later = await computer(saved)
-  await expect.poll(() => later.links.record('plan')?.pendingUpload, { timeout: 10_000 }).toBe(undefined)
+  await expect.poll(() => later.links.record('plan')?.pendingUpload).toBe(undefined)
   expect(later.links.record('plan')).toMatchObject({ acked: 7 })
   expect((await snapshotOf(later.links.record('plan')!.key)).text).toBe('first')
   await later.close()
@@ -175,7 +175,7 @@ it('never takes the content of another computer for its own', async () => {
   const link = { key, copy: random(24), since: 0, acked: 7, sessions: [], role: 'owner' as const }
   const state = { installationId: random(24), links: { plan: { ...link, pendingUpload: true as const } } }
   const here = await computer({ ...disk(), state })
-  await expect.poll(() => here.ended, { timeout: 10_000 }).toEqual(['too-old'])
+  await expect.poll(() => here.ended).toEqual(['too-old'])
   expect((await snapshotOf(key)).text).toBe('theirs')
   await here.close()
 })

@@ -93,7 +93,7 @@ it('signs in through the browser, keeps several accounts, and saves all work bef
   await cloud.call(null, 'DELETE /me/sessions/current', { headers: { authorization: `Bearer ${token}` } })
   steps.length = 0
   expect(await accounts.request({ method: 'GET', path: '/me/sessions' })).toMatchObject({ status: 401 })
-  await expect.poll(() => steps, { timeout: 10_000 }).toEqual(['settle', 'leave', 'arrived'])
+  await expect.poll(() => steps).toEqual(['settle', 'leave', 'arrived'])
   expect(accounts.state.user?.name).toBe('ada')
   await expect(
     accounts.request({ method: 'GET', path: '/me/sessions/current?reason=idle' }),

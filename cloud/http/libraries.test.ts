@@ -48,7 +48,7 @@ beforeAll(async () => {
     folders.push(folder.json.project.id)
     files.push(await add(who, folders.at(-1)!))
   }
-}, 60_000)
+})
 afterAll(() => cloud.stop())
 
 const asset = (name: string, state = '1', more = {}) => ({

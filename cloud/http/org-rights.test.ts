@@ -287,4 +287,4 @@ it('lets everybody do what they may, and nothing more', async () => {
     }
     expect(statuses.join(' '), route).toBe(expected)
   }
-}, 120_000)
+})

@@ -244,7 +244,7 @@ it('holds no more of a packed answer than of a plain one, however much is in it'
   next = packed(257)
   const large = await fetch(`${address}?depth=2`, { headers })
   await expect(large.arrayBuffer()).rejects.toThrow()
-}, 120_000)
+})
 
 it('keeps room for everybody’s answers, however much one account’s files take', async () => {
   const greedy = await cloud.addFile()

@@ -57,7 +57,7 @@ it('answers so many calls of one caller at a time, and others meanwhile', async 
   const many = Array.from({ length: 70 }, async () => {
     statuses.push((await cloud.call('editor', 'GET /me')).status)
   })
-  await expect.poll(() => statuses, { timeout: 20_000 }).toEqual(Array(6).fill(503))
+  await expect.poll(() => statuses).toEqual(Array(6).fill(503))
   expect((await cloud.call('owner', 'GET /me')).status).toBe(200)
   goOn()
   await Promise.all(many)

@@ -101,7 +101,7 @@ it('makes a file in a folder without a connection, shows it to its person alone,
   expect(await listed()).toEqual([])
   expect(await inFolder(here)).toEqual([])
   await again.signIn(await bob.login())
-  await vi.waitFor(async () => expect(await inFolder(here)).toMatchObject([{ name: 'Poster' }]), 10_000)
+  await vi.waitFor(async () => expect(await inFolder(here)).toMatchObject([{ name: 'Poster' }]))
   const [{ key }] = await inFolder(here)
   expect(again.file('Poster')).toMatchObject({
     cloud: null,
@@ -109,7 +109,7 @@ it('makes a file in a folder without a connection, shows it to its person alone,
   })
   expect(await inFolder(again)).toMatchObject([{ key, fileKey }])
   const copy = await here.api.multiplayer.openShared(key)
-  await vi.waitFor(async () => expect(await here.layers(copy.fileKey)).toEqual(['Card']), 10_000)
+  await vi.waitFor(async () => expect(await here.layers(copy.fileKey)).toEqual(['Card']))
 })
 
 it.each([
@@ -201,11 +201,8 @@ it.each([
   }
   await there.signIn(await bob.login())
   const drafts = () => there.api.workspace.listFiles({ in: 'drafts' })
-  await vi.waitFor(
-    async () => expect(await drafts()).toMatchObject([{ fileKey, name: 'Poster (your copy)' }]),
-    {
-      timeout: 10_000,
-    },
+  await vi.waitFor(async () =>
+    expect(await drafts()).toMatchObject([{ fileKey, name: 'Poster (your copy)' }]),
   )
   expect(await there.layers(fileKey)).toEqual(['Unsent'])
   // whoever signs in there next doesn't get it
@@ -232,28 +229,21 @@ it.each(['team', 'folder'] as const)(
     const id = what === 'team' ? team.id : folder.id
     await places[what].remove(id)
     for (const { at, fileKey } of copies)
-      await vi.waitFor(
-        async () =>
-          expect(await at.multiplayer.fileState(fileKey)).toMatchObject({
-            blocked: { code: 'place_closed' },
-          }),
-        { timeout: 10_000 },
+      await vi.waitFor(async () =>
+        expect(await at.multiplayer.fileState(fileKey)).toMatchObject({
+          blocked: { code: 'place_closed' },
+        }),
       )
     for (const { at, fileKey } of copies)
       await expect(at.api.workspace.duplicateFile(fileKey)).rejects.toMatchObject({ code: 'forbidden' })
     await expect(open(await computer())).rejects.toThrow()
     await places[what].restore(id)
     for (const { at, fileKey } of copies)
-      await vi.waitFor(
-        async () => expect(await at.multiplayer.fileState(fileKey)).toMatchObject({ blocked: null }),
-        {
-          timeout: 10_000,
-        },
+      await vi.waitFor(async () =>
+        expect(await at.multiplayer.fileState(fileKey)).toMatchObject({ blocked: null }),
       )
     await there.draw(copies[1]!.fileKey, 'Again')
-    await vi.waitFor(async () => expect(await here.layers(copies[0]!.fileKey)).toEqual(['Again']), {
-      timeout: 10_000,
-    })
+    await vi.waitFor(async () => expect(await here.layers(copies[0]!.fileKey)).toEqual(['Again']))
     expect(await here.api.orgs.files(org.id, { from: 0, count: 9 })).toMatchObject([{ name: 'Poster' }])
   },
 )

@@ -97,4 +97,4 @@ it('keeps copies equal that the application links, whatever is cut or ended', as
     expect(diffTables(truth, disk.table).nodeChanges).toEqual([])
   }
   expect(truth.size).toBeGreaterThan(10)
-}, 60_000)
+})

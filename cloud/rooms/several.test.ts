@@ -3,7 +3,6 @@ import { troubleProcesses } from '../testing/several.ts'
 
 it.skipIf(!process.env.MIRELO_TEST_DATABASE)(
   'goes on through a process that stands still, which writes nothing when it wakes, and through restarts',
-  { timeout: 120_000 },
   async () => {
     // longer than a process may be silent and keep its rooms
     const { problems, acknowledged } = await troubleProcesses(2, 13_000)

@@ -45,7 +45,7 @@ beforeAll(async () => {
   const domain = { ...params, name: 'corp.test' }
   await cloud.call('owner', 'POST /orgs/:org/admin/domains/:name/verify', { params: domain })
   tenant = await connect({ metadataUrl: idp.metadataUrl })
-}, 60_000)
+})
 afterAll(async () => {
   await cloud?.stop()
   await idp?.stop()
