@@ -675,14 +675,16 @@ export interface PictureCalls {
     },
   ): ExportResult
   /**
-   * A PDF one page at a time, from 0, for whoever can't wait for the whole at once; after the last page the file. Whoever
-   * asks compresses the pages' pictures before that, and sees to it that the document stays as it is.
+   * A PDF one page at a time, from 0, for whoever can't wait for the whole at once; after the last page the file. A page
+   * that shows pictures is `next` again: each further call draws some for `sliceMs`, or all. Whoever asks compresses them
+   * before the file is asked for, and sees to it that the document stays as it is. Pictures that fit into `spare` memory
+   * take it out of the list.
    */
   exportPage(
     refs: readonly string[],
     page: number,
     settings: Record<string, unknown>,
-    options?: { allowPending?: boolean },
+    options?: { allowPending?: boolean; sliceMs?: number; spare?: ArrayBuffer[] },
   ): ExportPage
   exportInfo(
     refs: readonly string[],
@@ -892,7 +894,7 @@ export type ExportResult =
   | { status: 'error'; code: Status; message: string }
 
 export type ExportPage =
-  | { status: 'ok'; pages: number; pictures: LoosePicture[]; bytes?: undefined }
+  | { status: 'ok'; pages: number; next: number; pictures: LoosePicture[]; bytes?: undefined }
   | { status: 'ok'; bytes: Uint8Array; lacking?: Lacking }
   | ({ status: 'busy' } & Awaited)
   | { status: 'error'; code: Status; message: string }

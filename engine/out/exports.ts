@@ -13,6 +13,7 @@ import {
   type ExportPage,
   type ExportResult,
   type Lacking,
+  type LoosePicture,
   type PictureCalls,
 } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -25,7 +26,7 @@ import { sampling } from '../look/paints.ts'
 import { admitPictures, pictureOf } from '../look/pictures.ts'
 import { settingOf, textStarted, texts } from '../text/texts.ts'
 import { exportImageOf, letImagesGo } from './images.ts'
-import { PdfFile, pdfFile } from './pdf.ts'
+import { PdfFile, type PdfPicture, pdfFile } from './pdf.ts'
 import {
   drawOnPage,
   drawPixels,
@@ -153,26 +154,29 @@ interface BegunPdf {
   file: PdfFile
   /** The paints with pictures of all pages */
   paints: ReturnType<typeof shownPaints>
+  /** Pictures of the page that was written last */
+  undrawn: PdfPicture[]
   images: Set<string>
   texts: number
 }
 const begun = new WeakMap<EngineInstance, BegunPdf>()
 
-/** The next page of a PDF; after the last one the file. */
+/** The next page of a PDF, or pictures of the one before; after the last page the file. */
 export function exportPage(
   instance: EngineInstance,
   refs: readonly string[],
   page: number,
   settings: Settings,
-  { allowPending }: { allowPending?: boolean } = {},
+  { allowPending, sliceMs = Number.POSITIVE_INFINITY, spare }: Parameters<PictureCalls['exportPage']>[3] = {},
 ): ExportPage {
   prepare(instance, refs)
+  const isWritten = !!begun.get(instance)?.undrawn.length
   let wanted: Layer[] = []
-  if (page === 0) {
+  if (page === 0 && !isWritten) {
     const file = new PdfFile(instance, pagesOf(instance, refs, settings), settings)
     wanted = file.targets.flatMap((each) => drawnLayers(each, settings))
     const paints = [...shownPaints(wanted)].filter(([, { image }]) => image)
-    begun.set(instance, { file, paints, images: new Set(), texts: 0 })
+    begun.set(instance, { file, undrawn: [], paints, images: new Set(), texts: 0 })
   }
   const pdf = begun.get(instance)
   if (!pdf?.file.targets.length) return nothing()
@@ -186,12 +190,19 @@ export function exportPage(
   // left out, and pictures stay until the last page.
   const awaited = lacksNow(instance, wanted, target.scale, allowPending, pdf.paints)
   if (awaited) return { status: 'busy', ...awaited }
-  const pictures = file.write(page)
-  const drawn = drawnLayers(target, settings)
-  const missing = missingIn(instance, drawn)
-  for (const hash of missing.images) images.add(hash)
-  pdf.texts += missing.texts.length
-  return { status: 'ok', pages: file.targets.length, pictures }
+  const pictures: LoosePicture[] = []
+  if (isWritten) {
+    const end = performance.now() + sliceMs
+    do pictures.push(pdf.undrawn.shift()!(spare))
+    while (pdf.undrawn.length > 0 && performance.now() < end)
+  } else {
+    pdf.undrawn = file.write(page)
+    const missing = missingIn(instance, drawnLayers(target, settings))
+    for (const hash of missing.images) images.add(hash)
+    pdf.texts += missing.texts.length
+  }
+  const next = pdf.undrawn.length > 0 ? page : page + 1
+  return { status: 'ok', pages: file.targets.length, next, pictures }
 }
 
 /** An export is over: the engine lets go of what it held for it. */

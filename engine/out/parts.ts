@@ -25,6 +25,9 @@ function sizeAt(box: Box, density: number): { width: number; height: number } {
   return { width: side(box.width), height: side(box.height) }
 }
 
+/** Draws when it is called: pictures take longer than all else in a file. Null when there is no memory. */
+export type Drawing = (spare?: ArrayBuffer[]) => EnginePixels | null
+
 /** Files may give a layer a size that is no number. */
 const isArea = ({ width, height }: Box) => width > 0 && height > 0 && Number.isFinite(width * height)
 
@@ -35,14 +38,23 @@ export function partPixels(
   box: Box,
   density: number,
   shadows?: readonly Effect[],
-): EnginePixels | null {
+): Drawing | null {
   if (!isArea(box)) return null
   const { width, height } = sizeAt(box, density)
   const look = pictureLook(instance, density)
-  return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
-    if (shadows) paintShadows(canvas, variant(layer, { effects: [...shadows] }), look)
-    else hooks.paint(canvas, layer, look)
-  })
+  return (spare) =>
+    drawPixels(
+      box,
+      width,
+      height,
+      null,
+      isP3(layer.node),
+      (canvas) => {
+        if (shadows) paintShadows(canvas, variant(layer, { effects: [...shadows] }), look)
+        else hooks.paint(canvas, layer, look)
+      },
+      { spare },
+    )
 }
 
 /** One of a layer's paints by itself, unblended, over any box of the layer's space. */
@@ -52,18 +64,27 @@ export function paintPixels(
   paint: Paint,
   box: Box,
   density: number,
-): EnginePixels | null {
+): Drawing | null {
   if (!isArea(box)) return null
   const { width, height } = sizeAt(box, density)
   const look = pictureLook(instance, density)
-  return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
-    const [pen, scratch] = [ink(), new Scratch()]
-    const plain: Paint = { ...paint, blendMode: 'NORMAL' }
-    const isDone = paintMotifs(canvas, plain, 1, layer, look, scratch, (mask) => canvas.drawPaint(mask))
-    if (!isDone && setPaint(pen, plain, 1, layer, look, scratch)) canvas.drawPaint(pen.native)
-    pen.plain()
-    scratch.release()
-  })
+  return (spare) =>
+    drawPixels(
+      box,
+      width,
+      height,
+      null,
+      isP3(layer.node),
+      (canvas) => {
+        const [pen, scratch] = [ink(), new Scratch()]
+        const plain: Paint = { ...paint, blendMode: 'NORMAL' }
+        const isDone = paintMotifs(canvas, plain, 1, layer, look, scratch, (mask) => canvas.drawPaint(mask))
+        if (!isDone && setPaint(pen, plain, 1, layer, look, scratch)) canvas.drawPaint(pen.native)
+        pen.plain()
+        scratch.release()
+      },
+      { spare },
+    )
 }
 
 /** Letters that have colours of their own, over their box. */
@@ -72,20 +93,29 @@ export function letterPixels(
   layer: Layer,
   { run, glyphs, box }: ColorLetters,
   density: number,
-): EnginePixels | null {
+): Drawing | null {
   if (!isArea(box)) return null
   const { width, height } = sizeAt(box, density)
   const look = pictureLook(instance, density)
-  return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
-    const [pen, scratch] = [ink(), new Scratch()]
-    drawRuns(canvas, layer, [onlyGlyphs(run, glyphs)], (paints, draw) => {
-      for (const paint of paints.filter(isShown)) {
-        if (setPaint(pen, paint, 1, layer, look, scratch)) draw(pen.native, paint)
-        pen.plain()
-      }
-    })
-    scratch.release()
-  })
+  return (spare) =>
+    drawPixels(
+      box,
+      width,
+      height,
+      null,
+      isP3(layer.node),
+      (canvas) => {
+        const [pen, scratch] = [ink(), new Scratch()]
+        drawRuns(canvas, layer, [onlyGlyphs(run, glyphs)], (paints, draw) => {
+          for (const paint of paints.filter(isShown)) {
+            if (setPaint(pen, paint, 1, layer, look, scratch)) draw(pen.native, paint)
+            pen.plain()
+          }
+        })
+        scratch.release()
+      },
+      { spare },
+    )
 }
 
 /** What a background effect makes of all that lies under its layer, over a box of the roots' space. */
@@ -97,7 +127,7 @@ export function groundUnder(
   effect: Effect,
   density: number,
   ground: Ground | null,
-): EnginePixels | null {
+): Drawing {
   const { width, height } = sizeAt(box, density)
   let reached = false
   const bare = variant(layer, { effects: [effect], fillPaints: [], strokePaints: [], opacity: 1 }, [])
@@ -109,12 +139,21 @@ export function groundUnder(
     hooks.paint(canvas, reached ? bare : child, look)
     canvas.restore()
   })
-  return drawPixels(box, width, height, ground, isP3(layer.node), (canvas) => {
-    reached = false
-    for (const root of roots) {
-      if (reached) break
-      if (root.layer === layer) reached = true
-      drawOnPage(canvas, look, [{ layer: reached ? bare : root.layer, matrix: root.matrix }])
-    }
-  })
+  return (spare) =>
+    drawPixels(
+      box,
+      width,
+      height,
+      ground,
+      isP3(layer.node),
+      (canvas) => {
+        reached = false
+        for (const root of roots) {
+          if (reached) break
+          if (root.layer === layer) reached = true
+          drawOnPage(canvas, look, [{ layer: reached ? bare : root.layer, matrix: root.matrix }])
+        }
+      },
+      { spare },
+    )
 }

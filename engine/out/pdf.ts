@@ -4,7 +4,7 @@ import { gradientMap, gradientStops, type Stop } from '../../src/shared/look/gra
 import { imageMap } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds } from '../../src/shared/look/path.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
-import type { CompressedPicture, EnginePixels, LoosePicture } from '../engine.ts'
+import type { CompressedPicture, LoosePicture } from '../engine.ts'
 import { dashLengths } from '../geom/measure.ts'
 import { lineArea } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -17,6 +17,7 @@ import { compressPicture } from './compress.ts'
 import { iccProfile } from './icc.ts'
 import { embeddedFile, exportImageOf } from './images.ts'
 import { meet } from './ink-box.ts'
+import type { Drawing } from './parts.ts'
 import { matrixText, num, PdfDocument } from './pdf-document.ts'
 import { PdfFonts, pathOperators } from './pdf-fonts.ts'
 import { writeText } from './pdf-text.ts'
@@ -25,6 +26,12 @@ import { type Area, type Group, type Raster, type Sink, Visitor } from './visito
 
 /** Readers take no page that is longer, in units of its own. */
 const MOST_UNITS = 14_400
+
+/** A picture that a written page shows; its file needs it before the end. */
+export type PdfPicture = (spare?: ArrayBuffer[]) => LoosePicture
+
+/** What stands for a picture that there was no memory for */
+const nothing = () => ({ pixels: new Uint8ClampedArray(4), width: 1, height: 1 })
 
 /** One page for each target, 1 unit = 1 point. */
 export class PdfFile {
@@ -47,8 +54,8 @@ export class PdfFile {
     this.pages = targets.map(() => pdf.reserve())
   }
 
-  /** Writes one of the pages; its own pictures have to come before the end. */
-  write(page: number): LoosePicture[] {
+  /** Writes one of the pages; its own pictures are still to be drawn. */
+  write(page: number): PdfPicture[] {
     const { instance, targets, pages, pdf, fonts, space, settings } = this
     const target = targets[page]
     const { box, scale } = target
@@ -75,7 +82,10 @@ export class PdfFile {
 export function pdfFile(...given: ConstructorParameters<typeof PdfFile>): Uint8Array {
   const file = new PdfFile(...given)
   for (const page of file.targets.keys())
-    for (const picture of file.write(page)) picture.take(compressPicture(picture))
+    for (const draw of file.write(page)) {
+      const picture = draw()
+      picture.take(compressPicture(picture))
+    }
   return file.end()
 }
 
@@ -160,7 +170,7 @@ class PdfWriter implements Sink {
   private out: string[] = []
   private seen: Box | null
   links: Link[] = []
-  readonly pictures: LoosePicture[] = []
+  readonly pictures: PdfPicture[] = []
 
   constructor(
     private readonly instance: EngineInstance,
@@ -376,10 +386,8 @@ class PdfWriter implements Sink {
         colorSpace: module.ColorSpace.SRGB,
       })
       const { buffer, byteOffset, length } = pixels as Uint8Array<ArrayBuffer>
-      return this.ownPicture(
-        { pixels: new Uint8ClampedArray(buffer, byteOffset, length), width, height },
-        true,
-      )
+      const own = { pixels: new Uint8ClampedArray(buffer, byteOffset, length), width, height }
+      return this.ownPicture(() => own, true)
     })
     image.delete()
     return { name, width, height }
@@ -412,13 +420,16 @@ class PdfWriter implements Sink {
   }
 
   /** The pixels are its own from then on. */
-  private ownPicture({ pixels, width, height }: EnginePixels, isPhoto = false): string {
+  private ownPicture(draw: Drawing, isPhoto = false): string {
     const { pdf, settings } = this
     const quality = Math.min(1, Math.max(0, settings.quality ?? 1))
     const id = pdf.reserve()
-    const take = ({ jpeg, alpha }: CompressedPicture) =>
-      this.jpeg(id, width, height, jpeg, alpha, { isPhoto })
-    this.pictures.push({ pixels, width, height, quality, take })
+    this.pictures.push((spare) => {
+      const { pixels, width, height } = draw(spare) ?? nothing()
+      const take = ({ jpeg, alpha }: CompressedPicture) =>
+        this.jpeg(id, width, height, jpeg, alpha, { isPhoto })
+      return { pixels, width, height, quality, take }
+    })
     return `${id} 0 R`
   }
 
@@ -431,7 +442,7 @@ class PdfWriter implements Sink {
   }
 
   raster(r: Raster): void {
-    const id = this.ownPicture(r.pixels)
+    const id = this.ownPicture(r.draw)
     const name = this.pdf.resource('XObject', 'P', id.split(' ')[0], () => id)
     const { x, y, width, height } = r.box
     const place = multiply(r.matrix, { m00: width, m01: 0, m02: x, m10: 0, m11: height, m12: y })

@@ -86,13 +86,13 @@ export function drawPixels(
   ground: Ground | null,
   p3: boolean,
   draw: (canvas: Canvas) => void,
-  { into, piece }: { into?: EnginePixels['pixels']; piece?: Rows } = {},
+  { into, spare, piece }: { into?: EnginePixels['pixels']; spare?: ArrayBuffer[]; piece?: Rows } = {},
 ): EnginePixels | null {
   const [first, last] = piece ? [Math.min(piece.from, height), Math.min(piece.to, height)] : [0, height]
   const margin = Math.min(MARGIN, Math.ceil(piece?.reach ?? MARGIN))
   const bytes = width * (last - first) * 4
   // memory that is new to the page costs more than the drawing
-  const pixels = into?.length === bytes ? into : new Uint8ClampedArray(bytes)
+  const pixels = into?.length === bytes ? into : spare ? roomIn(spare, bytes) : new Uint8ClampedArray(bytes)
   const rows = Math.min(height, Math.max(64, Math.floor(BAND / width)))
   for (let top = first; top < last; top += rows) {
     const count = Math.min(rows, last - top)
@@ -123,16 +123,39 @@ export function drawPixels(
   return { pixels, width, height: last - first }
 }
 
+/** Pieces of memory have few sizes, so that what comes back fits others. */
+function roomIn(spare: ArrayBuffer[], bytes: number): EnginePixels['pixels'] {
+  const size = 2 ** Math.ceil(Math.log2(bytes))
+  const at = spare.findIndex(({ byteLength }) => byteLength === size)
+  const room = at < 0 ? new ArrayBuffer(size) : spare.splice(at, 1)[0]
+  return new Uint8ClampedArray(room, 0, bytes)
+}
+
+/** By alpha and painted value; made when it is needed first. */
+let straight: Uint8ClampedArray | null = null
+
+function straightValues(): Uint8ClampedArray {
+  if (straight) return straight
+  straight = new Uint8ClampedArray(256 * 256)
+  // the clamped bytes round by themselves
+  for (let at = 256; at < straight.length; at++) straight[at] = ((at & 255) * 255) / (at >> 8)
+  return straight
+}
+
 /** The module's own way takes many times as long, though most pixels are as they were painted. */
 function takeStraight(painted: Uint8Array, pixels: Uint8ClampedArray, from: number, isSolid: boolean): void {
   // bytes go over one by one where the kinds of list differ
-  new Uint8Array(pixels.buffer, pixels.byteOffset).set(painted, from)
+  const own = new Uint8Array(pixels.buffer, pixels.byteOffset + from, painted.length)
+  own.set(painted)
   if (isSolid) return
-  for (let at = 3; at < painted.length; at += 4) {
-    const alpha = painted[at]
+  const values = straightValues()
+  for (let at = 3; at < own.length; at += 4) {
+    const alpha = own[at]
     if (alpha === 255 || alpha === 0) continue
-    // the clamped bytes round by themselves
-    for (let i = at - 3; i < at; i++) pixels[from + i] = (painted[i] * 255) / alpha
+    const row = alpha << 8
+    own[at - 3] = values[row | own[at - 3]]
+    own[at - 2] = values[row | own[at - 2]]
+    own[at - 1] = values[row | own[at - 1]]
   }
 }
 

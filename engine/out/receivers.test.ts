@@ -2,8 +2,10 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { unzlibSync, zlibSync } from 'fflate'
 import { beforeAll, describe, expect, it } from 'vitest'
 import type { Paint } from '../../src/shared/schema/index.ts'
+import type { LoosePicture } from '../engine.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
 import { hooks } from '../parts.ts'
+import { compressPicture } from './compress.ts'
 
 /** What other programs make of exported files. */
 
@@ -235,4 +237,40 @@ it('makes pictures in a PDF as sharp as print needs them', () => {
   })
   expect(sizes[0]).toBeGreaterThanOrEqual(300)
   expect(sizes[1]).toBeGreaterThanOrEqual(600)
+})
+
+it('writes the same PDF whether its pictures are drawn at once or one by one, into memory that others had', () => {
+  const shadow = {
+    type: 'DROP_SHADOW',
+    radius: 9,
+    offset: { x: 0, y: 4 },
+    color: { r: 0.5, g: 0, b: 0, a: 0.4 },
+  }
+  const page: Drawn = {
+    type: 'FRAME',
+    w: 99,
+    h: 99,
+    children: [{ fillPaints: red, effects: [shadow as never] }, { effects: [blur] }],
+  }
+  const write = (options?: object) => {
+    const engine = engineOf(kit, [page, { ...page, x: 200 }])
+    const drawn: number[] = []
+    for (let at = 0, taken: LoosePicture[] = []; ; ) {
+      const answer = hooks.calls.exportPage!(engine, ['1:10', '1:13'], at, { imageType: 'PDF' }, options)
+      if (answer.status !== 'ok') throw new Error(answer.status)
+      if (answer.bytes) return { bytes: answer.bytes, drawn }
+      at = answer.next
+      drawn.push(answer.pictures.length)
+      taken.push(...answer.pictures)
+      if (at === answer.pages) for (const picture of taken) picture.take(compressPicture(picture))
+    }
+  }
+  const spare = [16, 17, 18, 19, 20, 21].map((power) => new Uint8Array(2 ** power).fill(77).buffer)
+  const [whole, slow] = [write(), write({ sliceMs: 0, spare })]
+  expect([whole.drawn, slow.drawn]).toEqual([
+    [0, 2, 0, 2],
+    [0, 1, 1, 0, 1, 1],
+  ])
+  expect(spare.length).toBeLessThan(6)
+  expect(Buffer.compare(whole.bytes, slow.bytes)).toBe(0)
 })

@@ -8,6 +8,7 @@ import { filterParts } from '../../src/shared/look/svg-filter.ts'
 import { base64Bytes } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint } from '../../src/shared/schema/index.ts'
 import { paintsChildren } from '../doc/layers.ts'
+import type { EnginePixels } from '../engine.ts'
 import { dashLengths } from '../geom/measure.ts'
 import type { LineStyle } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -359,7 +360,7 @@ class SvgWriter implements Sink {
    * A blurred ground takes the place of the sharp one, which shows through where both are transparent. A mask, since
    * readers of this file pass it over and get the shapes whole.
    */
-  private hideUnder({ pixels: { pixels }, clip }: Raster): void {
+  private hideUnder({ clip }: Raster, { pixels }: EnginePixels): void {
     if (!clip || !pixels.some((alpha, i) => i % 4 === 3 && alpha < 255)) return
     const id = this.id('ground')
     const hole = { d: pathText(clip), 'fill-rule': clip.evenOdd && 'evenodd', fill: 'black' }
@@ -369,8 +370,10 @@ class SvgWriter implements Sink {
   }
 
   raster(r: Raster): void {
-    const { layer, pixels, box, matrix, clip, area } = r
-    if (r.blurred !== null) this.hideUnder(r)
+    const { layer, box, matrix, clip, area } = r
+    const pixels = r.draw()
+    if (!pixels) return
+    if (r.blurred !== null) this.hideUnder(r, pixels)
     // Readers of this file take the gradient or the blur from an unseen shape, and pass over the picture.
     const gradient = area && isGradient(area.paint) ? area : null
     const json = gradient && escaped(JSON.stringify(gradientOver(gradient)))

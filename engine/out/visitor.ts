@@ -4,7 +4,6 @@ import type { PathData } from '../../src/shared/look/path.ts'
 import { Pen, pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
-import type { EnginePixels } from '../engine.ts'
 import { type LineStyle, lineArea } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
@@ -23,7 +22,7 @@ import { inkArea, liesOutside, sideWeights, strokePieces, strokeSplit } from '..
 import { lettersHideGround, lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { meet, reachesOut } from './ink-box.ts'
-import { groundUnder, letterPixels, paintPixels, partPixels } from './parts.ts'
+import { type Drawing, groundUnder, letterPixels, paintPixels, partPixels } from './parts.ts'
 import type { Ground } from './pixels.ts'
 import { type Figure, movedCentreLine, type PlainShape, plainShape } from './plain-shapes.ts'
 import type { Target } from './target.ts'
@@ -32,7 +31,7 @@ import { pageGround } from './thumbnails.ts'
 /** A picture inside a vector file, where the format knows no better. */
 export interface Raster {
   readonly layer: Layer
-  readonly pixels: EnginePixels
+  readonly draw: Drawing
   /** Where it lies, in the space of `matrix` */
   readonly box: Box
   readonly matrix: Matrix
@@ -295,8 +294,8 @@ export class Visitor {
     if (!b) return
     const [x, y] = [Math.floor(b.x0 + 1e-3), Math.floor(b.y0 + 1e-3)]
     const box = { x, y, width: Math.ceil(b.x1 - 1e-3) - x, height: Math.ceil(b.y1 - 1e-3) - y }
-    const pixels = paintPixels(this.instance, layer, paint, box, this.densityOf(matrix))
-    if (pixels) this.sink.raster({ layer, pixels, box, matrix, clip, area, blurred: null })
+    const draw = paintPixels(this.instance, layer, paint, box, this.densityOf(matrix))
+    if (draw) this.sink.raster({ layer, draw, box, matrix, clip, area, blurred: null })
   }
 
   private densityOf(m: Matrix): number {
@@ -304,14 +303,14 @@ export class Visitor {
   }
 
   private picture(part: Layer, matrix: Matrix, box: Box): void {
-    const pixels = partPixels(this.instance, part, box, this.densityOf(matrix))
-    if (pixels) this.sink.raster({ layer: part, pixels, box, matrix, clip: null, area: null, blurred: null })
+    const draw = partPixels(this.instance, part, box, this.densityOf(matrix))
+    if (draw) this.sink.raster({ layer: part, draw, box, matrix, clip: null, area: null, blurred: null })
   }
 
   private letterPicture(layer: Layer, matrix: Matrix, letters: ColorLetters): void {
-    const pixels = letterPixels(this.instance, layer, letters, this.densityOf(matrix))
+    const draw = letterPixels(this.instance, layer, letters, this.densityOf(matrix))
     const { box } = letters
-    if (pixels) this.sink.raster({ layer, pixels, box, matrix, clip: null, area: null, blurred: null })
+    if (draw) this.sink.raster({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
   }
 
   private shadows(layer: Layer, matrix: Matrix, effects: readonly Effect[]): void {
@@ -320,10 +319,10 @@ export class Visitor {
     const mixes = mixesShadows(layer, effects)
     for (const part of mixes ? effects.map((e) => [e]) : [effects]) {
       const blendMode = mixes ? part[0].blendMode : undefined
-      const pixels = partPixels(this.instance, layer, box, this.densityOf(matrix), part.map(unblended))
-      if (!pixels) continue
+      const draw = partPixels(this.instance, layer, box, this.densityOf(matrix), part.map(unblended))
+      if (!draw) continue
       if (blends(blendMode)) this.open(layer, matrix, { blendMode })
-      this.sink.raster({ layer, pixels, box, matrix, clip: null, area: null, blurred: null })
+      this.sink.raster({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
       if (blends(blendMode)) this.sink.close()
     }
   }
@@ -361,12 +360,12 @@ export class Visitor {
     )
     const { instance, sink, apart } = this
     const [roots, ground] = apart ? [[apart], null] : [this.roots, this.ground]
-    const under = box && groundUnder(instance, roots, layer, box, effect, sink.density, ground)
-    if (!under) return
+    const draw = box && groundUnder(instance, roots, layer, box, effect, sink.density, ground)
+    if (!draw) return
     if (opacity < 1) this.open(layer, matrix, { opacity })
     this.sink.raster({
       layer,
-      pixels: under,
+      draw,
       box,
       matrix: IDENTITY,
       clip,

@@ -10,12 +10,17 @@ export interface PictureToCompress {
   picture: Parameters<typeof compressPicture>[0]
 }
 
+export interface CompressedInThread extends CompressedPicture {
+  /** The memory that the pixels had, for others */
+  room: ArrayBuffer
+}
+
 let started: Promise<void> | null = null
 
-answerLine<PictureToCompress, CompressedPicture>(async ({ files, picture }) => {
+answerLine<PictureToCompress, CompressedInThread>(async ({ files, picture }) => {
   if (files) adopt(files)
   await (started ??= startPainter())
-  const output = compressPicture(picture)
-  const { jpeg, alpha } = output
-  return { output, transfer: [jpeg.buffer, ...(alpha ? [alpha.buffer] : [])] }
+  const { jpeg, alpha } = compressPicture(picture)
+  const room = picture.pixels.buffer
+  return { output: { jpeg, alpha, room }, transfer: [room, jpeg.buffer, ...(alpha ? [alpha.buffer] : [])] }
 })

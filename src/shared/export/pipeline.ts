@@ -31,9 +31,9 @@ export interface ExportingEngine {
     refs: readonly string[],
     page: number,
     settings: Record<string, unknown>,
-    options?: { allowPending?: boolean },
+    options?: { allowPending?: boolean; sliceMs?: number; spare?: ArrayBuffer[] },
   ):
-    | { status: 'ok'; pages: number; pictures: LoosePicture[]; bytes?: undefined }
+    | { status: 'ok'; pages: number; next: number; pictures: LoosePicture[]; bytes?: undefined }
     | { status: 'ok'; bytes: Uint8Array; lacking?: Lacking }
     | ({ status: 'busy' } & Awaited)
     | { status: 'error'; code: number; message: string }
@@ -71,12 +71,20 @@ export type ExportFile =
 
 const isVector = ({ imageType }: Setting): boolean => isStill(imageType) && STILLS[imageType].isVector
 
+/** A hand on the page feels longer ones. */
+const SLICE_MS = 50
+
 /** For a PDF that is written one page at a time. */
 export interface PageByPage {
   /** In a thread, while the next pages are drawn. */
   compress(picture: LoosePicture): Promise<Compressed>
-  /** Lets the page do what waits; false ends the export. Whoever gives this sees whether the document changed meanwhile. */
-  between(done: number, pages: number): Promise<boolean>
+  /** Memory that compressed pictures gave back, for the next ones */
+  spare: ArrayBuffer[]
+  /**
+   * Lets the page do what waits; false ends the export. Whoever gives this sees whether the document changed meanwhile.
+   * Without it all is drawn at once.
+   */
+  between?(done: number, pages: number): Promise<boolean>
 }
 
 const turns = new WeakMap<ExportingEngine, Promise<unknown>>()
@@ -160,16 +168,17 @@ async function writePages(
   engine: ExportingEngine,
   refs: readonly string[],
   settings: Setting,
-  { compress, between }: PageByPage,
+  { compress, spare, between }: PageByPage,
 ) {
+  const sliceMs = between && SLICE_MS
   const ask = (page: number) =>
     whenReady(engine, (options) =>
-      engine.exportPage(refs, page, settings as Record<string, unknown>, options),
+      engine.exportPage(refs, page, settings as Record<string, unknown>, { ...options, sliceMs, spare }),
     )
   let waiting = 0
   const begun: { picture: LoosePicture; compressed: Promise<Compressed> }[] = []
   const running = new Set<Promise<unknown>>()
-  for (let page = 0; ; page++) {
+  for (let page = 0; ; ) {
     const answer = await ask(page)
     if (answer.status !== 'ok' || answer.bytes) return answer
     for (const picture of answer.pictures) {
@@ -185,8 +194,9 @@ async function writePages(
       compressed.then(end, end)
     }
     while (waiting > MOST_PIXELS) await Promise.race(running)
-    if (page + 1 < answer.pages) {
-      if (await between(page + 1, answer.pages)) continue
+    page = answer.next
+    if (page < answer.pages) {
+      if (!between || (await between(page, answer.pages))) continue
       return { status: 'error', code: 0, message: 'Export failed' } as const
     }
     for (const { picture, compressed } of begun) picture.take(await compressed)

@@ -34,8 +34,8 @@ export async function renderExport(
   between?: PageByPage['between'],
 ): Promise<ExportFile> {
   const threads = new CompressingThreads()
-  const { compress } = threads
-  const byPage = between || refs.length < 2 ? { compress, between: between ?? (async () => true) } : undefined
+  const { compress, spare } = threads
+  const byPage = between || refs.length < 2 ? { compress, spare, between } : undefined
   try {
     const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
     return await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting, byPage)

@@ -1,18 +1,22 @@
-import type { CompressedPicture } from '../../../../engine/index.ts'
 import { pageFiles } from '../../../shared/ahead.ts'
 import type { LoosePicture, PageByPage } from '../../../shared/export/pipeline.ts'
 import { WorkerLine } from '../../models/line.ts'
-import type { PictureToCompress } from '../../workers/compress.ts'
+import type { CompressedInThread, PictureToCompress } from '../../workers/compress.ts'
 
 /** They take about as long as the page that draws. */
 const MOST_THREADS = 3
+
+/** Bytes that are kept for the next pictures */
+const MOST_SPARE = 2 ** 27
 
 const startWorker = () =>
   new Worker(new URL('../../workers/compress.ts', import.meta.url), { type: 'module', name: 'Compress' })
 
 /** Threads that compress the pictures of one PDF. */
 export class CompressingThreads {
-  readonly #threads: { line: WorkerLine<PictureToCompress, CompressedPicture>; waiting: number }[] = []
+  readonly #threads: { line: WorkerLine<PictureToCompress, CompressedInThread>; waiting: number }[] = []
+
+  readonly spare: ArrayBuffer[] = []
 
   readonly compress: PageByPage['compress'] = async ({ pixels, width, height, quality }: LoosePicture) => {
     const files = await pageFiles()
@@ -23,10 +27,18 @@ export class CompressingThreads {
     thread.waiting++
     try {
       const ask = { picture: { pixels, width, height, quality }, ...(isNew && { files }) }
-      return await thread.line.ask(ask, { transfer: [pixels.buffer] })
+      const { room, ...compressed } = await thread.line.ask(ask, { transfer: [pixels.buffer] })
+      this.#keep(room)
+      return compressed
     } finally {
       thread.waiting--
     }
+  }
+
+  #keep(room: ArrayBuffer) {
+    const { spare } = this
+    spare.push(room)
+    while (spare.reduce((sum, { byteLength }) => sum + byteLength, 0) > MOST_SPARE) spare.shift()
   }
 
   end() {
