@@ -215,52 +215,49 @@ export async function handImages(
   const files = await inTime(needed.map(images), READY_TIMEOUT_MS)
   for (const [i, hash] of needed.entries()) {
     const data = files[i]
-    if (!data) continue
-    const finished = finishedPhoto(data, settings, engine.colorProfile)
-    if (finished) {
-      engine.exportImage(hash, finished)
-      continue
-    }
-    const type = sniffMime(data)
-    const blob = new Blob([data as Uint8Array<ArrayBuffer>], type ? { type } : {})
-    const bitmap = await createImageBitmap(blob).catch(() => null)
-    if (!bitmap) continue
-    const { width, height } = bitmap
-    if (settings.imageType === 'SVG')
-      engine.exportImage(hash, {
-        kind: 'file',
-        width,
-        height,
-        data: await commonFile(bitmap, data, engine.colorProfile),
-      })
-    else {
-      const image = await jpegOf(bitmap, data, qualityOf(settings), engine.colorProfile)
-      if (image) engine.exportImage(hash, image)
-    }
-    bitmap.close()
+    const image = data && (await embedded(data, settings, engine.colorProfile))
+    if (image) engine.exportImage(hash, image)
   }
 }
 
-/** A whole JPEG that goes into the file as it is: it isn't decoded, which would take a third of the export's time. */
-function finishedPhoto(data: Uint8Array, { imageType }: Setting, profile: Profile): HandedImage | null {
+/** A picture's file as a vector export has it; null for one that can't be read. */
+async function embedded(data: Uint8Array, settings: Setting, profile: Profile): Promise<HandedImage | null> {
+  const isSvg = settings.imageType === 'SVG'
+  const asItIs = ({ width, height }: { width: number; height: number }): HandedImage =>
+    isSvg ? { kind: 'file', width, height, data } : { kind: 'jpeg', width, height, data, alpha: null }
+  const stays = isFinishedJpeg(data, isSvg, profile)
   const isWhole = data.at(-2) === 0xff && data.at(-1) === 0xd9
-  if (!isWhole || !isPlainJpeg(data)) return null
-  const own = classifyIccProfile(jpegIccProfile(data))
-  const size = (own === profile || (own === 'SRGB' && imageType === 'SVG')) && imageInfo(data)
-  if (!size) return null
-  const { width, height } = size
-  return imageType === 'SVG'
-    ? { kind: 'file', width, height, data }
-    : { kind: 'jpeg', width, height, data, alpha: null }
+  // to decode it would take a third of the export's time
+  const size = stays && isWhole && imageInfo(data)
+  if (size) return asItIs(size)
+  const type = sniffMime(data)
+  const blob = new Blob([data as Uint8Array<ArrayBuffer>], type ? { type } : {})
+  const bitmap = await createImageBitmap(blob).catch(() => null)
+  if (!bitmap) return null
+  const { width, height } = bitmap
+  const image: HandedImage | null = stays
+    ? asItIs(bitmap)
+    : isSvg
+      ? { kind: 'file', width, height, data: await commonFile(bitmap, data, profile) }
+      : await jpegOf(bitmap, qualityOf(settings), profile)
+  bitmap.close()
+  return image
 }
 
 /**
- * Every reader of SVG knows PNG and upright JPEG, and no other kind: a picture in one of the two. Many take no notice of a
- * profile within, so that its numbers have to mean colours of the document.
+ * Whether a file is a JPEG that every reader shows right. Many take no notice of a profile within, so that its numbers have
+ * to mean colours of the document: in a PDF exactly those.
  */
+function isFinishedJpeg(data: Uint8Array, isSvg: boolean, profile: Profile): boolean {
+  if (!isPlainJpeg(data)) return false
+  const own = classifyIccProfile(jpegIccProfile(data))
+  return own === profile || (own === 'SRGB' && isSvg)
+}
+
+/** Every reader of SVG knows PNG and upright JPEG, and no other kind: a picture in one of the two. */
 async function commonFile(bitmap: ImageBitmap, data: Uint8Array, profile: Profile): Promise<Uint8Array> {
   const isPng = sniffMime(data) === 'image/png'
-  if (isPng || isPlainJpeg(data)) {
+  if (isPng) {
     const own = (await prepareImage(data)).profile
     if (own === 'SRGB' || own === profile) return data
   }
@@ -272,20 +269,9 @@ async function commonFile(bitmap: ImageBitmap, data: Uint8Array, profile: Profil
   return encoded ? new Uint8Array(await encoded.blob.arrayBuffer()) : data
 }
 
-/**
- * A JPEG and, for pictures that can be seen through, their alpha beside it. Its numbers mean colours of the document: a PDF
- * takes no notice of a profile within.
- */
-async function jpegOf(
-  bitmap: ImageBitmap,
-  data: Uint8Array,
-  quality: number,
-  profile: Profile,
-): Promise<HandedImage | null> {
+/** A JPEG in colours of the document and, for pictures that can be seen through, their alpha beside it. */
+async function jpegOf(bitmap: ImageBitmap, quality: number, profile: Profile): Promise<HandedImage | null> {
   const { width, height } = bitmap
-  // nobody can see through a JPEG, and to look at a large one's pixels takes seconds
-  if (isPlainJpeg(data) && classifyIccProfile(jpegIccProfile(data)) === profile)
-    return { kind: 'jpeg', width, height, data, alpha: null }
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
   const options = { type: 'image/jpeg', quality }
   const encoded = await encodePhoto(bitmap, options, colorSpace, 'apart').catch(() => null)
