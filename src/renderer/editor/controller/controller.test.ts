@@ -18,5 +18,11 @@ test('who leaves while a photo is read has all else stored at once, and the phot
   arrive()
   await left
   expect(said).toEqual(['leave', 'hide', 'photo', 'leave', 'left'])
+
+  // so has who asked for an export
+  said.length = 0
+  void ed.exporting(new Promise((done) => setTimeout(done, 20)).then(() => void said.push('saved')))
+  await ed.flush('leave')
+  expect(said).toEqual(['leave', 'saved', 'leave'])
   ed.dispose()
 })

@@ -64,6 +64,7 @@ export class EditorController {
   /** Answer true while something goes on in the file though nobody looks: its page keeps its memory then. */
   readonly atWork = new Set<() => boolean>()
   readonly arrivals: Arrivals
+  readonly #exports = new Set<Promise<unknown>>()
   /** What follows the canvas a frame or a few later. */
   readonly frameQueue = new FrameQueue()
 
@@ -371,12 +372,25 @@ export class EditorController {
     return this.arrivals.any
   }
 
+  /** Files that somebody asked for and doesn't have yet: who leaves meanwhile waits for these, too. */
+  exporting<T>(work: Promise<T>): Promise<T> {
+    this.#exports.add(work)
+    const end = () => void this.#exports.delete(work)
+    work.then(end, end)
+    return work
+  }
+
+  /** Something would be lost with the page that the document doesn't hold. */
+  get isUnfinished(): boolean {
+    return this.isArriving || this.#exports.size > 0
+  }
+
   /** Everything of the file is stored; fails with the reason when something isn't. */
   async flush(why: FlushFor = 'copy'): Promise<void> {
     await this.#store(why)
-    // not before: whoever doesn't wait for what arrives still has all else
-    while (why === 'leave' && this.isArriving) {
-      await this.arrivals.settled()
+    // not before: whoever doesn't wait for the rest still has all else
+    while (why === 'leave' && this.isUnfinished) {
+      await Promise.allSettled([this.arrivals.settled(), ...this.#exports])
       await this.#store(why)
     }
   }

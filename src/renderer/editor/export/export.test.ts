@@ -76,6 +76,7 @@ function editor(layers: object[] = [], ui: object = {}) {
     images: { bytes: async () => null },
     store: { page: '0:1', readNode: () => null, readNodes: (refs: string[]) => refs.map(find) },
     ui: { get: () => ({ fileName: 'Poster', ...ui }) },
+    exporting: (work: Promise<unknown>) => work,
     batch: (label: string, write: () => void) => {
       steps.push(label)
       write()

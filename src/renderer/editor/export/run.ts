@@ -74,7 +74,13 @@ export async function saveExported(
 }
 
 /** Draws the layers and saves what came out. False when nothing was saved: whoever asked may ask again, or end it. */
-export async function exportItems(
+export const exportItems = (
+  ed: EditorController,
+  items: readonly ExportItem[],
+  end?: AbortController,
+): Promise<boolean> => ed.exporting(drawAndSave(ed, items, end))
+
+async function drawAndSave(
   ed: EditorController,
   items: readonly ExportItem[],
   end?: AbortController,
@@ -136,7 +142,9 @@ const PDF: Setting = {
 }
 
 /** Of an older version while that is looked at: whoever approves it keeps what they saw. */
-export async function exportFramesToPdf(ed: EditorController): Promise<void> {
+export const exportFramesToPdf = (ed: EditorController): Promise<void> => ed.exporting(framesToPdf(ed))
+
+async function framesToPdf(ed: EditorController): Promise<void> {
   if (!mayExport(ed)) return
   const shown = shownPageOf(ed)
   if (!shown) return void tellError(t("Couldn't export frames to PDF"))

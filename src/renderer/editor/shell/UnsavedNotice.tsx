@@ -35,7 +35,7 @@ export function UnsavedNotice() {
       // what was typed into a field counts, though nobody pressed Enter
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
       const state = source.saveState?.()
-      if (state?.failed || state?.pendingSince || ed.isArriving || sendsImages) event.preventDefault()
+      if (state?.failed || state?.pendingSince || ed.isUnfinished || sendsImages) event.preventDefault()
     }
     window.addEventListener('beforeunload', ask)
     return () => {

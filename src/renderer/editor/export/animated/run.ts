@@ -23,7 +23,10 @@ export function takeAnimatedExport(ed: EditorController): (() => void) | null {
 }
 
 /** Draws the timelines one after another and saves what came out. A toast says how far it is, and can end it. */
-export async function exportAnimated(ed: EditorController, jobs: readonly AnimatedJob[]): Promise<boolean> {
+export const exportAnimated = (ed: EditorController, jobs: readonly AnimatedJob[]): Promise<boolean> =>
+  ed.exporting(drawAndSave(ed, jobs))
+
+async function drawAndSave(ed: EditorController, jobs: readonly AnimatedJob[]): Promise<boolean> {
   if (!mayExport(ed)) return false
   const done = takeAnimatedExport(ed)
   if (!done) {

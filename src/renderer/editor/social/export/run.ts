@@ -263,6 +263,14 @@ export async function exportAndSavePosts(
   options: ExportOptions = {},
 ): Promise<{ saved: boolean; result: PostExportResult }> {
   if (!exportAllowed(ed)) return { saved: false, result: { files: [], posts: [], exported: [] } }
+  return ed.exporting(drawAndSave(ed, ids, options))
+}
+
+async function drawAndSave(
+  ed: EditorController,
+  ids: readonly string[],
+  options: ExportOptions,
+): Promise<{ saved: boolean; result: PostExportResult }> {
   const result = await exportPosts(ed, ids, options)
   if (!result.files.length || options.signal?.aborted) return { saved: false, result }
   const saved = await saveExported(ed, result.files)
