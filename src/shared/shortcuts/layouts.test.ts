@@ -41,6 +41,22 @@ test.each([
       Backquote: 'Digit4',
     },
   ],
+  [
+    'fr-pc',
+    {
+      KeyQ: 'KeyA',
+      KeyA: 'KeyQ',
+      KeyW: 'KeyZ',
+      KeyZ: 'KeyW',
+      Semicolon: 'KeyM',
+      KeyM: 'Comma',
+      Comma: 'Semicolon',
+      Digit4: 'Quote',
+      Digit6: 'Minus',
+      Minus: 'Digit4',
+      Quote: 'Digit6',
+    },
+  ],
 ])('%s moves the keys whose characters sit elsewhere', (id, expected) => {
   expect(moves(id)).toEqual(expected)
 })
@@ -91,6 +107,12 @@ test('knows a system keyboard by what its keys type', () => {
   expect(detectLayout(lacking)).toBe('de')
   lacking.delete('KeyC')
   expect(detectLayout(lacking)).toBeUndefined()
+  expect(detectLayout(typedCharacters('fr-pc'))).toBe('fr-pc')
+  // letters count most: one that is undone with Z needs no sign of the German one
+  const withOthers = (id: string) =>
+    new Map([...typedCharacters(id)].map(([code, key]) => [code, /[a-z]/.test(key) ? key : 'ě']))
+  expect(detectLayout(withOthers('de'))).toBe('de')
+  expect(detectLayout(withOthers('us'))).toBeUndefined()
 })
 
 test.each(['us', 'tr-f'])('draws the rows of %s equally long', (id) => {

@@ -54,6 +54,12 @@ export const LAYOUTS = [
     'Q S D F G H J K L M ù',
     'W X C V B N , ; : =',
   ]),
+  layout('fr-pc', [
+    '² & é " \' ( - è _ ç à ) =',
+    'A Z E R T Y U I O P ^ $ *',
+    'Q S D F G H J K L M ù',
+    'W X C V B N , ; : !',
+  ]),
   layout('it', [
     "\\ 1 2 3 4 5 6 7 8 9 0 ' ì",
     'Q W E R T Y U I O P è + ù',
@@ -258,7 +264,14 @@ export function detectLayout(system: ReadonlyMap<string, string>): string | unde
     }
     if (!best || misses < best.misses) best = { id, misses }
   }
-  return best && best.misses <= MOST_MISSES && best.id !== 'generic' ? best.id : undefined
+  if (best && best.misses <= MOST_MISSES) return best.id === 'generic' ? undefined : best.id
+  // a Swiss or a Czech keyboard has signs of its own, and its letters where a German one has them
+  const hasLettersOf = (id: string) =>
+    [...typedCharacters(id)].every(
+      ([code, character]) => !/^[a-z]$/.test(character) || system.get(code) === character,
+    )
+  if (hasLettersOf('us')) return undefined
+  return LAYOUTS.find(({ id, latin }) => latin && hasLettersOf(id))?.id
 }
 
 export interface DrawnKey {

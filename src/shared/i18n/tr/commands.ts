@@ -297,6 +297,7 @@ export const commands: Catalogue = {
   Dvorak: 'Dvorak',
   'English (UK, Mac)': 'İngilizce (Birleşik Krallık, Mac)',
   'English (UK, PC)': 'İngilizce (Birleşik Krallık, PC)',
+  'French (PC)': 'Fransızca (PC)',
   German: 'Almanca',
   French: 'Fransızca',
   Italian: 'İtalyanca',

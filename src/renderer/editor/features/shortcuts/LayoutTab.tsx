@@ -12,6 +12,7 @@ const NAMES: Readonly<Record<string, string>> = {
   'en-gb-pc': 'English (UK, PC)',
   de: 'German',
   fr: 'French',
+  'fr-pc': 'French (PC)',
   it: 'Italian',
   es: 'Spanish',
   'es-419': 'Spanish (Latin America)',
