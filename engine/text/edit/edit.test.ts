@@ -616,10 +616,18 @@ test('who goes on typing a number that a colleague writes anew at that moment ha
   for (const theirs of ['', '7', '7.5']) write(theirs)
   engine.textInput('8')
   expect(text(engine)).toBe('8')
+
+  // and who begins with the sign goes on behind that
+  press(engine, 'a', { primary: true })
+  engine.textInput('$')
+  write('$4')
+  engine.textInput('9')
+  expect(text(engine)).toBe('$9')
 })
 
 test.each([
   ['words stay', [' ', ' e', ' each'], '.50', '9.50 each'],
+  ['comma stays', [',', ', e', ', each'], '.50', '9.50, each'],
   ['a sign of money stands once', [' ', ' €'], '.50 €', '9.50 €'],
 ])("behind a number that somebody types a colleague's %s", (_, behind, rest, is) => {
   const engine = editing('12.50')

@@ -1,7 +1,7 @@
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
 import { directionIn } from '../../../src/shared/text/direction.ts'
-import { isSameNumber, mergeText, placesIn } from '../../../src/shared/text/merge-text.ts'
+import { isSameNumber, mergeTyped, placesIn } from '../../../src/shared/text/merge-text.ts'
 import {
   countParagraphs,
   difference,
@@ -55,9 +55,9 @@ export class TextEdit implements InputMode {
     base: TextData | null
   } | null = null
   private burst = { label: '', at: 0 }
-  /** The text before the burst, and as its last letter left it. */
-  private written: { began: TextData; left: TextData } | null = null
-  /** The same with the caret, once somebody wrote another number in the place of the one that is being typed. */
+  /** The text before the burst, and as its last letter left it, with the caret once others have written since. */
+  private written: { began: TextData; left: TextData; at?: number } | null = null
+  /** The same once somebody wrote another number in the place of the one that is being typed. */
   private replacedNumber: { began: TextData; left: TextData; at: number } | null = null
   /** The gap and the sign of money that others have put behind a number since somebody types it. */
   private theirSigns = ''
@@ -201,7 +201,7 @@ export class TextEdit implements InputMode {
     const isOn = Date.now() - this.burst.at < BURST
     this.endBurst()
     if (!isOn) return
-    const textData = mergeText(own.began, this.data, own.left)
+    const textData = mergeTyped(own.began, this.data, own.left)
     this.change(TYPED, { textData })
     // theirs may stand there again in a moment
     this.written = { began: own.began, left: this.data }
@@ -522,17 +522,19 @@ export class TextEdit implements InputMode {
       return
     }
     if (!nodes.length || this.text === this.seen) return
-    const { written, focus } = this
+    const written = this.written && { at: this.focus, ...this.written }
     const isReplaced = written && isSameNumber(written.began, this.data, written.left)
-    const replacedNumber = isReplaced ? { ...written, at: focus } : this.replacedNumber
-    const rest = this.seen.slice(focus + this.theirSigns.length)
+    const replacedNumber = isReplaced ? written : this.replacedNumber
+    const rest = this.seen.slice(this.focus + this.theirSigns.length)
     this.followSelection()
     this.endBurst()
     this.replacedNumber = replacedNumber
+    if (!isReplaced) this.written = written
     const behind = this.text.slice(this.focus)
     const signs = behind.endsWith(rest) ? behind.slice(0, behind.length - rest.length) : ''
     const isOfPrice =
-      /\d[.,]?[^\S\n]?$/.test(this.text.slice(0, this.focus)) && /^[^\S\n]?[\p{Sc}%]?$/u.test(signs)
+      /\d[.,]?[^\S\n]?[A-Z]{0,2}$/.test(this.text.slice(0, this.focus)) &&
+      /^[^\S\n]?([\p{Sc}%]|[A-Z]{1,3})?$/u.test(signs)
     this.theirSigns = isOfPrice ? signs : ''
     if (!this.composition) return this.told()
     this.compose(this.composition.text, this.composition.caret)

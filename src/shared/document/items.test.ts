@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { SOCIAL_KEYS, SOCIAL_PLUGIN_ID } from '../social/records.ts'
-import { changedItems, withItems } from './items.ts'
+import { changedItems, mergerOf, withItems } from './items.ts'
 
 const post = (value: object) => [
   { pluginID: SOCIAL_PLUGIN_ID, key: SOCIAL_KEYS.post, value: JSON.stringify(value) },
@@ -41,4 +41,19 @@ it('a record that goes takes its empty fields with it', () => {
   const before = post({ caption: 'Old', brandId: null })
   const keys = changedItems('pluginData', before, undefined)!
   expect(withItems('pluginData', before, undefined, keys)).toBeUndefined()
+})
+
+it.each([
+  ['that knows prices', ['#prices'], '13. €'],
+  ['that knows numbers', ['#numbers'], '1.4 €'],
+  ['that knows neither', [], '1.4 €'],
+  ['that mends the price of others', ['#mended'], '14 €'],
+  ['that mends the number of others', ['#earlier'], '14 €'],
+])('a change from a build %s makes the same of a price in every build', (_, marks, is) => {
+  const merge = mergerOf(
+    {},
+    marks.map((key) => ({ key })),
+  )
+  const [base, now, next] = ['13 €', '14 €', '13. €'].map((characters) => ({ characters }))
+  expect(merge(base!, now!, next!).characters).toBe(is)
 })

@@ -11,8 +11,17 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import { isTakenApart, mergeLetters, mergeRepeated, mergeText } from '../text/merge-text.ts'
-import { FOR_EARLIER, itemAt, mergerOf, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
+import { isTakenApart, type mergeLetters, mergeText } from '../text/merge-text.ts'
+import {
+  earlierMergerOf,
+  FOR_EARLIER,
+  itemAt,
+  mergerOf,
+  nameOfMerged,
+  textAt,
+  withItemAt,
+  withItems,
+} from './items.ts'
 
 /** One text of a document: a layer's own, or what an instance shows in its place. */
 export interface TextPlace {
@@ -33,7 +42,7 @@ export type KeptTexts = Record<string, string | null>
 
 interface KnownText {
   text: TextData | undefined
-  /** As earlier builds have it, which mix numbers. */
+  /** As earlier builds have it, which mix numbers or prices. */
   mixed: TextData | undefined
   /** The number of the last change that is in it. */
   upTo: number
@@ -48,7 +57,9 @@ interface TextWrite {
   value: unknown
   /** The layer came whole. */
   isNew: boolean
-  merge: typeof mergeText
+  merge: typeof mergeLetters
+  /** How earlier builds do it. */
+  mix: typeof mergeLetters
 }
 
 const placeKey = ({ guid, field, key }: TextPlace) => `${guidKey(guid)}/${field}#${key}`
@@ -195,8 +206,7 @@ export class OrderedTexts {
       known.upTo = seq ?? known.upTo
       const change = changeOf(message, placeOf(key))
       if (!change) continue
-      const merge = change.merge === mergeRepeated ? mergeRepeated : mergeLetters
-      const mixed = done({ ...change, merge }, known.mixed)
+      const mixed = done({ ...change, merge: change.mix }, known.mixed)
       this.#texts.set(key, { text: done(change, known.text), mixed, upTo: known.upTo })
     }
   }
@@ -299,6 +309,7 @@ function changeOf(message: Message, place: TextPlace): TextWrite | null {
       value,
       isNew: change.phase === 'CREATED',
       merge: mergerOf(message, items?.texts),
+      mix: earlierMergerOf(message, items?.texts),
       text: textAt(field, value, key),
     }
   }

@@ -63,6 +63,8 @@ it.each([
   { what: 'a gap before its sign', from: '41.70', now: '12.11 €', next: '41.70 ', is: '12.11 €' },
   { what: 'sizes in a row', from: '36 38', now: '36 38 40', next: '34 38', is: '34 38 40' },
   { what: 'one point', from: '7', now: '8.8', next: '7.', is: '8.8' },
+  { what: 'a point before the sign', from: '13 €', now: '14 €', next: '13. €', is: '13. €' },
+  { what: 'the name of the money once', from: '9 E', now: '13.80 EUR', next: '9 EU', is: '13.80 EUR' },
   { what: 'one sign of two alike', from: 'Soup 12', now: 'Soup 14€', next: 'Soup 12€', is: 'Soup 14€' },
   { what: 'a stop that was there', from: 'Soup 12', now: 'Soup 12.', next: 'Soup 14', is: 'Soup 14.' },
   { what: 'letters', from: 'Hall A1', now: 'Hall A1b', next: 'Hall A1c', is: 'Hall A1cb' },

@@ -5,10 +5,10 @@ import { countParagraphs, difference, fitLines, isHigh, replaceText, type Styled
  * what the other did. No letter goes that nobody took away, but for numbers: of two in one place the last stands whole.
  * Everybody who merges the same gets the same.
  */
-export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
+export function mergeText<T extends StyledText>(base: T, now: T, next: T, isPart = isOfPrice): T {
   if (isSame(base, now) || isSame(now, next)) return next
   if (isSame(base, next)) return now
-  const met = numbersMet(base, now, next)
+  const met = numbersMet(base, now, next, isPart)
   if (!met) return mergeLetters(base, now, next)
   const { was, own, is, from, to } = met
   const behind = signsBehind(was, own)
@@ -17,6 +17,18 @@ export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
   if (behind) return signs.includes(behind) ? now : replaceText(now, to, to, behind)
   // what one only took away comes back with the other's number
   return /\d/.test(own) ? mergeLetters(base, replaceText(now, from, to, was), next) : now
+}
+
+/** The same as earlier builds do it, to which the money's name is no part of a price. */
+export const mergeNumbers = <T extends StyledText>(base: T, now: T, next: T): T =>
+  mergeText(base, now, next, isOfNumber)
+
+/** The same for whoever goes on typing `next`: of two numbers in one place theirs stands, be it only a sign of money yet. */
+export function mergeTyped<T extends StyledText>(base: T, now: T, next: T): T {
+  const met = numbersMet(base, now, next)
+  return met?.own && !signsBehind(met.was, met.own)
+    ? mergeLetters(base, replaceText(now, met.from, met.to, met.was), next)
+    : mergeText(base, now, next)
 }
 
 /** The same letter by letter, numbers too. Other builds do it, too: with another outcome here, copies of one file would differ. */
@@ -146,12 +158,14 @@ export function isTakenApart(base: StyledText, now: StyledText, next: StyledText
 }
 
 /**
- * Whether both wrote another number in the place of one: their digits together make a number that nobody wrote. A gap or a
- * sign of money that one put behind the other's makes no other of it.
+ * Whether both wrote another number in the place of one: their digits together make a number that nobody wrote. Who only puts
+ * something behind it, such as the end of a sentence or the money's name, makes no other of it.
  */
 export function isSameNumber(base: StyledText, now: StyledText, next: StyledText): boolean {
   const met = numbersMet(base, now, next)
-  return met !== null && !/^[\s\p{Sc}%]+$/u.test(signsBehind(met.own, met.is))
+  if (!met || signsBehind(met.own, met.is)) return false
+  // a point may be on the way to the cents
+  return !/^[\s\p{Sc}%A-Z]+$/u.test(signsBehind(met.was, met.own))
 }
 
 /** What `was` a number became `next`'s `own`, while it `is` another one in `now`, in [from, to). */
@@ -163,16 +177,22 @@ interface NumbersMet {
   to: number
 }
 
-function numbersMet(base: StyledText, now: StyledText, next: StyledText): NumbersMet | null {
+function numbersMet(
+  base: StyledText,
+  now: StyledText,
+  next: StyledText,
+  isPart = isOfPrice,
+): NumbersMet | null {
   const [old = '', here = '', there = ''] = [base, now, next].map(({ characters }) => characters)
-  const change = numberIn(old, there)
+  const change = numberIn(old, there, isPart)
   if (!change) return null
   const stayed = matches(old, here)
   const from = change.from > 0 ? stayed[change.from - 1]! + 1 : 0
   const to = change.to < old.length ? stayed[change.to]! : here.length
   if ((change.from > 0 && from === 0) || to < from) return null
   const [was, is, own] = [old.slice(change.from, change.to), here.slice(from, to), change.text]
-  const isMet = is !== was && is !== own && isNumber(is) && !signsBehind(was, is) && /\d/.test(is + own)
+  const isMet =
+    is !== was && is !== own && isNumber(is, isPart) && !signsBehind(was, is) && /\d/.test(is + own)
   return isMet ? { was, own, is, from, to } : null
 }
 
@@ -181,18 +201,21 @@ const signsBehind = (was: string, is: string): string =>
   is.startsWith(was) && !/\d/.test(is.slice(was.length)) ? is.slice(was.length) : ''
 
 /** The number that was changed in a text, as a whole; null where that was something else. */
-function numberIn(old: string, now: string): Change | null {
+function numberIn(old: string, now: string, isPart: IsPart): Change | null {
   let { from, to, end } = difference(old, now)
-  while (isOfNumber(old, from - 1)) from--
-  for (; isOfNumber(old, to); to++) end++
+  while (isPart(old, from - 1)) from--
+  for (; isPart(old, to); to++) end++
   const text = now.slice(from, end)
-  return isNumber(text) ? { from, to, text } : null
+  return isNumber(text, isPart) ? { from, to, text } : null
 }
 
-function isNumber(text: string): boolean {
-  for (let at = 0; at < text.length; at++) if (!isOfNumber(text, at)) return false
+function isNumber(text: string, isPart: IsPart): boolean {
+  for (let at = 0; at < text.length; at++) if (!isPart(text, at)) return false
   return true
 }
+
+/** Whether a letter belongs to a number. All builds must say the same: see `mergeText`. */
+type IsPart = (text: string, at: number) => boolean
 
 /** Signs of money and of hundredths belong to it, with the gap before or behind them, and so do gaps between thousands. */
 function isOfNumber(text: string, at: number): boolean {
@@ -202,6 +225,15 @@ function isOfNumber(text: string, at: number): boolean {
   // whoever types one may not have come to the sign yet
   if (/\d/.test(before) && /^$|[\p{Sc}%]/u.test(after)) return true
   return /\p{Sc}/u.test(before) || (/\d/.test(before) && /^\d{3}(?!\d)/.test(text.slice(at + 1, at + 5)))
+}
+
+/** Behind it the money's name does as well, such as EUR, and a point that is typed on the way to the cents. */
+function isOfPrice(text: string, at: number): boolean {
+  if (isOfNumber(text, at)) return true
+  if (at < 0) return false
+  const [before, rest] = [text.slice(Math.max(0, at - 5), at), text.slice(at, at + 5)]
+  if (/^[A-Z]/.test(rest)) return /\d[.,]?[^\S\n]?[A-Z]{0,2}$/.test(before) && /^[A-Z]{1,3}(?!\w)/.test(rest)
+  return /[\d.,]$/.test(before) && /^[^\S\n]([\p{Sc}%]|[A-Z]{1,3}(?!\w))/u.test(rest)
 }
 
 /** What stood in [from, to) of a text became another one. */
