@@ -71,6 +71,8 @@ export function detectAssets(root: string, read: (id: string) => AssetNode | nul
     }
     const imageHash = imageFillOf(node)
     if (imageHash !== null) assets.push({ id, name, kind: 'image', imageHash })
+    // one drawing: its parts, such as the hole that it has, show nowhere by themselves
+    if (node.type === 'BOOLEAN_OPERATION') return
     for (const child of node.children) walk(child)
   }
   walk(root)
