@@ -665,20 +665,21 @@ export interface PictureCalls {
     settings: Record<string, unknown>,
     /**
      * `rows`: of a picture only those from the first up to the second, for whoever draws it in pieces; `shadowless`: a
-     * picture without the shadows that the layers themselves cast.
+     * picture without the shadows that the layers themselves cast; `spare`: a picture that fits into a piece of this memory
+     * takes it out of the list.
      */
     options?: {
       allowPending?: boolean
       motionTimeUs?: number
       rows?: readonly [number, number]
       shadowless?: boolean
+      spare?: ArrayBuffer[]
     },
   ): ExportResult
   /**
    * A PDF one page at a time, from 0, for whoever can't wait for the whole at once; after the last page the file. A page
    * that shows pictures is `next` again: each further call draws some for `sliceMs`, or all. Whoever asks compresses them
-   * before the file is asked for, and sees to it that the document stays as it is. Pictures that fit into `spare` memory
-   * take it out of the list.
+   * before the file is asked for, and sees to it that the document stays as it is. `spare` is as above.
    */
   exportPage(
     refs: readonly string[],

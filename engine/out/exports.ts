@@ -143,8 +143,14 @@ export function exportNodes(
     from !== undefined && to !== undefined
       ? { from, to, reach: backdropReach(drawn) * target.scale }
       : undefined
-  const { shadowless } = options
-  const made = makeFile(instance, refs, target, { ...settings, imageType: format }, { piece, shadowless })
+  const { shadowless, spare } = options
+  const made = makeFile(
+    instance,
+    refs,
+    target,
+    { ...settings, imageType: format },
+    { piece, shadowless, spare },
+  )
   const lacking = made.status === 'ok' && lackingIn(instance, drawn)
   return lacking ? { ...made, lacking } : made
 }
@@ -247,7 +253,7 @@ function makeFile(
   refs: readonly string[],
   target: Target,
   settings: Settings & { imageType: StillFormat },
-  { piece, shadowless }: { piece?: Rows; shadowless?: boolean },
+  { piece, shadowless, spare }: { piece?: Rows; shadowless?: boolean; spare?: ArrayBuffer[] },
 ): Exclude<ExportResult, { status: 'busy' }> {
   const format = settings.imageType
   if (format === 'SVG') return { status: 'ok', format, bytes: svgFile(instance, target, settings) }
@@ -279,7 +285,7 @@ function makeFile(
       }
       drawPageContent(canvas, instance, page, target.scale)
     },
-    { piece },
+    { piece, spare },
   )
   sampling.cubic = false
   if (!pixels) return tooLarge()

@@ -123,9 +123,12 @@ export function drawPixels(
   return { pixels, width, height: last - first }
 }
 
+/** Larger pieces of memory are as large as their picture: twice as much may not be there. */
+const MOST_SHARED = 2 ** 26
+
 /** Pieces of memory have few sizes, so that what comes back fits others. */
 function roomIn(spare: ArrayBuffer[], bytes: number): EnginePixels['pixels'] {
-  const size = 2 ** Math.ceil(Math.log2(bytes))
+  const size = bytes > MOST_SHARED ? bytes : 2 ** Math.ceil(Math.log2(bytes))
   const at = spare.findIndex(({ byteLength }) => byteLength === size)
   const room = at < 0 ? new ArrayBuffer(size) : spare.splice(at, 1)[0]
   return new Uint8ClampedArray(room, 0, bytes)

@@ -6,7 +6,12 @@ const post = self.postMessage.bind(self) as (reply: EncodeReply, given?: Transfe
 self.onmessage = async ({ data: { id, ...request } }: MessageEvent<EncodeRequest>) => {
   try {
     const encoded = await encodeBitmap(request)
-    post({ id, ...encoded }, encoded.alpha ? [encoded.alpha.buffer] : [])
+    const { picture } = request
+    const room = 'pixels' in picture ? (picture.pixels.buffer as ArrayBuffer) : undefined
+    post(
+      { id, ...encoded, room },
+      [encoded.alpha?.buffer, room].filter((memory) => memory !== undefined),
+    )
   } catch (error) {
     post({ id, error: error instanceof Error ? error.message : String(error) })
   }

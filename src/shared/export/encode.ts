@@ -13,6 +13,8 @@ export interface Encoded {
   blob: Blob
   /** What shows through, packed with zlib, where that was to come apart */
   alpha: Uint8Array<ArrayBuffer> | null
+  /** The memory that straight pixels had, from a worker */
+  room?: ArrayBuffer
 }
 export type EncodeReply = { id: number } & (Encoded | { error: string })
 
@@ -72,6 +74,16 @@ export const MOST_ENCODED = 4
 export const MOST_PIXELS = 16_000_000
 /** A worker keeps its memory for as long as it is there. */
 const IDLE_MS = 10_000
+/** Bytes that are kept for the next pictures */
+const MOST_SPARE = 2 ** 27
+
+/** Memory of pictures that are files by now, for the next to be drawn into: new memory takes a third of the drawing's time. */
+export const spareRooms: ArrayBuffer[] = []
+
+export function keepRoom(spare: ArrayBuffer[], room: ArrayBuffer): void {
+  spare.push(room)
+  while (spare.reduce((sum, { byteLength }) => sum + byteLength, 0) > MOST_SPARE) spare.shift()
+}
 
 interface Encoder {
   worker: Worker
@@ -108,6 +120,7 @@ function newEncoder(): Encoder | null {
   const stop = () => {
     worker.terminate()
     encoders = encoders.filter((other) => other !== encoder)
+    if (encoders.length === 0) spareRooms.length = 0
   }
   worker.onmessage = ({ data }: MessageEvent<EncodeReply>) => {
     const asked = waiting.get(data.id)
@@ -176,5 +189,7 @@ export async function encodeStraight(
   const encoder = freeEncoder()
   const request = { picture, options, colorSpace }
   const given = isGiven ? [picture.pixels.buffer] : []
-  return (await (encoder ? encode(encoder, request, given) : encodeBitmap(request))).blob
+  const { blob, room } = await (encoder ? encode(encoder, request, given) : encodeBitmap(request))
+  if (isGiven && room) keepRoom(spareRooms, room)
+  return blob
 }

@@ -1,7 +1,7 @@
 import { inTime } from '../in-time.ts'
 import { classifyIccProfile, jpegIccProfile, prepareImage } from '../media/color-profile.ts'
 import { imageInfo } from '../media/image-info.ts'
-import { encodePhoto, MOST_PIXELS } from './encode.ts'
+import { encodePhoto, MOST_PIXELS, spareRooms } from './encode.ts'
 import {
   convertPixels,
   encodePixels,
@@ -21,7 +21,7 @@ export interface ExportingEngine {
   exportNodes(
     refs: readonly string[],
     settings: Record<string, unknown>,
-    options?: { allowPending?: boolean },
+    options?: { allowPending?: boolean; spare?: ArrayBuffer[] },
   ):
     | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: Pixels; lacking?: Lacking }
     | { status: 'ok'; format: string; bytes: Uint8Array; lacking?: Lacking }
@@ -117,7 +117,7 @@ async function renderNow(
     const answer = await (byPage && settings.imageType === 'PDF'
       ? // without threads all of it is written at once
         writePages(engine, refs, settings, byPage).catch(() => exportWhenReady(engine, refs, settings))
-      : exportWhenReady(engine, refs, settings))
+      : exportWhenReady(engine, refs, settings, spareRooms))
     if (answer.status === 'error') return { error: answer.message || 'Nothing to export' }
     if (answer.status !== 'ok') return { error: 'Export failed' }
     const lacking = answer.lacking && { lacking: answer.lacking }
@@ -160,8 +160,15 @@ async function whenReady<T extends { status: string }>(
 const isBusy = (answer: { status: string }): answer is { status: 'busy' } & Awaited =>
   answer.status === 'busy'
 
-export const exportWhenReady = (engine: ExportingEngine, refs: readonly string[], settings: Setting) =>
-  whenReady(engine, (options) => engine.exportNodes(refs, settings as Record<string, unknown>, options))
+export const exportWhenReady = (
+  engine: ExportingEngine,
+  refs: readonly string[],
+  settings: Setting,
+  spare?: ArrayBuffer[],
+) =>
+  whenReady(engine, (options) =>
+    engine.exportNodes(refs, settings as Record<string, unknown>, { ...options, spare }),
+  )
 
 /** A PDF page by page, while threads compress the pictures of those before. */
 async function writePages(

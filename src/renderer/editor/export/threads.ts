@@ -1,13 +1,11 @@
 import { pageFiles } from '../../../shared/ahead.ts'
+import { keepRoom } from '../../../shared/export/encode.ts'
 import type { LoosePicture, PageByPage } from '../../../shared/export/pipeline.ts'
 import { WorkerLine } from '../../models/line.ts'
 import type { CompressedInThread, PictureToCompress } from '../../workers/compress.ts'
 
 /** They take about as long as the page that draws. */
 const MOST_THREADS = 3
-
-/** Bytes that are kept for the next pictures */
-const MOST_SPARE = 2 ** 27
 
 const startWorker = () =>
   new Worker(new URL('../../workers/compress.ts', import.meta.url), { type: 'module', name: 'Compress' })
@@ -28,17 +26,11 @@ export class CompressingThreads {
     try {
       const ask = { picture: { pixels, width, height, quality }, ...(isNew && { files }) }
       const { room, ...compressed } = await thread.line.ask(ask, { transfer: [pixels.buffer] })
-      this.#keep(room)
+      keepRoom(this.spare, room)
       return compressed
     } finally {
       thread.waiting--
     }
-  }
-
-  #keep(room: ArrayBuffer) {
-    const { spare } = this
-    spare.push(room)
-    while (spare.reduce((sum, { byteLength }) => sum + byteLength, 0) > MOST_SPARE) spare.shift()
   }
 
   end() {
