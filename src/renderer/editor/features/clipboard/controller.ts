@@ -114,6 +114,14 @@ export function attachClipboard(ed: EditorController): () => void {
     const from = aimOf(ed)
     inTurn(ed, async () => pasteForeign(ed, { ...foreign, ...(await artwork) }, mode, from))
   })
+  // On Linux a press of the wheel pastes the words that were marked last, in any program: only a field wants them. While
+  // another button is held its release comes as a move.
+  for (const type of ['pointermove', 'pointerup', 'mouseup'] as const)
+    document.addEventListener(
+      type,
+      (event) => event.button === 1 && !isEditable(event.target) && event.preventDefault(),
+      { capture: true, signal: end.signal },
+    )
   // the page offers its own commands only where somebody says that there is something to copy
   for (const type of ['beforecopy', 'beforecut', 'beforepaste'])
     listen(type, (event) => event.preventDefault())
