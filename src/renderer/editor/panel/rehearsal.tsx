@@ -4,7 +4,7 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { OverlayWindow } from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
 import { panelPart } from '../registry.ts'
-import { whenShown } from '../session/idle.ts'
+import { whenSharp, whenShown } from '../session/idle.ts'
 import { Selected } from './Selected.tsx'
 import { type Layers, SectionLayers, WHICH_LAYERS } from './section-layers.ts'
 
@@ -115,7 +115,7 @@ export function rehearsePanel(ed: EditorController): () => void {
   }
   const closed = new AbortController()
   whenShown(() => {
-    timer = setTimeout(show, AFTER_OPEN_MS, 0)
+    timer = setTimeout(whenSharp, AFTER_OPEN_MS, ed.engine, () => show(0), closed.signal)
   }, closed.signal)
   return () => {
     closed.abort()

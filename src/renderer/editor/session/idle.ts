@@ -1,3 +1,7 @@
+import type { Engine } from '../../../../engine/index.ts'
+
+const SHARP_POLL_MS = 200
+
 /** Runs at the page's next idle moment, at the latest after `deadlineMs`. Returns what cancels it. */
 export function whenIdle(run: () => void, deadlineMs: number): () => void {
   if (typeof requestIdleCallback === 'undefined') {
@@ -20,6 +24,17 @@ export function whenShown(run: () => void, signal: AbortSignal): void {
     run()
   }
   document.addEventListener('visibilitychange', look, { signal })
+}
+
+/** Runs once somebody looks at the page and nothing of its view is still to be painted. */
+export function whenSharp(engine: Engine, run: () => void, signal: AbortSignal): void {
+  const look = () => {
+    if (signal.aborted) return
+    if (!isShown() || engine.stats().unfinished) whenShown(wait, signal)
+    else run()
+  }
+  const wait = () => void setTimeout(look, SHARP_POLL_MS)
+  look()
 }
 
 /** Resolves in a task of its own, as soon as the page did what waits already. */

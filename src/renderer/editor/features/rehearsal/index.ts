@@ -4,7 +4,7 @@ import { encodeClipboardKiwi, readClipboard } from '../../../../shared/clipboard
 import { encodeMessage } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
-import { whenShown } from '../../session/idle.ts'
+import { whenSharp, whenShown } from '../../session/idle.ts'
 import { spareMoments } from './moments.ts'
 import { rehearseFields } from './spare.tsx'
 
@@ -54,7 +54,7 @@ function attach(ed: EditorController): () => void {
   }
   whenShown(() => {
     // who only passes by on the way to another tab needs none of it
-    const timer = setTimeout(() => whenShown(start, signal), AFTER_OPEN_MS)
+    const timer = setTimeout(whenSharp, AFTER_OPEN_MS, ed.engine, start, signal)
     signal.addEventListener('abort', () => clearTimeout(timer))
   }, signal)
   return () => ended.abort()
