@@ -99,6 +99,8 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
     ...settings,
   })
   const { db } = service
+  // letters, webhooks and sweeping wait for the test that calls them, and never come in between
+  service.nodes.leads = () => false
 
   const people = {} as TestCloud['people']
   for (const who of PEOPLE) {
