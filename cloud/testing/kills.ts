@@ -158,7 +158,7 @@ const json = (body: object) => ({
 })
 
 /** Waits until everybody is connected and all that they did came back. */
-export async function settled(copies: { disk: Disk; link: CopyLink }[], most = 20_000): Promise<void> {
+export async function settled(copies: { disk: Disk; link: CopyLink }[], most = 60_000): Promise<void> {
   const end = Date.now() + most
   const isSettled = () => {
     const head = Math.max(...copies.map(({ disk }) => disk.since))

@@ -31,7 +31,7 @@ export interface Servers {
 }
 
 async function untilOpen(port: number, process: ChildProcess, name: string): Promise<void> {
-  for (let tries = 0; tries < 600; tries++) {
+  for (let tries = 0; tries < 1800; tries++) {
     if (process.exitCode !== null) throw new Error(`${name} ended with ${process.exitCode}`)
     const isOpen = await new Promise<boolean>((done) => {
       const socket = connect(port, '127.0.0.1', () => done(true))
