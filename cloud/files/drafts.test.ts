@@ -25,6 +25,10 @@ async function computer(minutesOff = 0) {
   return made
 }
 
+/** A draft that was made just now is with the service. */
+const sent = ({ uploads }: Awaited<ReturnType<typeof computer>>, fileKey: string) =>
+  expect.poll(() => uploads.finish(fileKey)).toBe('done')
+
 it('brings the files of a computer to every device of their owner, with their images', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const work = await here.api.workspace.createFolder({ name: 'Work', parentId: null })
@@ -127,7 +131,7 @@ it('leaves an upload to the computer that began it, and never drops what is only
 
   here.net.refuse = /^$/
   here.links.live(fileKey)?.stop()
-  await expect.poll(() => here.uploads.finish(fileKey)).toBe('done')
+  await sent(here, fileKey)
   await there.drafts.ensureLocal(copy.fileKey)
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
 })
@@ -142,7 +146,7 @@ it.each([
     const [here, there, ada] = [await computer(off), await computer(), await newcomer(cloud)]
     await here.signIn(await ada.login())
     const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
-    await here.drafts.sync()
+    await sent(here, fileKey)
     await there.signIn(await ada.login())
     const rename = async (at: typeof here, name: string) => {
       const [file] = [...at.store.ws.files.keys()]
@@ -241,7 +245,7 @@ it('empties the trash but for what came out of it elsewhere, and what the servic
   const [back, refused, old] = (await Promise.all(
     names.map(async (name) => (await here.api.workspace.createFile({ name })).fileKey),
   )) as [string, string, string]
-  await here.drafts.sync()
+  for (const fileKey of [back, refused, old]) await sent(here, fileKey)
   const folder = await here.api.workspace.createFolder({ name: 'Work', parentId: null })
   await here.api.workspace.moveFiles([back, refused], folder.id)
   await here.api.workspace.trash({ files: [old], folders: [folder.id] })

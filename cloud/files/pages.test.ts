@@ -111,6 +111,7 @@ it('a page that only looks at a file sees what is drawn elsewhere meanwhile', as
   await desk.signIn(await ada.login())
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Played' })
   await desk.draw(fileKey, 'Card')
+  await expect.poll(() => desk.links.record(fileKey)).not.toBe(null)
   const [kept, token] = [memoryStorage(), await ada.login()]
   const home = await page(kept, 'home')
   await home.signIn(token)
