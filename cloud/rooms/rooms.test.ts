@@ -2,7 +2,7 @@ import { connect } from 'node:net'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { COUNTS, SIZES } from '../../src/shared/cloud/limits.ts'
-import { CLOSE, encodeChangeUp, type FromRoom } from '../../src/shared/cloud/room.ts'
+import { CLOSE, encodeChangeUp, type FromRoom, ROOM_TIMES } from '../../src/shared/cloud/room.ts'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { encodeMessage, FIRST_PAGE_GUID, type Message } from '../../src/shared/schema/index.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
@@ -400,14 +400,19 @@ it('serves others while somebody floods it, with talk or with sockets that say n
   const key = await addRoom()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   await settled([ada, ben])
+  const from = performance.now()
   for (let i = 0; i < 3000; i++) ben.link.say({ t: 'presence', data: i })
   ada.link.edit(rename('calm'))
   while (nameIn(ada) !== 'calm' || ada.disk.waiting.length > 0) await sleep(5)
   await sleep(500)
-  expect(ada.link.said.filter(({ t }) => t === 'presence').length).toBeLessThan(20)
+  const seconds = Math.ceil((performance.now() - from) / 1000)
+  const shown = ada.link.said.filter(({ t }) => t === 'presence').length
+  expect(shown / seconds).toBeLessThan(COUNTS.presencePerSecond)
 
-  const silent = Array.from({ length: 1000 }, () => new WebSocket(address(key, 'stranger')))
-  // a busy machine resets some of so many
+  // a busy machine takes long for so many, and resets some
+  const { hello: helloTime } = ROOM_TIMES
+  Object.assign(ROOM_TIMES, { hello: 300_000 })
+  const silent = Array.from({ length: 1100 }, () => new WebSocket(address(key, 'stranger')))
   const settles = (socket: WebSocket) => new Promise((done) => void socket.on('open', done).on('error', done))
   await Promise.all(silent.map(settles))
   expect(await talk(address(key, 'stranger'), hello)).toMatchObject({
@@ -417,6 +422,7 @@ it('serves others while somebody floods it, with talk or with sockets that say n
   ada.link.edit(rename('still here'))
   while (ada.disk.waiting.length > 0) await sleep(5)
   for (const socket of silent) socket.terminate()
+  Object.assign(ROOM_TIMES, { hello: helloTime })
 })
 
 it('closes the files of a suspended account, and takes what waited once they open again', async () => {
