@@ -53,7 +53,13 @@ export async function startServers({ isSafe = false } = {}): Promise<Servers> {
     started.push(server)
     return server
   }
+  // an interrupted run asks nobody to stop them
+  const kill = () => {
+    for (const server of started) server.kill('SIGKILL')
+  }
+  process.once('exit', kill)
   const stop = async () => {
+    process.off('exit', kill)
     await Promise.all(
       started.map(
         (server) =>
