@@ -73,7 +73,7 @@ function editor(layers: object[] = [], ui: object = {}) {
   }
   const ed = {
     engine,
-    images: { bytes: async () => null },
+    images: { bytes: async () => null, hurry() {} },
     store: { page: '0:1', readNode: () => null, readNodes: (refs: string[]) => refs.map(find) },
     ui: { get: () => ({ fileName: 'Poster', ...ui }) },
     exporting: (work: Promise<unknown>) => work,

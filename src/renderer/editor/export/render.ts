@@ -37,6 +37,7 @@ export async function renderExport(
   const { compress, spare } = threads
   const byPage = between || refs.length < 2 ? { compress, spare, between } : undefined
   try {
+    ed.images.hurry(ed.engine.exportInfo(refs, setting)?.images ?? [])
     const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
     return await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting, byPage)
   } catch (error) {

@@ -105,7 +105,8 @@ export class ImageService {
   readonly #work = new Set<Promise<unknown>>()
   readonly #offs: (() => void)[] = []
   #uploads: Upload[] = []
-  readonly #turns: (() => void)[] = []
+  readonly #turns: { hash: string; go: () => void }[] = []
+  readonly #hurried = new Set<string>()
   #decoding = 0
   #frame = 0
   #timer: ReturnType<typeof setTimeout> | undefined
@@ -279,24 +280,31 @@ export class ImageService {
     return true
   }
 
+  /** Somebody waits for these, such as an export: they are decoded before all that the canvas shows. */
+  hurry(hashes: readonly string[]): void {
+    for (const hash of hashes) this.#hurried.add(hash)
+  }
+
   async #showWhole(hash: string, bytes: Uint8Array, copySides: readonly number[]): Promise<boolean> {
     this.engine.imageDecoding(hash, true)
     try {
-      return await this.#inTurn(() => this.#show(hash, bytes, copySides, 1))
+      return await this.#inTurn(hash, () => this.#show(hash, bytes, copySides, 1))
     } finally {
+      this.#hurried.delete(hash)
       this.engine.imageDecoding(hash, false)
     }
   }
 
   /** An export may ask for hundreds of full pictures at once, and each takes fifty megabytes until it is handed over. */
-  async #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    if (this.#decoding >= MOST_DECODING) await new Promise<void>((go) => this.#turns.push(go))
+  async #inTurn<T>(hash: string, work: () => Promise<T>): Promise<T> {
+    if (this.#decoding >= MOST_DECODING) await new Promise<void>((go) => this.#turns.push({ hash, go }))
     else this.#decoding++
     try {
       return await work()
     } finally {
-      const next = this.#turns.shift()
-      if (next) next()
+      const hurried = this.#turns.findIndex((turn) => this.#hurried.has(turn.hash))
+      const [next] = this.#turns.splice(Math.max(0, hurried), 1)
+      if (next) next.go()
       else this.#decoding--
     }
   }
