@@ -103,6 +103,8 @@ export interface OpenedFile {
   recovery: Recovery | null
   /** Only for an edit open at the head it was kept for. */
   undoHistory?: Uint8Array
+  /** Its person may look at it, but not change it. */
+  viewOnly?: true
 }
 
 export interface SnapshotSave {

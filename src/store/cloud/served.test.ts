@@ -44,6 +44,22 @@ test('shared files stay shared when the list of them is damaged', async () => {
   rmSync(workspaceDir, { recursive: true })
 })
 
+test('a shared file says as it opens who may only look at it', async () => {
+  const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
+  const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
+  const { links } = await connectCloud(store)
+  const { workspace, files } = store.api({})
+  const { fileKey } = await workspace.createFile({ name: 'Plan' })
+  const said = [(await files.open(fileKey)).viewOnly]
+  for (const role of ['viewer', 'editor'] as const) {
+    await links.link(fileKey, { key: 'k'.repeat(22), role, since: 0, acked: 0, texts: {} })
+    said.push((await files.open(fileKey)).viewOnly)
+  }
+  expect(said).toEqual([undefined, true, undefined])
+  await store.shutdown()
+  rmSync(workspaceDir, { recursive: true })
+})
+
 test('whoever answers for a page that went knows whether its changes came', async () => {
   const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })

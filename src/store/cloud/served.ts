@@ -111,7 +111,8 @@ export function servedWithCloud(
         if (options?.mode === 'edit') await cloud.numbers.awaited(fileKey)
         const opened = await files.open(fileKey, options)
         cloud.opened(fileKey)
-        return opened
+        // said with the document: until the file's room answers, viewers would draw what nobody takes
+        return cloud.links.state(fileKey).role === 'viewer' ? { ...opened, viewOnly: true } : opened
       },
       append(fileKey, batch) {
         const saved = files.append(fileKey, batch)

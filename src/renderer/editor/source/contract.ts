@@ -263,6 +263,8 @@ export interface DocumentSource {
   keepUndoHistory?(bytes: Uint8Array | null): void
   saveThumbnail?(png: Uint8Array, size: { width: number; height: number }): Promise<void>
   readonly hasThumbnail?: boolean
+  /** Whether its person could only look at the file as it was opened. */
+  readonly viewOnly?: boolean
   readonly recovery?: Recovery | null
   /** The newest first. */
   listVersions?(): Promise<VersionInfo[]>

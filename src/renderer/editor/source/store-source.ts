@@ -122,6 +122,7 @@ export class Source extends FilePlace implements DocumentSource {
   readonly recovery: Recovery | null
   readonly uiState: FileUi | null
   readonly undoHistory: Uint8Array | null
+  readonly viewOnly: boolean
   /** The route puts the file's pictures here. */
   images: ImageStore | null = null
 
@@ -182,6 +183,7 @@ export class Source extends FilePlace implements DocumentSource {
     this.recovery = opened.recovery
     this.uiState = opened.ui
     this.undoHistory = opened.undoHistory ?? null
+    this.viewOnly = opened.viewOnly === true
     this.#ledger = new Ledger(opened.headSeq)
     this.#endHeld = store.files.watchHeld(opened.meta.fileKey, (reason) => {
       this.#held = reason

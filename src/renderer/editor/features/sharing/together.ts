@@ -11,10 +11,11 @@ import { perFile } from '../../per-file.ts'
 
 /** Keeps the open file in line with what its person may do with it, and with what became of its copy. */
 class Together {
-  isViewer = false
+  isViewer: boolean
   #stop = () => {}
 
   constructor(private readonly ed: EditorController) {
+    this.isViewer = ed.source.viewOnly === true
     const { fileKey } = ed.source
     if (!fileKey) return
     const { multiplayer } = getStoreClient()
