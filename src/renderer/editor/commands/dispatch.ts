@@ -44,6 +44,9 @@ const TYPING_MS = 5000
 const KEYS_OF_WORDS = /^(?:Key[AX]|Backspace|Delete|Arrow\w+|Home|End)$/
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']
 
+/** AltGr writes the third sign of a key, such as a German @ on Q: that is no press of Q. */
+const writesSign = (event: KeyboardEvent): boolean => event.getModifierState?.('AltGraph') === true
+
 /** Where Tab goes on to the next control. Elsewhere it selects the next layer. */
 const TABBED = '[data-panel=right], .agents-panel'
 
@@ -52,7 +55,7 @@ export function commandForKey(event: KeyboardEvent, mode?: string): EditorComman
   const code = bindingCode(event.code)
   const press = code && comboOfPress(event, code)
   // the system's own key is nobody's modifier off a Mac
-  if (!press || (!IS_MAC && event.metaKey)) return null
+  if (!press || (!IS_MAC && event.metaKey) || writesSign(event)) return null
   const meant = (combo: KeyCombo) => sameCombo(combo, press) && !(mode && combo.except?.includes(mode))
   return COMMANDS.find((command) => command.keys?.some(meant)) ?? null
 }
@@ -156,7 +159,7 @@ export function attachKeyboard(ed: EditorController): () => void {
 
   /** Whether the canvas took the key: its engine, the path that is edited there, or the opacity digits. */
   const takeOnCanvas = (event: KeyboardEvent, vector: boolean): boolean => {
-    const plainKey = !event.metaKey && !event.ctrlKey && !event.altKey
+    const plainKey = !event.metaKey && !event.ctrlKey && !event.altKey && !writesSign(event)
     if (event.target !== ed.canvas && ed.engineKey('down', event, modifiersOf(event))) return true
     if (vector && plainKey) {
       const tool = (event.shiftKey ? VECTOR_SHIFT_KEYS : VECTOR_KEYS).get(bindingCode(event.code) ?? '')
