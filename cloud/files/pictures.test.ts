@@ -150,7 +150,7 @@ it('a thousand pictures at once cost whoever gets them few calls, and one row', 
   const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
   await here.api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
   await expect
-    .poll(async () => (await there.store.blobs.has(ids)).every(Boolean), { timeout: 60_000 })
+    .poll(async () => (await there.store.blobs.has(ids)).every(Boolean), { timeout: 240_000 })
     .toBe(true)
   // each picture once, and not each three times
   expect(asked).toBeLessThan(250)

@@ -226,6 +226,8 @@ it('holds no more of a packed answer than of a plain one, however much is in it'
   const packed = (megabytes: number): Parts => ({
     json: ['application/json', gzipSync(Buffer.alloc(megabytes * MB, ' '))],
   })
+  // packed before anybody waits: it stops this process, and connections end meanwhile
+  const tooMuch = packed(257)
   let next = packed(200)
   await renderer(key, 'owner', () => next)
   const address = `${cloud.service.origin}/v1/files/${key}`
@@ -241,7 +243,7 @@ it('holds no more of a packed answer than of a plain one, however much is in it'
   for await (const chunk of first!.body!) size += chunk.length
   expect(size).toBe(200 * MB)
   // more than an answer may have breaks off
-  next = packed(257)
+  next = tooMuch
   const large = await fetch(`${address}?depth=2`, { headers })
   await expect(large.arrayBuffer()).rejects.toThrow()
 })

@@ -139,6 +139,9 @@ function jobOf(kind: RestJob['kind'], { version, ...query }: Record<string, stri
   return { kind, params, ...(version && { version }) }
 }
 
+/** Bytes unpacked at a time: each costs the way through all streams. */
+const CHUNK = 128 * 1024
+
 /**
  * Editors pack some answers; programs get all of them plain. A small one may hold hundreds of megabytes, so none is ever
  * whole in memory: a reader sets the pace.
@@ -164,7 +167,7 @@ async function unpacked(
     stored.destroy()
     throw tooLarge()
   }
-  const plain = compose(bytes, createGunzip(), atMost(most))
+  const plain = compose(bytes, createGunzip({ chunkSize: CHUNK }), atMost(most))
   return { bytes: ending(Readable.from(plain, { objectMode: false })), size: null }
 }
 
