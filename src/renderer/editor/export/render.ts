@@ -32,8 +32,10 @@ export async function renderExport(
   refs: readonly string[],
   setting: Setting,
   between?: PageByPage['between'],
+  /** Those of several files, which their owner ends */
+  shared?: CompressingThreads,
 ): Promise<ExportFile> {
-  const threads = new CompressingThreads()
+  const threads = shared ?? new CompressingThreads()
   const { compress, spare } = threads
   const byPage = between || refs.length < 2 ? { compress, spare, between } : undefined
   try {
@@ -45,7 +47,7 @@ export async function renderExport(
     console.error(error)
     return { error: 'Export failed' }
   } finally {
-    threads.end()
+    if (!shared) threads.end()
   }
 }
 
@@ -79,6 +81,8 @@ export function momentOf(
     if (!isChanged && !engine.idle()) isChanged = true
     return !isChanged
   }
+  // a thread takes longer to begin than to compress what most files have
+  const threads = new CompressingThreads()
   let side: Promise<Side> | null = null
   const kept = () => {
     side ??= documentSide(
@@ -96,12 +100,12 @@ export function momentOf(
     async draw(refs, setting) {
       if (isSame()) {
         const between: typeof goesOn = async (...at) => (await goesOn(...at)) && isSame()
-        const file = await renderExport(ed, refs, setting, between)
+        const file = await renderExport(ed, refs, setting, between, threads)
         if (!isChanged || signal?.aborted) return file
       }
       try {
         const { engine } = await kept()
-        return await renderExport({ engine, images }, refs, setting, goesOn)
+        return await renderExport({ engine, images }, refs, setting, goesOn, threads)
       } catch (error) {
         console.error(error)
         return { error: 'Export failed' }
@@ -109,6 +113,7 @@ export function momentOf(
     },
     end() {
       for (const end of ends) end()
+      threads.end()
       side?.then(({ end }) => end()).catch(() => {})
     },
   }

@@ -10,7 +10,7 @@ const MOST_THREADS = 3
 const startWorker = () =>
   new Worker(new URL('../../workers/compress.ts', import.meta.url), { type: 'module', name: 'Compress' })
 
-/** Threads that compress the pictures of one PDF. */
+/** Threads that compress the pictures of PDFs which are exported together. */
 export class CompressingThreads {
   readonly #threads: { line: WorkerLine<PictureToCompress, CompressedInThread>; waiting: number }[] = []
 
