@@ -1,5 +1,4 @@
 import { hasCatalogue, parseLocale, registerCatalogue, setLocale, t } from '../shared/i18n/index.ts'
-import { TR } from '../shared/i18n/tr/index.ts'
 import type { StoreChildMessage, StoreInit, StoreRole, StoreTransport } from '../shared/store/index.ts'
 import { connectCloud } from './cloud/connect.ts'
 import { workerCompactor } from './files/compactor.ts'
@@ -70,8 +69,9 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
     init(init, mainPort) {
       if (starting) return
       starting = true
-      speak(init.locale)
-      start(init, mainPort).catch((error) => {
+      // a new workspace is named in the language of its person
+      const begun = speak(init.locale).then(() => start(init, mainPort))
+      begun.catch((error) => {
         const code = (error as { code?: unknown } | null)?.code
         const message = error instanceof Error ? error.message : String(error)
         parent.post({ type: 'error', message, ...(typeof code === 'string' ? { code } : {}) })
@@ -82,9 +82,12 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
 }
 
 /** Refusals reach people in the language of their screens. */
-function speak(locale: string) {
-  if (!hasCatalogue('tr')) registerCatalogue('tr', TR)
-  setLocale(parseLocale(locale))
+async function speak(code: string) {
+  const locale = parseLocale(code)
+  setLocale(locale)
+  if (hasCatalogue(locale)) return
+  const { TR } = await import('../shared/i18n/tr/index.ts')
+  registerCatalogue(locale, TR)
 }
 
 /** Ends the store in order when the process is asked to go, but keeps nobody waiting. */
