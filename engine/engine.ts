@@ -385,6 +385,8 @@ export interface UndoState {
   canRedo: boolean
   undoLabel: string
   redoLabel: string
+  /** When the step was made that undo takes back: no two have the same time. */
+  undoAt?: number
 }
 export type EngineEventType = keyof EngineEvents
 export type EngineEvent<T extends EngineEventType = EngineEventType> = {

@@ -332,7 +332,7 @@ export class Steps {
     } else {
       history.push({
         label: open.write.label,
-        at: Date.now(),
+        at: Math.max(Date.now(), (history.at(-1)?.at ?? 0) + 1),
         actor: open.actor,
         page: open.page,
         pageAfter: this.host.pageKey,
@@ -515,7 +515,8 @@ export class Steps {
     }
     const undo = newest(this.#undo.get(0))
     const redo = newest(this.#redo.get(0))
-    return { canUndo: !!undo, canRedo: !!redo, undoLabel: undo?.label ?? '', redoLabel: redo?.label ?? '' }
+    const labels = { undoLabel: undo?.label ?? '', redoLabel: redo?.label ?? '' }
+    return { canUndo: !!undo, canRedo: !!redo, ...labels, ...(undo && { undoAt: undo.at }) }
   }
 
   /** A colleague's change was applied. */

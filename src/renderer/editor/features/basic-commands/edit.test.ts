@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { documentOf } from '../../../../../engine/fixture.ts'
 import { textToMessage } from '../../../../shared/clipboard/text-layer.ts'
 import { pasteInto } from '../../clipboard/land.ts'
@@ -8,7 +8,7 @@ import { editCommands } from './edit.ts'
 const press = (ed: Awaited<ReturnType<typeof testEditor>>, id: string) =>
   editCommands.find((command) => command.id === id)?.run(ed)
 
-test('undo means the photo that was brought last, also while it is still being read', async () => {
+async function editor() {
   const ed = await testEditor(documentOf() as never)
   const add = (text: string) => pasteInto(ed, textToMessage(text), null)
   const names = () =>
@@ -17,6 +17,11 @@ test('undo means the photo that was brought last, also while it is still being r
       .filter(({ type }) => type === 'TEXT')
       .map(({ name }) => name)
       .sort()
+  return { ed, add, names }
+}
+
+test('undo means the photo that was brought last, also while it is still being read', async () => {
+  const { ed, add, names } = await editor()
   const bring = (land: () => void) => {
     let arrive = () => {}
     const work = new Promise<void>((done) => {
@@ -53,5 +58,26 @@ test('undo means the photo that was brought last, also while it is still being r
   late()
   await ed.arrivals.settled()
   expect(names()).toEqual(['photo', 'price'])
+  ed.dispose()
+})
+
+test('what is long on its way keeps nobody from undo and redo', async () => {
+  const { ed, add, names } = await editor()
+  add('before')
+  void ed.arriving(new Promise(() => {}))
+  add('one')
+  add('two')
+  press(ed, 'edit.undo')
+  press(ed, 'edit.undo')
+  expect(names()).toEqual(['before'])
+  press(ed, 'edit.redo')
+  press(ed, 'edit.redo')
+  expect(names()).toEqual(['before', 'one', 'two'])
+
+  const now = performance.now()
+  vi.spyOn(performance, 'now').mockReturnValue(now + 60_000)
+  for (let i = 0; i < 3; i++) press(ed, 'edit.undo')
+  expect(names()).toEqual([])
+  vi.restoreAllMocks()
   ed.dispose()
 })

@@ -23,8 +23,8 @@ import { undoEndOf } from '../../session/undo-end.ts'
 import { copyProperties, pasteProperties } from './properties.ts'
 
 /** Behind what is still being read, and before what is pasted next. */
-function travel(ed: EditorController, run: () => void): void {
-  const waiting = ed.arrivals.travel(() => ed.engine.destroyed || run())
+function travel(ed: EditorController, run: () => void, redo = false): void {
+  const waiting = ed.arrivals.travel(() => ed.engine.destroyed || run(), redo)
   if (waiting) clipboardOf(ed).lastPaste = waiting
 }
 
@@ -42,7 +42,7 @@ const redo: EditorCommand = {
   id: 'edit.redo',
   label: 'Redo',
   enabled: (ed) => ed.store.undo.canRedo || ed.isArriving,
-  run: (ed) => travel(ed, () => void ed.engine.redo()),
+  run: (ed) => travel(ed, () => void ed.engine.redo(), true),
 }
 
 const one = (ed: EditorController) => ed.store.selection.refs.length === 1
