@@ -44,8 +44,11 @@ const TYPING_MS = 5000
 const KEYS_OF_WORDS = /^(?:Key[AX]|Backspace|Delete|Arrow\w+|Home|End)$/
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']
 
-/** AltGr writes the third sign of a key, such as a German @ on Q: that is no press of Q. */
-const writesSign = (event: KeyboardEvent): boolean => event.getModifierState?.('AltGraph') === true
+/**
+ * AltGr writes the third sign of a key, such as a German @ on Q: that is no press of Q. On a Mac some browsers say the same
+ * of Option, which shortcuts have.
+ */
+const writesSign = (event: KeyboardEvent): boolean => !IS_MAC && event.getModifierState?.('AltGraph') === true
 
 /** Where Tab goes on to the next control. Elsewhere it selects the next layer. */
 const TABBED = '[data-panel=right], .agents-panel'
