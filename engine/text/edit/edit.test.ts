@@ -629,6 +629,8 @@ test.each([
   ['words stay', [' ', ' e', ' each'], '.50', '9.50 each'],
   ['comma stays', [',', ', e', ', each'], '.50', '9.50, each'],
   ['a sign of money stands once', [' ', ' €'], '.50 €', '9.50 €'],
+  ['gap leaves that of other words', [' A'], ' is', '9 is A'],
+  ['name leaves the capital of other words', [' AM'], ' At', '9 At AM'],
 ])("behind a number that somebody types a colleague's %s", (_, behind, rest, is) => {
   const engine = editing('12.50')
   press(engine, 'a', { primary: true })

@@ -61,6 +61,8 @@ export class TextEdit implements InputMode {
   private replacedNumber: { began: TextData; left: TextData; at: number } | null = null
   /** The gap and the sign of money that others have put behind a number since somebody types it. */
   private theirSigns = ''
+  /** Of these, what the person typed as well and so stands there once. */
+  private shared = ''
   /**
    * A selection in the text in which it was made, and where it is now: others may take its words away before they write
    * new ones there.
@@ -192,6 +194,7 @@ export class TextEdit implements InputMode {
     this.written = null
     this.replacedNumber = null
     this.theirSigns = ''
+    this.shared = ''
   }
 
   /** Whoever goes on typing a number has their own whole again: digits of two people would make one that nobody wrote. */
@@ -215,8 +218,22 @@ export class TextEdit implements InputMode {
     if (!isOn || !typed || typed !== theirSigns[0] || typed !== this.text[focus]) return false
     this.burst.at = Date.now()
     this.theirSigns = theirSigns.slice(1)
+    this.shared += typed
     this.moveTo(focus + 1)
     return true
+  }
+
+  /** Whoever goes on otherwise than the colleague wrote words of their own: what both began with stands there twice. */
+  private part(typed: string) {
+    const { shared, theirSigns, focus } = this
+    const isOther = theirSigns
+      ? this.text.startsWith(theirSigns, focus)
+      : /[A-Z]$/.test(shared) && /^\w/.test(typed)
+    this.shared = ''
+    if (!shared || !isOther || this.from < this.to || !this.text.slice(0, focus).endsWith(shared)) return
+    this.moveTo(focus - shared.length)
+    this.insert(shared)
+    this.theirSigns = ''
   }
 
   /** Puts text in place of the selection. */
@@ -383,6 +400,7 @@ export class TextEdit implements InputMode {
     this.stopComposing()
     this.writeOn()
     if (this.isThere(text)) return
+    this.part(text)
     const pasted = nextStop(text, 0) < text.length
     if (!text) this.insert('')
     else typed(this, text, pasted)
@@ -526,6 +544,7 @@ export class TextEdit implements InputMode {
     const isReplaced = written && isSameNumber(written.began, this.data, written.left)
     const replacedNumber = isReplaced ? written : this.replacedNumber
     const rest = this.seen.slice(this.focus + this.theirSigns.length)
+    const { shared } = this
     this.followSelection()
     this.endBurst()
     this.replacedNumber = replacedNumber
@@ -536,6 +555,7 @@ export class TextEdit implements InputMode {
       /\d[.,]?[^\S\n]?[A-Z]{0,2}$/.test(this.text.slice(0, this.focus)) &&
       /^[^\S\n]?([\p{Sc}%]|[A-Z]{1,3})?$/u.test(signs)
     this.theirSigns = isOfPrice ? signs : ''
+    this.shared = shared
     if (!this.composition) return this.told()
     this.compose(this.composition.text, this.composition.caret)
   }
