@@ -65,6 +65,8 @@ it.each([
   { what: 'one point', from: '7', now: '8.8', next: '7.', is: '8.8' },
   { what: 'a point before the sign', from: '13 €', now: '14 €', next: '13. €', is: '13. €' },
   { what: 'the name of the money once', from: '9 E', now: '13.80 EUR', next: '9 EU', is: '13.80 EUR' },
+  { what: 'a room and its letter', from: 'Room 12 A', now: 'Room 12 B', next: 'Room 14 A', is: 'Room 14 B' },
+  { what: 'an hour and its half', from: '5 PM', now: '6 PM', next: '5 AM', is: '6 AM' },
   { what: 'one sign of two alike', from: 'Soup 12', now: 'Soup 14€', next: 'Soup 12€', is: 'Soup 14€' },
   { what: 'a stop that was there', from: 'Soup 12', now: 'Soup 12.', next: 'Soup 14', is: 'Soup 14.' },
   { what: 'letters', from: 'Hall A1', now: 'Hall A1b', next: 'Hall A1c', is: 'Hall A1cb' },

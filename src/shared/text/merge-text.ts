@@ -193,7 +193,22 @@ function numbersMet(
   const [was, is, own] = [old.slice(change.from, change.to), here.slice(from, to), change.text]
   const isMet =
     is !== was && is !== own && isNumber(is, isPart) && !signsBehind(was, is) && /\d/.test(is + own)
-  return isMet ? { was, own, is, from, to } : null
+  return isMet && !areApart(was, is, own) ? { was, own, is, from, to } : null
+}
+
+/** Capitals behind a number may be a room's or a size's: who changes only those leaves the number to whoever changes that. */
+function areApart(...texts: [was: string, is: string, own: string]): boolean {
+  const [was, is, own] = texts.map((text) => {
+    const name = /[A-Z]*$/.exec(text)![0]
+    return { name, number: text.slice(0, text.length - name.length) }
+  }) as [Price, Price, Price]
+  if (!was.name || !is.name || !own.name) return false
+  return is.name === was.name ? own.number === was.number : own.name === was.name && is.number === was.number
+}
+
+interface Price {
+  number: string
+  name: string
 }
 
 /** What was only put behind a number, such as the end of a sentence. */
