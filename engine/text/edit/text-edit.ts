@@ -400,7 +400,7 @@ export class TextEdit implements InputMode {
     this.stopComposing()
     this.writeOn()
     if (this.isThere(text)) return
-    this.part(text)
+    if (text) this.part(text)
     const pasted = nextStop(text, 0) < text.length
     if (!text) this.insert('')
     else typed(this, text, pasted)
