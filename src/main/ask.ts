@@ -158,13 +158,18 @@ export class Questions {
     window: AppWindow,
     title: string,
     action: 'close' | 'quit',
+    works: boolean,
     signal: AbortSignal,
   ): Promise<'go' | 'wait'> {
     const go = action === 'quit' ? 'Quit Anyway' : 'Close Tab'
     const answer = await this.ask(window, {
       type: 'warning',
-      message: t('“{title}” isn’t responding.', { title }),
-      detail: t('Changes from the last few seconds may not be saved.'),
+      message: works
+        ? t('“{title}” is still exporting or adding files.', { title })
+        : t('“{title}” isn’t responding.', { title }),
+      detail: works
+        ? t('Your changes are saved. Files that aren’t finished will be missing.')
+        : t('Changes from the last few seconds may not be saved.'),
       buttons: ['Wait', go],
       defaultId: 0,
       cancelId: 0,

@@ -121,8 +121,8 @@ export type EditorBridge = ContentBridge &
       /** The preview window, to draw into; `name` is `PREVIEW_WINDOW`. Unlike `window.open` it works in every browser. */
       openPreview(name: string, features?: string): Promise<Window | null>
       previewAspect(aspect: { ratio: number; extraHeight?: number } | null): void
-      /** Saves everything that is pending; a failure reaches the user. */
-      onFlush(handler: (reason: FlushReason) => void | Promise<void>): Off
+      /** Saves everything that is pending; a failure reaches the user. `works`: all is saved, and something else goes on. */
+      onFlush(handler: (reason: FlushReason, works: () => void) => void | Promise<void>): Off
       close(): void
     }
     spelling: {

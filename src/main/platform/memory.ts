@@ -72,7 +72,7 @@ export class MemoryView extends Events<ViewEvents> implements View {
   shown = false
   loads = 1
   readonly pushed: { channel: string; value: never }[] = []
-  /** How the page ends a save: nothing is a success, a text a failure, "never" no answer at all. */
+  /** How the page ends a save: nothing is a success, a text a failure, "never" no answer at all, "works" none yet. */
   saving: (reason: string) => string | undefined = () => undefined
   #answer: (view: View, answer: object) => void
   constructor(id: string, options: ViewOptions, answer: (view: View, answer: object) => void) {
@@ -88,7 +88,8 @@ export class MemoryView extends Events<ViewEvents> implements View {
     if (channel !== 'tab:flush') return
     const { reqId, reason } = value as { reqId: number; reason: string }
     const error = this.saving(reason)
-    if (error !== 'never') queueMicrotask(() => this.#answer(this, { reqId, ok: !error, error }))
+    if (error === 'works') this.#answer(this, { reqId, works: true })
+    else if (error !== 'never') queueMicrotask(() => this.#answer(this, { reqId, ok: !error, error }))
   }
   /** What was pushed on a channel. */
   heard = (channel: string) => this.pushed.filter((one) => one.channel === channel).map((one) => one.value)

@@ -6,11 +6,13 @@ import type { View } from '../platform/types.ts'
 export const FLUSH_TIMEOUT_MS = 10_000
 
 export type FlushOutcome =
-  { ok: true } | { ok: false; error: string; timeout?: false } | { ok: false; timeout: true }
+  { ok: true } | { ok: false; error: string; timeout?: false } | { ok: false; timeout: true; works: boolean }
 
 interface Pending {
   view: View
   settle: (outcome: FlushOutcome) => void
+  /** The page has saved all, and finishes something else, such as an export. */
+  works: boolean
 }
 
 const pending = new Map<number, Pending>()
@@ -32,20 +34,28 @@ export function askFlush(
       for (const remove of off) remove()
       done(outcome)
     }
-    const timer = setTimeout(() => settle({ ok: false, timeout: true }), timeoutMs)
+    const timer = setTimeout(() => settle({ ok: false, timeout: true, works: request.works }), timeoutMs)
     // another page in its place was never asked
     const off = (['gone', 'destroyed', 'navigated'] as const).map((event) =>
       view.on(event, () => settle({ ok: true })),
     )
-    pending.set(reqId, { view, settle })
+    const request: Pending = { view, settle, works: false }
+    pending.set(reqId, request)
     view.push('tab:flush', { reqId, reason })
   })
 }
 
 /** The page's answer. Only the page that was asked can give it. */
-export function flushed(sender: View, answer: { reqId?: unknown; ok?: unknown; error?: unknown }) {
+export function flushed(
+  sender: View,
+  answer: { reqId?: unknown; ok?: unknown; error?: unknown; works?: unknown },
+) {
   const request = pending.get(Number(answer?.reqId))
   if (request?.view !== sender) return
+  if (answer.works === true) {
+    request.works = true
+    return
+  }
   if (answer.ok === true) return request.settle({ ok: true })
   const error =
     typeof answer.error === 'string' && answer.error ? answer.error : t('The file couldn’t be saved.')

@@ -116,7 +116,13 @@ export class Keeping {
       // a page that saves after all withdraws the question about it
       const late = runtime && askFlush(runtime.view, action, ANY_TIME_MS)
       void late?.then(() => question.abort())
-      const answer = await questions.flushTimeout(win, shownTitle(tab), action, question.signal)
+      const answer = await questions.flushTimeout(
+        win,
+        shownTitle(tab),
+        action,
+        outcome.works,
+        question.signal,
+      )
       if (question.signal.aborted) return this.#decide(id, await late!, action)
       return answer === 'go' ? 'go' : 'again'
     }
@@ -187,7 +193,9 @@ export class Keeping {
     const tab = this.#tabs.tab(id)
     if (!runtime || !tab) return
     while (!runtime.crashed && !isPageTab(tab)) {
-      const outcome = await askFlush(runtime.view, 'reload')
+      let outcome = await askFlush(runtime.view, 'reload')
+      // an export that takes longer is let go, and what people did meanwhile is kept
+      if (!outcome.ok && outcome.timeout && outcome.works) outcome = await askFlush(runtime.view, 'hide')
       if (outcome.ok) break
       if (outcome.timeout) return this.#restart(id, runtime)
       const { questions } = this.#tabs.needs

@@ -121,6 +121,22 @@ test('closing asks all pages to save at once, and the user one question at a tim
   expect([tabs.ctl.closed, titles()]).toEqual([false, ['A', 'B', 'C']])
 })
 
+test('a page that still exports isn’t said to hang when it closes, and isn’t killed to load again', async () => {
+  const tabs = await start()
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
+  const page = pageOf(0)
+  const kill = vi.spyOn(page, 'kill')
+  page.saving = (reason) => (reason === 'hide' ? undefined : 'works')
+  void tabs.keeping.reload(tabs.front!.id)
+  await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
+  expect([page.loads, kill.mock.calls.length]).toEqual([2, 0])
+  memory.answers = ['Close Tab']
+  void tabs.keeping.close([tabs.front!.id])
+  await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
+  expect(memory.asked.map(({ message }) => message)).toEqual(['“A” is still exporting or adding files.'])
+  expect(titles()).toEqual([])
+})
+
 test('a page that saves late withdraws the question about it, and its tab closes', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })

@@ -199,20 +199,21 @@ function heldAttach(line: Line) {
 }
 
 function flushHandler(line: Line) {
-  let handler: ((reason: FlushReason) => void | Promise<void>) | null = null
+  type Handler = (reason: FlushReason, works: () => void) => void | Promise<void>
+  let handler: Handler | null = null
   line.onPush('tab:flush', async ({ reqId, reason }: { reqId: number; reason: FlushReason }) => {
     try {
       // what was typed into a field counts, though nobody pressed Enter
       const staysOpen = reason === 'hide' || reason === 'copy'
       if (!staysOpen && document.activeElement instanceof HTMLElement) document.activeElement.blur()
-      await handler?.(reason)
+      await handler?.(reason, () => line.notify('tab:flushed', { reqId, works: true }))
       line.notify('tab:flushed', { reqId, ok: true })
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error)
       line.notify('tab:flushed', { reqId, ok: false, error: message })
     }
   })
-  return (run: (reason: FlushReason) => void | Promise<void>) => {
+  return (run: Handler) => {
     handler = run
     return () => {
       if (handler === run) handler = null

@@ -22,7 +22,7 @@ test('who leaves while a photo is read has all else stored at once, and the phot
   // so has who asked for an export
   said.length = 0
   void ed.exporting(new Promise((done) => setTimeout(done, 20)).then(() => void said.push('saved')))
-  await ed.flush('leave')
-  expect(said).toEqual(['leave', 'saved', 'leave'])
+  await ed.flush('leave', () => void said.push('works'))
+  expect(said).toEqual(['leave', 'works', 'saved', 'leave'])
   ed.dispose()
 })

@@ -385,11 +385,15 @@ export class EditorController {
     return this.isArriving || this.#exports.size > 0
   }
 
-  /** Everything of the file is stored; fails with the reason when something isn't. */
-  async flush(why: FlushFor = 'copy'): Promise<void> {
+  /**
+   * Everything of the file is stored; fails with the reason when something isn't. `works` is called when it is, and whoever
+   * leaves has to wait for something else.
+   */
+  async flush(why: FlushFor = 'copy', works?: () => void): Promise<void> {
     await this.#store(why)
     // not before: whoever doesn't wait for the rest still has all else
     while (why === 'leave' && this.isUnfinished) {
+      works?.()
       await Promise.allSettled([this.arrivals.settled(), ...this.#exports])
       await this.#store(why)
     }

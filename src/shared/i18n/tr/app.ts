@@ -209,6 +209,9 @@ export const app: Catalogue = {
   'Your work is saved up to the moment the tab stopped. Your other tabs are fine.':
     'Çalışman sekmenin durduğu ana kadar kaydedildi. Diğer sekmelerinde sorun yok.',
   '“{title}” isn’t responding.': '“{title}” yanıt vermiyor.',
+  '“{title}” is still exporting or adding files.': '“{title}” hâlâ dosya dışa aktarıyor veya ekliyor.',
+  'Your changes are saved. Files that aren’t finished will be missing.':
+    'Değişikliklerin kaydedildi. Tamamlanmayan dosyalar eksik kalır.',
   'You can wait for it or reload the tab. Changes from the last few seconds may not be saved.':
     'Bekleyebilir ya da sekmeyi yeniden yükleyebilirsin. Son birkaç saniyedeki değişiklikler kaydedilmemiş olabilir.',
   'Changes from the last few seconds may not be saved.':

@@ -55,11 +55,11 @@ function joinDesktop(ed: EditorController, { tab, menu }: EditorBridge, title: s
   tab.report({ title, status: 'ready' })
   return [
     // a failure keeps the tab open and reaches the user in the application's own words
-    tab.onFlush((reason) => {
+    tab.onFlush((reason, works) => {
       const staysOpen = reason === 'hide' || reason === 'copy'
-      if (reason === 'discard' && [...ed.atWork].some((works) => works()))
+      if (reason === 'discard' && [...ed.atWork].some((isBusy) => isBusy()))
         throw new Error('Something is still at work in the file')
-      const flushed = ed.flush(staysOpen ? 'hide' : 'leave')
+      const flushed = ed.flush(staysOpen ? 'hide' : 'leave', works)
       return reason === 'copy' ? flushed.then(() => giveCopy(ed)) : flushed
     }),
     attachMenuBar(ed, menu),
