@@ -187,6 +187,18 @@ test('a few pictures are encoded while the next are drawn, and keep their order'
   expect(ended).not.toEqual(begun)
 })
 
+test('an export that was canceled ends at once, however many files are left', async () => {
+  const { ed } = editor()
+  const end = new AbortController()
+  const waits = vi.spyOn(globalThis, 'setTimeout')
+  const items = Array.from({ length: 50 }, (_, i) => ({ ref: String(i), name: `${i}`, settings: [SVG] }))
+  const ended = renderItems(ed, items, { signal: end.signal })
+  end.abort()
+  expect((await ended).files).toEqual([])
+  expect(waits.mock.calls.length).toBeLessThan(5)
+  waits.mockRestore()
+})
+
 test('what the owner forbids is refused with a word', async () => {
   const { ed } = editor([], { exportBlocked: true })
   expect(await exportItems(ed, [{ name: 'a', settings: [SVG] }])).toBe(false)

@@ -171,14 +171,17 @@ async function drawItems(
   const running = new Set<Promise<unknown>>()
   let wait = FRAMES_MS
   let done = 0
+  const isOver = () => signal?.aborted || ed.engine.destroyed
   for (const { ref, refs = ref ? [ref] : [], name, settings } of items) {
+    // thousands that nobody wants any more would each wait below
+    if (isOver()) break
     const own: (typeof begun)[number] = { name, files: [] }
     begun.push(own)
     for (const setting of settings) {
       // a large one holds up the page: first it shows that it works, or how far it is
       await new Promise((next) => setTimeout(next, wait))
       wait = 0
-      if (signal?.aborted || ed.engine.destroyed) break
+      if (isOver()) break
       const file = moment.draw(refs, setting)
       own.files.push({ setting, file })
       const ended = file.then(() => {
