@@ -385,8 +385,6 @@ export interface UndoState {
   canRedo: boolean
   undoLabel: string
   redoLabel: string
-  /** When the step was made that undo takes back: no two have the same time. */
-  undoAt?: number
 }
 export type EngineEventType = keyof EngineEvents
 export type EngineEvent<T extends EngineEventType = EngineEventType> = {
@@ -483,6 +481,8 @@ export interface ReadCalls {
   memoryBytes(): number
   heapUsed(): number
   undoState(): UndoState
+  /** When the step was made that undo takes back, 0 without one. No two have the same time. */
+  undoAt(): number
   blob(index: number): Uint8Array | null
   newGuid(): string
   guideAt(x: number, y: number): string | null

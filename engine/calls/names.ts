@@ -57,6 +57,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   memoryBytes: () => 0,
   heapUsed: () => 0,
   undoState: () => ({ canUndo: false, canRedo: false, undoLabel: '', redoLabel: '' }),
+  undoAt: () => 0,
   blob: () => null,
   newGuid: () => '',
   guideAt: () => null,

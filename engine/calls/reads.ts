@@ -241,6 +241,7 @@ export const readCalls = {
 
   idle: (it) => !it.busy,
   undoState: (it) => it.undoState(),
+  undoAt: (it) => it.steps.undoAt,
   newGuid(it) {
     const { sessionID, localID } = it.doc.newGuid()
     return `${sessionID}:${localID}`

@@ -203,13 +203,7 @@ test('an open step joins writes, ends without a trace when cancelled or empty, a
   engine.setProps(['1:3'], { name: 'B' })
   engine.txnCommit()
   expect(engine.events().filter((event) => event.type === 'DOCUMENT_CHANGED')).toHaveLength(1)
-  expect(engine.undoState()).toEqual({
-    canUndo: true,
-    canRedo: false,
-    undoLabel: 'Both',
-    redoLabel: '',
-    undoAt: expect.any(Number),
-  })
+  expect(engine.undoState()).toEqual({ canUndo: true, canRedo: false, undoLabel: 'Both', redoLabel: '' })
 })
 
 test('a refused call inside an open step leaves nothing of its own, and the rest of the step stays', () => {

@@ -515,8 +515,11 @@ export class Steps {
     }
     const undo = newest(this.#undo.get(0))
     const redo = newest(this.#redo.get(0))
-    const labels = { undoLabel: undo?.label ?? '', redoLabel: redo?.label ?? '' }
-    return { canUndo: !!undo, canRedo: !!redo, ...labels, ...(undo && { undoAt: undo.at }) }
+    return { canUndo: !!undo, canRedo: !!redo, undoLabel: undo?.label ?? '', redoLabel: redo?.label ?? '' }
+  }
+
+  get undoAt(): number {
+    return this.#undo.get(0)?.at(-1)?.at ?? 0
   }
 
   /** A colleague's change was applied. */

@@ -14,7 +14,7 @@ export class Arrivals {
   /** The undo or redo that was asked for last, while it waits. */
   #waiting: Promise<unknown> | null = null
 
-  constructor(private readonly engine: Pick<Engine, 'on' | 'undoState'>) {
+  constructor(private readonly engine: Pick<Engine, 'on' | 'undoAt'>) {
     engine.on('DOCUMENT_CHANGED', ({ kind, actor }) => {
       if (!actor && kind === 'USER') this.#steps++
     })
@@ -41,7 +41,7 @@ export class Arrivals {
   }
 
   get #newest(): number {
-    return this.engine.undoState().undoAt ?? 0
+    return this.engine.undoAt()
   }
 
   settled(): Promise<unknown> {
