@@ -298,7 +298,7 @@ test.each([
   await keyboard.press('Control+Shift+?')
   await page.getByRole('tab', { name: 'Layout' }).click()
   await page.getByRole('combobox', { name: 'Keyboard layout' }).click()
-  await page.getByRole('option', { name: layout }).click()
+  await page.getByRole('option', { name: layout, exact: true }).click()
   await page.getByRole('button', { name: 'Close', exact: true }).click()
   await keyboard.press('r')
   await hands.drag([500, 300], [600, 400])
