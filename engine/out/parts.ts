@@ -1,3 +1,4 @@
+import type { Canvas } from 'canvaskit-wasm'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { placeWithin } from '../doc/layers.ts'
 import type { EnginePixels } from '../engine.ts'
@@ -28,6 +29,17 @@ function sizeAt(box: Box, density: number): { width: number; height: number } {
 /** Draws when it is called: pictures take longer than all else in a file. Null when there is no memory. */
 export type Drawing = (spare?: ArrayBuffer[]) => EnginePixels | null
 
+function drawing(
+  layer: Layer,
+  box: Box,
+  density: number,
+  draw: (canvas: Canvas) => void,
+  ground: Ground | null = null,
+): Drawing {
+  const { width, height } = sizeAt(box, density)
+  return (spare) => drawPixels(box, width, height, ground, isP3(layer.node), draw, { spare })
+}
+
 /** Files may give a layer a size that is no number. */
 const isArea = ({ width, height }: Box) => width > 0 && height > 0 && Number.isFinite(width * height)
 
@@ -40,21 +52,11 @@ export function partPixels(
   shadows?: readonly Effect[],
 ): Drawing | null {
   if (!isArea(box)) return null
-  const { width, height } = sizeAt(box, density)
   const look = pictureLook(instance, density)
-  return (spare) =>
-    drawPixels(
-      box,
-      width,
-      height,
-      null,
-      isP3(layer.node),
-      (canvas) => {
-        if (shadows) paintShadows(canvas, variant(layer, { effects: [...shadows] }), look)
-        else hooks.paint(canvas, layer, look)
-      },
-      { spare },
-    )
+  return drawing(layer, box, density, (canvas) => {
+    if (shadows) paintShadows(canvas, variant(layer, { effects: [...shadows] }), look)
+    else hooks.paint(canvas, layer, look)
+  })
 }
 
 /** One of a layer's paints by itself, unblended, over any box of the layer's space. */
@@ -66,25 +68,15 @@ export function paintPixels(
   density: number,
 ): Drawing | null {
   if (!isArea(box)) return null
-  const { width, height } = sizeAt(box, density)
   const look = pictureLook(instance, density)
-  return (spare) =>
-    drawPixels(
-      box,
-      width,
-      height,
-      null,
-      isP3(layer.node),
-      (canvas) => {
-        const [pen, scratch] = [ink(), new Scratch()]
-        const plain: Paint = { ...paint, blendMode: 'NORMAL' }
-        const isDone = paintMotifs(canvas, plain, 1, layer, look, scratch, (mask) => canvas.drawPaint(mask))
-        if (!isDone && setPaint(pen, plain, 1, layer, look, scratch)) canvas.drawPaint(pen.native)
-        pen.plain()
-        scratch.release()
-      },
-      { spare },
-    )
+  return drawing(layer, box, density, (canvas) => {
+    const [pen, scratch] = [ink(), new Scratch()]
+    const plain: Paint = { ...paint, blendMode: 'NORMAL' }
+    const isDone = paintMotifs(canvas, plain, 1, layer, look, scratch, (mask) => canvas.drawPaint(mask))
+    if (!isDone && setPaint(pen, plain, 1, layer, look, scratch)) canvas.drawPaint(pen.native)
+    pen.plain()
+    scratch.release()
+  })
 }
 
 /** Letters that have colours of their own, over their box. */
@@ -95,27 +87,17 @@ export function letterPixels(
   density: number,
 ): Drawing | null {
   if (!isArea(box)) return null
-  const { width, height } = sizeAt(box, density)
   const look = pictureLook(instance, density)
-  return (spare) =>
-    drawPixels(
-      box,
-      width,
-      height,
-      null,
-      isP3(layer.node),
-      (canvas) => {
-        const [pen, scratch] = [ink(), new Scratch()]
-        drawRuns(canvas, layer, [onlyGlyphs(run, glyphs)], (paints, draw) => {
-          for (const paint of paints.filter(isShown)) {
-            if (setPaint(pen, paint, 1, layer, look, scratch)) draw(pen.native, paint)
-            pen.plain()
-          }
-        })
-        scratch.release()
-      },
-      { spare },
-    )
+  return drawing(layer, box, density, (canvas) => {
+    const [pen, scratch] = [ink(), new Scratch()]
+    drawRuns(canvas, layer, [onlyGlyphs(run, glyphs)], (paints, draw) => {
+      for (const paint of paints.filter(isShown)) {
+        if (setPaint(pen, paint, 1, layer, look, scratch)) draw(pen.native, paint)
+        pen.plain()
+      }
+    })
+    scratch.release()
+  })
 }
 
 /** What a background effect makes of all that lies under its layer, over a box of the roots' space. */
@@ -128,7 +110,6 @@ export function groundUnder(
   density: number,
   ground: Ground | null,
 ): Drawing {
-  const { width, height } = sizeAt(box, density)
   let reached = false
   const bare = variant(layer, { effects: [effect], fillPaints: [], strokePaints: [], opacity: 1 }, [])
   const look = pictureLook(instance, density, (canvas, child) => {
@@ -139,21 +120,18 @@ export function groundUnder(
     hooks.paint(canvas, reached ? bare : child, look)
     canvas.restore()
   })
-  return (spare) =>
-    drawPixels(
-      box,
-      width,
-      height,
-      ground,
-      isP3(layer.node),
-      (canvas) => {
-        reached = false
-        for (const root of roots) {
-          if (reached) break
-          if (root.layer === layer) reached = true
-          drawOnPage(canvas, look, [{ layer: reached ? bare : root.layer, matrix: root.matrix }])
-        }
-      },
-      { spare },
-    )
+  return drawing(
+    layer,
+    box,
+    density,
+    (canvas) => {
+      reached = false
+      for (const root of roots) {
+        if (reached) break
+        if (root.layer === layer) reached = true
+        drawOnPage(canvas, look, [{ layer: reached ? bare : root.layer, matrix: root.matrix }])
+      }
+    },
+    ground,
+  )
 }

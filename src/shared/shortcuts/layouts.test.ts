@@ -17,6 +17,18 @@ const moves = (id: string) =>
       .filter(([code, binding]) => code !== binding),
   )
 
+/** What French keyboards of a Mac and a PC have in common */
+const FRENCH = {
+  KeyQ: 'KeyA',
+  KeyA: 'KeyQ',
+  KeyW: 'KeyZ',
+  KeyZ: 'KeyW',
+  Semicolon: 'KeyM',
+  KeyM: 'Comma',
+  Comma: 'Semicolon',
+  Digit4: 'Quote',
+}
+
 test.each([
   ['en-gb-pc', {}],
   ['ko', {}],
@@ -25,14 +37,7 @@ test.each([
   [
     'fr',
     {
-      KeyQ: 'KeyA',
-      KeyA: 'KeyQ',
-      KeyW: 'KeyZ',
-      KeyZ: 'KeyW',
-      Semicolon: 'KeyM',
-      KeyM: 'Comma',
-      Comma: 'Semicolon',
-      Digit4: 'Quote',
+      ...FRENCH,
       Quote: 'Slash',
       Slash: 'Equal',
       Equal: 'Minus',
@@ -44,14 +49,7 @@ test.each([
   [
     'fr-pc',
     {
-      KeyQ: 'KeyA',
-      KeyA: 'KeyQ',
-      KeyW: 'KeyZ',
-      KeyZ: 'KeyW',
-      Semicolon: 'KeyM',
-      KeyM: 'Comma',
-      Comma: 'Semicolon',
-      Digit4: 'Quote',
+      ...FRENCH,
       Digit6: 'Minus',
       Minus: 'Digit4',
       Quote: 'Digit6',
