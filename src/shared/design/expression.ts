@@ -85,13 +85,12 @@ export function evaluateWith(text: string, current?: number): number {
 /** The value of an expression that needs no current value. */
 export const evaluate = (text: string): number => evaluateWith(text)
 
-/** The text without the field's own unit at its end: "50%" in a percent field is 50, and so is a Turkish "%50". */
+/** The text without the field's own unit: in a percent field "80%+10" is 90, and so is a Turkish "%80+10". */
 export function stripUnit(text: string, unit?: string): string {
   const plain = narrow(text).trim()
-  if (unit === '%' && plain.startsWith(unit)) return plain.slice(1).trimStart()
-  return unit && plain.toLowerCase().endsWith(unit.toLowerCase())
-    ? plain.slice(0, -unit.length).trimEnd()
-    : plain
+  if (!unit) return plain
+  const behind = plain.replace(new RegExp(`\\s*${unit}(?=\\s*(?:[-+*/^)×·÷−–]|$))`, 'gi'), '')
+  return unit === '%' ? behind.replace(/(^|[-+*/^(×·÷−–])\s*%(?=\s*[\d.,])/g, '$1') : behind
 }
 
 type Relative = (current: number) => number

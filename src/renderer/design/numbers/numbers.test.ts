@@ -46,6 +46,15 @@ describe('typed text', () => {
     expect(commitTyped('50%', 80)).toBe(40)
   })
   it.each([
+    ['80%+10', '%', 90],
+    ['%80 + %10', '%', 90],
+    ['(20 % + 10%) * 2', '%', 60],
+    ['45° + 10', '°', 55],
+    ['300ms/2', 'ms', 150],
+  ])('goes on behind a unit: %s', (text, unit, value) => {
+    expect(commitTyped(text, 1, { unit })).toBe(value)
+  })
+  it.each([
     ['12.500', 12500],
     ['1.250.000+1', 1250001],
     ['12.5', 13],
