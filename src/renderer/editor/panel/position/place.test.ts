@@ -4,7 +4,7 @@ import { multiply, rotation, scaling, translation } from '../../../../shared/geo
 import type { EditorController } from '../../controller/controller.ts'
 import { degreesOf, moveTo, positionOf, turnTo } from './place.ts'
 
-test.each([0, 30, 120, -90])('a mirrored photo that is turned by %i° says so', (degrees) => {
+test.each([0, 30, 120, 180, -90])('a mirrored photo that is turned by %i° says so', (degrees) => {
   const transform = multiply(rotation((-degrees * Math.PI) / 180), scaling(-1, 1))
   expect(degreesOf(transform)).toBeCloseTo(degrees)
   const ed = { store: { readNode: () => null } } as unknown as EditorController

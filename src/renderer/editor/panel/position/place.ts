@@ -41,13 +41,15 @@ export const isMirrored = ({ m00, m01, m10, m11 }: Matrix): boolean => m00 * m11
  * counts where its lower edge points. Variables, plugins and agents go by its upper edge, as stored designs do.
  */
 export function degreesOf(m: Matrix): number {
-  return ((isMirrored(m) ? Math.atan2(m.m01, m.m11) : Math.atan2(-m.m10, m.m00)) * 180) / Math.PI + 0
+  const turn = isMirrored(m) ? Math.atan2(m.m01, m.m11) : Math.atan2(-m.m10, m.m00)
+  return normalDegrees((turn * 180) / Math.PI) + 0
 }
 
 export const rotationOf = (ed: Reader, node: NodeRecord): number => degreesOf(placed(ed, node))
 
-/** Into -180 to 180. */
-export const normalDegrees = (degrees: number): number => degrees - 360 * Math.round(degrees / 360)
+/** Above -180, up to 180: half a turn is 180, also where a matrix has it a hair past that. */
+export const normalDegrees = (degrees: number): number =>
+  degrees - 360 * Math.ceil(degrees / 360 - 0.5 - 1e-9)
 
 export const moveTo = (ed: Reader, node: NodeRecord, axis: Axis, value: number): { transform: Matrix } =>
   moveBy(node, groupChain(ed, node), axis, value - positionOf(ed, node, axis))
