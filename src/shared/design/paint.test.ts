@@ -1,6 +1,9 @@
 import { expect, it } from 'vitest'
+import { rgbToHex } from './color.ts'
+import { colorAt } from './mix.ts'
 import {
   convertPaint,
+  flipGradient,
   magnetStop,
   nextStopPosition,
   type PickerPaint,
@@ -43,4 +46,27 @@ it('finds room for the next stop', () => {
   expect(nextStopPosition(at(0.2), 0)).toBe(1)
   expect(nextStopPosition(at(0, 0.5, 1), 2)).toBe(0.75)
   expect(nextStopPosition(at(0, 0.5, 1), 0)).toBe(0.25)
+})
+
+it.each(['DEFAULT', 'OKLCH', 'HSL'] as const)('flips a gradient into its mirror image in %s', (space) => {
+  const green = { r: 0, g: 1, b: 0, a: 1 }
+  const blue = { r: 0, g: 0, b: 1, a: 1 }
+  const paint = withInterpolation(
+    {
+      type: 'GRADIENT_LINEAR',
+      stops: [
+        { color: red, position: 0 },
+        { color: blue, position: 0.5 },
+        { color: green, position: 0.5 },
+        { color: red, position: 1 },
+      ],
+    },
+    space,
+  )
+  const look = (
+    { stops = [], interpolationColorSpace, interpolationHueMethod }: PickerPaint,
+    place: number,
+  ) => rgbToHex(colorAt(stops, place, interpolationColorSpace, interpolationHueMethod))
+  for (const place of [0.1, 0.4, 0.6, 0.9])
+    expect(look(flipGradient(paint), 1 - place)).toBe(look(paint, place))
 })

@@ -193,12 +193,25 @@ export function magnetStop(stops: Stops, index: number, position: number): numbe
   return clamp01(before ? near - MAGNET_INSIDE : near + MAGNET_INSIDE)
 }
 
+// of two stops in one place, the first is the one that the colours before it run to
 const flipStops = (stops: Stops): ColorStop[] =>
-  sortStops(stops.map((stop) => ({ ...stop, position: 1 - stop.position })))
-export const flipGradient = (paint: PickerPaint): PickerPaint => ({
-  ...paint,
-  stops: flipStops(paint.stops ?? []),
-})
+  sortStops(stops)
+    .reverse()
+    .map((stop) => ({ ...stop, position: 1 - stop.position }))
+
+const MIRRORED: Readonly<Partial<Record<HueMethod, HueMethod>>> = {
+  INCREASING: 'DECREASING',
+  DECREASING: 'INCREASING',
+}
+
+export function flipGradient(paint: PickerPaint): PickerPaint {
+  const turned = paint.interpolationHueMethod && MIRRORED[paint.interpolationHueMethod]
+  return {
+    ...paint,
+    stops: flipStops(paint.stops ?? []),
+    ...(turned && { interpolationHueMethod: turned }),
+  }
+}
 
 /** The stops at equal distances between the first and the last. */
 export function redistributeStops(stops: Stops): ColorStop[] {
