@@ -62,6 +62,25 @@ it('reads what is typed, and corrects a colour whose contrast falls short', asyn
   expect(await offer.count()).toBe(0)
 })
 
+it.each(['FFFFFF', '000000'])(
+  'takes hue, saturation and lightness typed one after the other over %s',
+  async (start) => {
+    await hex().fill(start)
+    await page.keyboard.press('Enter')
+    const solid = page.getByTestId('solid')
+    await solid.getByRole('combobox', { name: 'Color format' }).click()
+    await page.getByRole('option', { name: 'HSL' }).click()
+    await solid.getByRole('textbox', { name: 'Hue' }).click()
+    for (const number of ['210', '80', '60']) {
+      await page.keyboard.type(number)
+      await page.keyboard.press('Tab')
+    }
+    await solid.getByRole('combobox', { name: 'Color format' }).click()
+    await page.getByRole('option', { name: 'Hex' }).click()
+    expect(await hex().inputValue()).toBe('4799EB')
+  },
+)
+
 it('drops a gradient’s stop beside the one it is dragged onto', async () => {
   const gradient = page.getByTestId('gradient')
   const stops = gradient.getByRole('button', { name: /^Stop at/ })

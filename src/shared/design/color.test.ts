@@ -53,6 +53,7 @@ describe('typed colours', () => {
     ['beige', '#f5f5dc 255'],
     ['bed', '#bbeedd 255'],
     ['x abc', '#aabbcc 255'],
+    ['color: #ef0a48;', '#ef0a48 255'],
     // a mistyped function is no colour
     ['rgb(1 2)', null],
     ['rgb(1 2 pear)', null],

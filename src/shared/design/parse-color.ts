@@ -133,7 +133,10 @@ export function parseColor(text: string, options: ParseOptions = {}): ParsedColo
   }
   // a mistyped function is no colour, though letters of its name may look like digits
   if (plain.includes('(')) return null
-  const digits = strict ? /^#?([0-9a-f]+);?$/.exec(plain)?.[1] : /[0-9a-f]+/.exec(plain)?.[0]
+  // letters of "color: #ef0a48;" look like digits, too
+  const digits = strict
+    ? /^#?([0-9a-f]+);?$/.exec(plain)?.[1]
+    : (/#([0-9a-f]+)/.exec(plain)?.[1] ?? /[0-9a-f]+/.exec(plain)?.[0])
   const color = digits && hexDigitsToRgba(digits, alpha)
   if (!color) return null
   return { color, alpha: alpha && (digits.length >= 7 || digits.length === 4 || digits.length === 5) }

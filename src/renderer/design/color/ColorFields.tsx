@@ -1,4 +1,6 @@
+import { useState } from 'react'
 import {
+  type Hsl,
   hexDigits,
   hslToRgb,
   hsvToRgb,
@@ -47,6 +49,7 @@ interface ColorFieldsProps {
 export function ColorFields({ edit, model, onModel, variables = [], onPickVariable }: ColorFieldsProps) {
   const t = useT()
   const { color, hsv } = edit
+  const hsl = useHsl(edit)
   // beside three numbers there is no room for more
   const isHex = !['rgb', 'hsl', 'hsb'].includes(model)
   return (
@@ -71,7 +74,7 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
           />
         ) : (
           <>
-            {numbersOf(model, edit).map(({ label, max, value, write }) => (
+            {numbersOf(model, edit, hsl).map(({ label, max, value, write }) => (
               <NumericInput
                 key={label}
                 bare
@@ -133,7 +136,20 @@ interface NumberField {
   write: (value: number, info: ChangeInfo) => void
 }
 
-function numbersOf(model: ColorModel, edit: PaintEdit): NumberField[] {
+interface HeldHsl {
+  value: Hsl
+  hold: (next: Hsl) => void
+}
+
+/** The colour's hue, saturation and lightness; what was typed for a black or white counts once it gets lighter or darker. */
+function useHsl({ color, hsv }: PaintEdit): HeldHsl {
+  const [held, hold] = useState<Hsl | null>(null)
+  const own = rgbToHsl(color)
+  const isHidden = own.s === 0 && held !== null && rgbToHex(hslToRgb(held)) === rgbToHex(color)
+  return { value: { ...own, h: hsv.h, s: isHidden ? held.s : own.s }, hold }
+}
+
+function numbersOf(model: ColorModel, edit: PaintEdit, held: HeldHsl): NumberField[] {
   const { color, hsv } = edit
   const set = (rgb: Omit<Rgba, 'a'>, info: ChangeInfo, position = hsv) =>
     edit.setColor({ ...rgb, a: color.a }, info, position)
@@ -155,7 +171,7 @@ function numbersOf(model: ColorModel, edit: PaintEdit): NumberField[] {
       },
     }))
   if (model !== 'hsl') return []
-  const hsl = { ...rgbToHsl(color), h: hsv.h }
+  const hsl = held.value
   return (['h', 's', 'l'] as const).map((part) => ({
     label: { h: 'Hue', s: 'Saturation', l: 'Lightness' }[part],
     max: part === 'h' ? 360 : 100,
@@ -163,6 +179,7 @@ function numbersOf(model: ColorModel, edit: PaintEdit): NumberField[] {
     write(value, info) {
       const next = { ...hsl, [part]: part === 'h' ? value : value / 100 }
       const rgb = hslToRgb(next)
+      held.hold(next)
       // a grey has no hue of its own
       set(rgb, info, { ...rgbToHsv(rgb), h: next.h })
     },
