@@ -439,6 +439,8 @@ export interface ReadCalls {
   textSelection(): string
   /** The same with their look, as plain data. */
   copiedWords(): CopiedWords | null
+  /** The words that the selected layers show, a paragraph a text: what other programs get of a copy. */
+  selectionWords(): string
   variableCollections(options?: { includeRemote?: boolean }): VariableCollectionInfo[]
   variables(collection?: string | null, options?: { includeRemote?: boolean }): VariableInfo[]
   variable(id: string): VariableInfo | null

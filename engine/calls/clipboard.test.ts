@@ -45,6 +45,27 @@ test('pasted layers lie over each other as they did, whatever they lay in', () =
   )
 })
 
+test('other programs get the words that show, not those of components behind them', () => {
+  const text = (guid: string, parent: string, characters: string, more: object = {}) =>
+    layer(guid, parent, guid, { type: 'TEXT', textData: { characters }, ...more })
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
+      text('1:2', '1:1', 'Title'),
+      text('1:3', '1:1', 'Sold out', { visible: false }),
+      ...['1:4', '1:5'].map((guid) =>
+        layer(guid, '0:1', guid, { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+      ),
+      text('1:6', '0:1', 'Hidden for now', { visible: false }),
+    ),
+  )
+  engine.setProps(['I1:4;1:2'], { textData: { characters: 'Tea' } })
+  engine.setSelection(['1:6', '1:5', '1:4'])
+  expect(engine.selectionWords()).toBe('Tea\nTitle\nHidden for now')
+  engine.setSelection(['I1:4;1:2'])
+  expect(engine.selectionWords()).toBe('Tea')
+})
+
 test('a component that is cut and pasted lies where it lay, as any layer does', () => {
   const transform = { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 100 }
   const engine = testEngine(

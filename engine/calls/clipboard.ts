@@ -5,6 +5,7 @@ import {
   isGroup,
   isLayer,
   isMain,
+  isText,
 } from '../../src/shared/document/kinds.ts'
 import {
   apply,
@@ -54,6 +55,10 @@ export const clipboardCalls = {
     const message = encodeSelection(it, options?.cut ?? false, options?.refs)
     return message && encodeMessage(message)
   },
+  selectionWords(it) {
+    it.settle()
+    return inTreeOrder(it.selected).flatMap(wordsIn).join('\n')
+  },
   paste: (it, message, options) => paste(it, messageToKiwi(message), options),
   pasteKiwi(it, bytes, options) {
     try {
@@ -75,14 +80,24 @@ function outermost(it: EngineInstance, refs: readonly string[]): Layer[] {
   return [...layers].filter((layer) => !within(layer))
 }
 
+const inTreeOrder = (layers: readonly Layer[]): Layer[] =>
+  [...layers].sort((a, b) => byTree(storedAround(a), storedAround(b)))
+
+/** What a layer says, whether it shows itself or not, and what shows inside it. */
+const wordsIn = (layer: Layer): string[] => {
+  const words = isText(layer.get('type')) && layer.get('textData')?.characters
+  return [
+    ...(words ? [words] : []),
+    ...layer.children.filter((child) => child.get('visible')).flatMap(wordsIn),
+  ]
+}
+
 /** The selected layers, or those named, with all in them, and where they lay. */
 function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly string[]): Message | null {
   const page = it.page
   if (!page) return null
   it.settle()
-  const layers = (refs ? outermost(it, refs) : it.selected).sort((a, b) =>
-    byTree(storedAround(a), storedAround(b)),
-  )
+  const layers = inTreeOrder(refs ? outermost(it, refs) : it.selected)
   const [tops, nodes]: DocNode[][] = [[], []]
   const add = (node: DocNode) => {
     nodes.push(node)

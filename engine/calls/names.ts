@@ -18,6 +18,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   textRangeStyle: () => null,
   textSelection: () => '',
   copiedWords: () => null,
+  selectionWords: () => '',
   variableCollections: () => [],
   variables: () => [],
   variable: () => null,

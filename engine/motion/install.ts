@@ -131,6 +131,7 @@ const AT_REST = [
   'encodePageKiwi',
   'deriveNext',
   'encodeSelectionKiwi',
+  'selectionWords',
   'paste',
   'pasteKiwi',
 ] as const

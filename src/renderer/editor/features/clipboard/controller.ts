@@ -31,7 +31,8 @@ function copied(ed: EditorController, cut = false): Copied | null {
   if (cut && (chosenBeside(ed) || meansNothing(ed))) return null
   const layers = ed.engine.encodeSelectionKiwi({ cut })
   if (!layers?.length) return null
-  return { formats: encodeClipboardKiwi(layers, { fileKey: ed.source.fileKey ?? null }), layers }
+  const plain = ed.engine.selectionWords()
+  return { formats: encodeClipboardKiwi(layers, { fileKey: ed.source.fileKey ?? null, plain }), layers }
 }
 
 export const copyFormats = (ed: EditorController, cut = false): ClipboardFormats | null =>
