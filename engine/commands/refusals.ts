@@ -17,6 +17,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
   'not-a-component': "{name} isn't a component",
   'last-mode': 'A collection keeps at least one mode',
   'last-variant-property': 'A component set keeps at least one variant property',
+  'only-variants': 'A component set holds nothing but its variants',
   'no-such-variant': 'No variant has these values',
   'name-taken': 'The name {name} is taken',
   'name-invalid': "{name} can't be a name",

@@ -27,7 +27,6 @@ import {
   fillInstead,
   fillingOf,
   forgetPlace,
-  standingOf,
   standingsWithout,
   stopHugging,
   tiesOf,
@@ -39,11 +38,12 @@ import { makeRoom, showsApart, stepAside } from './aside.ts'
 import { layerCommand } from './command.ts'
 import { SECTION_FILL } from './defaults.ts'
 import { freeName } from './free-name.ts'
+import { placeInFront } from './in-front.ts'
 import { changeLink } from './links.ts'
 import { removeMarked } from './measurements.ts'
 import { removeGuide } from './view.ts'
 
-/** Wraps layers in a new container at the place of the front-most one; nothing moves on the page. */
+/** Wraps layers in a new container in front of them; nothing moves on the page. */
 export function wrap(
   it: EngineInstance,
   chosen: readonly DocNode[],
@@ -52,8 +52,7 @@ export function wrap(
 ): DocNode {
   const write = it.steps.write!
   const nodes = inOrder(it, outermost(chosen))
-  const front = nodes.at(-1)!
-  const parent = front.parent!
+  const { parent, index, standing } = placeInFront(it, nodes)
   let box: Box | null = null
   // in the parent's own space, so that a turned frame gets a turned group
   const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
@@ -78,12 +77,12 @@ export function wrap(
   const container = write.create(
     parent,
     {
-      ...standingOf(nodes),
+      ...standing,
       ...fields,
       size: { x: Math.max(0.01, width + 2 * pad), y: Math.max(0.01, height + 2 * pad) },
       transform: translation(x - pad, y - pad),
     },
-    parent.nodes.indexOf(front) + 1,
+    index,
   )
   const left = new Set(nodes.map((node) => node.parent!))
   write.moveAll(nodes, container, 0)

@@ -166,9 +166,7 @@ const moved: Step[] = [
   ...ties.flatMap((tie) => [write({ horizontalConstraint: tie }), write({ verticalConstraint: tie })]),
   ...(['NONE', 'VERTICAL', 'HORIZONTAL'] as const).map((stackMode) => writeHome({ stackMode })),
   command('GROUP'),
-  command('GROUP', {}, ['1:21']),
   command('FRAME_SELECTION'),
-  command('ADD_AUTO_LAYOUT', {}, ['1:21']),
   command('DUPLICATE'),
   command('OUTLINE_STROKE'),
   command('SCALE_LAYERS', { factor: 1.5 }),
@@ -184,6 +182,8 @@ const moved: Step[] = [
     },
   ]),
 ]
+/** With a layer beside it. */
+const together: Step[] = [command('GROUP', {}, ['1:21']), command('ADD_AUTO_LAYOUT', {}, ['1:21'])]
 const atHomes: Step[] = [
   writeHome({ size: { x: 600, y: 500 } }),
   writeHome({ size: { x: 250, y: 200 } }),
@@ -203,7 +203,7 @@ const slots: Step[] = [
   writeHome({ stackMode: 'HORIZONTAL' }),
 ]
 const steps: Record<(typeof places)[number], Step[]> = {
-  'in a frame': [...sized, ...moved, ...atHomes],
+  'in a frame': [...sized, ...moved, ...together, ...atHomes],
   'in an instance': sized,
   'in a slot': [...sized, ...moved, ...slots, writeHome({ stackSpacing: 30 })],
   'in a slot as it came': slots,

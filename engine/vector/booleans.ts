@@ -21,9 +21,9 @@ const NAMES: Record<BooleanOperation, string> = {
   XOR: 'Exclude',
 }
 
-/** The matrix from a node's parent to the page. */
-export const parentMatrix = (it: EngineInstance, node: DocNode): Matrix =>
-  node.parent && node.parent.type !== 'CANVAS' ? it.doc.pageMatrix(node.parent) : IDENTITY
+/** From what lies in a layer, or on a page, to the page. */
+export const spaceIn = (it: EngineInstance, parent: DocNode): Matrix =>
+  parent.type === 'CANVAS' ? IDENTITY : it.doc.pageMatrix(parent)
 
 export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
   new Set(nodes.flatMap((node) => node.parent ?? []))

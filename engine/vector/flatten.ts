@@ -10,6 +10,7 @@ import {
   STROKE_LINE_FIELDS,
 } from '../../src/shared/schema/index.ts'
 import { command, layerCommand } from '../commands/command.ts'
+import { placeInFront } from '../commands/in-front.ts'
 import { clipsChildren, outermost, paintsItself } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { combined, simplified, united } from '../geom/ops.ts'
@@ -24,7 +25,7 @@ import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
 import { hasStroke, inkArea, lineInk, sideWeights } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import type { Write } from '../steps/write.ts'
-import { dropEmptied, parentMatrix, parentsOf } from './booleans.ts'
+import { dropEmptied, parentsOf, spaceIn } from './booleans.ts'
 import { fromUnit, inOtherBox } from './in-other-box.ts'
 import { fittedFields, joinedNetworks, networkBox, networkOfPath, transformedNetwork } from './network.ts'
 import { StyleTable } from './styles.ts'
@@ -177,8 +178,8 @@ interface FlatPiece {
 
 function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const top = nodes[nodes.length - 1]
-  const parent = top.parent!
-  const space = invert(parentMatrix(it, top))
+  const { parent, index, standing } = placeInFront(it, nodes)
+  const space = invert(spaceIn(it, parent))
   const keepStroke = commonStroke(nodes)
   const fillingOf = (node: DocNode): Filling => ({
     paints: node.get('fillPaints'),
@@ -226,13 +227,13 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
     const made = write.create(
       parent,
       {
-        ...standingOf(nodes),
+        ...standing,
         ...lookOf(top),
         ...fields,
         type: 'VECTOR',
         name: top.get('name') || 'Vector',
       },
-      placeOf(top) + 1,
+      index,
     )
     const left = parentsOf(nodes)
     for (const node of nodes) write.remove(node)

@@ -15,6 +15,7 @@ import {
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { layerCommand } from '../commands/command.ts'
+import { placeInFront } from '../commands/in-front.ts'
 import { outermost } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
@@ -22,19 +23,20 @@ import { splitCrossings } from '../geom/faces.ts'
 import { combined, holds, type PathOperation, simplified, united } from '../geom/ops.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { standingOf, tiesOf } from '../layout/standing.ts'
+import type { Matrix } from '../layer.ts'
+import { tiesOf } from '../layout/standing.ts'
 import { kit } from '../look/kit.ts'
 import { isShown } from '../look/paints.ts'
-import { dropEmptied, parentMatrix, parentsOf } from './booleans.ts'
+import { dropEmptied, parentsOf, spaceIn } from './booleans.ts'
 import { flatParts } from './flatten.ts'
 import { fromUnit, inOtherBox } from './in-other-box.ts'
 import { fittedFields, networkOfPath } from './network.ts'
-import { lookOf, placeOf, targetsOf } from './targets.ts'
+import { lookOf, targetsOf } from './targets.ts'
 
 /** More areas than this are refused: each pair of shapes costs a third of a millisecond. */
 const MOST_FACES = 2000
 
-/** A shape, or a part of one, in the space of the front layer's parent. */
+/** A shape, or a part of one, in the space of what they will lie in. */
 interface Area {
   path: PathData
   /** Whose look it takes */
@@ -59,8 +61,8 @@ function cut(a: Area, b: Area, op: PathOperation): PathData | null {
 const leaves = (node: DocNode): DocNode[] =>
   !node.get('visible') ? [] : isGroup(node) ? node.nodes.flatMap(leaves) : [node]
 
-function shapesOf(it: EngineInstance, nodes: readonly DocNode[], front: DocNode): Area[] {
-  const space = invert(parentMatrix(it, front))
+function shapesOf(it: EngineInstance, nodes: readonly DocNode[], around: Matrix): Area[] {
+  const space = invert(around)
   return nodes.flatMap(leaves).flatMap((node) => {
     const paths = flatParts(node, it.doc.pageMatrix(node), false).map((p) => transformPath(p.path, space))
     return areaOf(united(kit(), paths) ?? joinPaths(paths), node)
@@ -193,8 +195,9 @@ function pathfinder(kind: Kind, label: string): Command {
     const given = { ...DEFAULT_PATHFINDER, ...args }
     const options: PathfinderOptions = { ...given, precision: Math.min(max, Math.max(min, given.precision)) }
     const nodes = outermost(targetsOf(it, refs))
-    const front = nodes[nodes.length - 1]
-    const shapes = shapesOf(it, nodes, front)
+    const { parent, index, standing } = placeInFront(it, nodes)
+    const around = spaceIn(it, parent)
+    const shapes = shapesOf(it, nodes, around)
     if (shapes.length < 2) it.refuse({ code: 'needs-two-shapes' })
     const areas = areasFor(it, kind, shapes).filter(
       (a) => !options.removeUnpainted || a.node.get('fillPaints').some(isShown),
@@ -202,9 +205,9 @@ function pathfinder(kind: Kind, label: string): Command {
     if (areas.length === 0) it.refuse({ code: 'no-overlap' })
     return it.write(label, (write) => {
       const group = write.create(
-        front.parent!,
+        parent,
         {
-          ...standingOf(nodes),
+          ...standing,
           type: 'FRAME',
           name: label,
           resizeToFit: true,
@@ -212,7 +215,7 @@ function pathfinder(kind: Kind, label: string): Command {
           size: { x: 1, y: 1 },
           transform: IDENTITY,
         },
-        placeOf(front) + 1,
+        index,
       )
       for (const area of areas) {
         const path = cleaned(area.path, options)
@@ -234,7 +237,7 @@ function pathfinder(kind: Kind, label: string): Command {
         const fields = fittedFields(it.doc, kind === 'OUTLINE' ? splitCrossings(net) : net, IDENTITY)
         const { x: width, y: height } = fields.size!
         const box = multiply(fields.transform!, fromUnit({ x: 0, y: 0, width, height }))
-        const into = multiply(invert(it.doc.pageMatrix(area.node)), parentMatrix(it, front))
+        const into = multiply(invert(it.doc.pageMatrix(area.node)), around)
         for (const name of ['fillPaints', 'strokePaints'] as const)
           look[name] = [...inOtherBox(look[name] ?? [], area.node.laid.size, multiply(into, box))]
         write.create(group, {

@@ -361,6 +361,8 @@ export const commands: Catalogue = {
   'A collection keeps at least one mode': 'Bir koleksiyonda en az bir mod kalır',
   'A component set keeps at least one variant property':
     'Bir bileşen kümesinde en az bir varyant özelliği kalır',
+  'A component set holds nothing but its variants':
+    'Bir bileşen kümesi varyantlarından başka bir şey içermez',
   'No variant has these values': 'Bu değerleri taşıyan varyant yok',
   'The name {name} is taken': '{name} adı kullanılıyor',
   "{name} can't be a name": '{name} bir ad olamaz',

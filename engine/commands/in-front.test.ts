@@ -1,0 +1,72 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, expect, test } from 'vitest'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { fill } from '../components/fixture.ts'
+import { E_INVALID, OK } from '../engine.ts'
+import { documentOf, layer, testEngine } from '../fixture.ts'
+import { startLookInNode } from '../look/fixture.ts'
+import type { CommandName } from './names.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+const SHAPE = { size: { x: 20, y: 20 }, fillPaints: fill(1, 0, 0) }
+const MAKING: [CommandName, string[]][] = [
+  ['GROUP', ['1:2', '1:4']],
+  ['FRAME_SELECTION', ['1:2', '1:4']],
+  ['CREATE_COMPONENT', ['1:2', '1:4']],
+  ['BOOLEAN_UNION', ['1:2', '1:4']],
+  ['FLATTEN', ['1:2', '1:4']],
+  ['PATHFINDER_DIVIDE', ['1:2', '1:4']],
+]
+
+/** Two frames side by side with a shape in each, the front one as given. */
+const pair = (front: Partial<EngineNodeChange>, inner: Partial<EngineNodeChange> = {}) =>
+  testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME' }),
+      layer('1:2', '1:1', '!', { ...at(10, 10), ...SHAPE }),
+      layer('1:3', '0:1', '"', { type: 'FRAME', ...at(200, 0), ...front }),
+      layer('1:4', '1:3', '!', { ...at(30, 10), ...SHAPE, ...inner }),
+      layer('1:5', '0:1', '#'),
+    ),
+    1,
+    kit,
+  )
+
+test.each(MAKING)(
+  '%s of layers of two frames lies in front of both, where nothing cuts it off',
+  (name, refs) => {
+    for (const front of [
+      {},
+      { stackMode: 'HORIZONTAL' },
+      { resizeToFit: true, frameMaskDisabled: true },
+    ] as const) {
+      const engine = pair(front, 'resizeToFit' in front ? { mask: true } : {})
+      const before = engine.pageBox(refs)
+      const { status, created } = engine.runCommand(name, { refs })
+      expect(status).toBe(OK)
+      expect(engine.pageBox(created)).toEqual(before)
+      const { childIds } = engine.readNode('0:1', { childIds: true })!
+      expect(childIds!.at(-2)).toBe(created[0])
+    }
+  },
+)
+
+test('what fits into the front frame goes in there', () => {
+  const engine = pair({ size: { x: 400, y: 100 }, ...at(0, 0) })
+  const [group] = engine.runCommand('GROUP', { refs: ['1:2', '1:4'] }).created
+  expect(engine.readNode(group!)!.parentIndex!.guid).toBe('1:3')
+})
+
+test.each(MAKING)('%s leaves a variant in its set', (name) => {
+  const engine = pair({})
+  engine.runCommand('CREATE_COMPONENT', { refs: ['1:1', '1:3'], mode: 'MULTIPLE' })
+  engine.runCommand('COMBINE_AS_VARIANTS', { refs: ['1:1', '1:3'] })
+  const before = engine.readNodes(['0:1'], { subtree: true })
+  expect(engine.command(name, { refs: ['1:1', '1:3'] })).toBe(E_INVALID)
+  expect(engine.readNodes(['0:1'], { subtree: true })).toEqual(before)
+})

@@ -1,0 +1,57 @@
+import {
+  holdsLayers,
+  isComponentSet,
+  isFlow,
+  isGroup,
+  isSizedByContent,
+} from '../../src/shared/document/kinds.ts'
+import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { chain, clipsChildren } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { NodeChange } from '../layer.ts'
+import { standingOf, standingOver } from '../layout/standing.ts'
+
+/** What is made of layers goes in front of one: into its parent, at that place, standing there as it says. */
+interface Place {
+  parent: DocNode
+  index: number
+  standing: Partial<NodeChange>
+}
+
+/** Strokes and letters reach a little beyond their boxes. */
+const NEARLY = 0.5
+
+/** Of layers in painting order: in front of the last, or of what lies around that and would take the others out of sight. */
+export function placeInFront(it: EngineInstance, nodes: readonly DocNode[]): Place {
+  if (nodes.some(({ parent }) => isComponentSet(parent))) it.refuse({ code: 'only-variants' })
+  const front = nodes.at(-1)!
+  const before = nodes.every(({ parent }) => parent === front.parent) ? front : shownWith(front, nodes)
+  const parent = before.parent!
+  const standing = before === front ? standingOf(nodes) : standingOver(before)
+  return { parent, index: parent.nodes.indexOf(before) + 1, standing }
+}
+
+function shownWith(front: DocNode, nodes: readonly DocNode[]): DocNode {
+  let before = front
+  for (const up of chain(front.parent)) {
+    const others = nodes.filter((node) => !chain(node).includes(up))
+    if (!others.length) break
+    if (others.some((node) => hides(up, node))) before = up
+  }
+  // an instance holds nothing but the content of its slots, and a set its variants
+  while (!holdsLayers(before.parent!.type) || isComponentSet(before.parent)) before = before.parent!
+  return before
+}
+
+/** Whether a layer that came to lie in another one where it shows now would be cut off, moved or become part of a shape. */
+function hides(holder: DocNode, node: DocNode): boolean {
+  const joins = isSizedByContent(holder) && !isGroup(holder)
+  if (joins || holder.nodes.some((each) => each.get('mask'))) return true
+  if (!clipsChildren(holder) && !isFlow(holder.get('stackMode'))) return false
+  const { doc } = holder
+  const within = multiply(invert(doc.pageMatrix(holder)), doc.pageMatrix(node))
+  const { x, y, width, height } = boundsOf(within, 0, 0, node.laid.size.x, node.laid.size.y)
+  const { size } = holder.laid
+  return x < -NEARLY || y < -NEARLY || x + width > size.x + NEARLY || y + height > size.y + NEARLY
+}
