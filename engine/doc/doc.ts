@@ -64,9 +64,9 @@ export class Doc {
   readonly marked = new Marks()
   /**
    * Layers of flows that hang on the pointer: they lie where they were put, in front of their siblings, and the flow
-   * keeps the places that they had.
+   * keeps the places that they had, which stand here.
    */
-  held: ReadonlySet<Layer> | null = null
+  held: ReadonlyMap<Layer, Matrix> | null = null
   /** How far groups begin from where their records say, until a write stores it: there their first layer lies now. */
   readonly fits = new Map<DocNode, Vector>()
   /** By group, how far it began from where it did each time that a colleague moved what lies at its edge. */

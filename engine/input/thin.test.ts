@@ -1,36 +1,18 @@
 import { expect, test } from 'vitest'
 import { apply } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import { PointerType } from '../engine.ts'
-import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { layer, type TestEngine } from '../fixture.ts'
 import type { PointerInput } from '../kernel.ts'
-import { CanvasInput } from './input.ts'
+import { drag as dragAlong, type Place, withHands } from './fixture.ts'
 
 const on = (fields: EngineNodeChange, ...others: EngineNodeChange[]) => {
   const place = { transform: { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 100 } }
-  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { ...place, ...fields }), ...others))
-  engine.setViewport(800, 800, 1, 800, 800)
-  engine.it.input = new CanvasInput(engine.it)
+  const engine = withHands(layer('1:1', '0:1', '!', { ...place, ...fields }), ...others)
   engine.setSelection(['1:1'])
   return engine
 }
-type Place = [x: number, y: number]
-function drag(engine: TestEngine, from: Place, to: Place, keys: Partial<PointerInput> = {}) {
-  const held = { shift: false, alt: false, primary: false, ctrl: false, ...keys }
-  const send = (type: number, [x, y]: Place) =>
-    engine.it.input!.pointer({
-      type,
-      x,
-      y,
-      page: { x, y },
-      button: 0,
-      clicks: 1,
-      kind: 0,
-      ...held,
-    } as PointerInput)
-  send(PointerType.DOWN, from)
-  send(PointerType.MOVE, to)
-  send(PointerType.UP, to)
+function drag(engine: TestEngine, from: Place, to: Place, keys?: Partial<PointerInput>) {
+  dragAlong(engine, [from, to], keys)
   const { transform, size } = engine.readNode('1:1')!
   const ends = [apply(transform!, 0, 0), apply(transform!, size!.x!, size!.y!)]
   return ends.flatMap(({ x, y }) => [Math.round(x), Math.round(y)])

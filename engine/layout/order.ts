@@ -17,7 +17,7 @@ export function paintOrder<T extends Layer>(container: Layer, children: readonly
  * What hangs on the pointer, if some of these siblings do: on the canvas those lie in front of the others, so that
  * people see what they drag. Null otherwise.
  */
-export function heldAmong(siblings: readonly Layer[]): ReadonlySet<Layer> | null {
+export function heldAmong(siblings: readonly Layer[]): ReadonlyMap<Layer, unknown> | null {
   const held = siblings[0]?.node.doc.held
   return held && siblings.some((layer) => held.has(layer)) ? held : null
 }

@@ -1,5 +1,5 @@
 import { isFlow } from '../../src/shared/document/kinds.ts'
-import { least } from '../../src/shared/extremes.ts'
+import { least, most } from '../../src/shared/extremes.ts'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingChanges, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
@@ -11,10 +11,14 @@ import { GridCells, storedTracks } from './grid-cells.ts'
 import { dryRun } from './run.ts'
 import { Solver } from './solve.ts'
 
-const boxOf = ({ laid }: Layer): Box => boundsOf(laid.transform, 0, 0, laid.size.x, laid.size.y)
-
 export const standsInFlow = (layer: Layer) =>
   layer.get('visible') && layer.get('stackPositioning') !== 'ABSOLUTE'
+
+/** Where a flow has a layer, also while that hangs on the pointer. */
+function placeOf(layer: Layer): Box {
+  const { size, transform } = layer.laid
+  return boundsOf(layer.node.doc.held?.get(layer) ?? transform, 0, 0, size.x, size.y)
+}
 
 /** Where layers dropped at a point of a container go; null when it has no flow. */
 export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null {
@@ -22,64 +26,69 @@ export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]
   if (kind === 'GRID') return gridSlot(container, point, refs)
   if (kind !== 'ROW' && kind !== 'COLUMN') return null
   const moving = new Set(refs.map((layer) => layer.id))
-  const others = container.children.filter((layer) => !moving.has(layer.id))
-  const flow = others.filter(standsInFlow)
-  const boxes = flow.map(boxOf)
+  const stays = (layer: Layer) => !moving.has(layer.id)
+  const others = container.children.filter(stays)
+  const flow = container.children.filter(standsInFlow)
+  const boxes = flow.map(placeOf)
   const down = kind === 'COLUMN'
-  const at = down
-    ? boxes.findIndex((box) => point.y < box.y + box.height / 2)
-    : rowPlace(boxes, point, container.get('stackWrap') === 'WRAP')
-  const place = at < 0 ? boxes.length : at
+  const wraps = !down && container.get('stackWrap') === 'WRAP'
+  // in wrapped rows the line under the pointer decides first; in a single one only left and right count
+  const [start, end] = wraps ? lineAt(boxes, point.y) : [0, boxes.length]
+  const isBefore = ({ x, y, width, height }: Box) =>
+    down ? point.y < y + height / 2 : point.x < x + width / 2
+  const next = flow.findIndex((layer, i) => i >= start && stays(layer) && (i >= end || isBefore(boxes[i])))
+  const after = next < 0 || next >= end ? undefined : boxes[next]
+  const last = after ? next : end
+  const before = boxes[flow.findLastIndex((layer, i) => i >= start && i < last && stays(layer))]
   return {
-    index: place < flow.length ? others.indexOf(flow[place]) : others.length,
-    line: lineAt(container, boxes, place, down, point),
+    index: next < 0 ? others.length : others.indexOf(flow[next]),
+    // where the only layer of a line is held, its own place shows
+    line: lineBetween(container, down, before, after ?? (before ? undefined : boxes[start])),
   }
 }
 
-/** In wrapped rows the line under the pointer decides first; in a single one only left and right count. */
-function rowPlace(boxes: readonly Box[], point: Vector, wraps: boolean): number {
-  if (!wraps) return boxes.findIndex((box) => point.x < box.x + box.width / 2)
-  const below = boxes.findIndex((box) => box.y > point.y)
-  const end = below < 0 ? boxes.length : below
-  const line = boxes.findIndex((box, i) => i < end && point.y < box.y + box.height)
-  for (let i = Math.max(0, line); i < end; i++) if (point.x < boxes[i].x + boxes[i].width / 2) return i
-  return end
-}
-
-function lineAt(
+function lineBetween(
   container: Layer,
-  boxes: readonly Box[],
-  place: number,
   down: boolean,
-  point: Vector,
+  before: Box | undefined,
+  after: Box | undefined,
 ): NonNullable<DropSlot['line']> {
   const { left, top, right, bottom } = new Cell(container).padding
   const { x: width, y: height } = container.laid.size
-  const before = boxes[place - 1]
-  const after = boxes[place]
   if (down) {
-    const y =
-      before && after
-        ? (before.y + before.height + after.y) / 2
-        : after
-          ? after.y
-          : before
-            ? before.y + before.height
-            : top
+    const end = before ? before.y + before.height : top
+    const y = before && after ? (end + after.y) / 2 : after ? after.y : end
     return { x1: left, y1: y, x2: width - right, y2: y }
   }
-  const sameLine = before && after && before.y < after.y + after.height && after.y < before.y + before.height
-  const near = after && (!before || point.y >= after.y) ? after : (before ?? after)
-  const x = sameLine
-    ? (before.x + before.width + after.x) / 2
-    : near === after && after
-      ? after.x
-      : before
-        ? before.x + before.width
-        : left
-  return near
-    ? { x1: x, y1: near.y, x2: x, y2: near.y + near.height }
-    : { x1: x, y1: top, x2: x, y2: height - bottom }
+  const end = before ? before.x + before.width : left
+  const x = before && after ? (end + after.x) / 2 : after ? after.x : end
+  const near = after ?? before ?? { y: top, height: height - top - bottom }
+  return { x1: x, y1: near.y, x2: x, y2: near.y + near.height }
+}
+
+/** First and end of the line of a wrapped row that lies nearest to a height. */
+function lineAt(boxes: readonly Box[], y: number): [start: number, end: number] {
+  const lines = linesOf(boxes)
+  let start = 0
+  for (const [i, line] of lines.entries()) {
+    const end = start + line.length
+    const below = lines[i + 1]
+    const bottom = most(line.map((box) => box.y + box.height))
+    if (!below || y < (bottom + least(below.map((box) => box.y))) / 2) return [start, end]
+    start = end
+  }
+  return [0, 0]
+}
+
+/** The lines of a row that wraps. */
+export function linesOf(boxes: readonly Box[]): Box[][] {
+  const lines: Box[][] = []
+  for (const [i, box] of boxes.entries()) {
+    const before = boxes[i - 1]
+    if (!before || box.x <= before.x || box.y >= before.y + before.height) lines.push([])
+    lines[lines.length - 1].push(box)
+  }
+  return lines
 }
 
 function gridSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot {

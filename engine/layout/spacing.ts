@@ -3,7 +3,7 @@ import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/s
 import type { Box, Layer } from '../layer.ts'
 import { Cell } from './cell.ts'
 import { justifyOf, shareOf } from './sides.ts'
-import { laidGrid, standsInFlow } from './slots.ts'
+import { laidGrid, linesOf, standsInFlow } from './slots.ts'
 
 export type Side = 'left' | 'top' | 'right' | 'bottom'
 
@@ -71,16 +71,6 @@ function flowGaps(cell: Cell, inner: Box): Area[] {
     ),
     ...between('lineGap', bands, 'y', inner, down),
   ]
-}
-
-function linesOf(boxes: readonly Box[]): Box[][] {
-  const lines: Box[][] = []
-  for (const [i, box] of boxes.entries()) {
-    const before = boxes[i - 1]
-    if (!before || box.x <= before.x || box.y >= before.y + before.height) lines.push([])
-    lines[lines.length - 1].push(box)
-  }
-  return lines
 }
 
 /** `share`: how much of what a row of things grows by goes to its start, a half where it is centred. */

@@ -30,6 +30,8 @@ interface Filled {
 interface Moved {
   source: DocNode
   transform: NodeChange['transform']
+  /** Where its parent's layout had it at the press. */
+  laid: Matrix
   /** On the page, at the press. */
   matrix: Matrix
   parent: DocNode
@@ -91,6 +93,7 @@ export class Moving implements Gesture {
       return {
         source,
         transform: source.rec.transform,
+        laid: source.laid.transform,
         matrix: it.doc.pageMatrix(source),
         parent,
         index: places[i]!,
@@ -151,7 +154,7 @@ export class Moving implements Gesture {
     const target = it.input?.space || this.#board || this.#posed ? null : this.#target(p, ids)
     this.#slot = null
     this.#snap.aim(this.#into ?? target)
-    const held = new Set<DocNode>()
+    const held = new Map<DocNode, Matrix>()
     it.doc.held = held
     for (const [i, start] of this.#moved.entries()) {
       const { parent } = start
@@ -163,7 +166,7 @@ export class Moving implements Gesture {
       // at home the flow keeps its place; anywhere else it gets one when it is dropped
       const stays = flows && home === parent && !this.#copies
       // it comes to the front until the end: both times it is written, and so painted anew
-      if (flows && home === parent) held.add(node)
+      if (flows && home === parent) held.set(node, start.laid)
       const positioning = flows && !stays ? 'ABSOLUTE' : start.positioning
       const space = home.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(home))
       const onPage = multiply(translation(dx, dy), start.matrix)

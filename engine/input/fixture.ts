@@ -1,0 +1,34 @@
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { PointerType } from '../engine.ts'
+import { documentOf, type TestEngine, testEngine } from '../fixture.ts'
+import type { PointerInput } from '../kernel.ts'
+import { CanvasInput } from './input.ts'
+
+export type Place = readonly [x: number, y: number]
+
+/** An engine that takes a pointer; its page and its screen begin in one point. */
+export function withHands(...layers: EngineNodeChange[]): TestEngine {
+  const engine = testEngine(documentOf(...layers))
+  engine.setViewport(800, 800, 1, 800, 800)
+  engine.it.input = new CanvasInput(engine.it)
+  return engine
+}
+
+/** Moves the pointer with its button down; a way of one place is a click. */
+export function drag(engine: TestEngine, [from, ...way]: readonly Place[], keys: Partial<PointerInput> = {}) {
+  const held = { shift: false, alt: false, primary: false, ctrl: false, ...keys }
+  const send = (type: number, [x, y]: Place) =>
+    engine.it.input!.pointer({
+      type,
+      x,
+      y,
+      page: { x, y },
+      button: 0,
+      clicks: 1,
+      kind: 0,
+      ...held,
+    } as PointerInput)
+  send(PointerType.DOWN, from)
+  for (const to of way) send(PointerType.MOVE, to)
+  send(PointerType.UP, way.at(-1) ?? from)
+}
