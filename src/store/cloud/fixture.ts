@@ -17,7 +17,7 @@ export interface Disk {
 }
 
 export const newDisk = (key: string, copy: string): Disk => ({
-  record: { key, copy, since: 0, acked: 0, sessions: [], role: 'editor', texts: {} },
+  record: { key, copy, since: 0, acked: 0, role: 'editor', texts: {} },
   journal: [],
   table: NodeTable.fromMessage(newDocumentMessage()),
 })

@@ -20,10 +20,6 @@ export interface LinkRecord {
   unsharedUntil?: number
   /** When it was last in step with the room, in ms since the epoch. Missing in records of earlier builds. */
   seenAt?: number
-  /** The numbers that this copy had in the room: frames of theirs are its own changes. */
-  sessions: number[]
-  /** Those of the copy that this one was made of, folder and all: of its changes only those that wait are here. */
-  copied?: number[]
   role: RoomRole
   /** What the service said last of this person counts while it can't be asked: missing where it never did. */
   prototypeOnly?: boolean
@@ -65,20 +61,18 @@ export interface LinkRecord {
   owed?: string[]
 }
 
-export const KEPT_SESSIONS = 64
 const COPY = /^[\w-]{24}$/
 
 /** A saved record, field by field; null without a key. `newCopy` names a copy that has no name yet. */
 export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecord | null {
   const saved = (typeof value === 'object' && value ? value : {}) as Record<string, unknown>
   if (typeof saved.key !== 'string') return null
-  const { key, copy, since, acked, sessions, role, uid } = saved
+  const { key, copy, since, acked, role, uid } = saved
   const record: LinkRecord = {
     key,
     copy: typeof copy === 'string' && COPY.test(copy) ? copy : newCopy(),
     since: wholeOr0(since),
     acked: wholeOr0(acked),
-    sessions: (Array.isArray(sessions) ? sessions : []).filter(Number.isInteger).slice(-KEPT_SESSIONS),
     role: role === 'owner' || role === 'viewer' ? role : 'editor',
   }
   if (Number.isInteger(saved.unsharedUntil)) record.unsharedUntil = saved.unsharedUntil as number
@@ -93,8 +87,6 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   if (saved.trashed === true) record.trashed = true
   if (saved.mainTrashed === true) record.mainTrashed = true
   if (saved.renamed === true) record.renamed = true
-  const copied = (Array.isArray(saved.copied) ? saved.copied : []).filter(Number.isInteger)
-  if (copied.length > 0) record.copied = copied.slice(-KEPT_SESSIONS)
   if (saved.isBranch === true) record.isBranch = true
   if (saved.pendingUpload === true) record.pendingUpload = true
   const last = (saved.last ?? {}) as Record<string, unknown>

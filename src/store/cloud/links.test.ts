@@ -95,7 +95,6 @@ test('signing in names the installation and joins the rooms worth it, signing ou
   line.events.open()
   line.say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
   await idle()
-  expect(there.states.at(-1)!.links.plan!.sessions).toEqual([5])
   line.events.message(encodeChangeDown({ seq: 4, sessionID: 5, batch: 1, message: new Uint8Array() }))
   await idle()
   expect(there.states.at(-1)!.links.plan!.since).toBe(3)

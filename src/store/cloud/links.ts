@@ -5,7 +5,7 @@ import type { Block, Together } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { CloudClient, type CloudClientParts, type CloudSession, type SessionEnd } from './client.ts'
 import type { LinkEnd, LinkHost, Time } from './link-host.ts'
-import { KEPT_SESSIONS, type LinkRecord, readLinkRecord } from './link-record.ts'
+import { type LinkRecord, readLinkRecord } from './link-record.ts'
 import { RoomLink } from './room-link.ts'
 import { Schemas } from './schemas.ts'
 
@@ -214,7 +214,7 @@ export class CloudLinks {
     const { place = '' } = host
     const isHere = (saved.place ?? '') === place
     // a copy of the folder is another installation with copies of its own, and so is one out of a backup
-    if (!isHere) for (const fileKey in this.#links) this.#links[fileKey] = this.#asCopy(this.#links[fileKey]!)
+    if (!isHere) for (const { 1: record } of links) record.copy = host.randomText(24)
     const known =
       isHere && typeof saved.installationId === 'string' && saved.installationId.length >= LEAST_ID
     const installationId = known ? (saved.installationId as string) : `i_${place || host.randomText(24)}`
@@ -223,11 +223,6 @@ export class CloudLinks {
       // files open on a full disk too
       await host.save(state).catch((error) => host.log('warn', "the cloud's state wasn't saved", error))
     return state
-  }
-
-  #asCopy({ sessions, copied = [], ...record }: LinkRecord): LinkRecord {
-    const numbers = [...copied, ...sessions].slice(-KEPT_SESSIONS)
-    return { ...record, copy: this.host.randomText(24), sessions: [], copied: numbers }
   }
 
   /** A new key in the cloud for a file of this computer. */
@@ -369,11 +364,7 @@ export class CloudLinks {
   }
 
   /** From now on a file is a copy of a shared one; one that it `replaces` is none any more. */
-  async link(
-    fileKey: string,
-    record: Omit<LinkRecord, 'copy' | 'sessions'>,
-    replaces?: string,
-  ): Promise<void> {
+  async link(fileKey: string, record: Omit<LinkRecord, 'copy'>, replaces?: string): Promise<void> {
     await this.#load()
     this.#leaveRoom(fileKey)
     const before = this.#links[replaces ?? fileKey]
@@ -383,7 +374,6 @@ export class CloudLinks {
       ...record,
       unsharedUntil: record.acked,
       copy: this.host.randomText(24),
-      sessions: [],
       texts: {},
       ...(owed && { owed }),
     }

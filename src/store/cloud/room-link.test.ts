@@ -105,7 +105,7 @@ test('sends what was made offline once the room is ready, and wins until it is e
   await idle()
   expect([copy.sent(), copy.link.connection, copy.link.pendingCount]).toEqual([[1], 'live', 1])
   await copy.frame(2, 5, 1, rename('mine'))
-  expect(copy.disk.record).toMatchObject({ since: 2, acked: 1, sessions: [5] })
+  expect(copy.disk.record).toMatchObject({ since: 2, acked: 1 })
   expect(copy.link.pendingCount).toBe(0)
   await copy.frame(3, 4, 2, rename('later'))
   expect(nameIn(copy)).toBe('later')
@@ -145,6 +145,29 @@ test('takes from the room what it sent and lost before it was on disk, and still
   again.line().say({ t: 'ready' })
   await idle()
   expect([nameIn(again), again.sent(), again.link.pendingCount]).toEqual(['lost', [1], 1])
+})
+
+test('a folder out of a backup sends nothing that its original sent since, and stays as the room where both sent at once', async () => {
+  const original = start()
+  await original.edit(rename('first'), rename('second'))
+  const backup = structuredCloneOf(original.disk)
+  original.link.stop()
+
+  const restored = start(backup)
+  await idle()
+  restored.line().events.open()
+  restored.line().say({ t: 'welcome', sessionID: 9, role: 'editor', peers: [], snapshotSeq: 0 })
+  await restored.frame(1, 5, 1, rename('first'))
+  restored.line().say({ t: 'ready' })
+  await idle()
+  expect(restored.sent()).toEqual([2])
+  // the original is at work, too
+  await restored.frame(2, 5, 2, rename('second'))
+  expect(restored.link.pendingCount).toBe(0)
+  await restored.frame(3, 4, 1, rename('theirs'))
+  expect(nameIn(restored)).toBe('theirs')
+  await restored.frame(4, 9, 2, rename('second'))
+  expect(nameIn(restored)).toBe('second')
 })
 
 test('after a break only those parts of a change go out again that never came back', async () => {

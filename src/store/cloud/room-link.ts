@@ -20,7 +20,6 @@ import { SerialQueue } from '../queue.ts'
 import type { LateChange } from '../tree-keeper.ts'
 import { Compaction } from './compaction.ts'
 import type { LinkEnd, LinkHost, Socket } from './link-host.ts'
-import { KEPT_SESSIONS } from './link-record.ts'
 import { type Entry, Merge, type Missed, type ReadRoom } from './merge.ts'
 import { Patience } from './patience.ts'
 import { closesFile } from './refusals.ts'
@@ -379,15 +378,12 @@ export class RoomLink {
     delete record.locked
     if (!this.limited) record.role = message.role
     else if (record.role === 'viewer') record.role = 'editor'
-    if (!record.sessions.includes(message.sessionID))
-      record.sessions = [...record.sessions, message.sessionID].slice(-KEPT_SESSIONS)
     this.peers.clear()
     for (const peer of message.peers) if (peer.client !== host.client) this.peers.set(peer.sessionID, peer)
     this.snapshotSeq = message.snapshotSeq ?? 0
     this.#read = message.schema ? await host.reader(message.schema) : (bytes) => bytes
     host.hear(message)
-    // whoever doesn't know its own changes again takes them for a colleague's
-    await host.save(true)
+    await host.save(false)
   }
 
   async #ready(isCurrent: () => boolean): Promise<void> {
@@ -491,16 +487,18 @@ export class RoomLink {
   }
 
   /**
-   * Whether a frame brings back what this copy has. A page or computer may go while a change is on its way to the room
-   * and not yet on disk: then only the room has it, and the journal gave its number to another change.
+   * Whether a frame brings back what waits here, whoever sent it: a folder that comes back from a backup waits with what
+   * its original sent since. And a page or computer may go while a change is on its way to the room and not yet on disk:
+   * then only the room has it, and the journal gave its number to another change.
    */
   #knows(sessionID: number, batch: number, message: Uint8Array): boolean {
-    const { sessions, copied = [] } = this.host.record
-    if (this.#sessions.has(sessionID)) return true
-    if (!sessions.includes(sessionID) && !copied.includes(sessionID)) return false
+    const isSent = this.#sessions.has(sessionID)
+    if (!isSent && batch !== this.#waiting.first) return false
     const [part] = this.#waiting.partsOf(batch)
+    // where both sent it at once, the room has it twice, and so has everybody
+    if (!part) return false
     // an update may have brought the journal into another form since it went out: both are compared in this build's
-    return part !== undefined && bytesEqual(part.message, this.#readable(message)?.frame ?? message)
+    return isSent || bytesEqual(part.message, this.#readable(message)?.frame ?? message)
   }
 
   async #compact(seq: number): Promise<boolean> {

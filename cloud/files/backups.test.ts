@@ -1,0 +1,97 @@
+import { cp, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { translation } from '../../src/shared/geometry/matrix.ts'
+import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
+import { computer } from '../../src/store/cloud/computer.ts'
+import { newcomer } from '../testing/newcomer.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+// Folders that come back from a backup, and what was done since it was made.
+
+let cloud: TestCloud
+let scratch: string
+const ends: (() => Promise<unknown>)[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  scratch = await mkdtemp(join(tmpdir(), 'mirelo-backups-'))
+})
+afterAll(async () => {
+  for (const end of ends.toReversed()) await end()
+  await cloud.stop()
+  await rm(scratch, { recursive: true, force: true })
+})
+
+type Computer = Awaited<ReturnType<typeof computer>>
+
+async function start(folder?: string): Promise<Computer> {
+  const made = await computer(cloud.service.origin, { live: true, folder })
+  ends.push(() => made.end().catch(() => {}))
+  return made
+}
+
+let copies = 0
+async function copyOf(folder: string): Promise<string> {
+  const copy = join(scratch, `${++copies}`)
+  await cp(folder, copy, { recursive: true, preserveTimestamps: true })
+  return copy
+}
+
+const inStep = ({ links }: Computer, fileKey: string) =>
+  expect
+    .poll(() => ({ ...links.live(fileKey), pending: links.live(fileKey)?.pendingCount }))
+    .toMatchObject({ connection: 'live', pending: 0 })
+
+async function change({ api }: Computer, fileKey: string, ...nodeChanges: NodeChange[]) {
+  const { sessionID } = await api.files.open(fileKey, { mode: 'edit' })
+  const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
+  await api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+  await api.files.close(fileKey, sessionID)
+}
+
+async function layer({ store }: Computer, fileKey: string, name: string): Promise<NodeChange | undefined> {
+  const { table } = await store.documents.snapshots.headTable(fileKey)
+  return [...table.nodes.values()].find((node) => node.name === name)
+}
+
+it('sends nothing a second time that waited when the backup was made', async () => {
+  const ada = await newcomer(cloud)
+  const [here, there] = [await start(), await start()]
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  for (const name of ['Moved', 'Deleted']) await here.draw(fileKey, name)
+  await here.signIn(await ada.login())
+  await inStep(here, fileKey)
+  const folder = await here.quit()
+
+  const offline = await start(folder)
+  const [moved, deleted] = [await layer(offline, fileKey, 'Moved'), await layer(offline, fileKey, 'Deleted')]
+  await change(offline, fileKey, { guid: moved!.guid, transform: translation(100, 0) })
+  await change(offline, fileKey, { guid: deleted!.guid, phase: 'REMOVED' })
+  await offline.quit()
+  const backup = await copyOf(folder)
+  const again = await start(folder)
+  await again.signIn(await ada.login())
+  await inStep(again, fileKey)
+
+  // a colleague goes on with it, and takes the deletion back
+  await there.signIn(await ada.login())
+  const theirs = there.file('Plan')!.fileKey
+  await change(there, theirs, { guid: moved!.guid, transform: translation(300, 0) })
+  await change(there, theirs, { ...deleted!, phase: 'CREATED' })
+  await inStep(there, theirs)
+
+  const restored = await start(backup)
+  await restored.signIn(await ada.login())
+  await inStep(restored, fileKey)
+  await restored.draw(fileKey, 'Later')
+  await inStep(restored, fileKey)
+  for (const [on, key] of [
+    [restored, fileKey],
+    [again, fileKey],
+    [there, theirs],
+  ] as const) {
+    await expect.poll(() => on.layers(key)).toEqual(['Moved', 'Deleted', 'Later'])
+    expect((await layer(on, key, 'Moved'))?.transform).toEqual(translation(300, 0))
+  }
+})
