@@ -394,10 +394,7 @@ export class FileOperationsOnDisk implements FileOperations {
         .run(() => ws.forgetFile(fileKey))
         .catch((error) => log('warn', `${fileKey}: forgetting it in lists`, error))
     }
-    const depth = (id: string) => ws.tree.path(id).length
-    for (const id of [...folders].sort((a, b) => depth(b) - depth(a))) {
-      await ws.queue.run(() => ws.tree.forget(id))
-    }
+    for (const id of ws.tree.outermostFirst(folders).reverse()) await ws.queue.run(() => ws.tree.forget(id))
     if (files.length > 0) this.scheduleSweep(0)
   }
 

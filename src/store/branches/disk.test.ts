@@ -127,6 +127,32 @@ it('shows a branch as a file of its own, though the program ended right after it
   await again.shutdown()
 })
 
+it('keeps a branch where its main file is, whatever becomes of the folder in which they parted', async () => {
+  const store = await open('moved')
+  const { workspace, files, branches } = store.api({})
+  const [old, other] = await Promise.all(['Old', 'Other'].map((name) => workspace.createFolder({ name })))
+  const { fileKey: main } = await workspace.createFile({ name: 'Main', folderId: old!.id })
+  const { branchFileKey: branch } = await branches.create(main, 'Try')
+  const { branchFileKey: second } = await branches.create(main, 'Second')
+  const opens = (fileKey: string) => files.open(fileKey, { mode: 'edit' })
+
+  await workspace.moveFiles([main], other!.id)
+  await workspace.trash({ folders: [old!.id] })
+  const { sessionID } = await opens(branch)
+  await files.close(branch, sessionID)
+  await workspace.trash({ folders: [other!.id] })
+  await expect(opens(branch)).rejects.toMatchObject({ code: 'trashed' })
+  await workspace.restore({ folders: [other!.id] })
+
+  // without its main file it is a file of its own, and was never thrown away
+  await workspace.trash({ files: [main] })
+  await workspace.deleteForever({ files: [main] })
+  await expect.poll(async () => (await workspace.listFiles({ in: 'drafts' })).length).toBe(2)
+  await workspace.emptyTrash()
+  for (const fileKey of [branch, second]) expect((await opens(fileKey)).sessionID).toBeGreaterThan(0)
+  await store.shutdown()
+})
+
 it('leaves no trace of a branch that is refused', async () => {
   const store = await open('refused')
   const { workspace, files, branches } = store.api({})

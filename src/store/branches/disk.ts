@@ -94,9 +94,15 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
     patchMeta: (fileKey, patch) => ws.queue.run(() => ws.patchFile(fileKey, patch)),
     async free(fileKey) {
       const { newFiles } = operations
-      await ws.queue.run(() =>
-        ws.patchFile(fileKey, { branch: null, ...newFiles?.asDraft(fileKey, fileKey) }),
-      )
+      await ws.queue.run(() => {
+        // where it parted from its main file may be in Trash since, which it never went to
+        const isBuried = ws.isFolderTrashed(ws.getMeta(fileKey).folderId)
+        return ws.patchFile(fileKey, {
+          branch: null,
+          ...(isBuried && { folderId: null }),
+          ...newFiles?.asDraft(fileKey, fileKey),
+        })
+      })
       await newFiles?.created(fileKey)
     },
     flush: (fileKey) => store.flush(fileKey),

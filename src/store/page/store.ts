@@ -412,10 +412,8 @@ export class MemoryStore implements ServedStore {
       }
       await this.ws.queue.run(() => this.ws.forgetFile(fileKey))
     }
-    const depth = (id: string) => this.ws.tree.path(id).length
-    for (const id of folders.sort((a, b) => depth(b) - depth(a))) {
+    for (const id of this.ws.tree.outermostFirst(folders).reverse())
       await this.ws.queue.run(() => this.ws.tree.forget(id))
-    }
     await settled(this.storage)
   }
 

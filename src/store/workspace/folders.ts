@@ -28,7 +28,15 @@ export class FolderTree {
 
   filesUnder(id: string): FileMeta[] {
     const folders = this.subtree(id)
-    return [...this.model.files.values()].filter((file) => file.folderId && folders.has(file.folderId))
+    return [...this.model.files.values()].filter((file) => {
+      const folderId = this.model.folderOf(file)
+      return folderId !== null && folders.has(folderId)
+    })
+  }
+
+  outermostFirst(ids: readonly string[]): string[] {
+    const depths = new Map(ids.map((id) => [id, this.path(id).length]))
+    return [...ids].sort((a, b) => depths.get(a)! - depths.get(b)!)
   }
 
   /** Files and folders may go in when it exists and isn't in Trash. */

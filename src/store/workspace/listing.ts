@@ -24,7 +24,7 @@ export function listFolders(model: WorkspaceModel): FolderRecord[] {
     for (const folder of tree.path(id)) shown.add(folder)
   }
   for (const { id, madeBy = null } of model.folders.values()) if (model.isHere(madeBy)) show(id)
-  for (const file of model.files.values()) if (model.isListed(file)) show(file.folderId)
+  for (const file of model.files.values()) if (model.isListed(file)) show(model.folderOf(file))
   return structuredClone([...model.folders.values()].filter((folder) => shown.has(folder)))
 }
 

@@ -58,6 +58,14 @@ test('a trashed folder hides what lies under it, and a restore never leaves anyt
   expect(ws.isHidden(ws.getMeta(FILE))).toBe(true)
 })
 
+test('folders that come back together lie in each other as before, however they were chosen', async () => {
+  const { ws, work, inner } = await workspace()
+  const folders = [inner.id, work.id]
+  await ws.trash({ folders })
+  await ws.restore({ folders })
+  expect(ws.getFolder(inner.id).parentId).toBe(work.id)
+})
+
 test('refusals name what is wrong, and nothing is written for them', async () => {
   const { ws, work, inner, folder, written } = await workspace()
   const missing = 'c'.repeat(22)

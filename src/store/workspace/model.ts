@@ -123,9 +123,14 @@ export class WorkspaceModel {
     return this.tree.path(id).some((folder) => folder.trashedAt !== null)
   }
 
+  /** The folder in which a file lies. A branch lies with its main file, wherever that went since they parted. */
+  folderOf(file: FileMeta): string | null {
+    return (this.#mainOf(file) ?? file).folderId
+  }
+
   /** In Trash by itself or through a folder. An organisation's files have a trash of their own. */
   isHidden(file: FileMeta): boolean {
-    return !file.space && (file.trashedAt !== null || this.isFolderTrashed(file.folderId))
+    return !file.space && (file.trashedAt !== null || this.isFolderTrashed(this.folderOf(file)))
   }
 
   #mainOf({ branch }: FileMeta): FileMeta | null {
@@ -387,7 +392,8 @@ export class WorkspaceModel {
       shown.push(fileKey)
       this.events.emit({ type: 'file.restored', file: structuredClone(this.getMeta(fileKey)) })
     }
-    for (const { id } of folders) {
+    // what lies in a folder that comes back as well finds it there
+    for (const id of this.tree.outermostFirst(folders.map((folder) => folder.id))) {
       if (this.getFolder(id).trashedAt === null) continue
       const hidden = this.tree.filesUnder(id).filter((file) => this.isHidden(file))
       await this.tree.setTrashed(id, null)
@@ -413,8 +419,10 @@ export class WorkspaceModel {
     if (!inTrash) throw invalid(t('Only items in Trash can be deleted forever'))
     const doomed = new Set(folders.flatMap((folder) => [...this.tree.subtree(folder.id)]))
     const keys = new Set(files.map((file) => file.fileKey))
-    for (const file of this.files.values())
-      if (file.folderId && doomed.has(file.folderId) && !this.isForeign(file)) keys.add(file.fileKey)
+    for (const file of this.files.values()) {
+      const folderId = this.folderOf(file)
+      if (folderId && doomed.has(folderId) && !this.isForeign(file)) keys.add(file.fileKey)
+    }
     return { files: [...keys], folders: [...doomed] }
   }
 
