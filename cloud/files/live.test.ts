@@ -149,6 +149,58 @@ it('a draft comes back with its folder, on every computer; what was thrown away 
   expect([kept, gone].map(({ fileKey }) => ws.isHidden(ws.getMeta(fileKey)))).toEqual([false, true])
 })
 
+it('a draft that is taken out of the trash elsewhere leaves its folder there, and what is new is where it was put', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const { workspace, files } = here.api
+  await here.signIn(await ada.login())
+  await there.signIn(await ada.login())
+  const folder = await workspace.createFolder({ name: 'Work' })
+  const { fileKey } = await workspace.createFile({ name: 'Plan', folderId: folder.id })
+  await expect.poll(() => here.links.live(fileKey)?.connection).toBe('live')
+  await workspace.trash({ folders: [folder.id] })
+  await there.cloud.refresh()
+  await there.api.workspace.restore({ files: [there.file('Plan')!.fileKey] })
+  await expect.poll(() => here.file('Plan')!.folderId).toBeNull()
+  expect((await files.open(fileKey, { mode: 'edit' })).sessionID).toBeGreaterThan(0)
+  expect(here.store.ws.isFolderTrashed(folder.id)).toBe(true)
+
+  // made without a connection, and gone with its folder before anybody heard of it
+  here.net.isDown = true
+  const other = await workspace.createFolder({ name: 'Other' })
+  await workspace.createFile({ name: 'Gone', folderId: other.id })
+  await workspace.trash({ folders: [other.id] })
+  here.net.isDown = false
+  await here.drafts.sync()
+  await there.cloud.refresh()
+  await expect.poll(() => there.file('Gone')?.trashedAt).toEqual(expect.any(Number))
+  expect(here.file('Gone')).toMatchObject({ trashedAt: null, folderId: other.id })
+})
+
+it('a new draft keeps the name that it gets before the service has answered', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  await here.signIn(await ada.login())
+  let answer = () => {}
+  const answered = new Promise<void>((done) => {
+    answer = done
+  })
+  const asked = new Promise<void>((told) => {
+    here.net.pass = async (url, reply) => {
+      if (!url.endsWith('/me/drafts')) return reply
+      told()
+      await answered
+      return reply
+    }
+  })
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Untitled' })
+  await asked
+  await here.api.workspace.renameFile(fileKey, 'Plan')
+  answer()
+  await expect.poll(() => here.links.live(fileKey)?.connection).toBe('live')
+  await here.cloud.refresh()
+  await there.signIn(await ada.login())
+  expect([here.file('Plan')?.fileKey, there.file('Plan')?.name]).toEqual([fileKey, 'Plan'])
+})
+
 it('a workspace that stands on two computers, or comes back from a backup, brings nobody’s layers under', async () => {
   const [ada, first] = [await newcomer(cloud), await newComputer(cloud.service.origin, { live: true })]
   const { fileKey } = await first.api.workspace.createFile({ name: 'Plan' })

@@ -41,9 +41,14 @@ export class FileLabels {
     const patch: Partial<FileMeta> = {}
     if (!isUnsent && name !== meta.name) patch.name = name
     // only a draft goes to this computer's own Trash, which closes its tab: others go on with their work
-    // unless it lies there with its folder, which brings it back
-    const isThere = trashedAt !== null && meta.trashedAt === null && host.trashedAt(meta) !== null
-    if (placeOf(meta) && trashedAt !== meta.trashedAt && !isThere) patch.trashedAt = trashedAt
+    if (placeOf(meta)) {
+      const isInTrashedFolder = host.trashedAt({ ...meta, trashedAt: null }) !== null
+      // one that lies there with its folder comes back with it
+      const isThere = trashedAt !== null && meta.trashedAt === null && isInTrashedFolder
+      if (trashedAt !== meta.trashedAt && !isThere) patch.trashedAt = trashedAt
+      // somebody took it out on another computer, where it has no folder
+      if (trashedAt === null && isInTrashedFolder) patch.folderId = null
+    }
     if (Object.keys(patch).length > 0) await host.patchMeta(fileKey, patch)
     links.noteTrashed(fileKey, { trashed: trashedAt !== null, mainTrashed: mainTrashedAt !== null })
   }

@@ -192,8 +192,17 @@ export function servedWithCloud(
         return trashed
       },
       async restore(items) {
-        await drafts.trashFirst([...(items.files ?? []), ...withFolders(items)], false)
-        return workspace.restore(items)
+        const along = withFolders(items).map((fileKey) => ws.getMeta(fileKey))
+        const keys = along.map(({ fileKey }) => fileKey)
+        await drafts.trashFirst([...(items.files ?? []), ...keys], false)
+        const restored = await workspace.restore(items)
+        // the service may have said first that they are back, when their folder wasn't
+        await ws.queue.run(async () => {
+          for (const { fileKey, folderId } of along)
+            if (ws.files.get(fileKey)?.folderId === null && ws.folders.has(folderId!))
+              await ws.patchFile(fileKey, { folderId })
+        })
+        return restored
       },
       emptyTrash: () => deleting(trashContents(ws)),
       deleteForever: async (items) => deleting(ws.collectDeletion(items)),

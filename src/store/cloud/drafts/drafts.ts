@@ -1,3 +1,4 @@
+import { LONGEST_FILE_NAME } from '../../../shared/cloud/limits.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import {
   type CacheInfo,
@@ -8,6 +9,7 @@ import {
   StoreError,
 } from '../../../shared/store/index.ts'
 import { isCanceled } from '../../../shared/store/transfers.ts'
+import { clip } from '../../../shared/text/clip.ts'
 import { parseHlc } from '../../clock.ts'
 import { eachOf } from '../../each-of.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
@@ -401,8 +403,10 @@ export class PersonalDrafts {
             if (spare && (await this.#twins.find(spare))) await this.#twins.giveWay(key)
             isRegistered = true
             await host.patchMeta(fileKey, { cloud: { uid, key } })
-            // its room will say where it lies, and it may have been thrown away meanwhile
-            if (host.getMeta(fileKey)?.trashedAt)
+            // its room will say how it is called and where it lies: here that may have changed meanwhile
+            const now = host.getMeta(fileKey)
+            if (now && clip(now.name, LONGEST_FILE_NAME) !== name) await this.renamed(fileKey)
+            if (now && host.trashedAt(now) !== null)
               await links.client.call('POST /files/:key/trash', { params: { key } }).catch(() => {})
           }
           const registering = register().finally(() => this.#registering.delete(fileKey))
