@@ -1,6 +1,6 @@
 import { handedOn, laidIn as laidOf, STILL, sameValue } from '../../src/shared/document/index.ts'
 import { holdsDesigns, takesStatus } from '../../src/shared/document/kinds.ts'
-import { guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
+import { guidKey, type Message, type NodeChange, type Overruled } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Removed } from '../doc/message.ts'
 import { type DocNode, MAX_DEPTH, MOST_NESTED } from '../doc/node.ts'
@@ -12,6 +12,7 @@ import { mergeEdits } from './joined.ts'
 import { KeptEdits } from './kept.ts'
 import { laidIn, storeLayout } from './laid.ts'
 import { nestsDeeper } from './nesting.ts'
+import { keepOverruled } from './overruled.ts'
 import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
 import { leavesStill } from './still.ts'
@@ -532,6 +533,24 @@ export class Steps {
     const { othersFits } = this.host.doc
     for (const [key, { fit }] of laidOf(message))
       if (fit) othersFits.set(key, [...(othersFits.get(key) ?? []).slice(-MOST_FITS), fit])
+    if (message.overruled) this.#keepOverruled(message.overruled)
+  }
+
+  #keepOverruled(overruled: readonly Overruled[]) {
+    const { doc } = this.host
+    const due = overruled.flatMap((each) =>
+      [...new Set([...this.#undo.keys(), ...this.#redo.keys()])].flatMap((history) => {
+        const [undo, redo] = [this.#undo.get(history) ?? [], this.#redo.get(history) ?? []]
+        const back = keepOverruled(doc, undo, redo, each)
+        return back ? [back] : []
+      }),
+    )
+    if (due.length === 0) return
+    this.run(
+      '',
+      () => doc.batch(() => due.forEach(([node, fields]) => void doc.assign(node, fields))),
+      'system',
+    )
   }
 
   forget() {

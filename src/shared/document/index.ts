@@ -13,6 +13,7 @@ export { EMPTY, type Parts, SHAPES, type Shape, TEXT, type ValueType, within } f
 export * from './losses.ts'
 export * from './ordered-texts.ts'
 export * from './outline.ts'
+export * from './overruled.ts'
 export * from './pending.ts'
 export * from './places.ts'
 export * from './project.ts'

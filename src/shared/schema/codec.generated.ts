@@ -595,6 +595,8 @@ function readMessage(b: ByteBuffer): T.Message {
         r.derivedDataVersion = b.readUint(); break
       case 101:
         { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readItemChange(b); r.itemChanges = list; break }
+      case 102:
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readOverruled(b); r.overruled = list; break }
       case 22:
         { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readMessage(b); r.localUndoStack = list; break }
       case 23:
@@ -604,12 +606,12 @@ function readMessage(b: ByteBuffer): T.Message {
       case 34:
         r.encodedOffsetsIndex = readEncodedOffsetsIndex(b); break
       default:
-        if (id > 101) invalidMessage(b, 'Message')
+        if (id > 102) invalidMessage(b, 'Message')
         b.readByte() // retired
     }
   }
 }
-const Message_places = new FieldPlaces(['type', 'sessionID', 'ackID', 'nodeChanges', 'blobs', 'pasteID', 'pasteOffset', 'pasteFileKey', 'pasteIsPartiallyOutsideEnclosingFrame', 'pastePageId', 'isCut', 'pasteEditorType', 'clipboardSelectionRegions', 'pasteAssetType', 'sentTimestamp', 'derivedDataVersion', 'itemChanges', 'localUndoStack', 'localRedoStack', 'undoBatchPageIds', 'encodedOffsetsIndex'])
+const Message_places = new FieldPlaces(['type', 'sessionID', 'ackID', 'nodeChanges', 'blobs', 'pasteID', 'pasteOffset', 'pasteFileKey', 'pasteIsPartiallyOutsideEnclosingFrame', 'pastePageId', 'isCut', 'pasteEditorType', 'clipboardSelectionRegions', 'pasteAssetType', 'sentTimestamp', 'derivedDataVersion', 'itemChanges', 'overruled', 'localUndoStack', 'localRedoStack', 'undoBatchPageIds', 'encodedOffsetsIndex'])
 function writeMessageField(b: ByteBuffer, place: number, v: any) {
   switch (place) {
     case 0: b.writeByte(1); writeMessageType(b, v); break
@@ -629,10 +631,11 @@ function writeMessageField(b: ByteBuffer, place: number, v: any) {
     case 14: b.writeByte(38); b.writeUint64(v); break
     case 15: b.writeByte(100); b.writeUint(v); break
     case 16: b.writeByte(101); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeItemChange(b, list[i]) }; break
-    case 17: b.writeByte(22); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeMessage(b, list[i]) }; break
-    case 18: b.writeByte(23); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeMessage(b, list[i]) }; break
-    case 19: b.writeByte(46); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeGUID(b, list[i]) }; break
-    case 20: b.writeByte(34); writeEncodedOffsetsIndex(b, v); break
+    case 17: b.writeByte(102); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeOverruled(b, list[i]) }; break
+    case 18: b.writeByte(22); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeMessage(b, list[i]) }; break
+    case 19: b.writeByte(23); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeMessage(b, list[i]) }; break
+    case 20: b.writeByte(46); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeGUID(b, list[i]) }; break
+    case 21: b.writeByte(34); writeEncodedOffsetsIndex(b, v); break
   }
 }
 function writeMessage(b: ByteBuffer, m: T.Message) {
@@ -738,6 +741,38 @@ export function encodeTextBase(value: T.TextBase, buffer?: ByteBuffer): Uint8Arr
 }
 export function decodeTextBase(source: Uint8Array | ByteBuffer): T.TextBase {
   return readTextBase(source instanceof ByteBuffer ? source : new ByteBuffer(source))
+}
+
+function readOverruled(b: ByteBuffer): T.Overruled {
+  const r: T.Overruled = {}
+  for (;;) {
+    const id = b.readUint()
+    switch (id) {
+      case 0:
+        return r
+      case 1:
+        r.theirs = readNodeChange(b); break
+      case 2:
+        r.ours = readNodeChange(b); break
+      default:
+        invalidMessage(b, 'Overruled')
+    }
+  }
+}
+function writeOverruled(b: ByteBuffer, m: T.Overruled) {
+  if (m.theirs != null) { b.writeByte(1); writeNodeChange(b, m.theirs) }
+  if (m.ours != null) { b.writeByte(2); writeNodeChange(b, m.ours) }
+  b.writeByte(0)
+}
+export function encodeOverruled(value: T.Overruled): Uint8Array
+export function encodeOverruled(value: T.Overruled, buffer: ByteBuffer): void
+export function encodeOverruled(value: T.Overruled, buffer?: ByteBuffer): Uint8Array | undefined {
+  const b = buffer ?? new ByteBuffer()
+  writeOverruled(b, value)
+  return buffer ? undefined : b.toBytes()
+}
+export function decodeOverruled(source: Uint8Array | ByteBuffer): T.Overruled {
+  return readOverruled(source instanceof ByteBuffer ? source : new ByteBuffer(source))
 }
 
 function readEncodedOffsetsIndex(b: ByteBuffer): T.EncodedOffsetsIndex {

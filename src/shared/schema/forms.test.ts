@@ -111,7 +111,7 @@ describe('schema model', () => {
   it('describes the schema that is stored with documents', () => {
     const schema = readBinarySchema(SCHEMA_BINARY)
     expect(writeBinarySchema(schema)).toEqual(SCHEMA_BINARY)
-    expect(schema).toHaveLength(286)
+    expect(schema).toHaveLength(287)
     expect(schema.slice(0, 2).map(({ name }) => name)).toEqual(['MessageType', 'NodePhase'])
     for (const { name, kind, fields } of schema) {
       const own = MODEL.def(name)

@@ -45,6 +45,8 @@ export interface Message {
   /** engine version of the derived fields that the nodes carry */
   derivedDataVersion?: number
   itemChanges?: ItemChange[]
+  /** only in a copy's own journal */
+  overruled?: Overruled[]
   localUndoStack?: Message[]
   localRedoStack?: Message[]
   undoBatchPageIds?: GUID[]
@@ -66,6 +68,13 @@ export interface TextBase {
   /** the item */
   key?: string
   data?: TextData
+}
+
+/** What a colleague gave a layer at the same moment as this copy, whose change counts: that's what undoing it brings forth. */
+export interface Overruled {
+  theirs?: NodeChange
+  /** as the first of this copy's changes on their way has it */
+  ours?: NodeChange
 }
 
 export interface EncodedOffsetsIndex {

@@ -29,6 +29,7 @@ import {
   type Touched,
   textAt,
   touchedBy,
+  withOverruled,
   withoutPending,
   withoutWaiting,
   withPendingOnRemade,
@@ -428,7 +429,8 @@ export class Merge {
     const waiting = () => [...this.waiting.parts().map(({ message }) => message), ...corrections]
     if (corrections.length > 0) touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
     for (const correction of corrections) touchedBy(decodeMessage(correction), touched)
-    const kept = withoutPending(frame, touched)
+    const left = withoutPending(frame, touched)
+    const kept = withOverruled(left, frame, () => this.waiting.firsts())
     return kept && withPendingOnRemade(kept, touched, waiting)
   }
 

@@ -1,5 +1,7 @@
 import {
+  addFirsts,
   concernsOutline,
+  type Firsts,
   isLaid,
   isRepeat,
   type MadeLayers,
@@ -140,6 +142,7 @@ export class Waiting {
   #changes: Change[] = []
   #touched: Touched | null = null
   #given: Given | null = null
+  #firsts: Firsts | null = null
   #placings: Mine | null = null
   #parts: Part[] | null = null
   #typed: Message[] | null = null
@@ -161,6 +164,7 @@ export class Waiting {
       const decoded = (messages.length === 1 && whole) || decodeMessage(message)
       if (this.#touched && i >= echoed) touchedBy(decoded, this.#touched)
       if (this.#given && i >= echoed) addGiven(this.#given, decoded)
+      if (this.#firsts && i >= echoed) addFirsts(this.#firsts, decoded)
       const places = placesOf(decoded)
       const typed = mayType(decoded) ? decoded : null
       const images = [...messageImageHashes(decoded)]
@@ -189,6 +193,7 @@ export class Waiting {
     if (change.echoed === change.parts.length) this.#changes.splice(at, 1)
     this.#touched = null
     this.#given = null
+    this.#firsts = null
     this.#forget()
     return { part, echoed: change.echoed, parts: change.parts.length }
   }
@@ -270,6 +275,15 @@ export class Waiting {
       again: new Map(),
     } as Given)
     return this.#given
+  }
+
+  /** What the first of them make of fields that colleagues may have changed, too. */
+  firsts(): Firsts {
+    this.#firsts ??= this.parts().reduce(
+      (firsts, { message }) => addFirsts(firsts, decodeMessage(message)),
+      new Map() as Firsts,
+    )
+    return this.#firsts
   }
 
   /** Where they say that nodes lie, and what of that somebody here `meant`: the rest only follows from others' changes. */

@@ -1,10 +1,13 @@
 import type { DocumentIndex } from '../../../../engine/ahead.ts'
 import {
+  addFirsts,
+  type Firsts,
   mayType,
   OrderedTexts,
   structureTouched,
   type Touched,
   touchedBy,
+  withOverruled,
   withoutPending,
   withPendingOnRemade,
 } from '../../../shared/document/index.ts'
@@ -475,8 +478,10 @@ export class Source extends FilePlace implements DocumentSource {
     const theirs = removed.size > 0 ? (decodeMessage(bytes).nodeChanges ?? []) : []
     for (const { guid, phase } of theirs) if (phase && guid) removed.delete(guidKey(guid))
     for (const key of removed) touched.delete(key)
-    const left = withoutPending(bytes, touched)
     const waiting = () => this.#local.map(({ encoded }) => encoded)
+    const firsts = () =>
+      waiting().reduce((all, each) => addFirsts(all, decodeMessage(each)), new Map() as Firsts)
+    const left = withOverruled(withoutPending(bytes, touched), bytes, firsts)
     const together = this.#typedTogether(bytes, seq, left, removed)
     return together && withPendingOnRemade(together, touched, waiting)
   }
