@@ -40,6 +40,30 @@ it('a thin line kept inside a curved shape leaves its middle free', async () => 
   }
 })
 
+it('a wide line with narrow bends has no specks, which take the library hours to join', async () => {
+  const kit = await startLookInNode()
+  const bend = new Pen().move(8500, 5600).cubic(3500, 2400, 9800, 7200, 2200, 800).path()
+  const area = lineArea(kit, bend, { width: 2100 }, 4)
+  expect(area.verbs.length).toBeLessThan(200)
+  expect(insidePath(area, 5500, 4000)).toBe(true)
+})
+
+it('a shape that crosses itself keeps what it shares with others', async () => {
+  const kit = await startLookInNode()
+  const bow = new Pen().move(0, 0).line(40, 40).line(40, 0).line(0, 40).close().path()
+  const box = boxPath(30, 10, [0, 0, 0, 0])
+  const joined = united(kit, [bow, at(box, 5, 15)])!
+  const spots = [
+    [2, 20],
+    [7, 20],
+    [19, 20],
+    [33, 20],
+    [38, 20],
+    [20, 5],
+  ] as const
+  expect(spots.map(([x, y]) => insidePath(joined, x, y))).toEqual([true, true, true, true, true, false])
+})
+
 it('a dash at the end of a closed line goes on round its first corner', () => {
   const corners = (closed: boolean, dash: number[]) => {
     const pen = new Pen().move(0, 0).line(10, 0).line(10, 10).line(0, 10)

@@ -48,13 +48,25 @@ export function nativeLine(kit: CanvasKit, path: PathData): Path {
   return nativePath(kit, moved ? { ...path, points: moved } : path)
 }
 
-function pathOf(kit: CanvasKit, native: Path): PathData {
+/** Pieces that stay within `speck` of where the one before them ends are left out. */
+function pathOf(kit: CanvasKit, native: Path, speck = 0): PathData {
   const cmds = native.toCmds()
   const pen = new Pen()
+  const lengths = { [kit.LINE_VERB]: 2, [kit.QUAD_VERB]: 4, [kit.CONIC_VERB]: 4, [kit.CUBIC_VERB]: 6 }
   let x = 0
   let y = 0
+  const isSpeck = (from: number, to: number) => {
+    for (let k = from; k < to; k += 2)
+      if (Math.abs(cmds[k] - x) > speck || Math.abs(cmds[k + 1] - y) > speck) return false
+    return true
+  }
   for (let i = 0; i < cmds.length; ) {
     const verb = cmds[i]
+    const numbers = speck ? lengths[verb] : 0
+    if (numbers && isSpeck(i + 1, i + 1 + numbers)) {
+      i += numbers + (verb === kit.CONIC_VERB ? 2 : 1)
+      continue
+    }
     if (verb === kit.MOVE_VERB) {
       pen.move(cmds[i + 1], cmds[i + 2])
       i += 3
@@ -161,14 +173,28 @@ function clockwise(path: PathData): PathData {
 export function depthsOf(contours: readonly Contour[]): number[] {
   if (contours.length === 1) return [0]
   const boxes = contours.map(roughBox)
-  return contours.map(({ curves: [{ x0: x, y0: y }] }, i) => {
-    // any one of its points tells for all
+  return contours.map((contour, i) => {
+    const [x, y] = ownPoint(contour)
     let depth = 0
     contours.forEach((other, j) => {
       if (i !== j && isIn(boxes[j], x, y) && holds(other, x, y)) depth++
     })
     return depth
   })
+}
+
+/**
+ * One that tells for all of a contour whether another one goes round it. Its corners don't: where a shape crosses itself,
+ * its loops meet in them.
+ */
+export function ownPoint({ curves }: Contour): readonly [x: number, y: number] {
+  let longest = curves[0]!
+  let most = 0
+  for (const curve of curves) {
+    const length = Math.abs(curve.x3 - curve.x0) + Math.abs(curve.y3 - curve.y0)
+    if (length > most) [most, longest] = [length, curve]
+  }
+  return curveAt(longest, 0.5)
 }
 
 interface RoughBox {
@@ -246,6 +272,12 @@ export interface LineStyle {
   dash?: readonly number[]
 }
 
+/**
+ * Where a wide line bends narrowly, the library leaves hundreds of pieces smaller than this share of its width. Nobody
+ * sees them, and it takes minutes to hours to sort out how they cross.
+ */
+const FINEST = 1000
+
 /** The area that a line covers. `precision` 1 is enough for the screen, kept outlines take 10. */
 export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
   const native = nativeLine(kit, style.dash?.length ? dashedPath(path, style.dash) : path)
@@ -256,7 +288,7 @@ export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, preci
     miter_limit: style.miterLimit ?? 4,
     precision,
   })
-  const result = stroked ? pathOf(kit, stroked) : EMPTY_PATH
+  const result = stroked ? pathOf(kit, stroked, style.width / FINEST) : EMPTY_PATH
   stroked?.delete()
   native.delete()
   return result

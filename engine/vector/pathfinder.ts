@@ -20,7 +20,7 @@ import { outermost } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
 import { splitCrossings } from '../geom/faces.ts'
-import { combined, holds, type PathOperation, simplified, united } from '../geom/ops.ts'
+import { combined, holds, ownPoint, type PathOperation, simplified, united } from '../geom/ops.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Matrix } from '../layer.ts'
@@ -122,7 +122,7 @@ function pieces(path: PathData): PathData[] {
     .sort((a, b) => b.area - a.area)
   const out: { outer: Contour; area: number; holes: Contour[] }[] = []
   for (const { contour, area } of contours) {
-    const { x0: x, y0: y } = contour.curves[0]
+    const [x, y] = ownPoint(contour)
     const around = out.filter((o) => holds(o.outer, x, y) && !o.holes.some((h) => holds(h, x, y)))
     const home = around[around.length - 1]
     if (home) home.holes.push(contour)
