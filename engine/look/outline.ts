@@ -14,6 +14,7 @@ import { clipsChildren, paintsItself, placeWithin, shownKind } from '../doc/laye
 import type { DocNode } from '../doc/node.ts'
 import { movedBox, rrectOf } from '../geom/box.ts'
 import { chainPath, regionPaths, sharpCorners, strokeChains } from '../geom/chains.ts'
+import { contourPath, contoursOf, reversedContour, signedArea } from '../geom/contour.ts'
 import { combined, united } from '../geom/ops.ts'
 import {
   arcPath,
@@ -294,9 +295,15 @@ function networkOutline(layer: Layer, _w: number, _h: number, radius: number): O
 /** Areas that lie side by side; their winding rules may differ, which one joined path can't say. */
 function joinedAreas(paths: PathData[]): PathData {
   if (paths.length === 0) return EMPTY_PATH
-  return paths.some((p) => p.evenOdd) && kitLoaded()
-    ? (united(kit(), paths) ?? joinPaths(paths))
-    : joinPaths(paths)
+  const joined = () => joinPaths(paths.map(turnedRight))
+  return paths.some((p) => p.evenOdd) && kitLoaded() ? (united(kit(), paths) ?? joined()) : joined()
+}
+
+/** Areas that run opposite ways would leave a hole where they overlap. */
+function turnedRight(path: PathData): PathData {
+  const contours = contoursOf(path)
+  const area = contours.reduce((sum, contour) => sum + signedArea(contour), 0)
+  return area < 0 ? contourPath(contours.map(reversedContour), path.evenOdd) : path
 }
 
 /** A path as seen from the parent. */

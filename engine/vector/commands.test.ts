@@ -119,6 +119,15 @@ const scenes: Record<string, Drawn[]> = {
       ],
     },
   ],
+  'mirrored halves that overlap': [
+    { w: 60, h: 60, fillPaints: blue },
+    {
+      w: 60,
+      h: 60,
+      fillPaints: blue,
+      transform: { m00: -1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 10 },
+    },
+  ],
   'unlike shapes': [
     { w: 80, h: 80, fillPaints: blue },
     { type: 'ELLIPSE', x: 40, y: 40, w: 80, h: 80, fillPaints: red, strokePaints: half, strokeWeight: 9 },
