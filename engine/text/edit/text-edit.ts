@@ -25,7 +25,7 @@ import { caretAt, caretPlace, nextStop, paragraphAt, rangeBoxes, wordAt } from '
 import { drawTextEdit, type Mark } from './draw.ts'
 import { keyAction } from './keys.ts'
 import { typed } from './typing.ts'
-import { type Origin, putWords } from './words.ts'
+import { goOnBelow, isList, type Origin, putWords } from './words.ts'
 
 /** Without input for so long, typing goes on in a new step. */
 const BURST = 1000
@@ -277,9 +277,11 @@ export class TextEdit implements InputMode {
 
   private replaced(from: number, to: number, text: string): TextData {
     const next = replaceText(this.data, from, to, text)
-    if (!this.pending || !text) return next
+    if (!text) return next
+    const end = from + text.length
+    if (!this.pending) return goOnBelow(next, end)
     const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, this.layer.get(field)]))
-    return styleRange<NodeChange, TextData>(next, base, from, from + text.length, this.pending)
+    return goOnBelow(styleRange<NodeChange, TextData>(next, base, from, end, this.pending), end)
   }
 
   private keep(fields: Partial<NodeChange>) {

@@ -6,7 +6,7 @@ import { RUN_FIELDS } from '../write.ts'
 /** Where copied words come from: the text that they are put into, another one of this file, or another file. */
 export type Origin = 'text' | 'file' | 'elsewhere'
 
-const isList = ({ lineType = 'PLAIN' }: { lineType?: string }) => lineType !== 'PLAIN'
+export const isList = ({ lineType = 'PLAIN' }: { lineType?: string }) => lineType !== 'PLAIN'
 const beginsParagraph = (text: string, at: number) => at === 0 || text[at - 1] === '\n'
 const endsParagraph = (text: string, at: number) => at === text.length || text[at] === '\n'
 
@@ -24,6 +24,13 @@ export function wordsOf(data: TextData, from: number, to: number): TextData {
   const first = countParagraphs(all.slice(0, from)) - 1
   const lines = data.lines?.slice(first, first + countParagraphs(characters))
   return isWhole && lines?.some(isList) ? { ...words, lines } : words
+}
+
+/** An empty line looks like its own line feed: one that new text opens before others goes on like the line above. */
+export function goOnBelow(data: TextData, end: number): TextData {
+  const { characters = '', characterStyleIDs: ids } = data
+  if (!ids?.length || characters[end - 1] !== '\n' || characters[end] !== '\n') return data
+  return { ...data, characterStyleIDs: ids.with(end, ids[end - 1]) }
 }
 
 /** Puts such words in place of a range. What had no look of its own looks like what it stands beside. */
