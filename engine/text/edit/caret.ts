@@ -1,5 +1,6 @@
 import type { Box } from '../../../src/shared/geometry/matrix.ts'
 import { cutGraphemes, cutWords } from '../../../src/shared/text-rules.ts'
+import { PICTURE } from '../scripts.ts'
 import { ligatureCarets } from '../texts.ts'
 import type { GlyphRun, TextLayout } from '../types.ts'
 
@@ -270,7 +271,8 @@ function segmentAt(text: string, index: number) {
   const [start, end] = paragraphAt(text, index)
   const found = cutWords(text.slice(start, end + 1)).containing(index - start)
   const from = found ? start + found.index : index
-  return { from, to: from + (found?.segment.length ?? 0), isWord: found?.isWordLike ?? false }
+  const { segment = '', isWordLike = false } = found ?? {}
+  return { from, to: from + segment.length, isWord: isWordLike || PICTURE.test(segment) }
 }
 
 export function wordAt(text: string, index: number): [from: number, to: number] {

@@ -479,12 +479,90 @@ test('what an input method writes over selected words looks like them, and is on
 })
 
 test.each([
-  ['a sign with a chosen form goes as a whole', '葛\u{e0100}', ''],
-  ['a mark goes alone', 'e\u0301', 'e'],
-])('Backspace: %s', (_, characters, left) => {
+  ['a sign with a chosen form as a whole', 'Backspace', '葛\u{e0100}', ''],
+  ['a mark alone', 'Backspace', 'e\u0301', 'e'],
+  ['the Thai vowel that was typed last', 'Backspace', 'ที่', 'ที'],
+  ['the Hindi vowel that was typed last', 'Backspace', 'हिन्दी', 'हिन्द'],
+  ['the last word of a line', '^Backspace', 'one\ntwo ', 'one\n'],
+  ['the blanks that a line begins with', '^Backspace', 'one\n  ', 'one\n'],
+  ['a break alone', '^Backspace', 'one\n', 'one'],
+  ['a soft break alone', '^Backspace', 'one\u2028', 'one'],
+  ['an emoji alone', '^Backspace', 'one 👍🏽', 'one '],
+])('takes away %s: %s', (_, key, characters, left) => {
   const engine = editing(characters)
-  press(engine, 'Backspace')
+  press(engine, key.replace('^', ''), { primary: key.startsWith('^') })
   expect(text(engine)).toBe(left)
+})
+
+test('Shift+Delete leaves selected words to be cut', () => {
+  const engine = editing('one two')
+  press(engine, 'a', { primary: true })
+  expect([press(engine, 'Delete', { shift: true }), text(engine)]).toEqual([false, 'one two'])
+})
+
+test('words that are taken away forwards end with their line, too', () => {
+  const engine = editing('one,\ntwo three')
+  edit(engine).moveTo(3)
+  const left = [1, 2, 3].map(() => (press(engine, 'Delete', { primary: true }), text(engine)))
+  expect(left).toEqual(['one\ntwo three', 'onetwo three', 'one three'])
+})
+
+test('Enter at the end of a line goes on in its look, or in what was asked for there', () => {
+  const engine = editing('one\ntwo')
+  edit(engine).selectRange(0, 3)
+  engine.setProps(['1:2'], { fontSize: 30 })
+  edit(engine).moveTo(3)
+  press(engine, 'Enter')
+  const { height } = edit(engine).caretBox()
+  type(engine, 'x')
+  expect([text(engine), styled(engine)]).toEqual(['one\nx\ntwo', 'BBBBBBrrr'])
+  expect(edit(engine).caretBox().height).toBe(height)
+  press(engine, 'Backspace')
+  type(engine, 'y')
+  expect(styled(engine)).toBe('BBBBBBrrr')
+  engine.setProps(['1:2'], { fontSize: 16 })
+  press(engine, 'Enter')
+  type(engine, 'z')
+  expect([text(engine), styled(engine)]).toEqual(['one\ny\nz\ntwo', 'BBBBBrrrrrr'])
+})
+
+test('Tab moves the items of a list in and out that are selected together with a plain line', () => {
+  const lines = ['PLAIN', 'UNORDERED_LIST', 'ORDERED_LIST'].map((lineType, at) => ({
+    lineType,
+    indentationLevel: at && 1,
+  }))
+  const engine = editing('', { textData: { characters: 'one\ntwo\nthree', lines } })
+  const levels = () => engine.readNode('1:2')?.textData?.lines?.map((line) => line.indentationLevel)
+  edit(engine).selectRange(0, 10)
+  press(engine, 'Tab')
+  expect([text(engine), levels()]).toEqual(['one\ntwo\nthree', [0, 2, 2]])
+  edit(engine).selectRange(10, 0)
+  press(engine, 'Tab', { shift: true })
+  expect(levels()).toEqual([0, 1, 1])
+})
+
+test('a selection grows letter by letter through words of the other direction', () => {
+  const engine = editing('ab שלום')
+  edit(engine).moveTo(2)
+  const chosen = [1, 2, 3].map(() => (press(engine, 'ArrowRight', { shift: true }), edit(engine).selected))
+  expect(chosen).toEqual([' ', ' ש', ' של'])
+})
+
+test('a press with Shift joins whole words to one that was taken by two presses, until a key moves on', () => {
+  const engine = editing('one two three four')
+  const click = (index: number, clicks: number, shift = false) => {
+    const { x, line, top, height } = caretPlace(edit(engine).layout, edit(engine).text, index)
+    expect(line).toBe(0)
+    const page = engine.it.doc.pageMatrix(edit(engine).layer)
+    const at = { x: x + page.m02, y: top + height / 2 + page.m12 }
+    const event = { page: at, button: 0, clicks, shift } as PointerInput
+    edit(engine).pointer({ ...event, type: PointerType.DOWN })
+    edit(engine).pointer({ ...event, type: PointerType.UP })
+    return edit(engine).selected
+  }
+  expect([click(9, 2), click(5, 1, true), click(15, 1, true)]).toEqual(['three', 'two three', 'three four'])
+  press(engine, 'ArrowRight')
+  expect(click(16, 1, true)).toBe('ur')
 })
 
 test.each([

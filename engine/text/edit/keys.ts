@@ -15,6 +15,7 @@ import {
   stepAside,
 } from './caret.ts'
 import type { TextEdit } from './text-edit.ts'
+import { isList } from './words.ts'
 
 const isMac = typeof navigator !== 'undefined' && /Mac|iPhone|iPad/.test(navigator.platform)
 
@@ -38,6 +39,8 @@ export function keyAction(edit: TextEdit, event: KeyInput): boolean {
       return true
     case 'Backspace':
     case 'Delete':
+      // cuts, as Ctrl+X does
+      if (key === 'Delete' && shift && !isMac && edit.from < edit.to) return false
       remove(edit, key === 'Delete', byWord, byLine)
       return true
     case 'Enter':
@@ -80,7 +83,10 @@ function moveAcross(edit: TextEdit, right: boolean, extend: boolean, byWord: boo
   if (from < to && !extend && !byWord) return edit.moveTo(right !== rtl ? to : from)
   if (byWord)
     return edit.moveTo(right !== rtl ? nextWord(text, focus) : previousWord(text, focus), { extend })
-  edit.moveTo(stepAside(edit.layout, text, focus, right), { extend })
+  // a selection grows in the order of the text: what one sees beside its end may be a word's other side
+  if (extend)
+    return edit.moveTo(right !== rtl ? nextStop(text, focus) : previousStop(text, focus), { extend })
+  edit.moveTo(stepAside(edit.layout, text, focus, right))
 }
 
 function moveDown(edit: TextEdit, down: boolean, extend: boolean, toEnd: boolean) {
@@ -119,27 +125,32 @@ function remove(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boole
       ? line.to
       : line.from
     : byWord
-      ? forward
-        ? nextWord(text, focus)
-        : previousWord(text, focus)
+      ? wordAway(text, focus, forward)
       : forward
         ? nextStop(text, focus)
         : backspace(text, focus)
   edit.remove(Math.min(at, focus), Math.max(at, focus))
 }
 
-/** Emoji and signs with a chosen form go as a whole, but a mark that was typed after its letter goes alone. */
+/** Emoji go as a whole. Else what was typed last goes alone: a mark, a vowel sign; a letter with the form chosen for it. */
 function backspace(text: string, index: number): number {
   const start = previousStop(text, index)
   const cluster = text.slice(start, index)
-  const mark = PICTURE.test(cluster) ? null : /^\p{L}.*((?!\p{Variation_Selector})\p{M})$/u.exec(cluster)
-  return mark ? index - mark[1].length : start
+  const last = PICTURE.test(cluster) ? null : /\P{Variation_Selector}\p{Variation_Selector}*$/u.exec(cluster)
+  return last ? start + last.index : start
+}
+
+/** How far a word is taken away: never past its line, whose break then goes alone. */
+function wordAway(text: string, index: number, forward: boolean): number {
+  const to = forward ? nextWord(text, index) : previousWord(text, index)
+  const lines = text.slice(Math.min(index, to), Math.max(index, to)).split(/[\n\u2028]/)
+  if (lines.length === 1) return to
+  return forward ? index + Math.max(1, lines[0].length) : index - Math.max(1, lines.at(-1)!.length)
 }
 
 /** A list item goes up a level, then becomes a plain paragraph. */
 function outdent(edit: TextEdit): boolean {
-  const line = edit.lineAt(edit.focus)
-  if ((line.lineType ?? 'PLAIN') === 'PLAIN') return false
+  if (!edit.inList()) return false
   edit.setLines('List', (each) => {
     const level = (each.indentationLevel ?? 1) - 1
     return level > 0
@@ -152,21 +163,19 @@ function outdent(edit: TextEdit): boolean {
 function enter(edit: TextEdit, soft: boolean) {
   if (soft) return edit.insert('\u2028')
   const [from, to] = paragraphAt(edit.text, edit.focus)
-  if (from === to && outdent(edit)) return
+  if (from === to && !edit.selected && outdent(edit)) return
   edit.insert('\n')
 }
 
 function tab(edit: TextEdit, back: boolean) {
-  if ((edit.lineAt(edit.from).lineType ?? 'PLAIN') === 'PLAIN') {
+  if (!edit.inList()) {
     if (!back) edit.insert('\t')
     return
   }
   if (back) outdent(edit)
   else
     edit.setLines('List', (line) =>
-      (line.lineType ?? 'PLAIN') === 'PLAIN'
-        ? line
-        : { ...line, indentationLevel: Math.min(9, (line.indentationLevel ?? 1) + 1) },
+      isList(line) ? { ...line, indentationLevel: Math.min(9, (line.indentationLevel ?? 1) + 1) } : line,
     )
 }
 

@@ -71,7 +71,9 @@ export class TextEdit implements InputMode {
   private seen: string
   private shownAt = 0
   private awake = true
-  private drag: { from: number; to: number; unit: number; moved?: boolean } | null = null
+  private drag: { moved?: boolean } | null = null
+  /** What the last press took: a drag, or a press with Shift, goes on from there by whole words or paragraphs. */
+  private pressed: { from: number; to: number; unit: number } | null = null
   private over = false
   private readonly shownWhole: ShownWhole
   private writing = false
@@ -304,8 +306,7 @@ export class TextEdit implements InputMode {
   /** Changes the settings of the selected paragraphs. */
   setLines(label: string, change: (line: TextLineData) => TextLineData) {
     const { data, text } = this
-    const first = countParagraphs(text.slice(0, this.from)) - 1
-    const last = countParagraphs(text.slice(0, this.to)) - 1
+    const [first, last] = this.linesOf(this.from, this.to)
     const plain: TextLineData = { lineType: 'PLAIN', indentationLevel: 0 }
     const lines = fitLines(data.lines?.length ? data.lines : [plain], countParagraphs(text))
     const next = lines.map((line, i) => (i >= first && i <= last ? change(line) : line))
@@ -313,8 +314,14 @@ export class TextEdit implements InputMode {
     this.told()
   }
 
-  lineAt(index: number): TextLineData {
-    return this.data.lines?.[countParagraphs(this.text.slice(0, index)) - 1] ?? {}
+  private linesOf(from: number, to: number) {
+    return [from, to].map((at) => countParagraphs(this.text.slice(0, at)) - 1)
+  }
+
+  /** Whether a range, by default the selection, is in a list, if only in part. */
+  inList(from = this.from, to = this.to): boolean {
+    const [first, last] = this.linesOf(from, to)
+    return this.data.lines?.slice(first, last + 1).some(isList) ?? false
   }
 
   // ---------------------------------------------------------------- caret
@@ -322,6 +329,7 @@ export class TextEdit implements InputMode {
   moveTo(index: number, { extend = false, before = false, keepX = false } = {}) {
     this.focus = Math.max(0, Math.min(this.text.length, index))
     if (!extend) this.anchor = this.focus
+    this.pressed = null
     this.pending = null
     this.before = before
     if (!keepX) this.goalX = null
@@ -342,6 +350,7 @@ export class TextEdit implements InputMode {
     this.focus = to
     this.before = false
     this.goalX = null
+    this.pressed = null
     this.pending = null
     this.endBurst()
     this.told()
@@ -451,17 +460,7 @@ export class TextEdit implements InputMode {
     }
     if (event.type === PointerType.MOVE && this.drag) {
       this.drag.moved = true
-      const { index, before } = caretAt(this.layout, this.text, at.x, at.y)
-      const [from, to] = this.unitAt(index, this.drag.unit)
-      if (from < this.drag.from) {
-        this.anchor = this.drag.to
-        this.focus = from
-      } else {
-        this.anchor = this.drag.from
-        this.focus = Math.max(to, this.drag.to)
-      }
-      this.before = before
-      this.told()
+      this.extendTo(at)
       return true
     }
     if (event.type === PointerType.UP || event.type === PointerType.CANCEL) {
@@ -485,15 +484,17 @@ export class TextEdit implements InputMode {
   private press(at: Vector, event: PointerInput) {
     this.endComposition(this.composition?.text ?? '')
     this.endBurst()
+    this.drag = {}
+    if (event.shift) {
+      this.pending = null
+      this.goalX = null
+      this.extendTo(at)
+      return
+    }
     const { index, before } = caretAt(this.layout, this.text, at.x, at.y)
     const unit = Math.min(4, Math.max(1, event.clicks))
     const [from, to] = this.unitAt(index, unit)
-    if (event.shift) {
-      this.moveTo(index, { extend: true, before })
-      this.drag = { from: this.anchor, to: this.anchor, unit: 1 }
-      return
-    }
-    this.drag = { from, to, unit }
+    this.pressed = { from, to, unit }
     // who set a look in a panel clicks the text to write on
     const isHere = from === to && from === this.from && to === this.to
     if (!isHere) this.pending = null
@@ -501,6 +502,18 @@ export class TextEdit implements InputMode {
     this.focus = to
     this.before = before && unit === 1
     this.goalX = null
+    this.told()
+  }
+
+  private extendTo(at: Vector) {
+    const { index, before } = caretAt(this.layout, this.text, at.x, at.y)
+    this.pressed ??= { from: this.anchor, to: this.anchor, unit: 1 }
+    const { pressed } = this
+    const [from, to] = this.unitAt(index, pressed.unit)
+    const isBefore = from < pressed.from
+    this.anchor = isBefore ? pressed.to : pressed.from
+    this.focus = isBefore ? from : Math.max(to, pressed.to)
+    this.before = before
     this.told()
   }
 
@@ -566,9 +579,11 @@ export class TextEdit implements InputMode {
     const { anchor, focus, seen, chosen } = this
     const isSame = chosen?.now[0] === anchor && chosen.now[1] === focus
     const { text, made } = isSame ? chosen : { text: seen, made: [anchor, focus] as [number, number] }
-    this.catchUp()
+    const { follow } = this.catchUp()
     const now = made.map(placesIn(text, this.text)) as [number, number]
     ;[this.anchor, this.focus] = now
+    const { pressed } = this
+    if (pressed) this.pressed = { ...pressed, from: follow(pressed.from), to: follow(pressed.to) }
     this.chosen = made[0] === made[1] ? null : { text, made, now }
   }
 

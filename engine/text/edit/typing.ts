@@ -16,8 +16,7 @@ const MARKER = /^[ \t]*(?:[•◦▪▫●○■□‣⁃·\uf0a7\uf0b7\uf0d8\uf
 export function typed(edit: TextEdit, text: string, pasted: boolean) {
   if (pasted) {
     // a list has its own markers
-    const isListed = (edit.lineAt(edit.from).lineType ?? 'PLAIN') !== 'PLAIN'
-    edit.insert(isListed ? text.replace(MARKER, '') : text, 'Paste')
+    edit.insert(edit.inList(edit.from, edit.from) ? text.replace(MARKER, '') : text, 'Paste')
     edit.endBurst()
     return
   }
@@ -32,7 +31,7 @@ function startList(edit: TextEdit): boolean {
   const start = text.lastIndexOf('\n', focus - 1) + 1
   const lead = text.slice(start, focus - 1)
   const list = LISTS.find((each) => each.typed.test(lead))
-  if (!list || (edit.lineAt(focus).lineType ?? 'PLAIN') !== 'PLAIN') return false
+  if (!list || edit.inList()) return false
   const index = text.slice(0, start).split('\n').length - 1
   const data = replaceText(edit.data, start, focus, '')
   const count = (data.characters ?? '').split('\n').length
