@@ -112,9 +112,10 @@ test('sends what was made offline once the room is ready, and wins until it is e
   // nothing waits: the journal may be folded up to its end
   expect(copy.disk.record.acked).toBe(copy.disk.journal.length)
   await copy.edit(rename('mine again'))
+  const again = copy.disk.journal.length
   await copy.frame(4, 4, 3, { nodeChanges: [{ guid: FIRST_PAGE_GUID, locked: true }] })
   expect(copy.disk.journal.length - copy.disk.record.acked).toBe(2)
-  await copy.frame(5, 5, 3, rename('mine again'))
+  await copy.frame(5, 5, again, rename('mine again'))
   expect(copy.disk.record.acked).toBe(copy.disk.journal.length)
   // what the room sends again is known
   await copy.frame(3, 4, 2, rename('again'))
