@@ -178,6 +178,12 @@ function bindPaint(
   return true
 }
 
+/** A paint as it shows, whatever its variables give elsewhere. */
+export function unboundPaint(paint: Paint): Paint {
+  const { colorVar, opacityVar, stopsVar, ...plain } = paint
+  return colorVar || opacityVar || stopsVar ? withPlainColor(plain) : paint
+}
+
 /** Only a variable's colour has an alpha of its own: without one the paint's opacity says all. */
 function withPlainColor(paint: Paint): Paint {
   const { color, opacity = 1, opacityVar } = paint

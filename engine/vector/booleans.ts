@@ -3,6 +3,7 @@ import { isDesign, isText } from '../../src/shared/document/kinds.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { BooleanOperation } from '../../src/shared/schema/index.ts'
 import { command, layerCommand } from '../commands/command.ts'
+import { placeInFront } from '../commands/in-front.ts'
 import { removeEmptied, wrap } from '../commands/structure.ts'
 import { paintsChildren, shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -12,7 +13,7 @@ import type { Layer, Matrix, NodeChange } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
 import type { Write } from '../steps/write.ts'
-import { lookOf, targetsOf } from './targets.ts'
+import { lookWithin, modesWithin, targetsOf } from './targets.ts'
 
 const NAMES: Record<BooleanOperation, string> = {
   UNION: 'Union',
@@ -31,22 +32,24 @@ export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
 /** Removes the groups whose last layers went somewhere else. */
 export const dropEmptied = (write: Write, left: ReadonlySet<DocNode>): void => removeEmptied(write, left)
 
-/**
- * How a layer is painted, for the area that it becomes part of. Groups, repeats and frames without a fill show what
- * lies in them; of an open line its ink is the area, which needs no line around it.
- */
-function lookOfArea(layer: Layer): Partial<NodeChange> {
-  const look = lookOf(layer)
-  const isGround = isDesign(shownKind(layer)) && look.fillPaints?.some(isShown)
+/** The layer whose paint a shape shows: groups, repeats and frames without a fill show what lies in them. */
+function painterOf(layer: Layer): Layer {
+  const isGround = isDesign(shownKind(layer)) && layer.get('fillPaints').some(isShown)
   const inner =
     paintsChildren(layer) && !isGround
       ? layer.children.findLast((child) => child.get('visible') && !child.get('mask'))
       : undefined
-  if (inner) {
-    const shown = lookOfArea(inner)
-    return { ...shown, opacity: (look.opacity ?? 1) * (shown.opacity ?? 1) }
-  }
-  if (isText(layer.get('type')) || outline(layer).filled) return look
+  return inner ? painterOf(inner) : layer
+}
+
+/**
+ * How a layer is painted, for the area in `parent` that it becomes part of. Of an open line its ink is the area, which
+ * needs no line around it.
+ */
+function lookOfArea(layer: Layer, parent: DocNode): Partial<NodeChange> {
+  const painter = painterOf(layer)
+  const look = { ...lookWithin(painter, layer), ...modesWithin(painter, parent) }
+  if (isText(painter.get('type')) || outline(painter).filled) return look
   return {
     ...look,
     fillPaints: look.strokePaints,
@@ -74,7 +77,8 @@ function booleanCommand(operation: BooleanOperation): Command {
       }
       if (nodes.length < 2) it.refuse({ code: 'needs-two-shapes' })
       return it.write(label, (write) => {
-        const look = lookOfArea(operation === 'SUBTRACT' ? nodes[0] : nodes[nodes.length - 1])
+        const { parent } = placeInFront(it, nodes)
+        const look = lookOfArea(operation === 'SUBTRACT' ? nodes[0] : nodes[nodes.length - 1], parent)
         const holder = wrap(it, nodes, {
           type: 'BOOLEAN_OPERATION',
           booleanOperation: operation,

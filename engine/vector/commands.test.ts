@@ -297,6 +297,35 @@ describe('pathfinder', () => {
   })
 })
 
+const icon = { type: 'FRAME', x: 20, y: 20, w: 80, h: 80, fillPaints: [] } satisfies Drawn
+const shapesInside: Drawn[] = [
+  { w: 40, h: 60, fillPaints: red },
+  { x: 60, y: 30, w: 60, h: 20, fillPaints: [solid(0, 0.6, 0)] },
+]
+it.each<[string, Drawn]>([
+  ['an icon without a ground', { ...icon, children: shapesInside }],
+  ['a button with words', { ...icon, fillPaints: blue, children: shapesInside }],
+  ['an icon of lines', { ...icon, children: [{ w: 60, h: 60, strokePaints: red, strokeWeight: 8 }] }],
+  [
+    'a mask group',
+    {
+      ...icon,
+      resizeToFit: true,
+      frameMaskDisabled: true,
+      children: [{ type: 'ELLIPSE', w: 50, h: 50, mask: true, fillPaints: blue }, ...shapesInside],
+    },
+  ],
+])('dividing and trimming a shape and %s keeps the picture', (_, layer) => {
+  for (const command of ['PATHFINDER_DIVIDE', 'PATHFINDER_TRIM', 'PATHFINDER_MERGE'] as const) {
+    const engine = engineOf(kit, [{ w: 60, h: 60, fillPaints: blue }, layer, { y: 99, visible: false }])
+    const [ground, drawn, hidden] = engine.doc.pages[0].nodes.map(({ key }) => key)
+    const before = picture(engine)
+    expect(runCommand(engine, command, { refs: [ground, drawn, hidden] }).status).toBe(OK)
+    expect(different(before, picture(engine)), command).toBeLessThan(20)
+    expect(engine.doc.node(hidden)?.page).toBeTruthy()
+  }
+})
+
 it.each<[string, Drawn[]]>([
   [
     'a group of one colour',
@@ -331,6 +360,53 @@ it.each<[string, Drawn[]]>([
   engine.write('Colour', (write) => write.set(path, { fillPaints: [solid(0, 1, 0)] }))
   const pixels = picture(engine)
   expect(pixels.filter((v, i) => i % 4 === 1 && v === 255 && pixels[i - 1] === 0).length).toBeGreaterThan(900)
+})
+
+describe('a frame in another mode', () => {
+  const night = { r: 0, g: 0, b: 0.5, a: 1 }
+  /** 1:11 is a dark frame with 1:12 in it, beside a box and under a hidden one with a line. */
+  function scene(): EngineInstance {
+    const engine = engineOf(kit, [
+      { x: 120, w: 40, h: 40, fillPaints: blue },
+      {
+        type: 'FRAME',
+        fillPaints: blue,
+        strokePaints: red,
+        strokeWeight: 8,
+        children: [{ w: 50, fillPaints: red }],
+      },
+      { y: 120, visible: false, fillPaints: blue, strokePaints: red, strokeWeight: 8 },
+    ])
+    const make = (name: CommandName, args: object) => runCommand(engine, name, { ...args }).created
+    const [collection, light] = make('CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
+    const [dark] = make('ADD_VARIABLE_MODE', { collection, name: 'Dark' })
+    const [variable] = make('CREATE_VARIABLE', { collection, type: 'COLOR', name: 'Ground' })
+    make('SET_VARIABLE_VALUE', { variable, mode: light, value: { r: 1, g: 1, b: 0, a: 1 } })
+    make('SET_VARIABLE_VALUE', { variable, mode: dark, value: night })
+    make('BIND_VARIABLE', { refs: ['1:11'], target: 'fillPaints[0].color', variable })
+    make('BIND_VARIABLE', { refs: ['1:11'], target: 'strokePaints[0].color', variable })
+    make('SET_VARIABLE_MODE', { refs: ['1:11'], collection, mode: dark })
+    return engine
+  }
+  it.each<[CommandName, string[]]>([
+    ['FLATTEN', ['1:11']],
+    ['FLATTEN', ['1:10', '1:11', '1:13']],
+    ['OUTLINE_STROKE', ['1:11', '1:13']],
+  ])('keeps its colours after %s of %s, and what is hidden stays so', (command, refs) => {
+    const engine = scene()
+    const before = picture(engine)
+    expect(runCommand(engine, command, { refs }).status).toBe(OK)
+    expect(different(before, picture(engine))).toBeLessThan(20)
+    expect(engine.doc.node('1:13')?.page).toBeTruthy()
+  })
+  it.each(['BOOLEAN_UNION', 'PATHFINDER_DIVIDE'] as const)('gives them to what %s makes', (command) => {
+    const engine = scene()
+    const [made] = runCommand(engine, command, { refs: ['1:10', '1:11'] }).created
+    const colors = [engine.doc.node(made)!, ...engine.doc.node(made)!.nodes].map(
+      (node) => node.get('fillPaints')[0]?.color,
+    )
+    expect(colors).toContainEqual(night)
+  })
 })
 
 describe('repeats', () => {

@@ -25,11 +25,12 @@ import { contentBox, repeatPlaces } from '../look/repeat-places.ts'
 import { hasStroke, inkArea, lineInk, sideWeights } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import type { Write } from '../steps/write.ts'
+import { unboundPaint } from '../variables/binding.ts'
 import { dropEmptied, parentsOf, spaceIn } from './booleans.ts'
 import { fromUnit, inOtherBox } from './in-other-box.ts'
 import { fittedFields, joinedNetworks, networkBox, networkOfPath, transformedNetwork } from './network.ts'
 import { StyleTable } from './styles.ts'
-import { lookOf, placeOf, targetsOf } from './targets.ts'
+import { lookOf, modesWithin, placeOf, shownAmong, targetsOf } from './targets.ts'
 
 /** Cleared when a shape becomes a free path: fields that only shaped it before. */
 export const SHAPE_ONLY: Partial<NodeChange> = {
@@ -51,8 +52,9 @@ export const SHAPE_ONLY: Partial<NodeChange> = {
   borderStrokeWeightsIndependent: undefined,
 }
 
-/** Paints and the box that they fill, which `m` puts into the common space. */
+/** A layer's paints and the box that they fill, which `m` puts into the common space. */
 interface Filling {
+  layer: Layer
   paints: readonly Paint[]
   size: Vector
   m: Matrix
@@ -68,6 +70,8 @@ const NO_LINE: Partial<NodeChange> = {
 /** A painted area, on the way into one common path. */
 export interface FlatPart extends Filling {
   path: PathData
+  /** The ink of the layer's stroke. */
+  isLine?: boolean
 }
 
 /** All areas that a layer paints, back to front, in the space of `m`'s target; strokes as areas. */
@@ -75,8 +79,8 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
   if (!layer.get('visible') || layer.get('type') === 'SLICE') return []
   const place = (path: PathData) => transformPath(path, m)
   const parts: FlatPart[] = []
-  const add = (path: PathData, paints: readonly Paint[]) =>
-    parts.push({ path: place(path), paints, size: layer.laid.size, m })
+  const add = (path: PathData, paints: readonly Paint[], isLine = false) =>
+    parts.push({ path: place(path), layer, paints, size: layer.laid.size, m, isLine })
   const type = layer.get('type')
   const shape = outline(layer)
   if (isText(type)) {
@@ -96,7 +100,7 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
       for (const part of childParts(layer.children, multiply(m, at), edge)) parts.push(part)
   }
   if (withStrokes && paintsItself(layer) && hasStroke(layer)) {
-    add(lineInk(layer), layer.get('strokePaints'))
+    add(lineInk(layer), layer.get('strokePaints'), true)
   }
   return parts.filter((p) => p.path.verbs.length > 0)
 }
@@ -181,7 +185,9 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const { parent, index, standing } = placeInFront(it, nodes)
   const space = invert(spaceIn(it, parent))
   const keepStroke = commonStroke(nodes)
+  const modes = modesWithin(top, parent)
   const fillingOf = (node: DocNode): Filling => ({
+    layer: node,
     paints: node.get('fillPaints'),
     size: node.laid.size,
     m: multiply(space, it.doc.pageMatrix(node)),
@@ -202,7 +208,11 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   if (pieces.every(({ net }) => net.segments.length === 0)) it.refuse({ code: 'needs-path' })
   const styles = new StyleTable(null)
   const box = fromUnit(pieces.map(({ net }) => networkBox(net)).reduce(union))
-  const paintsOf = ({ paints, size, m }: Filling) => inOtherBox(paints, size, multiply(invert(m), box))
+  const paintsOf = ({ layer, paints, size, m }: Filling) => {
+    // the shape has one mode for all its variables
+    const isAlike = layer === top || sameJson(modesWithin(layer, parent), modes)
+    return inOtherBox(isAlike ? paints : paints.map(unboundPaint), size, multiply(invert(m), box))
+  }
   const own = paintsOf(fillingOf(top))
   const areas = pieces.flatMap(({ net, filling }) =>
     filling && net.regions.length ? [paintsOf(filling)] : [],
@@ -229,9 +239,11 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
       {
         ...standing,
         ...lookOf(top),
+        ...modes,
         ...fields,
         type: 'VECTOR',
         name: top.get('name') || 'Vector',
+        visible: top.get('visible') ? undefined : false,
       },
       index,
     )
@@ -255,8 +267,15 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   }
 }
 
+/** Whether a layer has more to show than its line. */
+const showsMore = (node: DocNode): boolean =>
+  (node.children.length > 0 && node.type !== 'BOOLEAN_OPERATION') || node.get('fillPaints').some(isShown)
+
 function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] {
-  const stroked = nodes.filter((n) => hasStroke(n) && lineInk(n).verbs.length > 0)
+  const stroked = nodes.filter(
+    // a line beside its mask would show
+    (n) => hasStroke(n) && !(n.get('mask') && showsMore(n)) && lineInk(n).verbs.length > 0,
+  )
   if (stroked.length === 0) it.refuse({ code: 'nothing-to-apply' })
   return it.write('Outline stroke', (write) => {
     const made = stroked.map((node) => {
@@ -271,14 +290,15 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
         styleIdForFill: node.get('styleIdForStrokeFill'),
         strokePaints: [],
       }
-      const holds = node.children.length > 0 && node.type !== 'BOOLEAN_OPERATION'
-      const keeps = holds || node.get('fillPaints').some(isShown)
+      const keeps = showsMore(node)
       if (!keeps && isPlain(node)) return becomeVector(write, node, { ...NO_LINE, ...look })
       const vector = write.create(
         node.parent!,
         {
           ...(keeps ? standingOver(node) : standingOf([node])),
           ...look,
+          ...modesWithin(node, node.parent!),
+          visible: node.get('visible') ? undefined : false,
           opacity: node.get('opacity'),
           blendMode: node.get('blendMode'),
           // its shadows stay with the layer
@@ -305,7 +325,7 @@ export function installFlatten(hooks: Hooks): void {
   Object.assign(hooks.commands, {
     FLATTEN: layerCommand('Flatten', {}, (it, _args, refs) => {
       setKit(it.kit)
-      return flatten(it, outermost(targetsOf(it, refs)))
+      return flatten(it, shownAmong(outermost(targetsOf(it, refs))))
     }),
     OUTLINE_STROKE: command(
       'Outline stroke',

@@ -6,32 +6,26 @@ import {
   PATHFINDER_PRECISION,
   type PathfinderOptions,
 } from '../../src/shared/look/constants.ts'
-import {
-  type Bounds,
-  joinPaths,
-  type PathData,
-  pathBounds,
-  transformPath,
-} from '../../src/shared/look/path.ts'
+import { type Bounds, joinPaths, type PathData, pathBounds } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { layerCommand } from '../commands/command.ts'
 import { placeInFront } from '../commands/in-front.ts'
-import { outermost } from '../doc/layers.ts'
+import { chain, outermost, shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
 import { splitCrossings } from '../geom/faces.ts'
 import { combined, holds, ownPoint, type PathOperation, simplified, united } from '../geom/ops.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Matrix } from '../layer.ts'
+import type { Layer, Matrix } from '../layer.ts'
 import { tiesOf } from '../layout/standing.ts'
 import { kit } from '../look/kit.ts'
 import { isShown } from '../look/paints.ts'
 import { dropEmptied, parentsOf, spaceIn } from './booleans.ts'
-import { flatParts } from './flatten.ts'
+import { type FlatPart, flatParts } from './flatten.ts'
 import { fromUnit, inOtherBox } from './in-other-box.ts'
 import { fittedFields, networkOfPath } from './network.ts'
-import { lookOf, targetsOf } from './targets.ts'
+import { lookWithin, modesWithin, shownAmong, targetsOf } from './targets.ts'
 
 /** More areas than this are refused: each pair of shapes costs a third of a millisecond. */
 const MOST_FACES = 2000
@@ -39,14 +33,19 @@ const MOST_FACES = 2000
 /** A shape, or a part of one, in the space of what they will lie in. */
 interface Area {
   path: PathData
-  /** Whose look it takes */
-  node: DocNode
+  shape: Shape
   box: Bounds
 }
 
-const areaOf = (path: PathData | null, node: DocNode): Area[] => {
+/** What takes part: all that one layer paints in one way. */
+interface Shape extends Omit<FlatPart, 'path'> {
+  /** The selected layer in which it lies. */
+  top: DocNode
+}
+
+const areaOf = (path: PathData | null, shape: Shape): Area[] => {
   const box = path && pathBounds(path)
-  return path && box && box.x1 - box.x0 > 1e-4 && box.y1 - box.y0 > 1e-4 ? [{ path, node, box }] : []
+  return path && box && box.x1 - box.x0 > 1e-4 && box.y1 - box.y0 > 1e-4 ? [{ path, shape, box }] : []
 }
 
 const apart = (a: Bounds, b: Bounds): boolean => a.x1 <= b.x0 || b.x1 <= a.x0 || a.y1 <= b.y0 || b.y1 <= a.y0
@@ -57,16 +56,24 @@ function cut(a: Area, b: Area, op: PathOperation): PathData | null {
   return result?.verbs.length ? result : null
 }
 
-/** Leaves of groups count one by one: they are what people see as shapes. */
-const leaves = (node: DocNode): DocNode[] =>
-  !node.get('visible') ? [] : isGroup(node) ? node.nodes.flatMap(leaves) : [node]
+/** What people see as shapes in a layer, less what frames and masks hide. A line without an area counts by its ink. */
+function shapesOf(top: DocNode, m: Matrix): Area[] {
+  const parts = flatParts(top, m)
+  // each time that a layer shows has a matrix of its own
+  const filled = new Set(parts.flatMap((part) => (part.isLine ? [] : part.m)))
+  const shapes: FlatPart[][] = []
+  for (const part of parts) {
+    if (part.isLine && filled.has(part.m)) continue
+    const [last] = shapes.at(-1) ?? []
+    if (last?.m === part.m && last.paints === part.paints) shapes.at(-1)!.push(part)
+    else shapes.push([part])
+  }
+  return shapes.flatMap((same) => areaOf(joined(same), { ...same[0], top }))
+}
 
-function shapesOf(it: EngineInstance, nodes: readonly DocNode[], around: Matrix): Area[] {
-  const space = invert(around)
-  return nodes.flatMap(leaves).flatMap((node) => {
-    const paths = flatParts(node, it.doc.pageMatrix(node), false).map((p) => transformPath(p.path, space))
-    return areaOf(united(kit(), paths) ?? joinPaths(paths), node)
-  })
+function joined(areas: readonly { path: PathData }[]): PathData {
+  const paths = areas.map(({ path }) => path)
+  return united(kit(), paths) ?? joinPaths(paths)
 }
 
 function divided(it: EngineInstance, shapes: readonly Area[]): Area[] {
@@ -80,29 +87,29 @@ function divided(it: EngineInstance, shapes: readonly Area[]): Area[] {
         continue
       }
       next.push(
-        ...areaOf(cut(face, shape, 'SUBTRACT'), face.node),
-        ...areaOf(cut(face, shape, 'INTERSECT'), shape.node),
+        ...areaOf(cut(face, shape, 'SUBTRACT'), face.shape),
+        ...areaOf(cut(face, shape, 'INTERSECT'), shape.shape),
       )
-      rest = rest.flatMap((r) => areaOf(cut(r, face, 'SUBTRACT'), shape.node))
+      rest = rest.flatMap((r) => areaOf(cut(r, face, 'SUBTRACT'), shape.shape))
     }
     faces = [...next, ...rest]
     if (faces.length > MOST_FACES) it.refuse({ code: 'too-large' })
   }
-  return faces.flatMap((f) => pieces(f.path).flatMap((path) => areaOf(path, f.node)))
+  return faces.flatMap((f) => pieces(f.path).flatMap((path) => areaOf(path, f.shape)))
 }
 
 const trimmed = (shapes: readonly Area[]): Area[] =>
   shapes.flatMap((shape, i) => {
     let left: Area[] = [shape]
     for (const front of shapes.slice(i + 1))
-      left = left.flatMap((l) => areaOf(cut(l, front, 'SUBTRACT'), l.node))
+      left = left.flatMap((l) => areaOf(cut(l, front, 'SUBTRACT'), l.shape))
     return left
   })
 
 function merged(areas: readonly Area[]): Area[] {
   const groups = new Map<string, Area[]>()
   for (const area of areas) {
-    const key = JSON.stringify(area.node.get('fillPaints'))
+    const key = JSON.stringify(area.shape.paints)
     groups.set(key, [...(groups.get(key) ?? []), area])
   }
   return [...groups.values()].flatMap((group) => {
@@ -110,7 +117,7 @@ function merged(areas: readonly Area[]): Area[] {
       kit(),
       group.map((a) => a.path),
     )
-    return whole ? pieces(whole).flatMap((path) => areaOf(path, group[group.length - 1].node)) : group
+    return whole ? pieces(whole).flatMap((path) => areaOf(path, group[group.length - 1].shape)) : group
   })
 }
 
@@ -164,7 +171,6 @@ type Kind = 'DIVIDE' | 'TRIM' | 'MERGE' | 'CROP' | 'OUTLINE' | 'MINUS_BACK'
 const KEEPS_STROKES = new Set<Kind>(['DIVIDE', 'MINUS_BACK'])
 
 function areasFor(it: EngineInstance, kind: Kind, shapes: readonly Area[]): Area[] {
-  const front = shapes[shapes.length - 1]
   switch (kind) {
     case 'DIVIDE':
       return divided(it, shapes)
@@ -172,15 +178,54 @@ function areasFor(it: EngineInstance, kind: Kind, shapes: readonly Area[]): Area
       return trimmed(shapes)
     case 'MERGE':
       return merged(trimmed(shapes))
-    case 'CROP':
-      return trimmed(shapes.slice(0, -1)).flatMap((s) => areaOf(cut(s, front, 'INTERSECT'), s.node))
-    case 'MINUS_BACK':
-      return shapes
-        .slice(0, -1)
-        .reduce((left, back) => left.flatMap((l) => areaOf(cut(l, back, 'SUBTRACT'), front.node)), [front])
+    case 'CROP': {
+      const { back, front } = parted(shapes)
+      const [edge] = areaOf(joined(front), front[0].shape)
+      return edge ? trimmed(back).flatMap((s) => areaOf(cut(s, edge, 'INTERSECT'), s.shape)) : []
+    }
+    case 'MINUS_BACK': {
+      const { back, front } = parted(shapes)
+      return back.reduce(
+        (left, each) => left.flatMap((l) => areaOf(cut(l, each, 'SUBTRACT'), l.shape)),
+        [...front],
+      )
+    }
     default:
       return [...shapes]
   }
+}
+
+/** The front layer's shapes and those behind it; of a single layer its front shape. */
+function parted(shapes: readonly Area[]): { back: readonly Area[]; front: readonly Area[] } {
+  const { top } = shapes[shapes.length - 1].shape
+  const first = shapes.findIndex(({ shape }) => shape.top === top) || shapes.length - 1
+  return { back: shapes.slice(0, first), front: shapes.slice(first) }
+}
+
+/** Whose ties to the edges around it a part of a layer follows: groups leave that to what lies in them. */
+const standsAs = (layer: Layer, top: DocNode): DocNode => {
+  const ups = chain(layer)
+  const within = ups.slice(0, ups.indexOf(top) + 1) as DocNode[]
+  return within.findLast((up) => !isGroup(shownKind(up))) ?? top
+}
+
+/** How an area is painted that was a part of a shape. */
+function lookOfPart({ layer, top, paints, isLine }: Shape, parent: DocNode): Partial<NodeChange> {
+  const look = {
+    ...lookWithin(layer, top),
+    ...modesWithin(layer, parent),
+    effects: [],
+    fillPaints: [...paints],
+  }
+  if (isLine)
+    return {
+      ...look,
+      styleIdForFill: look.styleIdForStrokeFill,
+      strokePaints: [],
+      styleIdForStrokeFill: undefined,
+    }
+  // words and areas with a fill of their own have no part in the layer's style
+  return paints === layer.get('fillPaints') ? look : { ...look, styleIdForFill: undefined }
 }
 
 const OPTIONS = {
@@ -194,13 +239,13 @@ function pathfinder(kind: Kind, label: string): Command {
     const { min, max } = PATHFINDER_PRECISION
     const given = { ...DEFAULT_PATHFINDER, ...args }
     const options: PathfinderOptions = { ...given, precision: Math.min(max, Math.max(min, given.precision)) }
-    const nodes = outermost(targetsOf(it, refs))
+    const nodes = shownAmong(outermost(targetsOf(it, refs)))
     const { parent, index, standing } = placeInFront(it, nodes)
-    const around = spaceIn(it, parent)
-    const shapes = shapesOf(it, nodes, around)
+    const space = invert(spaceIn(it, parent))
+    const shapes = nodes.flatMap((node) => shapesOf(node, multiply(space, it.doc.pageMatrix(node))))
     if (shapes.length < 2) it.refuse({ code: 'needs-two-shapes' })
     const areas = areasFor(it, kind, shapes).filter(
-      (a) => !options.removeUnpainted || a.node.get('fillPaints').some(isShown),
+      (a) => !options.removeUnpainted || a.shape.paints.some(isShown),
     )
     if (areas.length === 0) it.refuse({ code: 'no-overlap' })
     return it.write(label, (write) => {
@@ -220,31 +265,32 @@ function pathfinder(kind: Kind, label: string): Command {
       for (const area of areas) {
         const path = cleaned(area.path, options)
         if (path.verbs.length === 0) continue
+        const { layer, top, size, m } = area.shape
+        const own = lookOfPart(area.shape, parent)
         const look: Partial<NodeChange> =
           kind === 'OUTLINE'
             ? {
                 fillPaints: [],
-                strokePaints: [...area.node.get('fillPaints')],
+                strokePaints: own.fillPaints,
+                variableModeBySetMap: own.variableModeBySetMap,
                 strokeWeight: 1,
                 strokeAlign: 'CENTER',
               }
             : {
-                ...lookOf(area.node),
-                effects: [],
+                ...own,
                 ...(!KEEPS_STROKES.has(kind) && { strokePaints: [], styleIdForStrokeFill: undefined }),
               }
         const net = networkOfPath(path, kind !== 'OUTLINE')
         const fields = fittedFields(it.doc, kind === 'OUTLINE' ? splitCrossings(net) : net, IDENTITY)
         const { x: width, y: height } = fields.size!
-        const box = multiply(fields.transform!, fromUnit({ x: 0, y: 0, width, height }))
-        const into = multiply(invert(it.doc.pageMatrix(area.node)), around)
+        const box = multiply(invert(m), multiply(fields.transform!, fromUnit({ x: 0, y: 0, width, height })))
         for (const name of ['fillPaints', 'strokePaints'] as const)
-          look[name] = [...inOtherBox(look[name] ?? [], area.node.laid.size, multiply(into, box))]
+          look[name] = [...inOtherBox(look[name] ?? [], size, box)]
         write.create(group, {
-          ...tiesOf([area.node]),
+          ...tiesOf([standsAs(layer, top)]),
           ...look,
           type: 'VECTOR',
-          name: area.node.get('name') || 'Vector',
+          name: layer.get('name') || 'Vector',
           ...fields,
         })
       }

@@ -1,5 +1,6 @@
 import { isShape } from '../../src/shared/document/kinds.ts'
 import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
+import { chain } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, NodeChange } from '../layer.ts'
@@ -15,6 +16,12 @@ export function targetsOf(it: EngineInstance, refs: readonly string[], least = 1
   if (nodes.length === 0 && refs.some((ref) => ref.startsWith('I'))) it.refuse({ code: 'inside-instance' })
   if (nodes.length < least) it.refuse({ code: least > 1 ? 'needs-two-shapes' : 'nothing-selected' })
   return inPaintOrder(nodes)
+}
+
+/** Hidden layers stay as they are where others become one shape, unless all are hidden. */
+export function shownAmong(nodes: DocNode[]): DocNode[] {
+  const shown = nodes.filter((node) => node.get('visible'))
+  return shown.length ? shown : nodes
 }
 
 /** Layers in the order they are painted, back to front, whatever their parents. */
@@ -47,6 +54,25 @@ const LOOK = [
   'opacity',
   'blendMode',
 ] as const satisfies readonly (keyof NodeChange)[]
+
+/**
+ * The modes that hold for a layer and not for others in `parent`, for what goes there with its paints: their variables
+ * give the same colours by them.
+ */
+export function modesWithin(layer: Layer, parent: DocNode): Pick<NodeChange, 'variableModeBySetMap'> {
+  const around = new Set<Layer>(chain(parent))
+  const own = chain(layer).filter((up) => !around.has(up))
+  // of two choices the later counts
+  const entries = own.reverse().flatMap((up) => up.get('variableModeBySetMap')?.entries ?? [])
+  return entries.length ? { variableModeBySetMap: { entries } } : {}
+}
+
+/** The look of a layer that is painted as part of another one, which may let the ground shine through. */
+export function lookWithin(layer: Layer, whole: Layer): Partial<NodeChange> {
+  const ups = chain(layer)
+  const opacity = ups.slice(0, ups.indexOf(whole) + 1).reduce((left, up) => left * up.get('opacity'), 1)
+  return { ...lookOf(layer), opacity }
+}
 
 /** How a layer is painted, for one that takes its place. */
 export function lookOf(node: Layer): Partial<NodeChange> {
