@@ -50,10 +50,11 @@ export interface NumericInputProps extends RootProps {
   scrubMultiplier?: number
   wheelMultiplier?: number
   onChange?: (value: number, info: ChangeInfo) => void
-  /** For a mixed field: an offset from each item's own value at the start. */
+  /** For a mixed or empty field: an offset from each item's own value at the start. */
   onScrubBy?: (offset: number, info: ChangeInfo) => void
   /** For a mixed field: a typed rule such as "2x", for each item's own value. */
   onExpression?: (each: (value: number) => number, info: ChangeInfo) => void
+  /** For a mixed or empty field. */
   onStep?: (delta: number) => void
   /** Asked first about typed text; true means it was taken. */
   onText?: (raw: string) => boolean | undefined
@@ -110,6 +111,8 @@ function NumberField({
   const mixed = isMixed(value)
   const current = mixed ? null : value
   const limits = { min, max, precision }
+  // "Auto" and the like stand for a number that the owner knows
+  const relative = mixed || (value === null && onStep !== undefined && onScrubBy !== undefined)
 
   const dragged = scrub && !disabled
   const scrubbing = useScrub({
@@ -117,7 +120,7 @@ function NumberField({
     step,
     bigStep,
     base: current ?? 0,
-    relative: mixed,
+    relative,
     scrubMultiplier,
     wheelMultiplier,
     report: (next, relative, info) => (relative ? onScrubBy?.(next, info) : onChange?.(next, info)),
@@ -176,7 +179,7 @@ function NumberField({
         return selectLater((text) => listSelection(text, targets))
       }
     }
-    if (mixed) onStep?.(delta)
+    if (relative) onStep?.(delta)
     else {
       const next = stepValue(current ?? 0, direction, { ...limits, step, bigStep, shift })
       if (next !== current) onChange?.(next, { final: true, source: 'step' })

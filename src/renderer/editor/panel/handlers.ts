@@ -138,22 +138,39 @@ export const exitToCanvas =
  * Every handler of a number field that stands for several numbers of each layer: `write` applies a rule to each of them,
  * as they were when the gesture began.
  */
-export function perNumber(
+export const perNumber = (
   ed: EditorController,
   label: string,
   refs: readonly string[],
   write: (node: NodeRecord, start: NodeRecord, next: (value: number) => number) => Fields | null | undefined,
-): FieldHandlers {
-  const each = (info: ChangeInfo, next: (value: number) => number) =>
-    void editEach(ed, label, info, refs, (node, start) => write(node, start, next))
-  return {
-    onChange: (value, info) => each(info, () => value),
-    onStep: (delta) => each(FINAL('step'), (value) => value + delta),
-    onExpression: (rule, info) => each(info, rule),
-    onScrubBy: (offset, info) => each(info, (value) => scrubFrom(value, offset)),
-    onCancel: () => cancelScrub(ed),
-    onExit: exitToCanvas(ed),
+): FieldHandlers =>
+  byRule(ed, (info, next) => void editEach(ed, label, info, refs, (node, start) => write(node, start, next)))
+
+const byRule = (
+  ed: EditorController,
+  each: (info: ChangeInfo, next: (value: number) => number) => void,
+): FieldHandlers => ({
+  onChange: (value, info) => each(info, () => value),
+  onStep: (delta) => each(FINAL('step'), (value) => value + delta),
+  onExpression: (rule, info) => each(info, rule),
+  onScrubBy: (offset, info) => each(info, (value) => scrubFrom(value, offset)),
+  onCancel: () => cancelScrub(ed),
+  onExit: exitToCanvas(ed),
+})
+
+/**
+ * Each layer's number as a gesture found it. A place on the page depends on the group around the layer, too, and that
+ * moves along with the gesture's first value.
+ */
+const begun = new WeakMap<Gesture['starts'], ReadonlyMap<string, number>>()
+
+function begunNumbers(starts: Gesture['starts'], get: (node: NodeRecord) => number) {
+  let numbers = begun.get(starts)
+  if (!numbers) {
+    numbers = new Map([...starts].map(([id, start]) => [id, get(start)]))
+    begun.set(starts, numbers)
   }
+  return numbers
 }
 
 /** Every handler of a number field over several layers; see the top of this file. */
@@ -166,7 +183,13 @@ export function perLayer(
   clamp: (value: number) => number = (value) => value,
 ): FieldHandlers {
   return {
-    ...perNumber(ed, label, refs, (node, start, next) => set(node, clamp(next(get(start))), start)),
+    ...byRule(ed, (info, next) => {
+      const starts = startsOf(ed, label, info, refs)
+      const numbers = starts && begunNumbers(starts, get)
+      const write: WriteLayer = (node, start) =>
+        set(node, clamp(next(numbers?.get(node.guid) ?? get(start))), start)
+      ed.edit(label, info, () => writeEach(ed, refs, write, starts))
+    }),
     onChange: (value, info) => void editEach(ed, label, info, refs, (node, start) => set(node, value, start)),
   }
 }

@@ -303,7 +303,14 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
               prefix={icon(axis, which)}
               min={0}
               value={none ? null : mixedNumber(limits.map((limit) => limit ?? 0))}
-              {...perLayer(ed, label, refs, (node) => limitOf(node, which, axis) ?? 0, set)}
+              {...perLayer(
+                ed,
+                label,
+                refs,
+                // the least width that changes nothing is 0, the largest one is the layer's own
+                (node) => limitOf(node, which, axis) ?? (which === 'min' ? 0 : (node.size?.[axis] ?? 0)),
+                set,
+              )}
               onClear={() => void editEach(ed, label, FINAL('type'), refs, (node) => set(node, null))}
             />
           </VariableField>

@@ -5,9 +5,11 @@ import { type Axis, inOrder, type Lane, lanesOf } from '../../../../shared/geome
 import {
   type Box,
   IDENTITY,
+  invert,
   type Matrix,
   multiply,
   placedBox,
+  sameMatrix,
   unionBoxes,
 } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -178,16 +180,39 @@ export function writeSpacing(
   const layers = spacedLayers(ed, readLayers(ed, refs))
   const ids = layers.map(({ guid }) => guid)
   const starts = startsOf(ed, label, info, ids)
+  const began = layers.map((node) => starts?.get(node.guid) ?? node)
+  const spaceThen = starts ? spacesAtStart(ed, starts) : spaces(ed)
   ed.edit(label, info, () => {
-    const spaceOf = spaces(ed)
-    const began = layers.map((node) => itemOf(starts?.get(node.guid) ?? node, spaceOf))
-    const moves = respace(began, axis, gap)
+    const spaceNow = spaces(ed)
+    const moves = respace(
+      began.map((node) => itemOf(node, spaceThen)),
+      axis,
+      gap,
+    )
     // a value on the way may have moved what this one leaves where it began
     const moved = starts ? ids : [...moves.keys()]
-    const move = (_: NodeRecord, start: NodeRecord) =>
-      moveBy(start, spaceOf(start), axis, moves.get(start.guid) ?? 0)
+    const move = (node: NodeRecord, start: NodeRecord) => {
+      const [then, now] = [spaceThen(start), spaceNow(node)]
+      const placed = moveBy(start, then, axis, moves.get(start.guid) ?? 0)
+      return sameMatrix(then, now)
+        ? placed
+        : { transform: multiply(multiply(invert(now), then), placed.transform) }
+    }
     writeEach(ed, moved, move, starts)
   })
+}
+
+const spacesThen = new WeakMap<ReadonlyMap<string, NodeRecord>, SpaceOf>()
+
+/** Where the layers' parents lay when a gesture began: a group moves along with what is spaced in it. */
+function spacesAtStart(ed: EditorController, starts: ReadonlyMap<string, NodeRecord>): SpaceOf {
+  let spaceOf = spacesThen.get(starts)
+  if (!spaceOf) {
+    spaceOf = spaces(ed)
+    for (const start of starts.values()) spaceOf(start)
+    spacesThen.set(starts, spaceOf)
+  }
+  return spaceOf
 }
 
 export const canFit = (node: NodeRecord) => isDesign(node) && !isInstance(node) && !isFlow(node.stackMode)
