@@ -130,6 +130,28 @@ function endedStyles(fields: Partial<NodeChange>): string[] {
   })
 }
 
+/**
+ * A text whose words all take these fields of their layer; nothing where none has one for itself. Of fonts only what
+ * `part` names: a bold word stays bold in another family.
+ */
+export function takenByWords(
+  layer: Layer,
+  fields: Partial<NodeChange>,
+  part: 'family' | 'style',
+): TextData | undefined {
+  const data = layer.get('textData')
+  const { fontName, ...others } = fields
+  const names = [...Object.keys(others).filter((field) => isRunField.has(field)), ...endedStyles(fields)]
+  const runs = data?.styleOverrideTable ?? []
+  if (!runs.some((run) => (fontName && run.fontName) || names.some((name) => name in run))) return undefined
+  const rest = withoutFields<NodeChange, TextData>(data!, names)
+  if (!fontName) return rest
+  const styleOverrideTable = rest.styleOverrideTable?.map((run) =>
+    run.fontName ? { ...run, fontName: { ...run.fontName, [part]: fontName[part], postscript: '' } } : run,
+  )
+  return { ...rest, styleOverrideTable }
+}
+
 const isCased = (run: Partial<NodeChange>) => (run.textCase ?? 'ORIGINAL') !== 'ORIGINAL'
 
 /** Kept with a text whose case is changed: whoever opens the file sees the same letters. */

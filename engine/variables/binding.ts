@@ -17,7 +17,7 @@ import { OK } from '../engine.ts'
 import { type Command, hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { fillsOfWords } from '../text/write.ts'
+import { fillsOfWords, takenByWords } from '../text/write.ts'
 import { placedFields } from './placed.ts'
 import { shelfOf, type Variable } from './shelf.ts'
 import { parseTarget, type Target } from './targets.ts'
@@ -119,6 +119,10 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
     const [unpacked] = gapUnpacking([shown], [field])
     Object.assign(plain, unpacked?.fields)
     plain = withFollowingPaddings(shown, plain)
+    if (OF_TEXT.test(field) && !plain.textData) {
+      const textData = takenByWords(layer, plain, field === 'FONT_STYLE' ? 'style' : 'family')
+      if (textData) plain = { ...plain, textData }
+    }
     // a side that follows its content or its container would never show the variable
     if (plain.size) {
       const axes = { x: field === 'WIDTH', y: field === 'HEIGHT' }

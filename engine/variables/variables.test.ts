@@ -160,6 +160,35 @@ test('a text that is scaled leaves its style for its size alone, and keeps the s
   expect([fontName!.family, parameterConsumptionMap!.entries]).toMatchObject(['Roboto', [{}]])
 })
 
+test('all words of a text take a variable’s size and family, and bold ones stay bold', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const TITLE = '2:2'
+  engine.command('DETACH_STYLE', { refs: [TITLE], target: 'TEXT' })
+  engine.setStyleRange({ from: 0, to: 4 })
+  engine.setProps([TITLE], { fontSize: 9, fontName: { family: 'Inter', style: 'Bold', postscript: '' } })
+  const [font] = engine.runCommand('CREATE_VARIABLE', {
+    collection: '7:1',
+    type: 'STRING',
+    value: 'Lora',
+  }).created
+  engine.command('BIND_VARIABLE', { refs: [TITLE], target: 'FONT_SIZE', variable: '5:13' })
+  engine.command('BIND_VARIABLE', { refs: [TITLE], target: 'FONT_FAMILY', variable: font })
+  const { fontSize, fontName, textData } = engine.readNode(TITLE)!
+  expect([fontSize, fontName!.family]).toEqual([24, 'Lora'])
+  const [word, ...others] = textData!.styleOverrideTable!
+  expect([word!.fontSize, word!.fontName, others]).toMatchObject([
+    undefined,
+    { family: 'Lora', style: 'Bold' },
+    [],
+  ])
+  engine.undo()
+  engine.undo()
+  expect(engine.readNode(TITLE)!.textData!.styleOverrideTable![0]).toMatchObject({
+    fontSize: 9,
+    fontName: { family: 'Inter', style: 'Bold' },
+  })
+})
+
 test('a style of some words ends where those are changed by hand or it is taken off them', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const TITLE = '2:2'
