@@ -18,5 +18,7 @@ test('sides of a stroke go from one form to another without losing their weights
   expect(strokeSideFields(top, 'ALL')).toEqual({ borderStrokeWeightsIndependent: false, strokeWeight: 2 })
   const plain = box({ strokeWeight: 3 })
   expect(strokeSideOf(plain)).toBe('ALL')
+  const thinner = box({ ...top, borderStrokeWeightsIndependent: false, strokeWeight: 1 })
+  expect(strokeSideFields(thinner, 'TOP')).toMatchObject({ strokeWeight: 1, borderTopWeight: 1 })
   expect(strokeSideFields(plain, 'LEFT')).toMatchObject({ borderLeftWeight: 3, borderTopWeight: 0 })
 })

@@ -95,10 +95,11 @@ export function strokeSideOf(node: NodeRecord): StrokeSide {
 }
 
 export function strokeSideFields(node: NodeRecord, side: StrokeSide): Record<string, unknown> {
-  const weight = Math.max(
-    effective(node, 'strokeWeight'),
-    ...SIDES.map((each) => node[SIDE_FIELD[each]] ?? 0),
-  )
+  // the sides' own weights count while they show, and the weight of all while that does
+  const ofSides = node.borderStrokeWeightsIndependent
+    ? Math.max(...SIDES.map((each) => sideWeight(node, each)))
+    : 0
+  const weight = ofSides || effective(node, 'strokeWeight')
   if (side === 'ALL') return { borderStrokeWeightsIndependent: false, strokeWeight: weight }
   const weights = SIDES.map((each) => {
     const own = node.borderStrokeWeightsIndependent ? (node[SIDE_FIELD[each]] ?? weight) : weight
