@@ -44,6 +44,7 @@ import { ShaderEffects, ShaderParams } from '../effects/Shaders.tsx'
 import { shaderPaint } from '../effects/shader.ts'
 import { useEntry } from '../entries.ts'
 import { setBoundList } from '../given.ts'
+import { readLayers } from '../handlers.ts'
 import { refsOf } from '../mixed.ts'
 import type { PickerProps, PickTarget } from '../places.ts'
 import { selectedWords, useSelectedWords } from '../selected-words.ts'
@@ -232,6 +233,15 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
     const { list, at } = stored()
     if (at >= 0) writePaints(ed, refs, field, list.with(at, next), label, info)
   }
+  /** A freshly cropped picture starts from what it shows, in each layer's own shape. */
+  const crop = (picture: Paint, info: ChangeInfo) => {
+    const { list, at } = stored()
+    if (at < 0) return
+    ed.edit(label, info, () => {
+      for (const { guid, size } of readLayers(ed, refs))
+        setBoundList(ed, [guid], field, list.with(at, cropped(picture, size ?? { x: 1, y: 1 })))
+    })
+  }
   const latest = {
     get current() {
       const { list, at } = stored()
@@ -267,10 +277,9 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
 
   const onChange = (next: PickerPaint, info: ChangeInfo) => {
     const now = latest.current
-    // a freshly cropped picture starts from what it shows
     if (next.imageScaleMode === 'CROP' && now.imageScaleMode !== 'STRETCH' && isImageLike(now))
-      return set(cropped(now, first.size ?? { x: 1, y: 1 }), info)
-    set(editedPaint(now, next), info)
+      crop(now, info)
+    else set(editedPaint(now, next), info)
   }
   const newVariable = () => {
     const { color, opacity = 1 } = paint
