@@ -14,11 +14,12 @@ import {
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { editEach, FINAL, perLayer } from '../handlers.ts'
+import { editEach, FINAL, perLayer, writeEach } from '../handlers.ts'
 import { numberLook, type Shows } from '../looks.ts'
 import { common, commonNumber, refsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
+import { bindFields } from '../variables/bind.ts'
 import { AutoLayoutSettings } from './AutoLayoutSettings.tsx'
 import type { Highlight } from './use-highlight.ts'
 
@@ -44,9 +45,14 @@ function useAutoGap(ed: EditorController, nodes: readonly NodeRecord[]) {
   const on = nodes.length > 0 && nodes.every(hasAutoGap)
   const set = (next: boolean) => {
     if (next) for (const node of nodes) if (!hasAutoGap(node)) packed.current.set(node.guid, justifyOf(node))
-    editEach(ed, STEP, FINAL('pick'), refsOf(nodes), (node) => ({
-      stackPrimaryAlignItems: next ? autoMode(node) : (packed.current.get(node.guid) ?? 'MIN'),
-    }))
+    const refs = refsOf(nodes)
+    ed.batch(STEP, () => {
+      // a variable would go on giving the gap, and pack the children again
+      if (next) bindFields(ed, refs, ['STACK_SPACING'], null)
+      writeEach(ed, refs, (node) => ({
+        stackPrimaryAlignItems: next ? autoMode(node) : (packed.current.get(node.guid) ?? 'MIN'),
+      }))
+    })
   }
   return { on, set }
 }
