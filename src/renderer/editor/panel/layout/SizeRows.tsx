@@ -121,6 +121,8 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const menu = hasSizingMenu(nodes, parents)
   const [binding, setBinding] = useState<Axis | null>(null)
   const closed = nodes.some((node, at) => !ownsSize(node, parents[at] ?? null))
+  // what is as large as its content would never show one
+  const takesVariable = !nodes.some(isSizedByContent)
   const resizable = () => nodes.every((node, at) => canHug(node) || canFill(node, parents[at] ?? null))
   const field = (axis: Axis) => {
     const sizing = commonSizing({ nodes, parents }, axis)
@@ -132,6 +134,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
         nodes={nodes}
         fields={[axis === 'x' ? 'WIDTH' : 'HEIGHT']}
         prefix={axis === 'x' ? 'W' : 'H'}
+        disabled={!takesVariable}
         button={!menu}
         open={binding === axis}
         onOpenChange={(anchor) => anchor || setBinding(null)}
@@ -161,7 +164,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
             }
             entries={() => [
               ...sizingEntries({ nodes, parents }, axis, t),
-              '-',
+              ...(takesVariable || resizable() ? (['-'] as const) : []),
               ...(resizable()
                 ? [
                     {
@@ -171,7 +174,9 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
                     },
                   ]
                 : []),
-              { id: 'variable', label: t('Apply variable…'), icon: '24.variable.small' },
+              ...(takesVariable
+                ? [{ id: 'variable', label: t('Apply variable…'), icon: '24.variable.small' } as const]
+                : []),
             ]}
             onPick={(id) => {
               if (id === 'limits') onLimit(axis)
