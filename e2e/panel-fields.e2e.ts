@@ -89,6 +89,37 @@ test('a field over layers that differ steps, scrubs and computes from the own va
   expect((await hands.node(A)).invertedCornerMask ?? 0).toBe(0)
 })
 
+test('numbers go on from what shows: in a group that moves along, and where they are automatic', async () => {
+  const { field, values, scrub } = hands
+  const G = '9:3'
+  const inside = (ref: string, position: string, x: number) =>
+    layer(ref, position, x, 0, { parentIndex: { guid: G, position } })
+  await hands.make(
+    [
+      layer(G, 'a', 500, 200, { type: 'FRAME', resizeToFit: true, size: { x: 300, y: 50 }, fillPaints: [] }),
+      inside(A, 'a', 0),
+      inside(B, 'b', 200),
+    ],
+    both,
+  )
+  const before = Number((await hands.node(G)).transform!.m02)
+  await scrub('X-position', 40)
+  await page.mouse.up()
+  const after = Number((await hands.node(G)).transform!.m02)
+  expect(after).toBeGreaterThan(before)
+  expect(after - before).toBeLessThanOrEqual(40)
+  expect((await values(both, 'transform')).map((place) => place!.m02)).toEqual([0, 200])
+
+  await hands.make(
+    [layer('9:5', 'c', 500, 500, { type: 'TEXT', textData: { characters: 'Soup' }, fontSize: 20 })],
+    ['9:5'],
+  )
+  expect(await field('Line height').inputValue()).toBe('')
+  await field('Line height').click()
+  await page.keyboard.press('ArrowUp')
+  expect((await hands.node('9:5')).lineHeight).toMatchObject({ value: 25, units: 'PIXELS' })
+})
+
 test('place, turn and size read and write what the engine has', async () => {
   const { field, node, type } = hands
   await hands.make([layer(A, 'a', 500, 200), layer(B, 'b', 700, 300, { proportionsConstrained: true })], [A])
@@ -302,4 +333,47 @@ test('over a small page the panel scrolls to its last section', async () => {
     return heading.contains(document.elementFromPoint(x + 4, y + 4))
   }
   await expect.poll(() => last.evaluate(isSeen)).toBe(true)
+})
+
+test('features of a font are switched for the words that are selected, and back', async () => {
+  const text = {
+    type: 'TEXT',
+    textData: { characters: '2027 and 1999' },
+    fontSize: 20,
+    fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+  }
+  await hands.make([layer('9:5', 'c', 500, 500, text)], ['9:5'])
+  const openDetails = async () => {
+    await hands.button('Type settings').click()
+    await page.getByRole('tab', { name: 'Details' }).click()
+  }
+  const feature = (name: string) => page.getByRole('switch', { name })
+  const isOn = (name: string) => feature(name).getAttribute('aria-checked')
+  await openDetails()
+  await feature('Tabular numbers').click()
+  await page.keyboard.press('Escape')
+  await page.evaluate(() => window.__quorixEditor!.focusCanvas())
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Home')
+  for (let i = 0; i < 4; i++) await page.keyboard.press('Shift+ArrowRight')
+  await openDetails()
+  await feature('Tabular numbers').click()
+  const run = async () => (await hands.node('9:5')).textData!.styleOverrideTable![0]
+  expect(await run()).toMatchObject({ toggledOnOTFeatures: [] })
+  expect(await isOn('Tabular numbers')).toBe('false')
+
+  // over all words what only some have is off, and the others don't follow what is switched beside it
+  await page.keyboard.press('Escape')
+  await page.evaluate(() => window.__quorixEditor!.focusCanvas())
+  await page.keyboard.press('Escape')
+  await openDetails()
+  expect(await isOn('Tabular numbers')).toBe('false')
+  await feature('Slashed zero').click()
+  expect(await isOn('Slashed zero')).toBe('true')
+  expect([await run(), await hands.node('9:5')]).toMatchObject([
+    { toggledOnOTFeatures: ['ZERO'] },
+    { toggledOnOTFeatures: ['TNUM', 'ZERO'] },
+  ])
+  await feature('Slashed zero').click()
+  expect(await isOn('Slashed zero')).toBe('false')
 })

@@ -4,13 +4,12 @@ import { useEditor } from '../../controller/hooks.ts'
 import { FormRows } from '../Form.tsx'
 import { cancelScrub } from '../handlers.ts'
 import { refsOf } from '../mixed.ts'
-import { FEATURES, featureOn, numberedFeatures, onByDefault, switched } from './features.ts'
+import { FEATURES, featureKey, numberedFeatures, onByDefault, switched } from './features.ts'
 import { clampMetric, type Metric, OFFSET_LIMITS, THICKNESS_LIMITS } from './metrics.ts'
 import { editRuns, type Letters, perRun } from './runs.ts'
 import { type TypeTabProps, useWrite, valueOf } from './summary.ts'
 import { UnderlineMetric } from './UnderlineMetric.tsx'
 
-const NONE: readonly string[] = []
 const known = <Value,>(value: Value | Mixed, otherwise: Value): Value => (isMixed(value) ? otherwise : value)
 
 /** Underlines, and what the font can do with its letters and numbers. */
@@ -18,8 +17,6 @@ export function Details({ nodes, summary, info }: TypeTabProps) {
   const t = useT()
   const ed = useEditor()
   const write = useWrite(nodes)
-  const on = known(valueOf(summary, 'toggledOnOTFeatures', NONE), NONE)
-  const off = known(valueOf(summary, 'toggledOffOTFeatures', NONE), NONE)
   const size = known(valueOf(summary, 'fontSize', 12), 12)
   const underlined = valueOf<string>(summary, 'textDecoration', 'NONE') === 'UNDERLINE'
   const offered = new Set(info?.features)
@@ -39,7 +36,7 @@ export function Details({ nodes, summary, info }: TypeTabProps) {
       <FeatureLabel label={label} applicable={offered.has(tag)} why />
       <Switch
         label={label}
-        checked={featureOn(tag, on, off) && offered.has(tag)}
+        checked={valueOf(summary, featureKey(tag), onByDefault(tag)) === true && offered.has(tag)}
         disabled={!offered.has(tag)}
         onChange={(next) => toggle(tag, next, onByDefault(tag), label)}
       />

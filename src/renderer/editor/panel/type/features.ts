@@ -33,14 +33,23 @@ export const numberedFeatures = (tags: readonly string[]): string[] =>
 const featureName = (tag: string): string => tag.toUpperCase()
 
 export interface FeatureLists {
-  toggledOnOTFeatures: string[] | null
-  toggledOffOTFeatures: string[] | null
+  toggledOnOTFeatures: string[]
+  toggledOffOTFeatures: string[]
 }
 
-export const featureOn = (tag: string, on: readonly string[], off: readonly string[]): boolean => {
-  const name = featureName(tag)
-  return on.includes(name) || (onByDefault(tag) && !off.includes(name))
-}
+type Toggled = Partial<Record<keyof FeatureLists, readonly string[]>>
+
+/** Each feature that letters switch by themselves, under a key of its own: others may differ between the words. */
+export const featureKeys = ({
+  toggledOnOTFeatures,
+  toggledOffOTFeatures,
+}: Toggled): Record<string, boolean> =>
+  Object.fromEntries([
+    ...(toggledOffOTFeatures ?? []).map((name) => [`feature:${name}`, false]),
+    ...(toggledOnOTFeatures ?? []).map((name) => [`feature:${name}`, true]),
+  ])
+
+export const featureKey = (tag: string): string => `feature:${featureName(tag)}`
 
 /** The lists with one feature switched; what a font does by itself stands in neither. */
 export function switched(
@@ -54,8 +63,6 @@ export function switched(
   const without = (list: readonly string[]) => list.filter((each) => each !== name)
   const lists = { on: without(on), off: without(off) }
   if (value !== byDefault) lists[value ? 'on' : 'off'].push(name)
-  return {
-    toggledOnOTFeatures: lists.on.length > 0 ? lists.on : null,
-    toggledOffOTFeatures: lists.off.length > 0 ? lists.off : null,
-  }
+  // empty lists, too: words without one go by that of their text
+  return { toggledOnOTFeatures: lists.on, toggledOffOTFeatures: lists.off }
 }

@@ -5,6 +5,7 @@ import { mergeRangeStyles, type StyleSummary } from '../../../../shared/text/sty
 import { useEditor } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
 import { refsOf } from '../mixed.ts'
+import { featureKeys } from './features.ts'
 import { type Letters, lettersOf } from './runs.ts'
 
 export type TextSummary = StyleSummary
@@ -30,6 +31,7 @@ function summaryOf(letters: Letters): StyleSummary {
     fontName: { family, style },
     fontFamily: family,
     fontStyle: style,
+    ...featureKeys(letters),
   }
   for (const { axisTag, value } of letters.fontVariations ?? [])
     values[`axis:${tagText(axisTag ?? 0)}`] = value

@@ -79,8 +79,8 @@ test('an axis is marked where its named values stand apart', () => {
 
 test('a feature at its default stands in neither list', () => {
   expect(switched('liga', true, true, [], ['LIGA'])).toEqual({
-    toggledOnOTFeatures: null,
-    toggledOffOTFeatures: null,
+    toggledOnOTFeatures: [],
+    toggledOffOTFeatures: [],
   })
   expect(switched('ss01', true, false, ['ZERO'], []).toggledOnOTFeatures).toEqual(['ZERO', 'SS01'])
 })
