@@ -8,6 +8,8 @@ const box = (x: number, y: number, width: number, height: number): EngineNodeCha
   transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
 })
 
+const fillPaints = [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } } as const]
+
 test('in wrapped rows a card goes into the line under the pointer, however high the others are', () => {
   const sizes = [
     [100, 100],
@@ -25,7 +27,6 @@ test('in wrapped rows a card goes into the line under the pointer, however high 
     stackCounterSpacing: 20,
     ...box(0, 0, 210, 280),
   }
-  const fillPaints = [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } } as const]
   /** The order after a drag; the lines begin at 0, 120 and 180. */
   const after = (from: Place, to: Place) => {
     const engine = withHands(
@@ -52,4 +53,61 @@ test('in wrapped rows a card goes into the line under the pointer, however high 
     after([50, 90], [52, 96]),
     after([100, 140], [150, 145]),
   ]).toEqual(['234576', '234567', '723456', '237456', '23456', '23456'])
+})
+
+test('what has no room in a card’s icon or button lies on the card, and a photo goes in to be cropped', () => {
+  const photo = { fillPaints: [{ type: 'IMAGE' } as const] }
+  const icon: Place = [132, 132]
+  const button: Place = [180, 220]
+  /** The name of what took it in. */
+  const home = (to: Place, fields: EngineNodeChange) => {
+    const engine = withHands(
+      layer('1:1', '0:1', '!', { type: 'FRAME', name: 'screen', fillPaints, ...box(100, 100, 400, 600) }),
+      layer('1:2', '1:1', '!', { type: 'FRAME', name: 'card', fillPaints, ...box(10, 10, 300, 200) }),
+      layer('1:3', '1:2', '!', { type: 'FRAME', name: 'icon', fillPaints, ...box(10, 10, 24, 24) }),
+      layer('1:4', '1:2', '"', { type: 'FRAME', name: 'button', fillPaints, ...box(10, 90, 120, 40) }),
+      layer('1:5', '1:1', '"', {
+        type: 'FRAME',
+        name: 'column',
+        stackMode: 'VERTICAL',
+        stackPrimarySizing: 'FIXED',
+        fillPaints,
+        ...box(10, 300, 200, 30),
+      }),
+      layer('1:9', '0:1', '"', { fillPaints, ...fields }),
+    )
+    const { x, y } = fields.size!
+    drag(engine, [[600 + x! / 2, 50 + y! / 2], to])
+    return engine.readNode(engine.readNode('1:9')!.parentIndex!.guid)!.name
+  }
+  const headline = { type: 'TEXT', textAutoResize: 'NONE', ...box(600, 50, 190, 39) } as const
+  expect([
+    home(icon, headline),
+    home(button, headline),
+    home(button, box(600, 50, 100, 100)),
+    home(button, { type: 'LINE', ...box(600, 50, 180, 0), strokePaints: fillPaints, strokeWeight: 9 }),
+    home(button, { ...headline, ...box(600, 50, 60, 17) }),
+    home(icon, box(600, 50, 16, 16)),
+    home(icon, { ...box(600, 50, 100, 100), ...photo }),
+    home([200, 420], box(600, 50, 180, 100)),
+  ]).toEqual(['card', 'card', 'card', 'card', 'button', 'icon', 'icon', 'column'])
+})
+
+test('a card that filled its row is as wide in wrapped ones', () => {
+  const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED' }
+  const engine = withHands(
+    layer('1:1', '0:1', '!', { ...row, ...box(0, 0, 250, 50) }),
+    layer('1:2', '1:1', '!', { fillPaints, stackChildPrimaryGrow: 1, ...box(0, 0, 250, 50) }),
+    layer('1:3', '0:1', '"', { ...row, fillPaints, stackWrap: 'WRAP', ...box(0, 100, 300, 200) }),
+    layer('1:4', '1:3', '!', { fillPaints, ...box(0, 0, 290, 50) }),
+  )
+  drag(engine, [
+    [100, 25],
+    [280, 130],
+  ])
+  expect(engine.readNode('1:2')).toMatchObject({
+    parentIndex: { guid: '1:3' },
+    size: { x: 250 },
+    transform: { m02: 0, m12: 50 },
+  })
 })

@@ -15,7 +15,7 @@ import { inOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { selectTracks } from './grid-tracks.ts'
 import { bandsAlong, DEFAULT_SPACE, directionOf, findLayout, HUG, type Item } from './infer.ts'
-import { standsInFlow } from './slots.ts'
+import { isWrapped, standsInFlow } from './slots.ts'
 import { endFlow, fillInstead, fillingOf, isPlacedByFlow, tiesOf } from './standing.ts'
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
@@ -107,7 +107,7 @@ function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: 
 /** What goes on laying out layers that stand in several lines of a row that wraps; null for others. */
 function linesAround(nodes: readonly DocNode[]) {
   const { parent } = nodes[0]!
-  if (!parent || parent.get('stackWrap') !== 'WRAP' || parent.get('stackMode') !== 'HORIZONTAL') return null
+  if (!parent || !isWrapped(parent)) return null
   if (nodes.some((node) => node.parent !== parent || !isPlacedByFlow(node))) return null
   if (
     bandsAlong(

@@ -14,6 +14,10 @@ import { Solver } from './solve.ts'
 export const standsInFlow = (layer: Layer) =>
   layer.get('visible') && layer.get('stackPositioning') !== 'ABSOLUTE'
 
+/** Whether it is a row that goes on in a new line where its width ends. */
+export const isWrapped = (layer: Layer) =>
+  layer.get('stackMode') === 'HORIZONTAL' && layer.get('stackWrap') === 'WRAP'
+
 /** Where a flow has a layer, also while that hangs on the pointer. */
 function placeOf(layer: Layer): Box {
   const { size, transform } = layer.laid
@@ -31,9 +35,8 @@ export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]
   const flow = container.children.filter(standsInFlow)
   const boxes = flow.map(placeOf)
   const down = kind === 'COLUMN'
-  const wraps = !down && container.get('stackWrap') === 'WRAP'
   // in wrapped rows the line under the pointer decides first; in a single one only left and right count
-  const [start, end] = wraps ? lineAt(boxes, point.y) : [0, boxes.length]
+  const [start, end] = isWrapped(container) ? lineAt(boxes, point.y) : [0, boxes.length]
   const isBefore = ({ x, y, width, height }: Box) =>
     down ? point.y < y + height / 2 : point.x < x + width / 2
   const next = flow.findIndex((layer, i) => i >= start && stays(layer) && (i >= end || isBefore(boxes[i])))

@@ -1,11 +1,20 @@
-import { holdsDesigns, isFlow, isFrame, isSizedByContent } from '../../../src/shared/document/kinds.ts'
+import { isMedia } from '../../../src/shared/design/paint.ts'
+import {
+  holdsDesigns,
+  isFlow,
+  isFrame,
+  isShape,
+  isSizedByContent,
+} from '../../../src/shared/document/kinds.ts'
 import { apply, invert, multiply, translation, union } from '../../../src/shared/geometry/matrix.ts'
+import { sizingOf } from '../../../src/shared/geometry/sizing.ts'
 import { canFill, chain, isPinned, layerBox, placesOf } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Matrix, NodeChange, Vector } from '../../layer.ts'
+import { isWrapped, resized, sizingNode } from '../../layout/slots.ts'
 import { inOrder } from '../../scene/scenes.ts'
 import type { Write } from '../../steps/write.ts'
 import { BoardDrag } from '../board.ts'
@@ -62,6 +71,7 @@ export class Moving implements Gesture {
   readonly #refused = new Map<DocNode, boolean>()
   /** All of them are containers. */
   readonly #framed: boolean
+  readonly #photos: boolean
   /** Rows, columns and grids that the layers stand in. */
   readonly #flows = new Set<Layer>()
   readonly #parents: ReadonlySet<Layer>
@@ -103,6 +113,7 @@ export class Moving implements Gesture {
     })
     this.#sources = layers
     this.#framed = layers.every((layer) => isFrame(layer.node))
+    this.#photos = layers.every(isPhoto)
     this.#parents = new Set(homes.keys())
     const design = it.doc.pose?.design
     this.#posed = layers.some((layer) => layer !== design && chain(layer).some((up) => up === design))
@@ -219,13 +230,19 @@ export class Moving implements Gesture {
     return flow
   }
 
-  /** A card dragged over other cards of a row goes between them, and a panel over its buttons not into one of those. */
+  /**
+   * A card dragged over other cards of a row goes between them, and a panel over its buttons not into one of those, nor
+   * does a headline or a shape that would be cut off there. Slots take in all, and photos go in to be cropped.
+   */
   readonly #covers = (layer: Layer): boolean => {
     const { parent, laid } = layer
+    if (this.#photos || layer.holder || layer.node.rec.isSlotContent) return false
     // designs on a page or in a section take in layers of any size
-    if (!this.#framed || !parent || holdsDesigns(parent.node.type) || this.#parents.has(layer)) return false
+    if (!parent || holdsDesigns(parent.node.type) || this.#parents.has(layer)) return false
     const { width, height } = this.#box
     const { x, y } = laid.size
+    // a long line of text has no room in a button that is higher than it, while a column grows with what it takes in
+    if (!this.#framed) return width + height > x + y && (width > x || layer.get('stackMode') !== 'VERTICAL')
     return isFlow(parent.get('stackMode')) ? width >= x && height >= y : width > x && height > y
   }
 
@@ -330,10 +347,21 @@ export class Moving implements Gesture {
         this.#write.set(node, { stackPositioning: this.#moved[i]!.positioning, ...slot.fields })
       this.#write.moveAll(nodes, container as DocNode, slot.index, { keepLocal: true })
     }
+    this.#keepWidths()
     // a slot whose copies went elsewhere follows its component as before
     if (this.#copies)
       for (const filled of this.#opened)
         if (!nodes.some((node) => chain(node).includes(filled.content))) this.#empty(filled)
+  }
+
+  /** What filled a row would get the room that is left beside others in wrapped ones: next to none. */
+  #keepWidths() {
+    for (const [i, node] of this.carried.entries()) {
+      const { parent } = node
+      if (!parent || parent === this.#moved[i]!.parent || !isWrapped(parent)) continue
+      if (sizingOf(sizingNode(node), sizingNode(parent), 'x') === 'FILL')
+        this.#write.setShown(node, resized(node, node.laid.size, { x: true, y: false }))
+    }
   }
 
   draw(pen: ChromePen) {
@@ -355,6 +383,10 @@ export class Moving implements Gesture {
     pen.line(from.x, from.y, to.x, to.y, 'selection', 2)
   }
 }
+
+const isPhoto = (layer: Layer) =>
+  isShape(layer.node.type) &&
+  layer.get('fillPaints').some((paint) => paint.visible !== false && isMedia(paint))
 
 /** What an instance has that changes when one of its slots is filled. */
 function filling(layer: Layer): Omit<Filled, 'content'> {

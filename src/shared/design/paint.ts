@@ -48,7 +48,7 @@ const DEFAULT_GRADIENT_END: Rgba = { r: 115 / 255, g: 115 / 255, b: 115 / 255, a
 export const MIN_STOPS = 2
 
 export const isGradient = (paint: Pick<PickerPaint, 'type'>): boolean => paint.type.startsWith('GRADIENT_')
-export const isMedia = (paint: Pick<PickerPaint, 'type'>): boolean =>
+export const isMedia = (paint: { readonly type?: string }): boolean =>
   paint.type === 'IMAGE' || paint.type === 'VIDEO'
 
 /** The colour that is edited: a solid's with its opacity as alpha, or that of a gradient's stop. */
