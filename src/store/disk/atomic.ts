@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { constants } from 'node:fs'
-import { copyFile, link, mkdir, open, rename, rm } from 'node:fs/promises'
+import { type BigIntStats, constants } from 'node:fs'
+import { copyFile, link, mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { readWhole } from './read.ts'
 
@@ -37,11 +37,23 @@ export async function fsyncDir(path: string): Promise<void> {
   }
 }
 
-async function writeTemporary(tmpDir: string, data: string | Uint8Array): Promise<string> {
+/**
+ * Tells a file from its copies, and from all that were ever at its place: one that came back from a backup is another.
+ * Linux gives the number of a deleted file to the next one; elsewhere copies may keep its date.
+ */
+const nameOnDisk = ({ ino, birthtimeNs }: BigIntStats): string =>
+  String((process.platform === 'linux' && birthtimeNs) || ino)
+
+/** May need the name that its file has on the disk. */
+type Data = string | Uint8Array | ((name: string) => string)
+
+async function writeTemporary(tmpDir: string, data: Data): Promise<string> {
   const path = join(tmpDir, `${randomBytes(8).toString('hex')}.tmp`)
   const file = await open(path, 'wx', MODE)
   try {
-    await file.writeFile(data)
+    await file.writeFile(
+      typeof data === 'function' ? data(nameOnDisk(await file.stat({ bigint: true }))) : data,
+    )
     await file.sync()
   } catch (error) {
     await file.close()
@@ -79,7 +91,7 @@ async function moveInto(temporary: string, path: string): Promise<void> {
 }
 
 /** The file is either its old or its new content, whatever happens. `tmpDir` is on the same volume. */
-export async function atomicWrite(tmpDir: string, path: string, data: string | Uint8Array): Promise<void> {
+export async function atomicWrite(tmpDir: string, path: string, data: Data): Promise<void> {
   await moveInto(await writeTemporary(tmpDir, data), path)
 }
 
@@ -87,6 +99,16 @@ const toJson = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`
 
 export function writeJsonAtomic(tmpDir: string, path: string, value: unknown): Promise<void> {
   return atomicWrite(tmpDir, path, toJson(value))
+}
+
+/** As `writeJsonAtomic`, for what must notice later that it was copied or came back from a backup: see `isMoved`. */
+export function writeJsonInPlace(tmpDir: string, path: string, value: object): Promise<void> {
+  return atomicWrite(tmpDir, path, (writtenTo) => toJson({ ...value, writtenTo }))
+}
+
+/** Whether a record was read from another file than it was written to. Those of earlier builds don't say. */
+export async function isMoved(path: string, { writtenTo }: { writtenTo?: string }): Promise<boolean> {
+  return writtenTo !== undefined && nameOnDisk(await stat(path, { bigint: true })) !== writtenTo
 }
 
 /** Null for a file that is missing or no JSON. A file that can't be read now is an error: it may be fine. */

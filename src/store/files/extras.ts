@@ -13,6 +13,7 @@ import {
   renameHeld,
   unlessMissing,
   writeJsonAtomic,
+  writeJsonInPlace,
 } from '../disk/atomic.ts'
 import { BESIDE_DOCUMENT } from '../disk/beside.ts'
 import { scanSegment } from '../disk/journal.ts'
@@ -166,7 +167,7 @@ export class FileExtras {
       const state = newState(made, [...messageImageHashes(document)].sort())
       const sessions = { ...state.sessions, ...old?.sessions, lastBatchSeq: {} }
       sessions.nextLocal = Math.max(sessions.nextLocal, nextLocal)
-      await writeJsonAtomic(dirs.tmp, join(actor.dir, 'store.json'), { ...state, sessions })
+      await writeJsonInPlace(dirs.tmp, join(actor.dir, 'store.json'), { ...state, sessions })
       for (const other of await readdir(actor.dir)) {
         const isOld = snapshotSeqOf(other) !== null || segmentSeqOf(other) !== null
         if ((isOld && other !== name) || other === UNDO_HISTORY_FILE) await rm(join(actor.dir, other))

@@ -1,5 +1,7 @@
+import { randomInt } from 'node:crypto'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { ORDINALS } from '../../shared/cloud/limits.ts'
 import { t } from '../../shared/i18n/index.ts'
 import {
   decodeMessage,
@@ -20,7 +22,7 @@ import {
 import type { Journaled } from '../batches.ts'
 import type { Clock, HlcClock } from '../clock.ts'
 import { highestCounter } from '../counters.ts'
-import { isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import { isMissing, isMoved, readJsonOrNull, writeJsonInPlace } from '../disk/atomic.ts'
 import { type FrameRecord, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import type { SchemaRegistry } from '../disk/schemas.ts'
@@ -63,6 +65,7 @@ const KEPT_SESSIONS = 64
 /** Files closed last, which are likely to be asked for again: their heads stay loaded. */
 const KEPT_CLOSED = 8
 const MOST_IDLE_ROUNDS = 100
+const DRAWN = 200
 
 export const shuttingDown = () => new StoreError('shutting-down', t('The store is shutting down'))
 
@@ -145,6 +148,11 @@ export class FileStore {
       log,
     })
     if (head.lastHlc) hlc.observe(head.lastHlc)
+    if (await isMoved(join(dir, 'store.json'), head.state)) {
+      // what was done since the backup, or is done where the original is, has the next ones
+      const { id } = this.parts.place
+      head.state.sessions.block = { ...drawnNumbers(), ...(id && { place: id }) }
+    }
     if (head.unsaved) return head
     actor.head = head
     if (head.stateDirty) {
@@ -172,7 +180,7 @@ export class FileStore {
     const { state } = head
     state.sessions.lastBatchSeq = Object.fromEntries(head.ledger.lastBatches().slice(-KEPT_SESSIONS))
     state.blobRefs = [...head.refs].sort()
-    await writeJsonAtomic(this.parts.dirs.tmp, join(actor.dir, 'store.json'), state)
+    await writeJsonInPlace(this.parts.dirs.tmp, join(actor.dir, 'store.json'), state)
     head.stateDirty = false
     head.refsUnsaved = false
   }
@@ -526,6 +534,12 @@ export class FileStore {
       if (this.#background.size === 0 && !busy) return
     }
   }
+}
+
+/** Session numbers that nobody else has, as good as certainly: few, so that the service is asked for others soon. */
+function drawnNumbers(): SessionBlock {
+  const next = randomInt(RESERVED_SESSION_LIMIT / 2, RESERVED_SESSION_LIMIT - DRAWN)
+  return { ordinal: randomInt(ORDINALS.first, ORDINALS.lastInFamily + 1), next, end: next + DRAWN }
 }
 
 const outOfSessions = () => new StoreError('io', t('This file has run out of session ids'))

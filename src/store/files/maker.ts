@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageImageHashes } from '../../shared/document/index.ts'
 import { encodeMessage, type Message } from '../../shared/schema/index.ts'
-import { atomicWrite, ensureDir, linkOrCopy, writeJsonAtomic } from '../disk/atomic.ts'
+import { atomicWrite, ensureDir, linkOrCopy, writeJsonInPlace } from '../disk/atomic.ts'
 import { sha1Of } from '../disk/schemas.ts'
 import { encodeSnapshot } from '../disk/snapshot-file.ts'
 import { UNFINISHED } from '../workspace/local.ts'
@@ -69,6 +69,6 @@ export class FileMaker {
     const state = newState(generation(0, sha1, [], derivedDataVersion), [...blobRefs].sort())
     if (nextLocal !== undefined) state.sessions.nextLocal = nextLocal
     if (blockEnd !== undefined) state.sessions.blockEnd = blockEnd
-    await writeJsonAtomic(this.parts.dirs.tmp, join(dir, 'store.json'), state)
+    await writeJsonInPlace(this.parts.dirs.tmp, join(dir, 'store.json'), state)
   }
 }

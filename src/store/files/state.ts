@@ -47,6 +47,8 @@ export interface FileState {
   /** Blobs that left the document and may come back: by an undo, or with the previous generation. */
   retiredRefs?: string[]
   sync: null
+  /** Names the file on the disk that has it: see `writeJsonInPlace`. */
+  writtenTo?: string
 }
 
 /** 2: sounds on timelines, too. Lists from before are made anew before anybody deletes by them. */
