@@ -111,3 +111,55 @@ test('a card that filled its row is as wide in wrapped ones', () => {
     transform: { m02: 0, m12: 50 },
   })
 })
+
+test('with Mod a drag on a screen’s bare ground selects what lies deep, and a click takes what is seen', () => {
+  const engine = withHands(
+    layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints, ...box(100, 100, 500, 500) }),
+    layer('1:2', '1:1', '!', { fillPaints, ...box(100, 100, 60, 60) }),
+    layer('1:3', '1:1', '"', { type: 'GROUP', ...box(50, 50, 200, 200) }),
+    layer('1:4', '1:3', '!', { fillPaints, ...box(0, 0, 20, 20) }),
+    layer('1:5', '1:3', '"', { fillPaints, ...box(180, 180, 20, 20) }),
+  )
+  const selected = (way: readonly Place[], primary = true) => {
+    engine.setSelection([])
+    drag(engine, way, { primary })
+    return engine.getSelection().refs
+  }
+  const around = [
+    [120, 120],
+    [180, 180],
+  ] as const
+  expect([selected(around), selected(around, false)]).toEqual([['1:4'], ['1:3']])
+  expect(engine.undoState().canUndo).toBe(false)
+  // through the gap of the group, beside the shape there, and beside the group
+  const clicks: Place[] = [
+    [220, 220],
+    [280, 220],
+    [500, 500],
+  ]
+  expect(clicks.map((at) => selected([at]))).toEqual([['1:2'], ['1:3'], ['1:1']])
+  expect(selected([[220, 220]], false)).toEqual(['1:3'])
+})
+
+test('a mask that its photo hides is dragged while it is selected, until something else is clicked', () => {
+  const engine = withHands(
+    layer('1:1', '0:1', '!', { type: 'GROUP', ...box(100, 100, 200, 200) }),
+    layer('1:2', '1:1', '!', { fillPaints, mask: true, ...box(50, 50, 100, 100) }),
+    layer('1:3', '1:1', '"', { fillPaints, ...box(0, 0, 200, 200) }),
+  )
+  const way = [
+    [200, 200],
+    [220, 210],
+  ] as const
+  const moved = () => {
+    drag(engine, way)
+    const at = ['1:2', '1:3'].map((ref) => engine.pageBox([ref])!.x)
+    engine.undo()
+    return at
+  }
+  engine.setSelection(['1:2'])
+  expect(moved()).toEqual([170, 100])
+  drag(engine, [[200, 200]])
+  expect(engine.getSelection().refs).toEqual(['1:3'])
+  expect(moved()).toEqual([150, 120])
+})

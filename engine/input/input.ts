@@ -1,4 +1,5 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
+import { contains } from '../../src/shared/geometry/matrix.ts'
 import { nearEdge, Scrolling, scrollbarAt } from '../chrome/scrollbars.ts'
 import { titleAt } from '../chrome/titles.ts'
 import { runCommand } from '../commands/run.ts'
@@ -33,7 +34,7 @@ import { Panning } from './gestures/pan.ts'
 import { Rounding } from './gestures/radius.ts'
 import { handleAngle, Resizing } from './gestures/resize.ts'
 import { Rotating, TurningPoint, turnAngle, turnBy } from './gestures/rotate.ts'
-import { clicked, entered, isOpen, pick } from './pick.ts'
+import { clicked, entered, isOpen, layersUnder, pick, pickSeen } from './pick.ts'
 import { radiusHandleAt } from './radius-handles.ts'
 
 /** A drag begins past so many CSS pixels. */
@@ -50,6 +51,22 @@ interface Press extends Begun {
 
 const isOnSelected = (it: EngineInstance, p: PointerInput, box: SelectionBox, picked = pick(it, p.page)) =>
   insideBox(it, box, p.x, p.y) && box.layers.some((layer) => picked?.chain.includes(layer))
+
+/**
+ * Whether what is selected lies wholly behind another layer, as a mask does behind its photo: it can be grabbed nowhere
+ * else.
+ */
+function isHidden(it: EngineInstance, p: PointerInput, { layers }: SelectionBox, front: Layer): boolean {
+  if (layers.some((layer) => chain(front).includes(layer) || chain(layer).includes(front))) return false
+  const under = layersUnder(it, p.page, 0)
+  return layers.some(
+    (layer) =>
+      under.includes(layer) &&
+      contains(layerBox(front), layerBox(layer)) &&
+      !layer.get('locked') &&
+      !isPinned(layer),
+  )
+}
 
 /** Turns the pointer and the keys into gestures. */
 export class CanvasInput implements Hands {
@@ -301,9 +318,11 @@ export class CanvasInput implements Hands {
 
   #onPage(p: PointerInput, page: DocNode, box: SelectionBox | null, mayWrite: boolean): Press {
     const { it } = this
-    const picked = pick(it, p.page)
+    const picked = p.primary ? pickSeen(it, p.page) : pick(it, p.page)
     const deepest = picked?.chain.at(-1) ?? null
-    if (p.primary && deepest) return this.#onLayer(p, deepest, mayWrite, false)
+    // the bare ground of a frame one looks through
+    const ground = deepest && isOpen(it, deepest) ? deepest : null
+    if (p.primary && deepest && !ground) return this.#onLayer(p, deepest, mayWrite, false)
     const layer = picked && clicked(it, picked)
     if (p.clicks >= 2 && picked && !p.shift) {
       const inside = entered(it, picked)
@@ -317,11 +336,15 @@ export class CanvasInput implements Hands {
       }
     }
     // a selected layer can be grabbed through what lies over it
-    if (!layer && box && isOnSelected(it, p, box, picked))
+    if (!layer && !p.primary && box && isOnSelected(it, p, box, picked))
       return { at: p, drag: (to) => this.#startMove(p, to, mayWrite) }
+    if (layer && !p.shift && box && isHidden(it, p, box, layer))
+      return {
+        at: p,
+        drag: (to) => this.#startMove(p, to, mayWrite),
+        click: (to) => this.#onLayer(p, layer, mayWrite, false).click?.(to),
+      }
     if (layer) return this.#onLayer(p, layer, mayWrite, false)
-    // the bare ground of a frame one looks through
-    const ground = deepest && isOpen(it, deepest) ? deepest : null
     return {
       at: p,
       drag: () => {
@@ -451,7 +474,7 @@ export class CanvasInput implements Hands {
     if (it.tool !== 'MOVE' && it.tool !== 'SCALE') return it.setHover(null)
     const title = titleAt(it, p.x, p.y)
     if (title) return it.setHover(title.id)
-    const picked = p.x < -1000 ? null : pick(it, p.page)
+    const picked = p.x < -1000 ? null : p.primary ? pickSeen(it, p.page) : pick(it, p.page)
     const deepest = picked?.chain.at(-1) ?? null
     // the bare ground of a frame means the frame, as a click there does
     const ground = deepest && isOpen(it, deepest) ? deepest : null

@@ -1,4 +1,4 @@
-import { holdsLayers, isFlow, isLayer, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { holdsLayers, isFlow, isGroup, isLayer, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { apply, invert } from '../../src/shared/geometry/matrix.ts'
 import { chain, isTopDesign, shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -32,8 +32,14 @@ export function layersUnder(it: EngineInstance, at: Vector, reach: number): Laye
 }
 
 /** `reach`: how far beside a layer a press still means it, in pixels of the screen. */
-export function pick(it: EngineInstance, at: Vector, reach = REACH): Picked | null {
+export function pick(
+  it: EngineInstance,
+  at: Vector,
+  reach = REACH,
+  pass?: (layer: Layer) => boolean,
+): Picked | null {
   for (const layer of layersUnder(it, at, reach / it.camera.zoom)) {
+    if (pass?.(layer)) continue
     const way = chain(layer)
       .reverse()
       .filter((up) => isLayer(up.node.type))
@@ -42,6 +48,15 @@ export function pick(it: EngineInstance, at: Vector, reach = REACH): Picked | nu
     return { chain: locked > 0 ? way.slice(0, locked) : way }
   }
   return null
+}
+
+/** What Mod-click means: where a group is empty, the shape that is seen through it. */
+export function pickSeen(it: EngineInstance, at: Vector): Picked | null {
+  const top = pick(it, at)
+  const isGap = (layer: Layer) => isGroup(shownKind(layer))
+  if (!top || !isGap(top.chain.at(-1)!)) return top
+  const seen = pick(it, at, REACH, isGap)
+  return seen && !isOpen(it, seen.chain.at(-1)!) ? seen : top
 }
 
 /** Containers one looks through: a click means what lies in them. */
