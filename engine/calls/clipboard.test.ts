@@ -66,6 +66,24 @@ test('other programs get the words that show, not those of components behind the
   expect(engine.selectionWords()).toBe('Tea')
 })
 
+test('what is pasted onto joined shapes lies in front of them', () => {
+  const joined = { type: 'BOOLEAN_OPERATION', booleanOperation: 'SUBTRACT' }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', joined),
+      layer('1:2', '1:1', '!'),
+      layer('1:3', '1:1', '"'),
+      layer('1:4', '0:1', '"'),
+    ),
+  )
+  engine.setSelection(['1:4'])
+  const copy = engine.encodeSelectionKiwi()!
+  engine.setSelection(['1:1'])
+  engine.pasteKiwi(copy)
+  const [pasted] = engine.getSelection().refs
+  expect(engine.readNode('0:1', { childIds: true })?.childIds).toEqual(['1:1', pasted, '1:4'])
+})
+
 test('a component that is cut and pasted lies where it lay, as any layer does', () => {
   const transform = { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 100 }
   const engine = testEngine(

@@ -2,9 +2,9 @@ import {
   holdsLayers,
   inStoredKind,
   isComponentSet,
-  isGroup,
   isLayer,
   isMain,
+  isSizedByContent,
   isText,
 } from '../../src/shared/document/kinds.ts'
 import {
@@ -398,8 +398,7 @@ function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNod
     node &&
     !own.includes(node) &&
     it.selection.length === 1 &&
-    holdsLayers(node.type) &&
-    !isGroup(node) &&
+    !isSizedByContent(node) &&
     canMoveInto(node)
   )
     return { parent: node, index: node.nodes.length }
