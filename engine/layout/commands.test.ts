@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { gridDefaults, setTrackCount, setTrackSizing } from '../../src/shared/geometry/grid-tracks.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import { PointerType } from '../engine.ts'
+import { E_INVALID, PointerType } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { Drawing } from '../input/gestures/draw.ts'
 import type { PointerInput } from '../kernel.ts'
@@ -471,6 +471,30 @@ test('overlapping avatars cover each other as before with and without their layo
   engine.undo()
   engine.runCommand('UNGROUP', { refs: ['1:1'] })
   expect(painted(engine, '0:1')).toEqual(before)
+})
+
+test('a masked picture gets its layout around it, and an instance keeps that of its component', () => {
+  const group = { type: 'FRAME', resizeToFit: true, ...box(0, 0, 100, 100) }
+  const row = { type: 'SYMBOL', stackMode: 'HORIZONTAL' }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', group),
+      layer('1:2', '1:1', '!', { mask: true, ...box(20, 20, 40, 40) }),
+      layer('1:3', '1:1', '"', box(0, 0, 100, 100)),
+      layer('1:4', '0:1', '"', row),
+      layer('1:5', '0:1', '#', { type: 'INSTANCE', symbolData: { symbolID: '1:4' } }),
+    ),
+  )
+  const masked = engine.readNodes(['1:1'], { subtree: true })
+  const [frame] = engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1'] }).created
+  expect(engine.readNode(frame!, { childIds: true })).toMatchObject({
+    stackMode: 'HORIZONTAL',
+    childIds: ['1:1'],
+  })
+  expect(engine.readNodes(['1:2', '1:3'])).toEqual(masked.slice(1))
+  engine.setSelection(['1:5'])
+  expect(engine.commandState('REMOVE_AUTO_LAYOUT')).toBe(0)
+  expect(engine.command('REMOVE_AUTO_LAYOUT', { refs: ['1:5'] })).toBe(E_INVALID)
 })
 
 test('cards keep their lines and their order in a layout of their own', () => {

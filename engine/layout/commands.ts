@@ -21,8 +21,11 @@ import { endFlow, fillInstead, fillingOf, isPlacedByFlow, tiesOf } from './stand
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
 const hasLayout = (node: DocNode) => isFlow(node.get('stackMode'))
-/** Groups become frames by it. */
-const takesLayout = (node: DocNode) => !isInstance(node) && (isFrame(node) || isGroup(node))
+/** Instances keep the layout of their component, and with it their size. */
+const mayEndLayout = (node: DocNode) => hasLayout(node) && !isInstance(node)
+/** Groups become frames by it. What lies under a mask would no longer lie there. */
+const takesLayout = (node: DocNode) =>
+  !isInstance(node) && (isFrame(node) || isGroup(node)) && !node.nodes.some((child) => child.get('mask'))
 
 const hugsText = ({ rec }: DocNode, axis: 'x' | 'y') => rec.type === 'TEXT' && hugs(rec as SizingNode, axis)
 const itemOf = (node: DocNode): Item => ({
@@ -145,7 +148,7 @@ function standOnGround(it: EngineInstance, nodes: readonly DocNode[]): boolean {
 /** Rows and columns inside a frame get frames and layouts of their own, from the inside out. */
 function suggest(it: EngineInstance, write: Write, frame: DocNode, name: () => string) {
   for (const child of [...frame.nodes])
-    if (isFrame(child) && !isInstance(child) && !hasLayout(child) && child.nodes.length)
+    if (isFrame(child) && takesLayout(child) && !hasLayout(child) && child.nodes.length)
       suggest(it, write, child, name)
   const children = frame.nodes.filter((node) => node.get('visible') && !covers(node, frame))
   if (children.length > 2) {
@@ -182,7 +185,7 @@ function overlapping(nodes: readonly DocNode[], down: boolean): DocNode[][] {
 
 function* withLayout(nodes: Iterable<DocNode>): Iterable<DocNode> {
   for (const node of nodes) {
-    if (hasLayout(node)) yield node
+    if (mayEndLayout(node)) yield node
     yield* withLayout(node.nodes)
   }
 }
@@ -204,9 +207,9 @@ export const layoutCommands: Record<string, Command> = {
     'Remove auto layout',
     { refs },
     (it, _args, refs) => {
-      for (const frame of needFrames(needSome(it, refs), it, hasLayout)) endFlow(it.steps.write!, frame)
+      for (const frame of needFrames(needSome(it, refs), it, mayEndLayout)) endFlow(it.steps.write!, frame)
     },
-    (it, refs) => refs.some((ref) => isFlow(it.doc.node(ref)?.get('stackMode'))),
+    (it, refs) => it.layers(refs).some((layer) => !layer.holder && mayEndLayout(layer as DocNode)),
   ),
   REMOVE_ALL_AUTO_LAYOUT: layerCommand('Remove auto layout', {}, (it, _args, refs) => {
     const frames = needFrames(withLayout(needSome(it, refs)), it, () => true)

@@ -96,7 +96,7 @@ export const objectCommands: readonly EditorCommand[] = [
   }),
   engineCommand('object.add-auto-layout', 'Add auto layout', 'ADD_AUTO_LAYOUT', { when: canFlow }),
   engineCommand('object.remove-auto-layout', 'Remove auto layout', 'REMOVE_AUTO_LAYOUT', {
-    when: any(({ autoLayout }) => autoLayout),
+    when: any((layer) => layer.autoLayout && !isInstance(layer)),
   }),
   engineCommand('object.remove-all-auto-layout', 'Remove all auto layout', 'REMOVE_ALL_AUTO_LAYOUT', {
     when: any((layer) => layer.autoLayout && !isInstance(layer)),
