@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { documentOf, layer } from '../../../../../engine/fixture.ts'
 import { STORED } from '../../../../shared/clipboard/index.ts'
 import { figContainer } from '../../../../shared/container/index.ts'
 import {
@@ -9,7 +10,9 @@ import {
   SchemaCodec,
   writeBinarySchema,
 } from '../../../../shared/schema/index.ts'
-import { propertiesOnClipboard } from './properties.ts'
+import { clipboardOf } from '../../clipboard/clipboard.ts'
+import { testEditor } from '../../controller/fixture.ts'
+import { copyProperties, propertiesOnClipboard } from './properties.ts'
 
 test('a look copied in the other program comes with its pictures named and without its styles', async () => {
   const schema = readBinarySchema(SCHEMA_BINARY)
@@ -39,4 +42,25 @@ test('a look copied in the other program comes with its pictures named and witho
     report: { images: ['01'.repeat(20)], fileKey: 'theirs' },
   })
   expect(await propertiesOnClipboard(() => 'words')).toBeNull()
+})
+
+test('a text that is coloured word by word gives a colour that shows', async () => {
+  const solid = (r: number) => [{ type: 'SOLID' as const, color: { r, g: 0, b: 0, a: 1 } }]
+  const run = (styleID: number, r: number) => ({ styleID, fillPaints: solid(r) })
+  const text = (guid: string, characterStyleIDs: number[]) =>
+    layer(guid, '0:1', guid, {
+      type: 'TEXT',
+      fillPaints: solid(0),
+      textData: { characters: 'a b', characterStyleIDs, styleOverrideTable: [run(1, 1), run(2, 0.5)] },
+    })
+  const ed = await testEditor(documentOf(text('1:1', [1, 0, 2]), text('1:2', [0, 0, 2])))
+  for (const [ref, r] of [
+    ['1:1', 1],
+    ['1:2', 0],
+  ] as const) {
+    ed.engine.setSelection([ref])
+    copyProperties(ed)
+    const { lastCopy } = clipboardOf(ed)
+    expect((await propertiesOnClipboard((type) => lastCopy![type]))?.node.fillPaints).toMatchObject(solid(r))
+  }
 })
