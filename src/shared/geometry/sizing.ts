@@ -82,6 +82,14 @@ export function sizingChanges(
   return { node: fields, parent: parentFields }
 }
 
+/** What gives a layer a size of its own on a side that fills its container. */
+export const ownSize = (
+  node: SizingNode,
+  parent: SizingNode | null | undefined,
+  axis: Axis,
+): Partial<SizingNode> =>
+  sizingOf(node, parent, axis) === 'FILL' ? sizingChanges(node, parent, axis, 'FIXED').node : {}
+
 const ownField = (node: SizingNode, axis: Axis) =>
   isPrimary(node, axis) ? ('stackPrimarySizing' as const) : ('stackCounterSizing' as const)
 

@@ -4,10 +4,9 @@ import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { effective } from '../../../../shared/document/absent.ts'
 import { isFlow, takesPicture } from '../../../../shared/document/kinds.ts'
 import { multiply, translation } from '../../../../shared/geometry/matrix.ts'
-import { type Axis, sizingChanges, sizingOf } from '../../../../shared/geometry/sizing.ts'
+import { ownSize } from '../../../../shared/geometry/sizing.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { clip } from '../../../../shared/text/clip.ts'
-import type { EditorController } from '../../controller/controller.ts'
 import { IDENTITY_MATRIX, imagePaint } from '../../images/paints.ts'
 import { placedFile, type Run, type ToolEnv, writeStep } from '../env.ts'
 import type { Insets } from '../pixels/picture.ts'
@@ -43,12 +42,6 @@ const grownPaddings = (node: ImageTarget['node'], { left, top, right, bottom }: 
   stackPaddingBottom: effective(node, 'stackPaddingBottom') + bottom,
 })
 
-/** A layer that fills its container can't grow. */
-function ownSize({ engine }: EditorController, node: ImageTarget['node'], axis: Axis) {
-  const parent = node.parentIndex?.guid ? engine.readNode(node.parentIndex.guid) : null
-  return sizingOf(node, parent, axis) === 'FILL' ? sizingChanges(node, parent, axis, 'FIXED').node : {}
-}
-
 export async function expandImage(
   env: ToolEnv,
   target: ImageTarget,
@@ -74,6 +67,7 @@ export async function expandImage(
   const made = await io.put(picture, targetName(target))
   await writeStep(env, 'Expand', run, () => {
     const node = ed.engine.readNode(target.id) ?? target.node
+    const parent = node.parentIndex?.guid ? ed.engine.readNode(node.parentIndex.guid) : null
     const size = node.size ?? { x: placed.placement.size.width, y: placed.placement.size.height }
     setFill(
       ed,
@@ -84,8 +78,8 @@ export async function expandImage(
         // what was there stays where it was, also what lies in a frame
         transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(-left, -top)),
         ...(isFlow(node.stackMode) && grownPaddings(node, insets)),
-        ...(left + right > 0 && ownSize(ed, node, 'x')),
-        ...(top + bottom > 0 && ownSize(ed, node, 'y')),
+        ...(left + right > 0 && ownSize(node, parent, 'x')),
+        ...(top + bottom > 0 && ownSize(node, parent, 'y')),
       },
       { keepChildren: true },
     )

@@ -5,6 +5,7 @@ import { moved, rotation } from '../../../../shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { resizeOne } from './resize.ts'
+import { resizeToFit } from './spacing.ts'
 
 beforeAll(startTextInNode)
 
@@ -55,4 +56,17 @@ test.each<[what: string, parts: Fields[], axis: 'x' | 'y', value: number, around
   const [one, other] = ['1:2', '1:3'].map((ref) => ed.engine.readNode(ref)!.size!)
   expect(one).toEqual(other)
   expect(one!.x).toBeGreaterThan(parts[0].size!.x)
+})
+
+test('a frame that fills its row fits around what is in it, which stays where it is', async () => {
+  const ed = await testEditor(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 400, y: 200 } }),
+      layer('1:2', '1:1', '!', { type: 'FRAME', stackChildPrimaryGrow: 1, stackChildAlignSelf: 'STRETCH' }),
+      layer('1:3', '1:2', '!', { size: { x: 50, y: 30 }, ...at(20, 10) }),
+    ),
+  )
+  resizeToFit(ed, ['1:2'])
+  expect(ed.engine.readNode('1:2')?.size).toEqual({ x: 50, y: 30 })
+  expect(ed.engine.readNode('1:3')).toMatchObject({ size: { x: 50, y: 30 }, ...at(0, 0) })
 })

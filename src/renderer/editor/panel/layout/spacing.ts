@@ -12,6 +12,7 @@ import {
   sameMatrix,
   unionBoxes,
 } from '../../../../shared/geometry/matrix.ts'
+import { ownSize } from '../../../../shared/geometry/sizing.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { worldTransform } from '../../controller/geometry.ts'
 import { readLayers, startsOf, writeEach } from '../handlers.ts'
@@ -228,11 +229,17 @@ export function resizeToFit(ed: EditorController, refs: readonly string[]): void
           .map((child) => placedBox(child.transform ?? IDENTITY, child.size ?? NO_SIZE)),
       )
       if (!box || box.width <= 0 || box.height <= 0) continue
+      const around = parentOf(ed, frame)
       const moved = multiply(frame.transform ?? IDENTITY, { ...IDENTITY, m02: box.x, m12: box.y })
       // the children are put back by hand: their constraints must not answer this resize
       ed.engine.setProps(
         [frame.guid],
-        { transform: moved, size: { x: box.width, y: box.height } },
+        {
+          ...ownSize(frame, around, 'x'),
+          ...ownSize(frame, around, 'y'),
+          transform: moved,
+          size: { x: box.width, y: box.height },
+        },
         { keepChildren: true },
       )
       for (const { guid, transform = IDENTITY } of children)
