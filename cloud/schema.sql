@@ -38,7 +38,8 @@ CREATE TABLE auth_sessions (
   ip TEXT NOT NULL DEFAULT '',
   created_at BIGINT NOT NULL,
   active_at BIGINT NOT NULL,
-  expires_at BIGINT NOT NULL
+  expires_at BIGINT NOT NULL,
+  ended_at BIGINT                    -- its person logged out
 );
 CREATE INDEX auth_sessions_user ON auth_sessions (user_id);
 

@@ -32,6 +32,7 @@ interface Row {
   installation: string | null
   active_at: number
   expires_at: number
+  ended_at: number | null
   email: string | null
   name: string | null
   picture: string | null
@@ -49,7 +50,7 @@ const wentIdle = () => new Refusal('idle_timeout', 'You were logged out because 
 export async function callerOf(service: Service, token: string, ip: string): Promise<Caller> {
   const row = await one(
     service.db.all<Row>(
-      `SELECT s.hash, s.id, s.user_id, s.guest, s.installation, s.active_at, s.expires_at,
+      `SELECT s.hash, s.id, s.user_id, s.guest, s.installation, s.active_at, s.expires_at, s.ended_at,
          u.email, u.name, u.picture, u.operator, u.suspended_at,
          (SELECT MIN(COALESCE(o.idle_ms, $2)) FROM org_people p JOIN orgs o ON o.id = p.org_id
           WHERE p.user_id = s.user_id AND p.role <> 'guest' AND o.deleted_at IS NULL) AS idle_ms
@@ -60,6 +61,7 @@ export async function callerOf(service: Service, token: string, ip: string): Pro
   if (!row && idled.has(fingerprint(token))) throw wentIdle()
   if (!row || row.expires_at <= service.now())
     throw new Refusal('session_ended', 'Your session expired. Log in again.')
+  if (row.ended_at !== null) throw new Refusal('logged_out', 'Your session expired. Log in again.')
   if (!row.guest && row.email === null) throw new Refusal('account_deleted', 'This account was deleted.')
   if (row.suspended_at !== null) throw suspended()
   const idleLimit = service.faults.idle.get(row.user_id) ?? row.idle_ms
@@ -125,6 +127,22 @@ export async function endSessions(t: Db, userId: string, id: string | null = nul
   const ended = await t.all<{ id: string }>(
     'DELETE FROM auth_sessions WHERE user_id = $1 AND (CAST($2 AS TEXT) IS NULL OR id = $2) RETURNING id',
     [userId, id],
+  )
+  return ended.map((session) => session.id)
+}
+
+/** For their person, who may have lost a computer: they stay until they expire, so that it hears why it is out. */
+export async function logOut(
+  t: Db,
+  userId: string,
+  now: number,
+  id: string | null = null,
+): Promise<string[]> {
+  await raiseRights(t, `user:${userId}`)
+  const ended = await t.all<{ id: string }>(
+    `UPDATE auth_sessions SET ended_at = $3
+     WHERE user_id = $1 AND (CAST($2 AS TEXT) IS NULL OR id = $2) AND ended_at IS NULL RETURNING id`,
+    [userId, id, now],
   )
   return ended.map((session) => session.id)
 }

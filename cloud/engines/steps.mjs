@@ -445,4 +445,5 @@ export const steps = [
    );
    CREATE INDEX IF NOT EXISTS prototype_members_email ON prototype_members (email);`,
   'ALTER TABLE notifications ADD COLUMN about TEXT',
+  'ALTER TABLE auth_sessions ADD COLUMN ended_at BIGINT',
 ]

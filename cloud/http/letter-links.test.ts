@@ -77,7 +77,7 @@ it('changes a forgotten password once, and logs everybody out who knew the old o
   expect((await reset('short')).status).toBe(400)
   expect((await reset('a new password')).status).toBe(200)
   expect((await reset('another one, later')).status).toBe(400)
-  expect((await cloud.call('viewer', 'GET /me')).json.code).toBe('session_ended')
+  expect((await cloud.call('viewer', 'GET /me')).json.code).toBe('logged_out')
   const headers = { 'x-vuzir-token': made.json.token }
   const key = await cloud.addFile()
   expect((await cloud.call(null, 'GET /v1/files/:key', { params: { key }, headers })).status).toBe(401)

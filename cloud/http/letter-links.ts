@@ -4,7 +4,7 @@ import { joinInvited } from '../access/members.ts'
 import { tellRights } from '../access/revs.ts'
 import { makeCode, readCode, takeCode } from '../accounts/codes.ts'
 import { maySignUp } from '../accounts/server.ts'
-import { endSessions, tellEnded } from '../accounts/sessions.ts'
+import { logOut, tellEnded } from '../accounts/sessions.ts'
 import { createUser, type UserRow, userByEmail, userById } from '../accounts/users.ts'
 import { forgetTries } from '../counting.ts'
 import { DbError } from '../engines/db.ts'
@@ -97,7 +97,7 @@ export const registerLetterLinks: Group = (serve, service) => {
       // whoever knew the old password is out, and so are sign-ins and letters under way
       await t.all('DELETE FROM codes WHERE user_id = $1', [userId])
       await t.all('DELETE FROM api_tokens WHERE user_id = $1', [userId])
-      return { user, ended: await endSessions(t, userId) }
+      return { user, ended: await logOut(t, userId, now) }
     })
     tellEnded(service, ended)
     tellRights(service, `user:${userId}`)

@@ -80,7 +80,7 @@ it('logs another session out, and tells its sockets', async () => {
   const params = { id: sessions[0].id }
   expect((await cloud.call('stranger', 'DELETE /me/sessions/:id', { params })).status).toBe(404)
   expect((await cloud.call(null, 'DELETE /me/sessions/:id', { params, headers })).status).toBe(200)
-  expect((await cloud.call(null, 'GET /me', { headers })).json.code).toBe('session_ended')
+  expect((await cloud.call(null, 'GET /me', { headers })).json.code).toBe('logged_out')
   expect((await cloud.call('stranger', 'GET /me')).json.id).toBe(other.id)
   expect(ended).toEqual([params.id])
 })

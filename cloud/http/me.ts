@@ -2,7 +2,7 @@ import { ORDINALS, type QuotaKind, SIZES } from '../../src/shared/cloud/limits.t
 import type { Profile } from '../../src/shared/cloud/records.ts'
 import { deleteUser } from '../accounts/deletion.ts'
 import { limitOf, usageOf } from '../accounts/quotas.ts'
-import { endSessions, tellEnded } from '../accounts/sessions.ts'
+import { logOut, tellEnded } from '../accounts/sessions.ts'
 import { type UserRow, userById } from '../accounts/users.ts'
 import { places } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
@@ -90,7 +90,7 @@ export const registerMe: Group = (serve, service) => {
   serve('GET /me/sessions', async ({ caller }) => {
     const rows = await db.all<{ id: string; client: string; ip: string; created: number; active: number }>(
       `SELECT id, client, ip, created_at AS created, active_at AS active FROM auth_sessions
-       WHERE user_id = $1 AND expires_at > $2 ORDER BY active_at DESC`,
+       WHERE user_id = $1 AND expires_at > $2 AND ended_at IS NULL ORDER BY active_at DESC`,
       [caller.user.id, service.now()],
     )
     return {
@@ -110,12 +110,12 @@ export const registerMe: Group = (serve, service) => {
   })
 
   serve('DELETE /me/sessions/current', async ({ caller }) => {
-    tellEnded(service, await db.tx((t) => endSessions(t, caller.user.id, caller.session.id)))
+    tellEnded(service, await db.tx((t) => logOut(t, caller.user.id, service.now(), caller.session.id)))
     return {}
   })
 
   serve('DELETE /me/sessions/:id', async ({ params, caller }) => {
-    const ended = await db.tx((t) => endSessions(t, caller.user.id, params.id))
+    const ended = await db.tx((t) => logOut(t, caller.user.id, service.now(), params.id))
     if (ended.length === 0) throw notFound()
     tellEnded(service, ended)
     return {}

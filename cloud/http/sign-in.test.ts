@@ -44,7 +44,7 @@ it('leads from a new account to a session, once', async () => {
   expect((await cloud.call(null, 'POST /auth/token', { body: { code, verifier } })).status).toBe(400)
   await cloud.call(null, 'DELETE /me/sessions/current', { headers })
   const ended = await cloud.call(null, 'GET /me', { headers })
-  expect([ended.status, ended.json.code]).toEqual([401, 'session_ended'])
+  expect([ended.status, ended.json.code]).toEqual([401, 'logged_out'])
 })
 
 it('takes forms from its own pages only: other websites make no accounts on a visitor’s computer', async () => {

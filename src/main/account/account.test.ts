@@ -128,10 +128,12 @@ test('a session that the server ends closes no file before its work is saved, or
 test.each([
   ['logs out', null],
   ['was away for too long', null],
+  ['logs out elsewhere', null],
   ['lost their session', { userId: 'ada at here.test' }],
 ])('who %s leaves their files in reach only if they didn’t mean to go', async (how, expected) => {
   await draws()
-  refusal = how === 'was away for too long' ? 'idle_timeout' : 'session_ended'
+  refusal =
+    { 'was away for too long': 'idle_timeout', 'logs out elsewhere': 'logged_out' }[how] ?? 'session_ended'
   refused.add('token of here.test')
   await (how === 'logs out' ? shell.account.signOut() : request())
   await vi.waitFor(() => expect(seated).toEqual(expected))

@@ -286,7 +286,7 @@ export class Account {
     return people.length
   }
 
-  async #sessionEnded(ending: 'idle' | 'deleted' | 'lost' = 'lost'): Promise<void> {
+  async #sessionEnded(ending: Exclude<Ending, 'left'> = 'lost'): Promise<void> {
     const token = this.session?.token
     if (token) await this.#accounts?.sessionEnded(token, this.#wentIdle ? 'idle' : ending)
   }

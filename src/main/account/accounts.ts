@@ -21,8 +21,8 @@ export interface AccountWindows {
   arrived(): Promise<unknown>
 }
 
-/** How a session ended: its person logged out, was away for too long, or lost it. */
-export type Ending = 'left' | 'idle' | 'lost' | 'deleted'
+/** How a session ended: its person logged out, here or elsewhere, was away for too long, or lost it. */
+export type Ending = 'left' | 'left-elsewhere' | 'idle' | 'lost' | 'deleted'
 
 export interface AccountsParts {
   server: string
@@ -352,6 +352,7 @@ export class Accounts {
 }
 
 /** How a session ended, by the word that it was refused with. */
-export function endingOf(code: unknown): 'idle' | 'deleted' | 'lost' {
-  return code === 'idle_timeout' ? 'idle' : code === 'account_deleted' ? 'deleted' : 'lost'
+export function endingOf(code: unknown): Exclude<Ending, 'left'> {
+  const endings = { idle_timeout: 'idle', account_deleted: 'deleted', logged_out: 'left-elsewhere' } as const
+  return endings[code as keyof typeof endings] ?? 'lost'
 }

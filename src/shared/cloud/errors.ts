@@ -5,6 +5,8 @@ export const REFUSALS = {
   two_factor_invalid: 400,
   /** These end the session. */
   session_ended: 401,
+  /** Its person ended it, here or elsewhere: whoever has the computer now reads nothing of theirs. */
+  logged_out: 401,
   idle_timeout: 401,
   account_deleted: 401,
   /** A guest tries what needs an account. The session lives on. */

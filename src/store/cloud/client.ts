@@ -25,7 +25,9 @@ export interface CloudSession {
   isGuest?: true
 }
 
-export type SessionEnd = 'idle_timeout' | 'account_deleted' | 'expired'
+/** `logged_out`: by its person, elsewhere. */
+export type SessionEnd = 'idle_timeout' | 'account_deleted' | 'logged_out' | 'expired'
+const ENDS: readonly unknown[] = ['idle_timeout', 'account_deleted', 'logged_out'] satisfies SessionEnd[]
 
 /** An organisation's rules put a file, or all of it, out of reach. */
 export interface Closed {
@@ -165,7 +167,7 @@ export class CloudClient {
   /** A refusal that is about more than this call. */
   #heed(status: number, { code, gate }: Record<string, unknown>, roomKey: string | undefined) {
     if (status === 401 && code !== 'login_required') {
-      const reason = code === 'idle_timeout' || code === 'account_deleted' ? code : 'expired'
+      const reason = ENDS.includes(code) ? (code as SessionEnd) : 'expired'
       this.#session = null
       this.parts.log('warn', `the server ended the session: ${reason}`)
       this.parts.onEnded(reason)
