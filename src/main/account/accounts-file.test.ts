@@ -1,4 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  cpSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -111,6 +120,27 @@ test('a start with another server leaves this one’s accounts alone', async () 
   await other.save(list)
   expect(ids(await open().read())).toEqual(['ada', 'ada'])
   expect(ids(await open('https://other.test').read())).toEqual(['bob', 'bob'])
+})
+
+test('a copy of the folder logs in anew, and neither of two that are kept in step logs the other out', async () => {
+  const first = open()
+  const ada = new AccountList([session('ada')])
+  await first.save(ada)
+  const home = dir
+  dir = `${home}-copy`
+  cpSync(home, dir, { recursive: true })
+  const sync = (from: string, to: string) =>
+    copyFileSync(join(from, 'accounts.json'), join(to, 'accounts.json'))
+  const copy = open()
+  expect((await copy.read()).all()).toEqual([])
+  await copy.save(new AccountList([session('ada', { token: 'another' })]))
+  sync(dir, home)
+  await first.save(ada)
+  sync(home, dir)
+  expect((await open().read()).current?.token).toBe('another')
+  rmSync(dir, { recursive: true })
+  dir = home
+  expect((await open().read()).current?.token).toBe('token of ada')
 })
 
 test('writes only the newest of several states, and reads the file of one account', async () => {

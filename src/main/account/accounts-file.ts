@@ -1,6 +1,8 @@
-import { rmSync } from 'node:fs'
+import { mkdirSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { type AccountSession, accountUser } from '../../shared/account/session.ts'
+import { type FolderPlace, isSamePlace } from '../../shared/folder-place.ts'
 import type { DataFolder } from '../files.ts'
 import { type SealOptions, sealAsync, unsealAsync } from '../secrets.ts'
 import { AccountList } from './account-list.ts'
@@ -11,7 +13,10 @@ const OLD_FILE = 'account.json'
 
 type Entry = Record<string, unknown>
 
-/** The signed-in accounts between two starts, their tokens sealed by the system's key store. */
+/**
+ * The signed-in accounts between two starts, their tokens sealed by the system's key store. Each belongs to the folder that
+ * it was written in: whoever works with a copy logs in anew, so that each computer can be logged out alone.
+ */
 export class AccountsFile {
   /** Entries whose tokens didn't open: the key store may be locked for now, and opens them at another start. */
   #unopened: Entry[] = []
@@ -33,7 +38,9 @@ export class AccountsFile {
   async read(now = Date.now()): Promise<AccountList> {
     const saved = this.folder.readJson(FILE) ?? this.folder.readJson(OLD_FILE)
     const { accounts, current, token } = (saved ?? {}) as Entry
-    const entries: unknown[] = Array.isArray(accounts) ? accounts : token === undefined ? [] : [saved]
+    const all: unknown[] = Array.isArray(accounts) ? accounts : token === undefined ? [] : [saved]
+    const here = placeOf(this.folder)
+    const entries = all.filter((entry) => !isOfCopy(entry, here))
     this.notKept = (saved as Entry | null)?.notKept === true
     this.#elsewhere = []
     const sessions = await Promise.all(entries.map((entry) => this.#open(entry, now)))
@@ -100,7 +107,14 @@ export class AccountsFile {
       const known = this.#sealed.get(token)
       return known ? [{ ...rest, token: known }] : []
     })
-    const accounts = [...sealed, ...this.#unopened, ...this.#elsewhere]
+    const here = placeOf(this.folder)
+    const own = [...sealed, ...this.#unopened, ...this.#elsewhere]
+    // where a program keeps two folders in step, the other one may have logged in meanwhile
+    const { accounts: saved } = (this.folder.readJson(FILE) ?? {}) as Entry
+    const ofCopies = (Array.isArray(saved) ? saved : []).filter(
+      (entry) => isOfCopy(entry, here) && entry.expiresAt > Date.now(),
+    )
+    const accounts = [...own.map((entry) => ({ ...entry, ...(here && { place: here }) })), ...ofCopies]
     try {
       const { notKept } = this
       if (accounts.length > 0 || notKept)
@@ -123,6 +137,23 @@ export class AccountsFile {
   #remove(name: string): void {
     rmSync(join(this.folder.path, name), { force: true })
   }
+}
+
+/** Null where the folder can't be had: then nothing is kept there, either. */
+function placeOf({ path }: DataFolder): FolderPlace | null {
+  try {
+    mkdirSync(path, { recursive: true })
+    const { ino, birthtimeMs: born } = statSync(path)
+    return { computer: hostname(), path: realpathSync(path), ino, born }
+  } catch {
+    return null
+  }
+}
+
+/** Entries of earlier builds don't say where they were written. */
+function isOfCopy(entry: unknown, here: FolderPlace | null): boolean {
+  const { place } = (entry ?? {}) as { place?: FolderPlace }
+  return here !== null && typeof place === 'object' && place !== null && !isSamePlace(place, here)
 }
 
 const notKept = ({ message }: Error) => console.warn("[account] a session wasn't kept:", message)

@@ -2,6 +2,7 @@ import { randomBytes, randomInt } from 'node:crypto'
 import { realpath, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { type FolderPlace, isSamePlace } from '../../shared/folder-place.ts'
 import { readJsonOrNull, writeJsonAtomic } from './atomic.ts'
 
 /**
@@ -15,13 +16,8 @@ export interface Place {
   countFrom: number
 }
 
-interface KnownPlace {
+interface KnownPlace extends FolderPlace {
   id: string
-  computer: string
-  path: string
-  /** Of the folder itself; a copy has others. */
-  ino: number
-  born: number
 }
 
 /** Folders that several computers keep in step are at home in each of them. */
@@ -35,13 +31,7 @@ export async function placeOf(folder: string, tmpDir: string): Promise<Place> {
   const known = Array.isArray(saved?.places) ? saved.places : []
   const { ino, birthtimeMs: born } = await stat(folder)
   const here = { computer: hostname(), path: await realpath(folder), ino, born }
-  // some disks number their folders anew, or know no date
-  const isHere = (place: KnownPlace) =>
-    (place.ino === ino && place.born === born) ||
-    (place.computer === here.computer &&
-      place.path === here.path &&
-      (place.ino === ino || place.born === born))
-  const same = known.find(isHere)
+  const same = known.find((place) => isSamePlace(place, here))
   const id = same?.id ?? (known.length ? randomBytes(18).toString('base64url') : '')
   if (!same || same.path !== here.path)
     await writeJsonAtomic(tmpDir, path, {
