@@ -9,7 +9,6 @@ import {
   sameValue,
   textsBefore,
   valueIn,
-  WHOLE_NUMBERS,
 } from '../../src/shared/document/index.ts'
 import { isGroup, isLayer } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, sameMatrix } from '../../src/shared/geometry/matrix.ts'
@@ -303,7 +302,7 @@ function changeOf(
       const rest = keys.filter((key) => !texts.some((text) => text.key === key))
       texts.push(...textsBefore(field, shown, rest).map((text) => ({ ...text, isShown: true })))
     }
-    itemChanges.push({ guid, field, keys, ...(texts.length > 0 && { texts: [...texts, WHOLE_NUMBERS] }) })
+    itemChanges.push({ guid, field, keys, ...(texts.length > 0 && { texts }) })
   }
   if (cleared) change.clearedFields = cleared.sort((a, b) => a - b)
   return change

@@ -115,7 +115,7 @@ function toEdge(edit: TextEdit, end: boolean, extend: boolean, ofText: boolean) 
 }
 
 function remove(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boolean) {
-  edit.writeOn()
+  edit.typePrice('')
   const { text, focus, from, to } = edit
   if (from < to) return edit.insert('')
   if (!forward && focus === paragraphAt(text, focus)[0] && outdent(edit)) return

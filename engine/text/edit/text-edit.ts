@@ -1,7 +1,9 @@
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
 import { directionIn } from '../../../src/shared/text/direction.ts'
-import { isSameNumber, mergeTyped, placesIn } from '../../../src/shared/text/merge-text.ts'
+import { placesIn } from '../../../src/shared/text/letters-stayed.ts'
+import { mergeText } from '../../../src/shared/text/merge-text.ts'
+import { endsInPrice } from '../../../src/shared/text/prices.ts'
 import {
   countParagraphs,
   difference,
@@ -33,6 +35,17 @@ const BLINK = 530
 export const NEW_TEXT = 'Add text'
 export const TYPED = 'Type'
 
+/** What somebody types where others write, too: the text before that, as their own letters left it, and with the others' alone. */
+interface OwnPrice {
+  began: TextData
+  left: TextData
+  theirs: TextData
+  /** The caret in `left`. */
+  at: number
+  /** When somebody last wrote. */
+  time: number
+}
+
 /** Typing on the canvas. Its state lives beside the document; a resting caret holds nothing open. */
 export class TextEdit implements InputMode {
   readonly typing = true
@@ -55,20 +68,16 @@ export class TextEdit implements InputMode {
     base: TextData | null
   } | null = null
   private burst = { label: '', at: 0 }
-  /** The text before the burst, and as its last letter left it, with the caret once others have written since. */
-  private written: { began: TextData; left: TextData; at?: number } | null = null
-  /** The same once somebody wrote another number in the place of the one that is being typed. */
-  private replacedNumber: { began: TextData; left: TextData; at: number } | null = null
-  /** The gap and the sign of money that others have put behind a number since somebody types it. */
-  private theirSigns = ''
-  /** Of these, what the person typed as well and so stands there once. */
-  private shared = ''
+  /** The text before the burst, and as its last letter left it. */
+  private written: { began: TextData; left: TextData } | null = null
+  /** The same once others write there, too. */
+  private own: OwnPrice | null = null
   /**
    * A selection in the text in which it was made, and where it is now: others may take its words away before they write
    * new ones there.
    */
   private chosen: { text: string; made: [number, number]; now: [number, number] } | null = null
-  private seen: string
+  private seenData: TextData
   private shownAt = 0
   private awake = true
   private drag: { moved?: boolean } | null = null
@@ -86,7 +95,7 @@ export class TextEdit implements InputMode {
     /** Made for this edit: when nothing is typed it goes without a trace. */
     private readonly isNew = false,
   ) {
-    this.seen = this.text
+    this.seenData = this.data
     this.shownWhole = new ShownWhole(it.doc)
     this.shownWhole.of(this.layer)
     this.focus = at ? caretAt(this.layout, this.text, at.x, at.y).index : this.text.length
@@ -114,6 +123,9 @@ export class TextEdit implements InputMode {
   }
   get text(): string {
     return this.data.characters ?? ''
+  }
+  private get seen(): string {
+    return this.seenData.characters ?? ''
   }
   /** With what an input method is composing. */
   get shownText(): string {
@@ -161,6 +173,7 @@ export class TextEdit implements InputMode {
     }
     this.burst = { label, at: now }
     this.written = { began, left: this.data }
+    this.own = null
     this.chosen = null
     this.catchUp()
   }
@@ -172,7 +185,7 @@ export class TextEdit implements InputMode {
     const follow = placesIn(seen, text)
     if (from < to || from < end)
       this.marks = this.marks.filter(([a, b]) => b < from || a > to).map(([a, b]) => [follow(a), follow(b)])
-    this.seen = this.text
+    this.seenData = this.data
     return { follow, end }
   }
 
@@ -194,48 +207,23 @@ export class TextEdit implements InputMode {
   endBurst() {
     this.burst.label = ''
     this.written = null
-    this.replacedNumber = null
-    this.theirSigns = ''
-    this.shared = ''
+    this.own = null
   }
 
-  /** Whoever goes on typing a number has their own whole again: digits of two people would make one that nobody wrote. */
-  writeOn() {
-    const { replacedNumber: own } = this
-    if (!own) return
-    const isOn = Date.now() - this.burst.at < BURST
-    this.endBurst()
-    if (!isOn) return
-    const textData = mergeTyped(own.began, this.data, own.left)
-    this.change(TYPED, { textData })
-    // theirs may stand there again in a moment
-    this.written = { began: own.began, left: this.data }
-    this.moveTo(placesIn(own.left.characters ?? '', this.text)(own.at))
-  }
-
-  /** Whether a price got the sign that is typed from a colleague at that moment: the caret goes behind it. */
-  private isThere(typed: string): boolean {
-    const { theirSigns, focus, from, to } = this
-    const isOn = from === to && Date.now() - this.burst.at < BURST
-    if (!isOn || !typed || typed !== theirSigns[0] || typed !== this.text[focus]) return false
-    this.burst.at = Date.now()
-    this.theirSigns = theirSigns.slice(1)
-    this.shared += typed
-    this.moveTo(focus + 1)
+  /**
+   * Whoever types a price that others write at that moment goes on with their own: digits of two people would make one that
+   * nobody wrote. False for anything else that is typed.
+   */
+  typePrice(text: string): boolean {
+    const { own, from, to } = this
+    if (!own || from < to || Date.now() - own.time >= BURST) return false
+    const left = replaceText(own.left, own.at, own.at, text)
+    const at = own.at + text.length
+    if (!endsInPrice(left.characters!.slice(0, at))) return false
+    this.change(TYPED, { textData: mergeText(own.began, own.theirs, left) })
+    this.own = { ...own, left, at, time: Date.now() }
+    this.moveTo(placesIn(left.characters!, this.text)(at))
     return true
-  }
-
-  /** Whoever goes on otherwise than the colleague wrote words of their own: what both began with stands there twice. */
-  private part(typed: string) {
-    const { shared, theirSigns, focus } = this
-    const isOther = theirSigns
-      ? this.text.startsWith(theirSigns, focus)
-      : /[A-Z]$/.test(shared) && /^\w/.test(typed)
-    this.shared = ''
-    if (!shared || !isOther || this.from < this.to || !this.text.slice(0, focus).endsWith(shared)) return
-    this.moveTo(focus - shared.length)
-    this.insert(shared)
-    this.theirSigns = ''
   }
 
   /** Puts text in place of the selection. */
@@ -409,9 +397,7 @@ export class TextEdit implements InputMode {
   /** Typed letters; "" deletes the selection. */
   input(text: string) {
     this.stopComposing()
-    this.writeOn()
-    if (this.isThere(text)) return
-    if (text) this.part(text)
+    if (text && this.typePrice(text)) return
     const pasted = nextStop(text, 0) < text.length
     if (!text) this.insert('')
     else typed(this, text, pasted)
@@ -555,22 +541,11 @@ export class TextEdit implements InputMode {
       return
     }
     if (!nodes.length || this.text === this.seen) return
-    const written = this.written && { at: this.focus, ...this.written }
-    const isReplaced = written && isSameNumber(written.began, this.data, written.left)
-    const replacedNumber = isReplaced ? written : this.replacedNumber
-    const rest = this.seen.slice(this.focus + this.theirSigns.length)
-    const { shared } = this
+    const { seenData, focus } = this
+    const own = this.own ?? { at: focus, began: seenData, left: seenData, ...this.written }
     this.followSelection()
     this.endBurst()
-    this.replacedNumber = replacedNumber
-    if (!isReplaced) this.written = written
-    const behind = this.text.slice(this.focus)
-    const signs = behind.endsWith(rest) ? behind.slice(0, behind.length - rest.length) : ''
-    const isOfPrice =
-      /\d[.,]?[^\S\n]?[A-Z]{0,2}$/.test(this.text.slice(0, this.focus)) &&
-      /^[^\S\n]?([\p{Sc}%]|[A-Z]{1,3})?$/u.test(signs)
-    this.theirSigns = isOfPrice ? signs : ''
-    this.shared = shared
+    this.own = { ...own, theirs: mergeText(own.left, this.data, own.began), time: Date.now() }
     if (!this.composition) return this.told()
     this.compose(this.composition.text, this.composition.caret)
   }

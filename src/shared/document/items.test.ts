@@ -44,16 +44,14 @@ it('a record that goes takes its empty fields with it', () => {
 })
 
 it.each([
-  ['that knows prices', ['#prices'], '13. €'],
-  ['that knows numbers', ['#numbers'], '1.4 €'],
-  ['that knows neither', [], '1.4 €'],
-  ['that mends the price of others', ['#mended'], '14 €'],
-  ['that mends the number of others', ['#earlier'], '14 €'],
-])('a change from a build %s makes the same of a price in every build', (_, marks, is) => {
+  ['today', [], 'Soup 12€'],
+  ['before prices were one letter', ['#prices'], 'Soup 14€'],
+  ['to mend copies of builds before that', ['#mended'], 'Soup 14€'],
+])('a change that was made %s has the same outcome in every copy', (_, marks, is) => {
   const merge = mergerOf(
     {},
     marks.map((key) => ({ key })),
   )
-  const [base, now, next] = ['13 €', '14 €', '13. €'].map((characters) => ({ characters }))
+  const [base, now, next] = ['Soup 12', 'Soup 14€', 'Soup 12€'].map((characters) => ({ characters }))
   expect(merge(base!, now!, next!).characters).toBe(is)
 })

@@ -10,7 +10,8 @@ import {
   type TextData,
 } from '../schema/index.ts'
 import { nameOf } from '../text/clip.ts'
-import { mergeLetters, mergeNumbers, mergeRepeated, mergeText } from '../text/merge-text.ts'
+import { formerMerger } from '../text/former-merge.ts'
+import { mergeRepeated, mergeText } from '../text/merge-text.ts'
 import { isRepeat } from './intents.ts'
 import { type Parts, type Shape, shapeOf, TEXT, within } from './lists.ts'
 import { sameValue } from './values.ts'
@@ -119,7 +120,7 @@ export function withItems(
   keys: readonly string[],
   others = false,
   texts: readonly TextBase[] = [],
-  mergeTexts: typeof mergeLetters = mergeText,
+  mergeTexts = mergeText,
 ): unknown {
   const top = shapeOf(field)
   if (!top) return from
@@ -158,38 +159,9 @@ export function withItems(
   return merge(top, now, from, '', others)
 }
 
-/**
- * Stands among the texts of a change whose numbers and prices count as a whole. Earlier builds neither say nor know it: theirs
- * are merged by their rules in all copies.
- */
-export const WHOLE_NUMBERS: TextBase = { key: '#prices' }
-
-/** The same of a change that only mends what earlier builds made of such numbers. All others have that already. */
-export const FOR_EARLIER: TextBase = { key: '#mended' }
-
-type Merger = typeof mergeLetters
-const asIs: Merger = (_, now) => now
-/** By what stands among their texts. */
-const MERGERS = new Map<string | undefined, Merger>([
-  [WHOLE_NUMBERS.key, mergeText],
-  [FOR_EARLIER.key, asIs],
-])
-/** Of builds to which a price ended with its sign. */
-const EARLIER_MERGERS = new Map<string | undefined, Merger>([
-  ['#numbers', mergeNumbers],
-  ['#earlier', asIs],
-])
-
-const mergerIn = (mergers: typeof MERGERS, texts: readonly TextBase[]): Merger | undefined =>
-  texts.map(({ key }) => mergers.get(key)).find((merger) => merger)
-
 /** How the texts of a change are merged with what others wrote. */
-export const mergerOf = (message: Message, texts: readonly TextBase[] = []): Merger =>
-  (!isRepeat(message) && mergerIn(MERGERS, texts)) || earlierMergerOf(message, texts)
-
-/** How earlier builds do that. */
-export const earlierMergerOf = (message: Message, texts: readonly TextBase[] = []): Merger =>
-  isRepeat(message) ? mergeRepeated : (mergerIn(EARLIER_MERGERS, texts) ?? mergeLetters)
+export const mergerOf = (message: Message, texts: readonly TextBase[] = []): typeof mergeText =>
+  formerMerger(texts, isRepeat(message)) ?? (isRepeat(message) ? mergeRepeated : mergeText)
 
 export function itemChangesByNode({ itemChanges = [] }: Message): Map<GuidText, ItemChange[]> {
   const found = new Map<GuidText, ItemChange[]>()

@@ -11,17 +11,8 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import { isTakenApart, type mergeLetters, mergeText } from '../text/merge-text.ts'
-import {
-  earlierMergerOf,
-  FOR_EARLIER,
-  itemAt,
-  mergerOf,
-  nameOfMerged,
-  textAt,
-  withItemAt,
-  withItems,
-} from './items.ts'
+import { isTakenApart, mergeText } from '../text/merge-text.ts'
+import { itemAt, mergerOf, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
 
 /** One text of a document: a layer's own, or what an instance shows in its place. */
 export interface TextPlace {
@@ -42,8 +33,6 @@ export type KeptTexts = Record<string, string | null>
 
 interface KnownText {
   text: TextData | undefined
-  /** As earlier builds have it, which mix numbers or prices. */
-  mixed: TextData | undefined
   /** The number of the last change that is in it. */
   upTo: number
   /** As it is kept, once somebody asked. */
@@ -57,9 +46,7 @@ interface TextWrite {
   value: unknown
   /** The layer came whole. */
   isNew: boolean
-  merge: typeof mergeLetters
-  /** How earlier builds do it. */
-  mix: typeof mergeLetters
+  merge: typeof mergeText
 }
 
 const placeKey = ({ guid, field, key }: TextPlace) => `${guidKey(guid)}/${field}#${key}`
@@ -130,7 +117,7 @@ export class OrderedTexts {
       for (const [key, written] of Object.entries(kept)) {
         const message = written === null ? null : decodeMessage(base64ToBytes(written))
         const text = message?.nodeChanges?.[0]?.textData
-        this.#texts.set(key, { text, mixed: text, upTo: 0, written })
+        this.#texts.set(key, { text, upTo: 0, written })
       }
       return true
     } catch {
@@ -147,7 +134,7 @@ export class OrderedTexts {
   }
 
   know(place: TextPlace, text: TextData | undefined): void {
-    this.#texts.set(placeKey(place), { text, mixed: text, upTo: 0 })
+    this.#texts.set(placeKey(place), { text, upTo: 0 })
   }
 
   /**
@@ -179,35 +166,13 @@ export class OrderedTexts {
     })
   }
 
-  /**
-   * What has to follow a change for copies in earlier builds, which made figures that nobody wrote of its numbers and others'.
-   * To all others it says what they have.
-   */
-  unmixed(typed: Message): Message[] {
-    return placesOf([typed]).flatMap((place) => {
-      const { guid, field, key } = place
-      const { text, mixed } = this.#texts.get(placeKey(place)) ?? {}
-      const from = changeOf(typed, place)?.value
-      if (!text || !mixed || !from || text.characters === mixed.characters) return []
-      const message: Message = {
-        nodeChanges: [{ guid, [field]: from }],
-        itemChanges: [{ guid, field, keys: [] }],
-      }
-      setText(message, place, text, nameIn(typed, place, text), from)
-      message.itemChanges![0]!.texts = [{ key, data: mixed }, FOR_EARLIER]
-      return [message]
-    })
-  }
-
   /** A change that has its place in the order now. One with a number counts once. */
   follow(message: Message, seq?: number): void {
     for (const [key, known] of this.#texts) {
       if (seq !== undefined && seq <= known.upTo) continue
       known.upTo = seq ?? known.upTo
       const change = changeOf(message, placeOf(key))
-      if (!change) continue
-      const mixed = done({ ...change, merge: change.mix }, known.mixed)
-      this.#texts.set(key, { text: done(change, known.text), mixed, upTo: known.upTo })
+      if (change) this.#texts.set(key, { text: done(change, known.text), upTo: known.upTo })
     }
   }
 
@@ -248,10 +213,6 @@ export class OrderedTexts {
     return encodeMessage(message)
   }
 }
-
-/** Whether messages write in the texts that another one does. */
-export const isTypedIn = (message: Message, others: readonly Message[]): boolean =>
-  placesOf([message]).some((place) => others.some((each) => changeOf(each, place)))
 
 const done = (
   { base, text, merge }: Pick<TextWrite, 'base' | 'text' | 'merge'>,
@@ -309,7 +270,6 @@ function changeOf(message: Message, place: TextPlace): TextWrite | null {
       value,
       isNew: change.phase === 'CREATED',
       merge: mergerOf(message, items?.texts),
-      mix: earlierMergerOf(message, items?.texts),
       text: textAt(field, value, key),
     }
   }

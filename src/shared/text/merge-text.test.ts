@@ -49,7 +49,13 @@ it.each([
     is: 'Soup 41.70',
   },
   { what: 'a price that is typed on', from: 'Soup 1', now: 'Soup 4', next: 'Soup 12', is: 'Soup 12' },
-  { what: 'a price that others wrote while it went', from: '€6.50', now: '€6.90', next: '€', is: '€6.90' },
+  {
+    what: 'a price that others wrote while it went',
+    from: 'Soup 6.50',
+    now: 'Soup 6.90',
+    next: 'Soup ',
+    is: 'Soup 6.90',
+  },
   {
     what: 'words beside it',
     from: 'Soup 6.50',
@@ -60,17 +66,33 @@ it.each([
   { what: 'two prices', from: '6.50 or 8.50', now: '6.90 or 8.50', next: '6.50 or 8.80', is: '6.90 or 8.80' },
   { what: 'a stop behind it', from: 'Soup 12', now: 'Soup 14', next: 'Soup 12.', is: 'Soup 14.' },
   { what: 'the last with its sign', from: '6.50 €', now: '12.11 €', next: '41.7', is: '41.7' },
-  { what: 'a gap before its sign', from: '41.70', now: '12.11 €', next: '41.70 ', is: '12.11 €' },
+  { what: 'the last with its money', from: '€6.50', now: '$7.20', next: '€8.90', is: '€8.90' },
   { what: 'sizes in a row', from: '36 38', now: '36 38 40', next: '34 38', is: '34 38 40' },
-  { what: 'one point', from: '7', now: '8.8', next: '7.', is: '8.8' },
+  { what: 'one of two new prices', from: 'Soup ', now: 'Soup 14 €', next: 'Soup 9 each', is: 'Soup 9 each' },
   { what: 'a point before the sign', from: '13 €', now: '14 €', next: '13. €', is: '13. €' },
-  { what: 'the name of the money once', from: '9 E', now: '13.80 EUR', next: '9 EU', is: '13.80 EUR' },
+  { what: 'the name of its money', from: '9 EUR', now: '13.80 EUR', next: '14 USD', is: '14 USD' },
   { what: 'a room and its letter', from: 'Room 12 A', now: 'Room 12 B', next: 'Room 14 A', is: 'Room 14 B' },
   { what: 'an hour and its half', from: '5 PM', now: '6 PM', next: '5 AM', is: '6 AM' },
-  { what: 'one sign of two alike', from: 'Soup 12', now: 'Soup 14€', next: 'Soup 12€', is: 'Soup 14€' },
+  { what: 'both of two new sizes', from: '36 38', now: '36 38 40', next: '36 38 42', is: '36 38 42 40' },
+  {
+    what: 'signs of icon fonts',
+    from: '\ue000 12',
+    now: '\ue001 14',
+    next: '\ue000 9 \ue002',
+    is: '\ue001 9 \ue002',
+  },
   { what: 'a stop that was there', from: 'Soup 12', now: 'Soup 12.', next: 'Soup 14', is: 'Soup 14.' },
   { what: 'letters', from: 'Hall A1', now: 'Hall A1b', next: 'Hall A1c', is: 'Hall A1cb' },
 ])('keeps $what where two write in the place of a number', ({ from, now, next, is }) => {
   const merged = mergeText({ characters: from }, { characters: now }, { characters: next })
   expect(merged.characters).toBe(is)
+})
+
+it('keeps how the letters of a price look where one makes them bold and another writes it anew', () => {
+  const bold = [{ styleID: 1, fontWeight: 700 }]
+  const [base, next] = ['Soup 6.50', 'Soup 12.80'].map((characters) => ({ characters }))
+  const now = { ...base, characterStyleIDs: [0, 0, 0, 0, 0, 1, 1, 1, 1], styleOverrideTable: bold }
+  const both = { ...next, characterStyleIDs: [0, 0, 0, 0, 0, 1, 1, 1, 1, 1], styleOverrideTable: bold }
+  expect(mergeText(base!, now, next!)).toEqual(both)
+  expect(mergeText(base!, next!, now)).toEqual(both)
 })

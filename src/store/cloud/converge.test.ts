@@ -1,11 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  diffTables,
-  NodeTable,
-  newDocumentMessage,
-  STILL,
-  WHOLE_NUMBERS,
-} from '../../shared/document/index.ts'
+import { diffTables, NodeTable, newDocumentMessage, STILL } from '../../shared/document/index.ts'
 import {
   IDENTITY,
   invert,
@@ -476,7 +470,7 @@ test('of numbers that people write in the place of one at the same moment the la
     await settle(people)
     for (const [i, number] of ['1,318', `${1 + (seed % 9)},290`, '2,405'].entries()) {
       const data = people[i]!.table.get(id(1))!.textData!
-      const typed = { guid: id(1), field: 'textData', keys: [''], texts: [{ key: '', data }, WHOLE_NUMBERS] }
+      const typed = { guid: id(1), field: 'textData', keys: [''], texts: [{ key: '', data }] }
       const textData = { characters: `Seats: ${number}` }
       await people[i]!.write(() => ({ nodeChanges: [{ guid: id(1), textData }], itemChanges: [typed] }))
     }
@@ -486,15 +480,7 @@ test('of numbers that people write in the place of one at the same moment the la
     }
     expect(await settle(people)).toBe(true)
     const last = decodeMessage(room.frames.at(-1)!.message).nodeChanges![0]!.textData!.characters
-    // an earlier build knows no whole numbers
-    const earlier = NodeTable.fromMessage(newDocumentMessage())
-    earlier.apply({ nodeChanges: [figure] })
-    for (const { message } of room.frames) {
-      const { itemChanges = [], ...change } = decodeMessage(message)
-      const known = itemChanges.map((each) => ({ ...each, texts: each.texts?.filter(({ data }) => data) }))
-      earlier.apply({ ...change, itemChanges: known })
-    }
-    for (const table of [earlier, ...people.map(({ disk }) => disk.table)])
+    for (const table of people.map(({ disk }) => disk.table))
       expect(table.get(id(1))!.textData!.characters).toBe(last)
     for (const { copy } of people) copy.link.stop()
   }

@@ -6,7 +6,6 @@ import {
   forMade,
   forMadeHere,
   isRepeat,
-  isTypedIn,
   type KeptTexts,
   keepMains,
   laidIn,
@@ -140,15 +139,6 @@ export class Merge {
     if (echo?.part.typed) this.#texts.follow(echo.part.typed)
     this.#forget()
     return echo
-  }
-
-  /** What has to follow a change that came back, for copies in earlier builds: see `OrderedTexts`. */
-  unmixed(typed: Message): Entry[] {
-    const later = this.waiting.typed()
-    return this.#texts.unmixed(typed).flatMap(({ nodeChanges = [], itemChanges }): Entry | [] => {
-      const message = { ...messageOf(nodeChanges), itemChanges }
-      return isTypedIn(message, later) ? [] : { kind: 'merge', message: encodeMessage(message) }
-    })
   }
 
   /** Whether others wrote in the very words that wait here. */

@@ -6,13 +6,7 @@ import {
   HEARTBEAT_REPLY,
   HEARTBEAT_TEXT,
 } from '../../shared/cloud/room.ts'
-import {
-  diffTables,
-  NodeTable,
-  newDocumentMessage,
-  STILL,
-  WHOLE_NUMBERS,
-} from '../../shared/document/index.ts'
+import { diffTables, NodeTable, newDocumentMessage, STILL } from '../../shared/document/index.ts'
 import { translation } from '../../shared/geometry/matrix.ts'
 import {
   DOCUMENT_GUID,
@@ -433,7 +427,7 @@ const typed = (from: string, to: string): Message => ({
       guid: FIGURE,
       field: 'textData',
       keys: [''],
-      texts: [{ key: '', data: { characters: from } }, WHOLE_NUMBERS],
+      texts: [{ key: '', data: { characters: from } }],
     },
   ],
 })

@@ -433,12 +433,8 @@ export class RoomLink {
     const { record } = host
     if (seq <= record.since) return
     const mark = frameMark({ sessionID, batch, message })
-    if (this.#knows(sessionID, batch, message)) {
-      const typed = this.#waiting.partsOf(batch)[0]?.typed
-      this.#echoed(batch, seq)
-      if (typed && this.#merge.unmixed(typed).length > 0)
-        await host.journal(async () => this.#merge.unmixed(typed))
-    } else {
+    if (this.#knows(sessionID, batch, message)) this.#echoed(batch, seq)
+    else {
       const read = this.#readable(message)
       // letters that come twice would stand there twice
       if (read && seq <= this.#heard) this.#merge.pass(read.decoded)

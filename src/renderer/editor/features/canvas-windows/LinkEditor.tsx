@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { hyperlinkOf, hyperlinkTarget, linkText, parseLinkTarget } from '../../../../shared/links.ts'
-import { placesIn } from '../../../../shared/text/merge-text.ts'
+import { placesIn } from '../../../../shared/text/letters-stayed.ts'
 import { Popover, TextInput, useT } from '../../../design/index.ts'
 import { selectedTexts } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'

@@ -1,0 +1,112 @@
+// How texts were merged up to the room's first protocol. Changes from then lie in journals and rooms, and say so among their texts:
+// merged by another rule than some copies have done already, they would leave each copy with a text of its own.
+import { matches } from './letters-stayed.ts'
+import { isSame, merge } from './merge-text.ts'
+import { asLetters } from './prices.ts'
+import { difference, replaceText, type StyledText } from './text-data.ts'
+
+/** For a change with these texts; nothing for one that goes by today's rule. */
+export function formerMerger(
+  texts: readonly { key?: string }[],
+  isRepeat: boolean,
+): typeof mergeAsBefore | undefined {
+  const isMarked = (by: string) => texts.some(({ key }) => key === by)
+  // it only mended what copies of builds before that had
+  if (isMarked('#mended')) return isRepeat ? repeatAsBefore : (_, now) => now
+  if (isMarked('#prices')) return isRepeat ? repeatAsBefore : mergeAsBefore
+  return undefined
+}
+
+export function mergeAsBefore<T extends StyledText>(base: T, now: T, next: T): T {
+  const met = isSame(base, next) ? null : numbersMet(base, now, next)
+  if (!met) return mergeLetters(base, now, next)
+  const { was, own, is, from, to } = met
+  const behind = signsBehind(was, own)
+  // no sentence ends behind a price that stands alone: its point is typed on the way to the cents
+  const signs = is === now.characters ? is : /\D*$/.exec(is)![0]
+  if (behind) return signs.includes(behind) ? now : replaceText(now, to, to, behind)
+  // what one only took away comes back with the other's number
+  return /\d/.test(own) ? mergeLetters(base, replaceText(now, from, to, was), next) : now
+}
+
+export function repeatAsBefore<T extends StyledText>(base: T, now: T, next: T): T {
+  const without = mergeLetters(next, now, base)
+  const isThere =
+    without.characters !== now.characters && mergeLetters(base, without, next).characters === now.characters
+  return isThere ? now : mergeLetters(base, now, next)
+}
+
+const mergeLetters = <T extends StyledText>(base: T, now: T, next: T): T =>
+  merge(base, now, next, asLetters).text
+
+/** What `was` a number became `next`'s `own`, while it `is` another one in `now`, in [from, to). */
+interface NumbersMet {
+  was: string
+  own: string
+  is: string
+  from: number
+  to: number
+}
+
+function numbersMet(base: StyledText, now: StyledText, next: StyledText): NumbersMet | null {
+  const [old = '', here = '', there = ''] = [base, now, next].map(({ characters }) => characters)
+  const change = numberIn(old, there)
+  if (!change) return null
+  const stayed = matches(old, here)
+  const from = change.from > 0 ? stayed[change.from - 1]! + 1 : 0
+  const to = change.to < old.length ? stayed[change.to]! : here.length
+  if ((change.from > 0 && from === 0) || to < from) return null
+  const [was, is, own] = [old.slice(change.from, change.to), here.slice(from, to), change.text]
+  const isMet = is !== was && is !== own && isNumber(is) && !signsBehind(was, is) && /\d/.test(is + own)
+  return isMet && !areApart(was, is, own) ? { was, own, is, from, to } : null
+}
+
+/** Capitals behind a number may be a room's or a size's: who changes only those leaves the number to whoever changes that. */
+function areApart(...texts: [was: string, is: string, own: string]): boolean {
+  const [was, is, own] = texts.map((text) => {
+    const name = /[A-Z]*$/.exec(text)![0]
+    return { name, number: text.slice(0, text.length - name.length) }
+  }) as [Price, Price, Price]
+  if (!was.name || !is.name || !own.name) return false
+  return is.name === was.name ? own.number === was.number : own.name === was.name && is.number === was.number
+}
+
+interface Price {
+  number: string
+  name: string
+}
+
+/** What was only put behind a number, such as the end of a sentence. */
+const signsBehind = (was: string, is: string): string =>
+  is.startsWith(was) && !/\d/.test(is.slice(was.length)) ? is.slice(was.length) : ''
+
+/** The number that was changed in a text, as a whole; null where that was something else. */
+function numberIn(old: string, now: string): { from: number; to: number; text: string } | null {
+  let { from, to, end } = difference(old, now)
+  while (isOfPrice(old, from - 1)) from--
+  for (; isOfPrice(old, to); to++) end++
+  const text = now.slice(from, end)
+  return isNumber(text) ? { from, to, text } : null
+}
+
+function isNumber(text: string): boolean {
+  for (let at = 0; at < text.length; at++) if (!isOfPrice(text, at)) return false
+  return true
+}
+
+function isOfPrice(text: string, at: number): boolean {
+  if (isOfNumber(text, at)) return true
+  if (at < 0) return false
+  const [before, rest] = [text.slice(Math.max(0, at - 5), at), text.slice(at, at + 5)]
+  if (/^[A-Z]/.test(rest)) return /\d[.,]?[^\S\n]?[A-Z]{0,2}$/.test(before) && /^[A-Z]{1,3}(?!\w)/.test(rest)
+  return /[\d.,]$/.test(before) && /^[^\S\n]([\p{Sc}%]|[A-Z]{1,3}(?!\w))/u.test(rest)
+}
+
+function isOfNumber(text: string, at: number): boolean {
+  const [before = '', sign = '', after = ''] = [text[at - 1], text[at], text[at + 1]]
+  if (/[\d\p{Sc}%.,:'’]/u.test(sign)) return true
+  if (!/[^\S\n]/.test(sign)) return false
+  // whoever types one may not have come to the sign yet
+  if (/\d/.test(before) && /^$|[\p{Sc}%]/u.test(after)) return true
+  return /\p{Sc}/u.test(before) || (/\d/.test(before) && /^\d{3}(?!\d)/.test(text.slice(at + 1, at + 5)))
+}
