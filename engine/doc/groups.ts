@@ -36,11 +36,13 @@ group(
   SHAPE,
   `cornerRadius rectangleCornerRadiiIndependent rectangleTopLeftCornerRadius rectangleTopRightCornerRadius
   rectangleBottomRightCornerRadius rectangleBottomLeftCornerRadius cornerSmoothing invertedCornerMask arcData
-  count starInnerScale pathTrim vectorData strokeWeight strokeAlign strokeCap strokeJoin miterLimit dashPattern
+  count starInnerScale pathTrim strokeWeight strokeAlign strokeCap strokeJoin miterLimit dashPattern
   borderTopWeight borderRightWeight borderBottomWeight borderLeftWeight borderStrokeWeightsIndependent
   variableWidthPoints strokeBrush brushType scatterStrokeSettings stretchStrokeSettings dynamicStrokeSettings
   transformModifiers frameMaskDisabled`,
 )
+// areas may have colours of their own
+group(SHAPE | COLORS, 'vectorData')
 group(
   DETAILS,
   'name visible locked mask maskType booleanOperation isSlot isSlotContent proportionsConstrained',

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
+import { startLookInNode } from '../../../../../engine/look/fixture.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Paint } from '../../images/paints.ts'
 import { selectionColorsOf } from './gather.ts'
@@ -111,6 +112,37 @@ test('words that have a colour of their own are listed with it, and keep it when
       engine.setProps([guid], { ...fields })
     expect(reds()).toEqual(seen)
   }
+})
+
+test('the areas of a flattened shape are listed with their colours, and take others', async () => {
+  const shapes = [0, 1, 2].map((i) =>
+    layer(`1:${i + 1}`, '0:1', '!"#'[i]!, {
+      transform: { m00: 1, m01: 0, m02: i * 150, m10: 0, m11: 1, m12: 0 },
+      fillPaints: [paint(i / 2)],
+    }),
+  )
+  const engine = testEngine(documentOf(...shapes), 1, await startLookInNode())
+  const [flat] = engine.runCommand('FLATTEN', { refs: ['1:1', '1:2', '1:3'] }).created
+  const reds = () => {
+    const { show, colors } = selectionColorsOf(engine as unknown as Engine, engine.readNodes([flat!]), 100)
+    expect(show).toBe(true)
+    return colors.map(({ color, uses }) => ({ r: color.r, uses }))
+  }
+  expect(reds().map(({ r }) => r)).toEqual([0, 0.5, 1])
+  for (const { r, uses } of reds())
+    for (const [guid, fields] of changed(
+      engine.readNodes([flat!]),
+      uses,
+      recolored({ color: { r: r / 2, g: 0, b: 0 } }),
+    ))
+      engine.setProps([guid], { ...fields })
+  expect(reds().map(({ r }) => r)).toEqual([0, 0.25, 0.5])
+  const [component] = engine.runCommand('CREATE_COMPONENT', { refs: [flat!] }).created
+  const [card] = engine.runCommand('INSERT_INSTANCE', { main: component }).created
+  // there they can't be changed
+  expect(selectionColorsOf(engine as unknown as Engine, engine.readNodes([card!]), 100).colors).toHaveLength(
+    1,
+  )
 })
 
 test('a style takes the place of a colour wherever it stands alone, and leaves other paints and words alone', () => {

@@ -1,6 +1,7 @@
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import { rgbToHex } from '../../../../shared/design/color.ts'
-import { isShape, isText } from '../../../../shared/document/kinds.ts'
+import { isInner, isShape, isText } from '../../../../shared/document/kinds.ts'
+import { decodeNetwork } from '../../../../shared/look/network.ts'
 import { paintVariable } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isGradientType, type Paint } from '../../images/paints.ts'
@@ -22,7 +23,7 @@ export interface ColorUse {
   field: PaintField
   /** The paint's place in its list. */
   index: number
-  /** Words of a text that have a fill of their own, by their style's number. */
+  /** Words of a text or areas of a shape that have a fill of their own, by their style's number. */
   run?: number
 }
 export interface SelectionColor {
@@ -44,7 +45,17 @@ const COLOR_FIELDS = [
   'styleIdForFill',
   'styleIdForStrokeFill',
   'textData',
+  'vectorData',
 ]
+
+type PartStyles = NonNullable<NonNullable<NodeRecord['textData']>['styleOverrideTable']>
+
+/** The looks that single words of a text, or single areas of a shape, have for themselves. */
+export const partStyles = ({
+  textData,
+  vectorData,
+}: Pick<NodeRecord, 'textData' | 'vectorData'>): PartStyles =>
+  (textData ?? vectorData)?.styleOverrideTable ?? []
 
 const round = (value: number) => Math.round(value * 1000)
 const colorKey = (color: Omit<Color, 'a'>, opacity: number): string => `${rgbToHex(color)} ${round(opacity)}`
@@ -118,17 +129,28 @@ interface PaintList extends Pick<ColorUse, 'field' | 'run'> {
   style?: string
 }
 
-/** What a layer is painted with: its fills, those of words that have their own, and its strokes. */
-function paintLists(node: NodeRecord): PaintList[] {
-  const { fillPaints, strokePaints, textData } = node
+/** The styles of a text's letters or of a shape's areas, 0 for those that look like the layer. */
+function stylesOfParts({ blob }: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
+  if (textData) {
+    const { characters = '', characterStyleIDs: ids = [] } = textData
+    return ids.length < characters.length ? [0] : ids
+  }
+  const bytes = vectorData?.vectorNetworkBlob === undefined ? null : blob(vectorData.vectorNetworkBlob)
+  return (bytes && decodeNetwork(bytes)?.regions.map(({ style }) => style)) ?? [0]
+}
+
+/** What a layer is painted with: its fills, those of words and areas that have their own, and its strokes. */
+function paintLists(engine: Engine, node: NodeRecord): PaintList[] {
+  const { fillPaints, strokePaints } = node
   const lists: PaintList[] = []
-  const colored = textData?.styleOverrideTable?.filter((run) => run.fillPaints)
-  const { characters = '', characterStyleIDs: ids = [] } = textData ?? {}
-  const all = colored?.length && ids.length >= characters.length
-  const covered = all && !ids.some((id) => !colored.some(({ styleID }) => styleID === id))
+  // an instance shows the areas of its component as they are
+  const colored =
+    isInner(node.guid) && node.vectorData ? [] : partStyles(node).filter((run) => run.fillPaints)
+  const own = new Set(colored.map(({ styleID }) => styleID))
+  const covered = own.size > 0 && stylesOfParts(engine, node).every((id) => own.has(id))
   if (fillPaints && !covered)
     lists.push({ field: 'fillPaints', paints: fillPaints, style: node.styleIdForFill?.guid })
-  for (const { styleID: run, fillPaints: paints = [], styleIdForFill } of colored ?? [])
+  for (const { styleID: run, fillPaints: paints = [], styleIdForFill } of colored)
     lists.push({ field: 'fillPaints', run, paints, style: styleIdForFill?.guid })
   if (strokePaints)
     lists.push({ field: 'strokePaints', paints: strokePaints, style: node.styleIdForStrokeFill?.guid })
@@ -142,11 +164,12 @@ const paintedAlike = (a: NodeRecord, b: NodeRecord) =>
   a.mask === b.mask &&
   a.styleIdForFill === b.styleIdForFill &&
   a.styleIdForStrokeFill === b.styleIdForStrokeFill &&
-  !a.textData &&
-  !b.textData
+  !partStyles(a).length &&
+  !partStyles(b).length
 
 /** The colours of the layers that were looked at. */
 class Known {
+  constructor(private readonly engine: Engine) {}
   readonly #byKey = new Map<string, Gathered>()
   #last: { node: NodeRecord; places: { color: Gathered; field: PaintField; index: number }[] } | null = null
 
@@ -164,7 +187,7 @@ class Known {
     }
     this.#last = { node, places: [] }
     if (node.mask === true) return
-    for (const { field, run, paints, style } of paintLists(node)) {
+    for (const { field, run, paints, style } of paintLists(this.engine, node)) {
       // of several paints none is the style by itself
       const alone = paints.length === 1 ? style : undefined
       for (const [index, paint] of paints.entries()) {
@@ -211,7 +234,7 @@ export function* selectionColorsInTurns(
   const visible = nodes.filter((node) => node.visible !== false)
   let room = max - visible.length
   if (room < 0) return TOO_MANY
-  const known = new Known()
+  const known = new Known(engine)
   const colors: Gathered[] = []
   let inside = 0
   for (let from = 0; from < visible.length; from += LAYERS_A_TURN) {
@@ -231,8 +254,8 @@ export function* selectionColorsInTurns(
     }
   }
   colors.sort((a, b) => a.rank - b.rank)
-  const words = colors.some(({ uses }) => uses.some(({ run }) => run !== undefined))
-  return { show: words || showSelectionColors(visible.length, inside), colors, overLimit: false }
+  const parts = colors.some(({ uses }) => uses.some(({ run }) => run !== undefined))
+  return { show: parts || showSelectionColors(visible.length, inside), colors, overLimit: false }
 }
 
 export function selectionColorsOf(
@@ -250,7 +273,7 @@ export function selectionColorsOf(
 /** The colours of the current page as CSS, the most used first. */
 export function pageColors(ed: EditorController, max = 48): string[] {
   const read = readInsideGroups(ed.engine, [ed.store.page], SELECTION_COLORS_MAX_NODES)
-  const colors = new Known()
+  const colors = new Known(ed.engine)
     .add(read?.groups.flat() ?? [])
     .filter(({ gradient }) => !gradient)
     .sort((a, b) => b.uses.length - a.uses.length)

@@ -11,9 +11,9 @@ import type { StyleRecord } from '../../variables/variable-index.ts'
 import { editedPaint, isSameRgb } from '../paints/edit.ts'
 import type { PaintField } from '../variables/bind.ts'
 import { isColor } from '../variables/glyphs.tsx'
-import type { ColorUse } from './gather.ts'
+import { type ColorUse, partStyles } from './gather.ts'
 
-type Painted = Pick<NodeRecord, PaintField | 'textData'>
+type Painted = Pick<NodeRecord, PaintField | 'textData' | 'vectorData'>
 type PaintLists = Map<string, Painted>
 interface Color {
   r: number
@@ -26,7 +26,24 @@ export interface ColorChange {
 }
 
 const runOf = (node: Painted, run: number | undefined) =>
-  node.textData?.styleOverrideTable?.find(({ styleID }) => styleID === run)
+  partStyles(node).find(({ styleID }) => styleID === run)
+
+type Table = Pick<NonNullable<NodeRecord['textData']>, 'styleOverrideTable'>
+
+/** The layer's fields with another look of the part that a use means. */
+function withPart(
+  own: Painted,
+  node: NodeRecord,
+  { run }: ColorUse,
+  next: (entry: NodeRecord) => NodeRecord,
+): Painted {
+  const field = node.textData ? 'textData' : 'vectorData'
+  const data: Table = own[field] ?? node[field] ?? {}
+  const styleOverrideTable = data.styleOverrideTable?.map((entry) =>
+    entry.styleID === run ? next(entry as NodeRecord) : entry,
+  )
+  return { ...own, [field]: { ...data, styleOverrideTable } }
+}
 
 const NONE: readonly Paint[] = []
 
@@ -43,7 +60,7 @@ export const styleAt = (node: NodeRecord, { field, run }: ColorUse): string | un
 
 const readPainted = (ed: EditorController, uses: readonly ColorUse[]): NodeRecord[] =>
   ed.engine.readNodes([...new Set(uses.map(({ guid }) => guid))], {
-    fields: ['fillPaints', 'strokePaints', 'textData'],
+    fields: ['fillPaints', 'strokePaints', 'textData', 'vectorData'],
   })
 
 /** The uses of a colour while it is being changed: each stays with its paint when others change a layer's list. */
@@ -88,27 +105,20 @@ export function changed(
     const node = byId.get(guid)
     const paint = paintOf(node, use)
     if (!node || !paint) continue
-    const own = lists.get(guid) ?? {}
+    let own = lists.get(guid) ?? {}
     if (run === undefined) {
       own[field] = (own[field] ?? node[field] ?? []).with(index, next(paint))
       // a fill that comes alone would take the place of those of single words
       if (field === 'fillPaints' && node.textData?.styleOverrideTable?.length) own.textData ??= node.textData
-    } else own.textData = withRunPaint(own.textData ?? node.textData ?? {}, use, plain(paint, next(paint)))
+    } else
+      own = withPart(own, node, use, ({ styleIdForFill: _, ...entry }) => ({
+        ...entry,
+        fillPaints: entry.fillPaints?.with(index, plain(paint, next(paint))),
+      }))
     lists.set(guid, own)
   }
   return lists
 }
-
-type TextData = NonNullable<NodeRecord['textData']>
-
-const withRunPaint = (data: TextData, { run, index }: ColorUse, paint: Paint): TextData => ({
-  ...data,
-  styleOverrideTable: data.styleOverrideTable?.map((entry) => {
-    if (entry.styleID !== run) return entry
-    const { styleIdForFill: _, ...rest } = entry
-    return { ...rest, fillPaints: entry.fillPaints?.with(index, paint) }
-  }),
-})
 
 /** What was chosen by hand isn't a variable's any more; for whole layers the engine sees to that. */
 function plain(before: Paint, paint: Paint): Paint {
@@ -159,20 +169,16 @@ export function styled(
         },
       )
     : new Map<string, Painted>()
-  for (const { guid, field, run } of uses.filter(isAlone)) {
+  for (const use of uses.filter(isAlone)) {
+    const { guid, field, run } = use
     const node = byId.get(guid)!
-    const own: Painted = lists.get(guid) ?? {}
+    let own: Painted = lists.get(guid) ?? {}
     const data = own.textData ?? node.textData
     if (run === undefined) {
       Object.assign(own, { [field]: paints, [STYLE_FIELD[field]]: id })
       if (field === 'fillPaints' && data?.styleOverrideTable?.length) own.textData = data
     } else
-      own.textData = {
-        ...data,
-        styleOverrideTable: data?.styleOverrideTable?.map((entry) =>
-          entry.styleID === run ? { ...entry, fillPaints: [...paints], styleIdForFill: id } : entry,
-        ),
-      }
+      own = withPart(own, node, use, (entry) => ({ ...entry, fillPaints: [...paints], styleIdForFill: id }))
     lists.set(guid, own)
   }
   return lists
