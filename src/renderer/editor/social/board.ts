@@ -352,6 +352,19 @@ export function postOf(ed: EditorController, id: string): BoardPost | null {
   return null
 }
 
+/** The posts in which layers lie, on whichever pages. */
+export function postsAround(ed: EditorController, refs: readonly string[]): string[] {
+  const posts = new Set<string>()
+  const seen = new Set<string>()
+  for (const ref of refs)
+    for (const node of upFrom(ed, ref)) {
+      if (seen.has(node.guid)) break
+      seen.add(node.guid)
+      if (postText(node)) posts.add(node.guid)
+    }
+  return [...posts]
+}
+
 export function selectedPosts(ed: EditorController): string[] {
   const posts = postsById(socialOf(ed).get())
   return ed.selection.filter((id) => posts.has(id))

@@ -25,12 +25,15 @@ function isGiven({ engine }: EditorController, post: string, headline: string): 
   return name === headline || SOCIAL_FORMATS.some((format) => format.name === name)
 }
 
-/** Runs what writes into a post's texts. */
-export function keepNamed(ed: EditorController, post: string, write: () => void): void {
-  const before = headlineName(ed, post)
+/** Runs what writes into the texts of posts. */
+export function keepNamed(ed: EditorController, posts: readonly string[], write: () => void): void {
+  const before = posts.map((post) => headlineName(ed, post))
   write()
-  const name = headlineName(ed, post)
-  if (before && name && name !== before && isGiven(ed, post, before)) ed.engine.setProps([post], { name })
+  for (const [at, post] of posts.entries()) {
+    const name = headlineName(ed, post)
+    const old = before[at]
+    if (old && name && name !== old && isGiven(ed, post, old)) ed.engine.setProps([post], { name })
+  }
 }
 
 /** The same for what is typed on the canvas or into a panel: the name joins that step. */

@@ -1,6 +1,8 @@
 import type { WrittenFields } from '../../../../../engine/index.ts'
 import { variableBindings } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { postsAround } from '../../social/board.ts'
+import { keepNamed } from '../../social/names.ts'
 import { type FindOptions, type FindResult, findPattern, matchRanges } from './search.ts'
 
 /** The characters from `from` to `to` of the old text became so many others. */
@@ -66,7 +68,7 @@ export interface Replaced {
 
 /** Replaces in the texts among the results, as one step. */
 export function replaceInLayers(
-  ed: Pick<EditorController, 'engine' | 'batch'>,
+  ed: EditorController,
   { query, replaceWith, ...options }: ReplaceRequest,
   results: readonly FindResult[],
 ): Replaced {
@@ -101,8 +103,10 @@ export function replaceInLayers(
   ed.batch(refs.length > 1 ? 'Replace all' : 'Replace', () => {
     // components before the instances that show them, which get changes of their own only where they need one
     const depths = new Set(refs.map(depthOf))
-    for (const depth of [...depths].sort((a, b) => a - b))
-      replace(refs.filter((ref) => depthOf(ref) === depth))
+    keepNamed(ed, postsAround(ed, refs), () => {
+      for (const depth of [...depths].sort((a, b) => a - b))
+        replace(refs.filter((ref) => depthOf(ref) === depth))
+    })
   })
   return { changed, driven }
 }

@@ -128,7 +128,7 @@ export function fillSlotsNow(
     else {
       for (const slot of own)
         if (role === 'picture') showPictureNow(ed, slot.nodeId, picture!)
-        else if (role === 'headline') keepNamed(ed, postId, () => write(slot, values[role]!))
+        else if (role === 'headline') keepNamed(ed, [postId], () => write(slot, values[role]!))
         else write(slot, values[role]!)
       report.filled.push(role)
     }

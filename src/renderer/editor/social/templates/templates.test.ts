@@ -2,6 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Brand, defaultFormats, type Product } from '../../../../shared/brands/records.ts'
 import { solid } from '../../../../shared/look/new-layers.ts'
 import { currentToast } from '../../../design/index.ts'
+import { replaceInLayers } from '../../features/find/replace.ts'
+import { readPageForFind } from '../../features/find/rows.ts'
+import { findLayers } from '../../features/find/search.ts'
 import { placeTemplate } from '../../features/social-templates/place.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { assets } from '../../variables/variable-index.ts'
@@ -272,6 +275,15 @@ test('a plain frame becomes a template of posts, whose names follow their headli
   await expect.poll(name).toBe('Typed')
   ed.engine.undo()
   await expect.poll(name).toBe('New')
+  // replaced in all posts, whichever is selected
+  ed.engine.setSelection([])
+  const find = { query: 'New', matchCase: true, wholeWords: true }
+  const found = findLayers(readPageForFind(ed, ed.store.page), find.query, find)
+  replaceInLayers(ed, { ...find, replaceWith: 'Newest' }, found)
+  expect(name()).toBe('Newest')
+  ed.engine.undo()
+  expect(name()).toBe('New')
+  ed.engine.setSelection([headline])
   // while a check of it is written down
   ed.engine.setProps([headline], { textData: { characters: 'Checked' } })
   writeFindings(ed, id, [{ id: 'check:logo', kind: 'logo', detail: 'No logo', fix: '', source: 'check' }])
