@@ -8,10 +8,12 @@ import { copyNetwork, removeSegments, splitSegment } from '../../geom/edits.ts'
 import { insidePath } from '../../geom/ops.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
+import { isShown } from '../../look/paints.ts'
 import { joinedNetworks, networkOfPath } from '../network.ts'
 import { type Drag, held45, OpenStep, wayBetween } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
 import { SLACK } from './moves.ts'
+import type { EditedPath } from './path.ts'
 import { pickAt } from './pick.ts'
 
 /** Gives each path that meets at a vertex an end of its own there. */
@@ -55,7 +57,7 @@ export class Cutting implements Drag {
     if (!step) return
     for (const path of edit.paths) {
       const before = path.net
-      if (to) path.net = cutAlong(path.net, path.toLayer(press.page), path.toLayer(to))
+      if (to) path.net = cutAlong(path, path.toLayer(press.page), path.toLayer(to))
       else if (hit?.path === path && hit.kind !== 'handle') {
         const net = copyNetwork(path.net)
         path.net = openVertex(net, hit.kind === 'point' ? hit.vertex : splitSegment(net, hit.segment, hit.t))
@@ -72,8 +74,11 @@ export class Cutting implements Drag {
   }
 }
 
-/** Filled areas that the knife goes through fall into parts, each closed along the cut; all else is opened. */
-function cutAlong(net: VectorNetwork, a: Vector, b: Vector): VectorNetwork {
+/**
+ * Closed areas that the knife goes through fall into parts, each closed along the cut. Where it stops in one that shows a
+ * fill, that stays whole: without its border the fill would be gone. All else is opened.
+ */
+function cutAlong({ net, table, node }: EditedPath, a: Vector, b: Vector): VectorNetwork {
   const knife = straightCurve(a.x, a.y, b.x, b.y)
   if (!net.segments.some((s) => crossings(segmentCurve(net, s), knife).length > 0)) return net
   const blade = networkOfPath(new Pen().move(a.x, a.y).line(b.x, b.y).path())
@@ -100,7 +105,10 @@ function cutAlong(net: VectorNetwork, a: Vector, b: Vector): VectorNetwork {
     (regions) => new Set(regions.flatMap((r) => r.loops.flat())),
   )
   let open = without((i) => bordering.has(i) && !staying.has(i), whole)
+  const isFilled = (style: number) => (table.entry(style)?.fillPaints ?? node.get('fillPaints')).some(isShown)
+  const kept = new Set(open.regions.filter((r) => isFilled(r.style)).flatMap((r) => r.loops.flat()))
   for (let i = 0; i < open.segments.length; i++) {
+    if (kept.has(i)) continue
     const along = crossings(segmentCurve(open, open.segments[i]), knife).map(([t]) => t)
     // the rest of the segment becomes the last one, and has its turn
     const t = Math.min(...along.filter((t) => t > 1e-3 && t < 1 - 1e-3))

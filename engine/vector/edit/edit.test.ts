@@ -7,6 +7,7 @@ import type { Paint } from '../../../src/shared/schema/index.ts'
 import { runCommand } from '../../commands/run.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
+import { openEnds } from '../../geom/edits.ts'
 import { CanvasInput } from '../../input/input.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { PointerInput } from '../../kernel.ts'
@@ -16,6 +17,7 @@ import { hooks } from '../../parts.ts'
 import { fittedFields, networkOfPath } from '../network.ts'
 import { gradientHandles } from './gradient.ts'
 import { VectorEdit } from './mode.ts'
+import { EditedPath } from './path.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -98,6 +100,21 @@ const first = (engine: EngineInstance): DocNode => engine.doc.pages[0].nodes[0]
 const state = (engine: EngineInstance) => engine.doc.pages[0].nodes.map((n) => ({ ...n.rec }))
 
 describe('moving points', () => {
+  it('bends a corner by the side that is pulled, whichever that is', () => {
+    const { edit, hand } = edited([box], 'BEND')
+    hand.pull([
+      [100, 100],
+      [100, 120],
+      [100, 140],
+    ])
+    const { vertices, segments } = edit.paths[0].net
+    const corner = vertices.findIndex(
+      ({ x }, i) => x === 0 && vertices.every((v) => v.x || v.y >= vertices[i].y),
+    )
+    const left = segments.find((s) => vertices[s.a].x === 0 && vertices[s.b].x === 0)!
+    expect(left.a === corner ? left.ay : left.by).toBe(40)
+  })
+
   it('turns a shape into a path at the first change and moves nothing on release', () => {
     const { engine, hand } = edited([box])
     const before = state(engine)
@@ -439,6 +456,21 @@ describe('other tools', () => {
     expect(edit.paths[0].net.regions).toHaveLength(2)
   })
 
+  it('stops inside a filled shape without taking its fill, and opens a mere line there', () => {
+    const line = { ...box, x: 300, fillPaints: [], strokePaints: [solid(0, 0, 1)] }
+    const { engine, edit, hand } = edited([box, line], 'CUT')
+    for (const x of [150, 350])
+      hand.pull([
+        [x, 50],
+        [x, 150],
+      ])
+    expect(colours(engine, [120, 150], [180, 150])).toEqual(['100', '100'])
+    expect(edit.paths.map(({ net }) => [net.regions.length, net.vertices.length])).toEqual([
+      [1, 4],
+      [0, 6],
+    ])
+  })
+
   it('erases what the disc covers and leaves open ends', () => {
     const { edit, hand } = edited([box], 'ERASE')
     hand.click(150, 100)
@@ -654,6 +686,42 @@ describe('commands on points', () => {
     expect(engine.doc.pages[0].nodes).toHaveLength(1)
     expect(runCommand(engine, 'VECTOR_SPLIT', { refs: created }).error).toEqual({ code: 'nothing-to-apply' })
   })
+})
+
+it('keeps an arrow’s head at the end of its path, wherever that comes to be', () => {
+  const engine = engineOf(kit, [
+    { type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)] },
+  ])
+  const caps = () => {
+    const { net, table } = new EditedPath(engine, first(engine))
+    return openEnds(net).map((end) => [net.vertices[end].x, table.entry(net.vertices[end].style)?.strokeCap])
+  }
+  runCommand(engine, 'SET_END_CAPS', { refs: ['1:10'], end: 'ARROW' })
+  const edit = new VectorEdit(engine, [first(engine)]).withTool('PEN')
+  engine.setMode(edit)
+  const hand = new Hand(edit)
+  hand.click(200, 100).click(250, 140).click(300, 100).press('Escape')
+  const longer = [
+    [0, 'NONE'],
+    [200, 'ARROW'],
+  ]
+  expect(caps()).toEqual(longer)
+  runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'], threshold: 2 })
+  expect(caps()).toEqual(longer)
+  edit.setTool('MOVE')
+  hand.click(300, 100).press('Delete')
+  expect(caps()).toEqual([
+    [0, 'NONE'],
+    [150, 'ARROW'],
+  ])
+})
+
+it('leaves straight sides straight when it simplifies the curves between them', () => {
+  const engine = engineOf(kit, [{ ...box, w: 300, cornerRadius: 30 }])
+  runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'], threshold: 0 })
+  const { segments } = new EditedPath(engine, first(engine)).net
+  expect(segments.filter((s) => !s.ax && !s.ay && !s.bx && !s.by)).toHaveLength(4)
+  expect(onPage(engine, first(engine))).toEqual([100, 100, 400, 200])
 })
 
 it('keeps the ends of a line apart', () => {

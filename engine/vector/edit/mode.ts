@@ -1,4 +1,5 @@
 import { apply, IDENTITY } from '../../../src/shared/geometry/matrix.ts'
+import type { VectorNetwork } from '../../../src/shared/look/network.ts'
 import { isGone } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { OK, PointerType, VECTOR_TOOLS, type VectorTool } from '../../engine.ts'
@@ -263,10 +264,17 @@ export class VectorEdit implements InputMode {
     this.edit(heal ? 'Delete and heal' : 'Delete points', (path) => {
       if (path.vertices.size + path.segments.size === 0) return null
       this.running = null
-      let { net } = path
       const vertices = [...path.vertices].sort((a, b) => b - a)
-      if (path.segments.size > 0 && vertices.length === 0) net = removeSegments(net, path.segments)
-      else if (!heal) net = removeVertices(net, path.vertices)
+      let net: VectorNetwork
+      if (path.segments.size > 0 && vertices.length === 0) {
+        const rest = path.net.segments.filter((_, i) => !path.segments.has(i))
+        const left = new Set(rest.flatMap(({ a, b }) => [a, b]))
+        net = removeSegments(
+          path.netBefore((v) => !left.has(v)),
+          path.segments,
+        )
+      } else net = path.netBefore((v) => path.vertices.has(v))
+      if (!heal) net = removeVertices(net, path.vertices)
       else for (const v of vertices) net = healVertex(net, v) ?? removeVertices(net, new Set([v]))
       path.vertices.clear()
       path.segments.clear()

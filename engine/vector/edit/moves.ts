@@ -1,6 +1,7 @@
+import type { VectorNetwork } from '../../../src/shared/look/network.ts'
 import { Pen } from '../../../src/shared/look/path.ts'
 import { segmentCurve } from '../../geom/chains.ts'
-import { curveAt } from '../../geom/contour.ts'
+import { curveAt, directionAt, reversedCurve } from '../../geom/contour.ts'
 import { insidePath } from '../../geom/ops.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
@@ -222,11 +223,11 @@ export class Bending implements Drag {
     path.net = { ...this.start, segments: this.start.segments.map((s) => ({ ...s })) }
     if (picked.kind === 'point') {
       const v = path.net.vertices[picked.vertex]
-      const end = path.net.segments.findIndex((s) => s.a === picked.vertex || s.b === picked.vertex)
-      if (end < 0) return
-      const atEnd = path.net.segments[end].b === picked.vertex
+      const pull = { x: p.x - v.x, y: p.y - v.y }
+      const side = pulledSide(path.net, picked.vertex, pull)
+      if (!side) return
       path.setMirroring(picked.vertex, e.alt ? 'NONE' : 'SYMMETRIC')
-      path.moveHandle(end, atEnd, p.x - v.x, p.y - v.y, e.alt)
+      path.moveHandle(side.segment, side.atEnd, pull.x, pull.y, e.alt)
     } else {
       const s = path.net.segments[picked.segment]
       const curve = segmentCurve(path.net, s)
@@ -262,6 +263,20 @@ export class Bending implements Drag {
     this.step?.cancel()
     this.edit.reload()
   }
+}
+
+/** The side of a point that leaves it most nearly the way the hand pulls: the other one would double back. */
+function pulledSide(net: VectorNetwork, vertex: number, pull: Vector) {
+  let best: { segment: number; atEnd: boolean; along: number } | null = null
+  for (const [segment, s] of net.segments.entries())
+    for (const atEnd of [false, true]) {
+      if ((atEnd ? s.b : s.a) !== vertex) continue
+      const curve = segmentCurve(net, s)
+      const [x, y] = directionAt(atEnd ? reversedCurve(curve) : curve, 0)
+      const along = x * pull.x + y * pull.y
+      if (!best || along > best.along) best = { segment, atEnd, along }
+    }
+  return best
 }
 
 /** A corner gets handles a third of its sides long; a smooth point loses them. */

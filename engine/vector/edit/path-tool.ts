@@ -7,7 +7,7 @@ import type { DocNode } from '../../doc/node.ts'
 import { E_BUSY, E_READONLY } from '../../engine.ts'
 import { chainPath, strokeChains } from '../../geom/chains.ts'
 import { type Curve, contourPath, contoursOf, curveAt, curveLength, directionAt } from '../../geom/contour.ts'
-import { removeSegments } from '../../geom/edits.ts'
+import { openEnds, removeSegments } from '../../geom/edits.ts'
 import { fitCurves } from '../../geom/fit.ts'
 import { combined, depthsOf, lineArea, united } from '../../geom/ops.ts'
 import type { Point } from '../../geom/smooth.ts'
@@ -25,8 +25,17 @@ import { OpenStep } from './gesture.ts'
 
 type Join = 'MITER' | 'ROUND'
 
+/** A path that turns by more has a corner. */
+const CORNER = Math.PI / 6
+
+function turn(before: Curve, after: Curve): number {
+  const [ax, ay] = directionAt(before, 1)
+  const [bx, by] = directionAt(after, 0)
+  return Math.acos(Math.min(1, Math.max(-1, ax * bx + ay * by)))
+}
+
 /**
- * Fewer curves within (longer side) × 10^(−threshold − 2) of the old ones; corners over 30° stay. −2 leaves the
+ * Fewer curves within (longer side) × 10^(−threshold − 2) of the old ones; corners over 30° stay, and so do lines between curves. −2 leaves the
  * corners alone, 3 keeps everything.
  */
 function simplifiedPath(path: PathData, side: number, threshold: number): PathData {
@@ -35,13 +44,16 @@ function simplifiedPath(path: PathData, side: number, threshold: number): PathDa
   const contours = contoursOf(path).map((contour) => {
     const { curves, closed } = contour
     if (curves.length < 2) return contour
-    const breaks = curves.flatMap((c, i) => {
-      const before = curves[(i + curves.length - 1) % curves.length]
-      if (i === 0 && !closed) return [0]
-      const [ax, ay] = directionAt(before, 1)
-      const [bx, by] = directionAt(c, 0)
-      return Math.acos(Math.min(1, Math.max(-1, ax * bx + ay * by))) > Math.PI / 6 ? [i] : []
+    // an open path turns off at its start, as it were
+    const turns = curves.map((c, i) => (i || closed ? turn(curves.at(i - 1)!, c) : Math.PI))
+    // of several that each turn a little, somebody drew a curve
+    const runsOn = (i: number, other: Curve) => other.straight && turns[i] <= CORNER
+    const isLine = curves.map((c, i) => {
+      const next = (i + 1) % curves.length
+      const isAlone = !runsOn(i, curves.at(i - 1)!) && !runsOn(next, curves[next])
+      return c.straight && isAlone && curveLength(c) > error
     })
+    const breaks = curves.flatMap((_, i) => (turns[i] > CORNER || isLine[i] !== isLine.at(i - 1) ? [i] : []))
     if (breaks.length === 0) breaks.push(0)
     const out: Curve[] = []
     breaks.forEach((from, k) => {
@@ -114,6 +126,18 @@ function partsOf(node: DocNode): Part[] {
   return lines.length ? [...parts, { path: joinPaths(lines), filled: false, style: 0 }] : parts
 }
 
+/** Open ends with a look of their own, such as an arrow's head. */
+function endsOf(node: DocNode) {
+  const net = networkOf(node)
+  const styles = new StyleTable(node)
+  if (!net || !styles.entries.some(({ strokeCap }) => strokeCap)) return []
+  return openEnds(net).flatMap((vertex) => {
+    const { x, y, style } = net.vertices[vertex]
+    const strokeCap = styles.entry(style)?.strokeCap
+    return strokeCap ? [{ x, y, strokeCap }] : []
+  })
+}
+
 type Kind = 'SIMPLIFY' | 'OFFSET'
 
 interface Values {
@@ -131,6 +155,7 @@ class Sources {
     transform: DocNode['laid']['transform']
     /** Of its box */
     longer: number
+    ends: ReturnType<typeof endsOf>
   }[]
   private readonly minOffset: number
   private readonly maxOffset: number
@@ -145,6 +170,7 @@ class Sources {
       styles: new StyleTable(node),
       transform: node.laid.transform,
       longer: Math.max(node.laid.size.x, node.laid.size.y),
+      ends: endsOf(node),
     }))
     this.minOffset = -Math.min(...nodes.map(({ laid }) => Math.min(laid.size.x, laid.size.y))) / 2
     this.maxOffset = Math.max(...this.layers.map(({ longer }) => longer))
@@ -166,7 +192,7 @@ class Sources {
   }
 
   reshape(write: Write, { threshold, offset, join }: Values): void {
-    for (const { node, parts, styles, transform, longer } of this.layers) {
+    for (const { node, parts, styles, transform, longer, ends } of this.layers) {
       const net = joinedNetworks(
         parts.map(({ path, filled, style }) => {
           const next =
@@ -182,6 +208,11 @@ class Sources {
       )
       // Shrunk away: the last shape stays, so that there is something to go back from.
       if (net.segments.length === 0) continue
+      for (const vertex of ends.length ? openEnds(net) : []) {
+        const at = net.vertices[vertex]
+        const end = ends.find(({ x, y }) => Math.hypot(x - at.x, y - at.y) < 0.01)
+        if (end) at.style = styles.with(0, { strokeCap: end.strokeCap })
+      }
       write.set(node, {
         ...SHAPE_ONLY,
         type: node.type === 'TEXT_PATH' ? node.type : 'VECTOR',

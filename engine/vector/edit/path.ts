@@ -4,6 +4,7 @@ import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import { encodeNetwork, type VectorNetwork } from '../../../src/shared/look/network.ts'
 import type { NodeChange, VertexMirroring } from '../../../src/shared/schema/index.ts'
 import type { DocNode } from '../../doc/node.ts'
+import { strokeChains } from '../../geom/chains.ts'
 import { copyNetwork } from '../../geom/edits.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Matrix, Vector } from '../../layer.ts'
@@ -119,6 +120,26 @@ export class EditedPath {
   setMirroring(vertex: number, mirroring: VertexMirroring): void {
     const v = this.net.vertices[vertex]
     v.style = this.table.with(v.style, { vertexMirroring: mirroring === 'NONE' ? undefined : mirroring })
+  }
+
+  /** What the end of a path shows, such as an arrow's head, goes to the point that becomes the end instead. */
+  passCapOn(from: number, to: number, { vertices } = this.net): void {
+    const strokeCap = this.table.entry(vertices[from].style)?.strokeCap
+    vertices[to].style = this.table.with(vertices[to].style, { strokeCap })
+    vertices[from].style = this.table.with(vertices[from].style, { strokeCap: undefined })
+  }
+
+  /** The network, its points ready to be the ends once others are taken away. */
+  netBefore(isGone: (vertex: number) => boolean): VectorNetwork {
+    const net = this.snapshot()
+    for (const { closed, vertices } of strokeChains(net)) {
+      const staying = vertices.filter((v) => !isGone(v))
+      if (closed || staying.length < 2) continue
+      const [start, end] = [vertices[0], vertices[vertices.length - 1]]
+      if (isGone(start)) this.passCapOn(start, staying[0], net)
+      if (isGone(end)) this.passCapOn(end, staying[staying.length - 1], net)
+    }
+    return net
   }
 
   /**

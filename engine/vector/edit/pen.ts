@@ -60,6 +60,7 @@ export class PenPress implements Drag {
         : null
       const p = path.toLayer(e.shift && last ? held45(last, e.page) : edit.snapped(e.page))
       vertex = net.vertices.push({ x: p.x, y: p.y, style: 0 }) - 1
+      if (running && meetings(net)[running.vertex].length === 1) path.passCapOn(running.vertex, vertex)
     }
     let arriving = -1
     if (running && running.vertex !== vertex) {
@@ -150,7 +151,10 @@ function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
 function removal(edit: VectorEdit, path: EditedPath, vertex: number): null {
   const step = OpenStep.begin(edit.it, 'Delete points')
   if (!step) return null
-  path.net = removeVertices(path.net, new Set([vertex]))
+  path.net = removeVertices(
+    path.netBefore((each) => each === vertex),
+    new Set([vertex]),
+  )
   edit.running = null
   path.store(step.write, true)
   step.commit()
