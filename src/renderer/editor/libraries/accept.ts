@@ -3,6 +3,8 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import type { AssetVersion, LibraryVersion } from '../../../shared/store/index.ts'
 import { showToast } from '../../design/index.ts'
 import { type EditorController, WriteRefused } from '../controller/controller.ts'
+import { LOGO_SET } from '../social/brand-library/logos.ts'
+import { keepLogosFitted } from '../social/templates/fill.ts'
 import { engineDid } from '../variables/run.ts'
 import type { LibraryPayload } from './copies.ts'
 import { setLibraryEnabled } from './enable.ts'
@@ -132,7 +134,7 @@ export async function acceptUpdates(
   for (const library of added) await setLibraryEnabled(ed, library, true, { refresh: false }).catch(() => {})
   if (calls.size === 0 || !(await ed.whenFree())) return 0
   const before = collectionDefaults(ed)
-  ed.batch('Update library assets', () => {
+  updateNow(ed, 'Update library assets', copies, () => {
     for (const { library, keys, redirects } of calls.values()) {
       const options = { libraryKey: library, keys: [...keys], ...(redirects.length > 0 && { redirects }) }
       const { assets } = must(ed.engine.updateAssets([...payloads.get(library)!.values()], options))
@@ -143,6 +145,12 @@ export async function acceptUpdates(
   const count = done.filter((isDone) => isDone()).length
   await libraries.refresh()
   return count
+}
+
+/** One step, after which brands' logos that came in another shape still lie well in the posts. */
+function updateNow(ed: EditorController, label: string, copies: readonly LibraryCopy[], write: () => void) {
+  const hasLogos = copies.some(({ name }) => name === LOGO_SET)
+  ed.batch(label, () => (hasLogos ? keepLogosFitted(ed, write) : write()))
 }
 
 interface DefaultMode {
@@ -208,7 +216,7 @@ export async function updateInstances(
   if (!(await ed.whenFree())) return 0
   const known = new Set(held.map(({ id }) => id))
   let count = 0
-  ed.batch('Update instance', () => {
+  updateNow(ed, 'Update instance', held, () => {
     const options = { libraryKey: library, asNew: true, keys: wants.map((want) => want.key) }
     const { assets } = must(ed.engine.importAssets(payloads, options))
     const fresh = assets.find((each) => each.key === key && each.created && !known.has(String(each.id)))

@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { run } from '../../../../engine/components/fixture.ts'
 import { explicitModes } from '../../../shared/variables/records.ts'
 import { targetOf } from '../inspect/connect.ts'
+import { newPost } from '../social/posts.ts'
+import { editorWriter } from '../social/records.ts'
 import { acceptUpdates } from './accept.ts'
 import { ensureCopy, insertLibraryComponent } from './copies.ts'
 import { setLibraryEnabled } from './enable.ts'
@@ -187,4 +189,33 @@ test('a collection comes in with the mode that the organisation begins files wit
     { fields: ['variableModeBySetMap'] },
   )
   expect(pages.map((page) => [...explicitModes(page)])).toEqual(pages.map(() => [[copy, dark]]))
+})
+
+test('a brand’s logo that its library published in another shape shows whole in finished posts', async () => {
+  const open = await workspace()
+  const [brands, board] = [await open('Brands'), await open('Posts')]
+  const logos = [brands.component('Brand=Ada'), brands.component('Brand=Bora')]
+  const [set] = run(brands.engine, 'COMBINE_AS_VARIANTS', { refs: logos })
+  brands.engine.setProps([set!], { name: 'Logo' })
+  const reshape = (x: number, y: number) => {
+    brands.engine.setProps([logos[0]!], { size: { x, y } })
+    return brands.publish()
+  }
+  const { assets } = await reshape(400, 100)
+  const { ed, engine } = board
+  await setLibraryEnabled(ed, brands.fileKey, true)
+  const post = newPost(ed, editorWriter(ed), { formatId: 'instagram.post' })
+  const logo = (await insertLibraryComponent(ed, brands.fileKey, assets[0]!))!
+  engine.moveNodes([logo], post, 0)
+  engine.setProps([logo], { size: { x: 200, y: 50 } })
+  const libraries = librariesOf(ed)
+  for (const [natural, shown] of [
+    [400, 100],
+    [100, 50],
+  ] as const) {
+    await reshape(400, natural)
+    await libraries.refresh()
+    await acceptUpdates(ed, libraries.updates())
+    expect(engine.readNode(logo)!.size!.y).toBe(shown)
+  }
 })

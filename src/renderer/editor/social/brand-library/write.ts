@@ -6,6 +6,7 @@ import { LIMITS, type VarType } from '../../../../shared/variables/values.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fresh } from '../../variables/variable-index.ts'
 import type { Writer } from '../records.ts'
+import { keepLogosFitted } from '../templates/fill.ts'
 import { ensureLogoSet, importLogos, type Logos } from './logos.ts'
 import { readMarker, renamedSince, withoutModes, writableBrands, writeMarker } from './marker.ts'
 import { brandsOfOthers, ensureModes } from './modes.ts'
@@ -150,6 +151,8 @@ export async function updateBrandLibrary(
     )
   const logos = await importLogos(ed, brands)
   if (!(await ed.whenFree())) return []
-  writer('Update brands library', () => writeBrandLibrary(ed, brands, logos, new Set(gone)))
+  writer('Update brands library', () =>
+    keepLogosFitted(ed, () => void writeBrandLibrary(ed, brands, logos, new Set(gone))),
+  )
   return brands.filter(({ id }) => !logos.has(id)).map(({ name }) => name)
 }

@@ -14,6 +14,7 @@ import { BRAND_COLLECTION } from '../brand-library/modes.ts'
 import { mustRun } from '../brand-library/run.ts'
 import { keepNamed } from '../names.ts'
 import { editorWriter, readPost, type Writer, writePost } from '../records.ts'
+import { localTemplates } from './list.ts'
 import { productPhotos, tellPhotos } from './pictures.ts'
 import { type FoundSlot, hasPicture, isBrandLogo, logosIn, slotsOf } from './slots.ts'
 
@@ -61,7 +62,45 @@ function wearNow(ed: EditorController, postIds: readonly string[], name: string)
   if (wearing.length) {
     const before = ed.engine.readNodes(wearing, { fields: ['size', 'transform'] })
     mustRun(ed, 'SET_COMPONENT_PROPERTY', { refs: wearing, prop: BRAND_PROPERTY, value: name })
-    for (const logo of before) fitLogo(ed, logo)
+    for (const logo of before) fitLogo(ed, logo, sizeOf(ed, ed.engine.componentInfo(logo.guid)?.source))
+  }
+}
+
+type Size = NodeRecord['size']
+const sizeOf = ({ engine }: EditorController, id: string | undefined): Size =>
+  id ? engine.readNode(id, { fields: ['size'] })?.size : undefined
+
+const scaleInto = (room: Point, size: Point): number => Math.min(room.x / size.x, room.y / size.y)
+
+/**
+ * Runs what may give a brand's logo another shape: templates and posts go on showing the whole of it in its place, where
+ * it would be cut off or cover what lies beside it.
+ */
+export function keepLogosFitted(ed: EditorController, write: () => void): void {
+  const { engine } = ed
+  // posts follow their templates
+  const roots = [
+    ...localTemplates(ed).flatMap(({ node }) => node ?? []),
+    ...engine.pages().flatMap(({ guid }) => readBoard(ed, guid).posts.map(({ id }) => id)),
+  ]
+  const logos = engine
+    .readNodes([...new Set(roots.flatMap((root) => logosIn(ed, root)))], { fields: ['size', 'transform'] })
+    .map((logo) => {
+      const { main, source } = engine.componentInfo(logo.guid) ?? {}
+      const natural = sizeOf(ed, main?.ref)
+      const room = sizeOf(ed, source)
+      // somebody may have made it smaller than its template has it
+      const part = natural && room && logo.size ? logo.size.x / (natural.x * scaleInto(room, natural)) : 1
+      return { logo, source, natural, room, part }
+    })
+  write()
+  const fitted = new Set<string>()
+  for (const { logo, source, natural, room, part } of logos) {
+    const now = sizeOf(ed, engine.componentInfo(logo.guid)?.main?.ref)
+    if (!now || (now.x === natural?.x && now.y === natural.y)) continue
+    fitted.add(logo.guid)
+    // that of a library's template took the logo's new size
+    fitLogo(ed, logo, source && fitted.has(source) ? sizeOf(ed, source) : room, part)
   }
 }
 
@@ -69,18 +108,15 @@ function wearNow(ed: EditorController, postIds: readonly string[], name: string)
  * One brand's logo is a line, another's a square. In a template's post it stays within the room that the template gives
  * it; elsewhere it covers as much as the one before, about the same middle. Both lead back to where they came from.
  */
-function fitLogo({ engine }: EditorController, { guid, size, transform }: NodeRecord): void {
-  const info = engine.componentInfo(guid)
-  const sizeOf = (id: string | undefined) =>
-    id ? engine.readNode(id, { fields: ['size'] })?.size : undefined
-  const natural = sizeOf(info?.main?.ref)
+function fitLogo(ed: EditorController, { guid, size, transform }: NodeRecord, room: Size, part = 1): void {
+  const { engine } = ed
+  const natural = sizeOf(ed, engine.componentInfo(guid)?.main?.ref)
   if (!size || !natural?.x || !natural.y) return
-  const room = sizeOf(info?.source)
   const scale = room
-    ? Math.min(room.x / natural.x, room.y / natural.y)
+    ? part * scaleInto(room, natural)
     : Math.sqrt((size.x * size.y) / (natural.x * natural.y))
   const next = { x: Math.round(natural.x * scale), y: Math.round(natural.y * scale) }
-  const now = sizeOf(guid)
+  const now = sizeOf(ed, guid)
   if (!next.x || !next.y || (now?.x === next.x && now.y === next.y)) return
   const corner = translation((size.x - next.x) / 2, (size.y - next.y) / 2)
   engine.setProps([guid], {

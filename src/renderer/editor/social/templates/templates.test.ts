@@ -19,7 +19,7 @@ import { newPost, resizePost, setPost } from '../posts.ts'
 import { editorWriter, readPost } from '../records.ts'
 import { importCsvPosts, pasteCells } from '../table.ts'
 import { applyTemplate, insertTemplate } from './apply.ts'
-import { applyBrandNow, fillPicture, fillSlotsNow, keepsPicture } from './fill.ts'
+import { applyBrandNow, fillPicture, fillSlotsNow, keepLogosFitted, keepsPicture } from './fill.ts'
 import { localTemplates } from './list.ts'
 import { type Saved, type SaveOptions, saveAsTemplateNow } from './save.ts'
 import { inferSlots, logosIn, slotsOf } from './slots.ts'
@@ -98,6 +98,31 @@ function save(post: string, options: Partial<SaveOptions> = {}): Exclude<Saved, 
 const fill = (id: string) => ed.engine.readNode(id, { fields: ['fillPaints'] })!.fillPaints![0]!.color
 const textOf = (id: string, role: string) =>
   slotsOf(ed, id).find(({ data }) => data.role === role)?.characters
+
+test('a brand’s logo that gets another shape keeps its place in posts, and has it again with the old shape', async () => {
+  const { post } = await finishedPost()
+  const [own] = logosIn(ed, post)
+  const { ref: main } = ed.engine.componentInfo(own!)!.main!
+  const reshape = (x: number, y: number) =>
+    write('Logo', () => keepLogosFitted(ed, () => void ed.engine.setProps([main], { size: { x, y } })))
+  reshape(400, 100)
+  const { post: made, key } = save(post)
+  const second = (await insertTemplate(ed, write, { key }))!
+  const sized = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
+  run('INSERT_INSTANCE', { main, parent: sized, x: 700, y: 1100 })
+  const all = [made!, second, sized].map((id) => logosIn(ed, id)[0]!)
+  ed.engine.setProps([all[1]!, all[2]!], { size: { x: 200, y: 50 } })
+  const boxes = () => all.map((id) => ed.engine.pageBox([id])!)
+  const before = boxes()
+  reshape(400, 400)
+  for (const [i, { x, y, width, height }] of boxes().entries()) {
+    expect(width).toBe(height)
+    expect(width).toBeLessThanOrEqual(before[i]!.width)
+    expect([x, y].every(Number.isFinite)).toBe(true)
+  }
+  reshape(400, 100)
+  expect(boxes()).toEqual(before)
+})
 
 test('a finished post becomes a template with another format, and goes on as its instance', async () => {
   const { post } = await finishedPost()
