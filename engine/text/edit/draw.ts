@@ -51,9 +51,13 @@ export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
     for (const box of picture.marks) {
       const wave = new kit.PathBuilder()
       const base = box.y + box.height - 3 * line
-      wave.moveTo(box.x, base)
-      for (let i = 1; box.x + i * 2 * line <= box.x + box.width; i++)
-        wave.lineTo(box.x + i * 2 * line, base + (i % 2 ? 2 * line : 0))
+      let begun = false
+      for (let i = 0; box.x + i * 2 * line <= box.x + box.width; i++) {
+        const point = placeOn(picture.bent, box.x + i * 2 * line, base + (i % 2 ? 2 * line : 0))
+        if (point && begun) wave.lineTo(point.x, point.y)
+        else if (point) wave.moveTo(point.x, point.y)
+        begun = point !== null
+      }
       const path = wave.detachAndDelete()
       canvas.drawPath(path, paint)
       path.delete()
@@ -61,6 +65,15 @@ export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
   }
   paint.delete()
   canvas.restore()
+}
+
+/** Where a path has a point of the straight line; null past its ends. */
+function placeOn(bent: TextLayout['bent'], x: number, y: number): Vector | null {
+  if (!bent) return { x, y }
+  const place = bent(x)
+  if (!place) return null
+  const below = y - place.rise
+  return { x: place.x - place.dy * below, y: place.y + place.dx * below }
 }
 
 function drawBox({ kit, canvas }: ChromePen, { bent }: TextEditPicture, box: Box, paint: Paint) {
