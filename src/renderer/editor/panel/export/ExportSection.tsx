@@ -91,14 +91,9 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
             <IconButton
               icon="24.plus.small"
               label={t('Add export settings')}
-              onClick={({ currentTarget }) => {
+              onClick={({ currentTarget: button }) => {
                 write([...list, nextExportSetting(list)], 'Add export settings')
-                // it may come to lie below the window's edge; the next press is to meet this button again, not what removes a row
-                const section = currentTarget.closest('.ds-section')
-                const shown = list.length ? '[data-export-settings] > :last-child' : ':scope > :last-child'
-                requestAnimationFrame(() =>
-                  section?.querySelector(shown)?.scrollIntoView({ block: 'nearest' }),
-                )
+                showAdded(button, list.length > 0)
               }}
             />
           </ForEditors>
@@ -155,6 +150,17 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
       )}
     </>
   )
+}
+
+/**
+ * What was added may lie below the window's edge. It comes into view once the pointer has left the button: the next press
+ * is to meet that again, not what removes a row.
+ */
+function showAdded(button: Element, asRow: boolean) {
+  const shown = asRow ? '[data-export-settings] > :last-child' : ':scope > :last-child'
+  const show = () => button.closest('.ds-section')?.querySelector(shown)?.scrollIntoView({ block: 'nearest' })
+  if (button.matches(':hover')) button.addEventListener('pointerleave', show, { once: true })
+  else requestAnimationFrame(show)
 }
 
 const NO_REFS: readonly string[] = []
