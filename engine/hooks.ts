@@ -36,6 +36,8 @@ export interface Hooks {
   overhang(instance: DocNode, lines: boolean): Box | null
   /** Looks at one of those. Answers whether it shows something else than was said. */
   hasOtherOverhang(instance: DocNode, lines: boolean): boolean
+  /** How far around an instance something in it may look that shows what lies beneath; 0 for nearly all. */
+  backdropReach(instance: DocNode): number
   /** The layer behind a derived id "I…;…". */
   resolve(doc: Doc, id: string): Layer | null
   /** Turns a write on what is shown into writes of records. */
@@ -284,6 +286,7 @@ export const hooks: Hooks = {
   paintedAs: () => null,
   overhang: () => null,
   hasOtherOverhang: () => false,
+  backdropReach: () => 0,
   resolve: () => null,
   writeShown(write, layer, fields, keepChildren) {
     write.set(layer.node, fields, keepChildren)

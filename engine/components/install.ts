@@ -13,6 +13,7 @@ import { variableCalls } from '../variables/reads.ts'
 import { renewShelf, shelfOf } from '../variables/shelf.ts'
 import { styleCommands } from '../variables/styles.ts'
 import { variableCommands } from '../variables/variables.ts'
+import { backdropReachIn } from './backdrops.ts'
 import { Sub } from './body.ts'
 import { changeCommands } from './commands/changes.ts'
 import { createCommands } from './commands/create.ts'
@@ -48,6 +49,7 @@ export function installComponents(hooks: Hooks) {
   hooks.paintedAs = paintedAs
   hooks.overhang = overhang
   hooks.hasOtherOverhang = hasOtherOverhang
+  hooks.backdropReach = backdropReachIn
   hooks.readInside = (node) => readInside(node)
   hooks.loaded = (doc) => void renewShelf(doc)
   hooks.index = (doc, until) => shelfOf(doc).search(until)

@@ -4,6 +4,8 @@ import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index
 import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { Trait } from '../doc/traits.ts'
+import { backdropReach } from '../look/bounds.ts'
 import type { Scope } from '../variables/scope.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import type { Place, PropertyOwner } from '../variables/shown.ts'
@@ -82,6 +84,7 @@ export class Main implements PropertyOwner {
   #reach: { collections: readonly string[]; holds: ReadonlySet<DocNode> } | null = null
   #defs: ReadonlyMap<string, ComponentPropDef> | null = null
   #count = -1
+  #beneath: number | null = null
 
   constructor(
     readonly node: DocNode,
@@ -220,6 +223,12 @@ export class Main implements PropertyOwner {
     return this.#reach
   }
 
+  /** How far around itself anything in it may look that shows what lies beneath, nested components included. */
+  get backdropReach(): number {
+    this.#beneath ??= Math.max(...[this.node, ...this.holds].map(reachIn))
+    return this.#beneath
+  }
+
   /** It would show more layers than anybody can work with: the instances in it stay empty. */
   get isTooLarge(): boolean {
     return this.#layers > MOST_SUBLAYERS
@@ -257,6 +266,13 @@ export class Main implements PropertyOwner {
   end() {
     for (const content of this.contents.values()) content.end()
   }
+}
+
+/** The furthest that a layer or one in it looks beneath. */
+function reachIn(node: DocNode): number {
+  const own = node.mayHave(Trait.BACKDROP) ? backdropReach(node) : 0
+  if (node.packed && !node.hides(Trait.BACKDROP)) return own
+  return node.nodes.reduce((most, child) => Math.max(most, reachIn(child)), own)
 }
 
 const mains = new WeakMap<Shelf, Map<DocNode, Main>>()

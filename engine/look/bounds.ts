@@ -6,6 +6,7 @@ import { CAP_REACH } from '../geom/caps.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { pixels } from '../text/spec.ts'
 import { isShownWhole } from '../text/whole.ts'
+import { glassFrost, glassOf, isBackdropEffect } from './effects.ts'
 import { contentBox, repeatPlaces } from './repeat-places.ts'
 import { hasStroke } from './stroke.ts'
 
@@ -47,6 +48,29 @@ export function effectReach(e: Effect): [number, number, number, number] {
     default:
       return [0, 0, 0, 0]
   }
+}
+
+/** How far around a layer, whose shorter side is given, these effects look that show what lies under it. */
+export function reachBeneath(effects: readonly Effect[], side = 0): number {
+  let reach = 0
+  for (const effect of effects) {
+    if (!isBackdropEffect(effect)) continue
+    if (effect.type === 'GLASS') {
+      const { refractionIntensity = 0, refractionRadius = 0 } = glassOf(effect)
+      // it bends light inwards, and out again on the other side of a small piece
+      const bent = refractionIntensity * refractionRadius - side
+      reach = Math.max(reach, 1, glassFrost(effect) * 2, bent)
+    } else reach = Math.max(reach, (effect.radius ?? 0) * 2, (effect.startRadius ?? 0) * 2)
+  }
+  return reach
+}
+
+/** 0 for layers that show nothing of what lies under them. */
+export function backdropReach(layer: Layer): number {
+  const effects = layer.get('effects')
+  if (!effects.length) return 0
+  const { x, y } = layer.laid.size
+  return reachBeneath(effects, Math.min(x, y))
 }
 
 const PATHS = new Set(['VECTOR', 'LINE', 'TEXT_PATH', 'BRUSH'])

@@ -2,8 +2,8 @@ import { allActions } from '../../src/shared/prototype/actions.ts'
 import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { GUID, Layer } from '../layer.ts'
+import { backdropReach } from '../look/bounds.ts'
 import { isShown } from '../look/paints.ts'
-import { backdropReach } from '../scene/damage.ts'
 
 /** The layers of a design that a run has to know before anybody points at them. */
 export interface Survey {

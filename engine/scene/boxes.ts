@@ -1,4 +1,4 @@
-import { grown, union } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, grown, union } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds } from '../../src/shared/look/path.ts'
 import { clipsChildren } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -7,7 +7,7 @@ import { hooks } from '../hooks.ts'
 import type { Box, Matrix } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import { Damage } from './damage.ts'
-import { BOX, CLIPS, gistOf, roughBox, VISIBLE } from './gist.ts'
+import { BOX, CLIPS, changesInside, gistOf, roughBox, VISIBLE } from './gist.ts'
 import { PaintList } from './list.ts'
 
 /** A container with fewer layers in it is measured whole at once. */
@@ -172,6 +172,7 @@ export abstract class MeasuredList extends PaintList {
     const at = i * 4
     const gist = gistOf(layer)
     this.damage.note(layer)
+    if (layer.type === 'INSTANCE') this.damage.noteInstance(layer)
     if (!this.#shows(layer, gist)) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY
@@ -183,8 +184,15 @@ export abstract class MeasuredList extends PaintList {
     let left = m[k + 2]!
     let top = m[k + 5]!
     let { x: width, y: height } = layer.size
+    // how far its effects and lines go around what lies in it, which may reach out of its own size
+    let [west, north, east, south] = [0, 0, 0, 0]
     if (this.#outgrown.size || !(gist & BOX)) {
       let ink = roughBox(layer) ?? hooks.drawnBox(layer)
+      if (this.end[i]! > i + 1 && layer.type !== 'TRANSFORM' && changesInside(layer)) {
+        const turned = { m00: m[k]!, m01: m[k + 1]!, m02: 0, m10: m[k + 3]!, m11: m[k + 4]!, m12: 0 }
+        const reach = boundsOf(turned, ink.x, ink.y, ink.width - width, ink.height - height)
+        ;[west, north, east, south] = [reach.x, reach.y, reach.x + reach.width, reach.y + reach.height]
+      }
       const path = this.#outgrown.get(layer)
       if (path) ink = union(ink, grown(path, Math.max(0, -ink.x, -ink.y)))
       const open = layer.type === 'INSTANCE' && !this.clips(layer)
@@ -206,10 +214,10 @@ export abstract class MeasuredList extends PaintList {
     if (this.end[i]! > i + 1 && !this.clips(layer)) {
       for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) {
         const c = child * 4
-        if (b[c]! < x0) x0 = b[c]!
-        if (b[c + 1]! < y0) y0 = b[c + 1]!
-        if (b[c + 2]! > x1) x1 = b[c + 2]!
-        if (b[c + 3]! > y1) y1 = b[c + 3]!
+        if (b[c]! + west < x0) x0 = b[c]! + west
+        if (b[c + 1]! + north < y0) y0 = b[c + 1]! + north
+        if (b[c + 2]! + east > x1) x1 = b[c + 2]! + east
+        if (b[c + 3]! + south > y1) y1 = b[c + 3]! + south
       }
     }
     b[at] = x0

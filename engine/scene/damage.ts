@@ -1,10 +1,10 @@
 import { type Box, grown, overlaps, union } from '../../src/shared/geometry/matrix.ts'
-import type { Effect } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { isBackdropType, Trait } from '../doc/traits.ts'
-import type { Layer } from '../layer.ts'
+import { hooks } from '../hooks.ts'
+import { backdropReach } from '../look/bounds.ts'
 import type { MeasuredList } from './boxes.ts'
-import { gistOf, MADE_OF_CHILDREN, QUIET } from './gist.ts'
+import { changesInside, gistOf, QUIET } from './gist.ts'
 import { topOf } from './list.ts'
 
 /** More changed boxes than this are told as one around them all. */
@@ -30,8 +30,15 @@ export class Damage {
     if (layer.over === null && gistOf(layer) & QUIET && !layer.packed) return
     if (layer.hides(Trait.BACKDROP)) this.#hiding.add(layer)
     if (!layer.mayHave(Trait.BACKDROP | Trait.MASK)) return
-    if (layer.rec.effects?.some(looksBeneath)) this.#backdrops.set(layer, null)
+    if (layer.rec.effects?.some(({ type }) => isBackdropType(type))) this.#backdrops.set(layer, null)
     if (layer.rec.mask) this.masks.add(layer)
+  }
+
+  /** What an instance shows may look beneath it, whatever its own record says. */
+  noteInstance(layer: DocNode) {
+    const reach = hooks.backdropReach(layer)
+    if (reach) this.#backdrops.set(layer, reach)
+    else if (this.#backdrops.size) this.#backdrops.delete(layer)
   }
 
   take(): Box[] | null {
@@ -67,10 +74,19 @@ export class Damage {
         if (!scene.meets(up, region, reach)) return
         scene.lookInside(up)
       }
-      const box = scene.boxOf(node.at)
-      if (box && scene.meets(node.at, region, reach)) found.push({ box, reach })
+      const at = this.#shownBy(node.at)
+      const box = scene.boxOf(at)
+      if (box && scene.meets(at, region, reach)) found.push({ box, reach })
     })
     return found
+  }
+
+  /** The outermost layer around a place that makes something else of it, such as copies or a shadow. */
+  #shownBy(i: number): number {
+    const { layers, parent } = this.scene
+    let at = i
+    for (let up = parent[i]!; up >= 0; up = parent[up]!) if (changesInside(layers[up]!)) at = up
+    return at
   }
 
   /** While this is on, damage is put aside until it is released. */
@@ -102,7 +118,7 @@ export class Damage {
     for (let up = first; up >= 0; up = scene.parent[up]!) {
       const layer = scene.layers[up]!
       const quiet = (gistOf(layer) & QUIET) > 0
-      if (!quiet && up !== first && (layer.get('effects').length || MADE_OF_CHILDREN.has(layer.type))) at = up
+      if (!quiet && up !== first && changesInside(layer)) at = up
       if (!this.masks.has(layer) && (quiet || !layer.get('mask'))) continue
       at = scene.parent[up]!
       if (at < 0) return this.addAll()
@@ -133,14 +149,4 @@ export class Damage {
     box.width = right - box.x
     box.height = bottom - box.y
   }
-}
-
-const looksBeneath = ({ type }: Effect) => isBackdropType(type)
-
-/** How far around a layer looks that shows what lies under it; 0 for all others. */
-export function backdropReach(layer: Layer): number {
-  let reach = 0
-  for (const effect of layer.get('effects'))
-    if (effect.visible !== false && looksBeneath(effect)) reach = Math.max(reach, (effect.radius ?? 0) * 2)
-  return reach
 }

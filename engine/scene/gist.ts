@@ -4,7 +4,7 @@ import type { DocNode } from '../doc/node.ts'
 import { roughHeight } from '../look/bounds.ts'
 
 /** What they show changes far from a child that changes. */
-export const MADE_OF_CHILDREN = new Set(['BOOLEAN_OPERATION', 'TRANSFORM'])
+const MADE_OF_CHILDREN = new Set(['BOOLEAN_OPERATION', 'TRANSFORM'])
 const BOXES = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'FRAME'])
 
 const KNOWN = 1
@@ -28,6 +28,10 @@ export function gistOf(layer: DocNode): number {
     (plain && !rec.mask && !MADE_OF_CHILDREN.has(rec.type!) ? QUIET : 0) |
     (plain && BOXES.has(rec.type!) && !rec.strokePaints?.length ? BOX : 0))
 }
+
+/** Whether it makes something else of what lies in it, such as copies or a shadow, which reaches further. */
+export const changesInside = (layer: DocNode): boolean =>
+  !(gistOf(layer) & QUIET) && (layer.get('effects').length > 0 || MADE_OF_CHILDREN.has(layer.type))
 
 /**
  * A text in a box of a set size may run over it. Setting every text of a page only to learn that would keep the first

@@ -233,3 +233,56 @@ test('what is longer in a copy’s own mode is painted whole', () => {
   run(engine, 'SET_VARIABLE_MODE', { refs: ['1:3'], collection, mode })
   expect(width()).toBe(300)
 })
+
+test('frosted glass in an instance changes with what moves behind it', () => {
+  const effects = [{ type: 'BACKGROUND_BLUR' as const, visible: true, radius: 4, startRadius: 10 }]
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { fillPaints, size: { x: 20, y: 20 }, ...at(110, 110) }),
+      layer('1:2', '0:1', '"', { type: 'SYMBOL', size: { x: 100, y: 40 }, ...at(0, 900) }),
+      layer('1:3', '1:2', '!', { fillPaints, effects, size: { x: 100, y: 40 } }),
+      layer('1:4', '0:1', '#', {
+        type: 'INSTANCE',
+        size: { x: 100, y: 40 },
+        symbolData: { symbolID: '1:2' },
+        ...at(100, 140),
+      }),
+    ),
+  )
+  const scene = sceneOf(engine.it, engine.it.page!)
+  scene.damage.take()
+  engine.setProps(['1:1'], at(115, 110))
+  engine.it.settle()
+  sceneOf(engine.it, engine.it.page!)
+  expect(scene.damage.take()).toContainEqual({ x: 100, y: 140, width: 100, height: 40 })
+})
+
+test('a group’s shadow goes around all that its repeated layers show', () => {
+  const shadow = { type: 'DROP_SHADOW' as const, visible: true, radius: 0, offset: { x: 0, y: 30 } }
+  const transformModifiers = [
+    {
+      type: 'REPEAT',
+      repeatType: 'LINEAR',
+      axis: 'Y',
+      unitType: 'PIXELS',
+      count: 3,
+      offset: { x: 10, y: 0 },
+    },
+  ]
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', {
+        type: 'FRAME',
+        resizeToFit: true,
+        frameMaskDisabled: true,
+        effects: [shadow],
+        size: { x: 20, y: 20 },
+      }),
+      layer('1:2', '1:1', '!', { type: 'TRANSFORM', size: { x: 20, y: 20 }, transformModifiers }),
+      layer('1:3', '1:2', '!', { fillPaints, size: { x: 20, y: 20 } }),
+    ),
+  )
+  const scene = sceneOf(engine.it, engine.it.page!)
+  // copies at 0, 30 and 60, and the last one's shadow
+  expect(scene.boxOf(engine.it.doc.node('1:1')!.at)!.height).toBe(110)
+})
