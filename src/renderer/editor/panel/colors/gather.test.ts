@@ -3,6 +3,7 @@ import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import { startLookInNode } from '../../../../../engine/look/fixture.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { testEditor } from '../../controller/fixture.ts'
 import type { Paint } from '../../images/paints.ts'
 import { selectionColorsOf } from './gather.ts'
 import { changed, FollowedUses, recolored, styled } from './write.ts'
@@ -121,10 +122,11 @@ test('the areas of a flattened shape are listed with their colours, and take oth
       fillPaints: [paint(i / 2)],
     }),
   )
-  const engine = testEngine(documentOf(...shapes), 1, await startLookInNode())
+  await startLookInNode()
+  const { engine } = await testEditor(documentOf(...shapes))
   const [flat] = engine.runCommand('FLATTEN', { refs: ['1:1', '1:2', '1:3'] }).created
   const reds = () => {
-    const { show, colors } = selectionColorsOf(engine as unknown as Engine, engine.readNodes([flat!]), 100)
+    const { show, colors } = selectionColorsOf(engine, engine.readNodes([flat!]), 100)
     expect(show).toBe(true)
     return colors.map(({ color, uses }) => ({ r: color.r, uses }))
   }
@@ -140,9 +142,7 @@ test('the areas of a flattened shape are listed with their colours, and take oth
   const [component] = engine.runCommand('CREATE_COMPONENT', { refs: [flat!] }).created
   const [card] = engine.runCommand('INSERT_INSTANCE', { main: component }).created
   // there they can't be changed
-  expect(selectionColorsOf(engine as unknown as Engine, engine.readNodes([card!]), 100).colors).toHaveLength(
-    1,
-  )
+  expect(selectionColorsOf(engine, engine.readNodes([card!]), 100).colors).toHaveLength(1)
 })
 
 test('a style takes the place of a colour wherever it stands alone, and leaves other paints and words alone', () => {

@@ -130,12 +130,12 @@ interface PaintList extends Pick<ColorUse, 'field' | 'run'> {
 }
 
 /** The styles of a text's letters or of a shape's areas, 0 for those that look like the layer. */
-function stylesOfParts({ blob }: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
+function stylesOfParts(engine: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
   if (textData) {
     const { characters = '', characterStyleIDs: ids = [] } = textData
     return ids.length < characters.length ? [0] : ids
   }
-  const bytes = vectorData?.vectorNetworkBlob === undefined ? null : blob(vectorData.vectorNetworkBlob)
+  const bytes = vectorData?.vectorNetworkBlob === undefined ? null : engine.blob(vectorData.vectorNetworkBlob)
   return (bytes && decodeNetwork(bytes)?.regions.map(({ style }) => style)) ?? [0]
 }
 
