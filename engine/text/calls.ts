@@ -3,6 +3,7 @@ import { isText } from '../../src/shared/document/kinds.ts'
 import { MODEL, type NodeChange, type TextData, toEngineValue } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { directionOfText } from '../../src/shared/text/direction.ts'
+import { asSeen } from '../../src/shared/text/seen.ts'
 import type { DocNode } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
 import {
@@ -69,7 +70,7 @@ function addFonts(it: EngineInstance, node: DocNode, fonts: Map<string, FontName
   }
   if (node.type === 'INSTANCE') for (const entry of node.get('symbolData')?.symbolOverrides ?? []) add(entry)
   else if (isText(node.type) && !isLeft(it, node))
-    add({ ...node.rec, fontName: node.get('fontName'), textData: node.get('textData') })
+    add(asSeen({ ...node.rec, fontName: node.get('fontName'), textData: node.get('textData') }))
 }
 
 /** A library's style stays in the file when no text has it any more. */

@@ -16,6 +16,7 @@ import {
   SHAPE_PROPERTIES,
   TEXT_PROPERTIES,
 } from '../../../../shared/schema/index.ts'
+import { asSeen } from '../../../../shared/text/seen.ts'
 import { showToast } from '../../../design/index.ts'
 import { clipboardOf } from '../../clipboard/clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -28,24 +29,12 @@ type Look = Partial<EngineNodeChange> & Pick<EngineNodeChange, 'type'>
 
 const copied = new WeakMap<EditorController, Look>()
 
-/** Where each word of a text has a style of its own, how its first letter looks: the text's own look shows nowhere. */
-function shownLetters({ engine }: EditorController, ref: string): Partial<EngineNodeChange> {
-  const { characters = '', characterStyleIDs: ids = [] } =
-    engine.readNode(ref, { fields: ['textData'] })?.textData ?? {}
-  const from = characters.search(/\S/)
-  const isOwn = (letter: string, at: number) => !letter.trim() || !!ids[at]
-  if (from < 0 || !characters.split('').every(isOwn)) return {}
-  const { hyperlink, ...letters } = engine.textRangeStyle(ref, { from, to: from + 1 })?.values ?? {}
-  return { styleIdForFill: undefined, styleIdForText: undefined, ...letters }
-}
-
 export function copyProperties(ed: EditorController): void {
   const [ref, ...others] = ed.selection
   if (!ref || others.length > 0) return
-  const node = ed.engine.readNode(ref, { fields: [...SHAPE_PROPERTIES, ...TEXT_PROPERTIES] })
+  const node = ed.engine.readNode(ref, { fields: [...SHAPE_PROPERTIES, ...TEXT_PROPERTIES, 'textData'] })
   if (!node) return
-  const { guid: _, derived: __, ...own } = node
-  const look: Look = { ...own, ...shownLetters(ed, ref) }
+  const { guid: _, derived: __, textData: ___, ...look } = asSeen(node)
   copied.set(ed, look)
   const formats = encodePropertiesClipboard(look as EngineNodeChange, originKeyOf(ed))
   clipboardOf(ed).lastCopy = formats

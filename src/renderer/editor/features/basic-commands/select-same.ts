@@ -1,6 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { effective, isAbsentValue } from '../../../../shared/document/index.ts'
 import { type Color, DEFAULTS, SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
+import { asSeen } from '../../../../shared/text/seen.ts'
 import { chosen } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -23,13 +24,6 @@ function inOrder(name: string, part: unknown) {
   return part && typeof part === 'object' && !Array.isArray(part)
     ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
     : part
-}
-
-/** A text as its letters show it: where all have looks of their own, the layer's own one is seen nowhere. */
-function asSeen(node: NodeRecord): NodeRecord {
-  const { characters = '', characterStyleIDs: ids = [], styleOverrideTable = [] } = node.textData ?? {}
-  if (!characters || ids.length < characters.length || ids.includes(0)) return node
-  return { ...node, ...styleOverrideTable.find(({ styleID }) => styleID === ids[0]), guid: node.guid }
 }
 
 /** One value of a layer; null for none. Whoever wrote it may have left out what is usual. */

@@ -5,6 +5,7 @@ import {
   selectionCategory,
 } from '../../../../shared/design/contrast.ts'
 import { styleWeight } from '../../../../shared/fonts/match.ts'
+import { asSeen } from '../../../../shared/text/seen.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { upFrom } from '../../controller/geometry.ts'
 
@@ -23,7 +24,7 @@ export function contrastCategoryOfNodes(nodes: readonly NodeRecord[]): ContrastC
       categories.add(contrastCategoryOf(node.type, []))
       continue
     }
-    const runs = [node, ...(node.textData?.styleOverrideTable ?? [])].map((run) => ({
+    const runs = [asSeen(node), ...(node.textData?.styleOverrideTable ?? [])].map((run) => ({
       fontSize: run.fontSize ?? node.fontSize ?? 12,
       fontWeight: styleWeight(run.fontName?.style ?? node.fontName?.style ?? 'Regular').weight,
     }))

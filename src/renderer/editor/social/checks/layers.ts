@@ -9,6 +9,7 @@ import {
 } from '../../../../shared/geometry/matrix.ts'
 import type { PluginData } from '../../../../shared/schema/index.ts'
 import { type Insets, readSocial, type Side } from '../../../../shared/social/index.ts'
+import { asSeen } from '../../../../shared/text/seen.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 /** The layers of a post, where they lie in it. */
@@ -28,7 +29,7 @@ export interface PostLayer {
 
 const FIELDS = [
   ...['name', 'transform', 'size', 'visible', 'pluginData', 'fillPaints', 'fontSize', 'parentIndex'],
-  ...['stackPositioning', 'stackMode'],
+  ...['stackPositioning', 'stackMode', 'textData'],
 ]
 
 const boxIn = (matrix: Matrix, width: number, height: number): Box => boundsOf(matrix, 0, 0, width, height)
@@ -37,7 +38,8 @@ const boxIn = (matrix: Matrix, width: number, height: number): Box => boundsOf(m
 export function layersOf({ engine }: Reading, post: string): PostLayer[] {
   const spaces = new Map<string, Matrix>([[post, IDENTITY]])
   const layers: PostLayer[] = []
-  for (const node of engine.readNodes([post], { fields: FIELDS, subtree: true })) {
+  for (const read of engine.readNodes([post], { fields: FIELDS, subtree: true })) {
+    const node = asSeen(read)
     const parent = node.parentIndex?.guid
     const base = parent && node.guid !== post ? spaces.get(parent) : undefined
     if (!parent || !base || node.visible === false) continue

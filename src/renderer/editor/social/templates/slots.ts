@@ -8,6 +8,7 @@ import {
   type SlotRole,
   slotIn,
 } from '../../../../shared/social/index.ts'
+import { asSeen } from '../../../../shared/text/seen.ts'
 import { paintVariable } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isImageLike } from '../../images/paints.ts'
@@ -105,7 +106,7 @@ export function inferSlots(ed: EditorController, root: string): ProposedSlot[] {
     if (type === 'INSTANCE' && !isRoot) {
       if (!has('logo') && isBrandLogo(ed, node)) found.push({ nodeId, role: 'logo' })
     } else if (type === 'TEXT')
-      texts.push({ nodeId, size: node.fontSize ?? 12, top: node.transform?.m12 ?? 0, name })
+      texts.push({ nodeId, size: asSeen(node).fontSize ?? 12, top: node.transform?.m12 ?? 0, name })
     else if (!isRoot && !has('picture') && hasPicture(node)) found.push({ nodeId, role: 'picture' })
     else if (hasBrandFill(ed, node)) {
       const covers = isRoot || (size?.x === whole?.x && size?.y === whole?.y)

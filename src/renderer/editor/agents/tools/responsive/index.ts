@@ -3,6 +3,7 @@ import { OK } from '../../../../../../engine/index.ts'
 import { toolType } from '../../../../../shared/agents/schema/index.ts'
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
 import { isGroup, isInstance } from '../../../../../shared/document/kinds.ts'
+import { asSeen } from '../../../../../shared/text/seen.ts'
 import { limited, must, refuse, type ToolEnv } from '../../calls/env.ts'
 import { brief } from '../brief.ts'
 import { putInOrder } from '../order.ts'
@@ -27,7 +28,7 @@ function treeOf(engine: Engine, id: string, withDerived = false): LayerTree {
   const known = new Map<string, LayerTree>()
   for (const node of engine.readNodes([id], { subtree: true })) {
     if (node.derived && !withDerived) continue
-    const tree: LayerTree = { node, children: [] }
+    const tree: LayerTree = { node: asSeen(node), children: [] }
     known.set(node.guid, tree)
     if (node.guid !== id) known.get(node.parentIndex?.guid ?? '')?.children.push(tree)
   }

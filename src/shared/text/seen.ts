@@ -1,0 +1,44 @@
+import { SLOT_FIELDS, STYLE_SLOT } from '../styles/styles.ts'
+
+interface Runs {
+  readonly textData?: {
+    readonly characters?: string
+    readonly characterStyleIDs?: readonly number[]
+    readonly styleOverrideTable?: readonly { readonly styleID?: number }[]
+  }
+}
+type Run = Readonly<Record<string, unknown>>
+
+/** The runs of a text that have letters, the first one's first; null where some letters go by the layer alone. */
+function shownRuns({ textData }: Runs): Run[] | null {
+  const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = textData ?? {}
+  if (!table.length) return null
+  const used = new Set<number>()
+  for (let at = 0; at < characters.length; at++) {
+    if (/\s/.test(characters[at]!)) continue
+    if (!ids[at]) return null
+    used.add(ids[at]!)
+  }
+  const runs = [...used].map((id) => table.find(({ styleID }) => styleID === id))
+  return runs.length > 0 && runs.every((run) => run !== undefined) ? (runs as Run[]) : null
+}
+
+/**
+ * A text as its letters show it. Where all of them have a size, a font or a colour of their own, that of the layer is
+ * seen nowhere: what the first letter has stands for it. Any other layer is answered as it is.
+ */
+export function asSeen<Node extends Runs>(node: Node): Node {
+  const runs = shownRuns(node)
+  const [first] = runs ?? []
+  if (!runs || !first) return node
+  const own = Object.keys(first).filter(
+    (field) => field !== 'styleID' && field !== 'guid' && runs.every((run) => run[field] !== undefined),
+  )
+  const seen: Record<string, unknown> = Object.fromEntries(own.map((field) => [field, first[field]]))
+  // letters with a look of their own don't go by a style of the whole text
+  for (const slot of ['text', 'fill'] as const) {
+    const { field } = STYLE_SLOT[slot]
+    if (SLOT_FIELDS[slot].some((each) => each in seen)) seen[field] ??= undefined
+  }
+  return { ...node, ...seen }
+}
