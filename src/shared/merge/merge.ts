@@ -6,7 +6,7 @@ import { diff, type NodeDelta } from './differences.ts'
 import { settleHidden, showAgain } from './hidden.ts'
 import { ABSENT, keyedFields } from './keyed-fields.ts'
 import type { MergedTable } from './merged-table.ts'
-import { mergeNode } from './node-merge.ts'
+import { mergeNode, OVERRIDE } from './node-merge.ts'
 import { settlePlaces } from './places.ts'
 import { newRefs } from './references.ts'
 import { settleRemovals } from './removals.ts'
@@ -127,7 +127,12 @@ function addDetail(run: Run, chunk: MergeChunk, delta: NodeDelta, isLibraryCopy:
   if (phase === 'updated') {
     for (const { field, before, after } of delta.fields)
       fields.set(field, before === ABSENT ? 'added' : after === ABSENT ? 'removed' : 'changed')
-    for (const { field } of delta.items) if (!fields.has(field)) fields.set(field, 'changed')
+    for (const { field, itemKey } of delta.items) {
+      // a text that was retyped in an instance is a changed text, not another component
+      const path = field === 'symbolData' && OVERRIDE.exec(itemKey)?.[0]
+      const changed = path ? itemKey.slice(path.length).split('#')[0]! : field
+      if (!fields.has(changed)) fields.set(changed, 'changed')
+    }
   }
   const node = run.base.nodes.get(delta.key) ?? run.tables.source.nodes.get(delta.key)
   chunk.details.push({

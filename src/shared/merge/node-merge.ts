@@ -260,7 +260,7 @@ function mergeItems(
 }
 
 /** What the items of one layer inside an instance begin with. */
-const OVERRIDE = /^symbolOverrides#[^#]*#/
+export const OVERRIDE = /^symbolOverrides#[^#]*#/
 
 /** The same for the layers inside an instance, whose fields are items behind the layer's path. Answers which it decided. */
 function mergeStyled(
