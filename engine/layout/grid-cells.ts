@@ -1,4 +1,5 @@
 import { most } from '../../src/shared/extremes.ts'
+import { type Place, placeItems } from '../../src/shared/geometry/grid-places.ts'
 import { MAX_GRID_TRACKS } from '../../src/shared/geometry/grid-tracks.ts'
 import type {
   GridTrackSize,
@@ -9,7 +10,7 @@ import type {
 import { compareKeys, guidKey } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
 import type { Cell } from './cell.ts'
-import { type Need, type Place, placeItems, type TrackSize, trackLengths } from './grid.ts'
+import { type Need, type TrackSize, trackLengths } from './grid.ts'
 import { fillsAlong, stretches } from './sides.ts'
 
 interface StoredTrack extends TrackSize {

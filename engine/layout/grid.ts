@@ -1,58 +1,5 @@
 import type { GridTrackSizingType } from '../../src/shared/schema/index.ts'
 
-/** Where a child stands in a grid: first column and row, and how many it covers. */
-export interface Place {
-  column: number
-  row: number
-  columns: number
-  rows: number
-}
-
-export interface Wanted {
-  /** Track it is anchored to; -1 for none. */
-  column: number
-  row: number
-  columns: number
-  rows: number
-}
-
-/** Gives every child its cells. Rows come as needed; what starts behind the last column is cut. */
-export function placeItems(items: readonly Wanted[], columns: number, reflow: boolean): Place[] {
-  const width = Math.max(1, columns)
-  if (!reflow) {
-    return items.map((item) => {
-      const column = Math.min(width - 1, Math.max(0, item.column))
-      const row = Math.max(0, item.row)
-      return { column, row, columns: Math.min(item.columns, width - column), rows: item.rows }
-    })
-  }
-  const taken: boolean[][] = []
-  let row = 0
-  let column = 0
-  return items.map((item) => {
-    const across = Math.min(item.columns, width)
-    while (column + across > width || !isFree(taken, row, column, item.rows, across)) {
-      column++
-      if (column + across <= width) continue
-      column = 0
-      row++
-    }
-    for (let r = row; r < row + item.rows; r++) {
-      taken[r] ??= []
-      for (let c = column; c < column + across; c++) taken[r][c] = true
-    }
-    const place = { column, row, columns: across, rows: item.rows }
-    column += across
-    return place
-  })
-}
-
-function isFree(taken: boolean[][], row: number, column: number, rows: number, columns: number): boolean {
-  for (let r = row; r < row + rows; r++)
-    for (let c = column; c < column + columns; c++) if (taken[r]?.[c]) return false
-  return true
-}
-
 export interface TrackSize {
   type: GridTrackSizingType
   value: number

@@ -1,10 +1,11 @@
 import { BORDER_FIELDS, borderOf, effective } from '../document/absent.ts'
-import { hasCorners } from '../document/kinds.ts'
+import { hasCorners, isDesign } from '../document/kinds.ts'
 import { IDENTITY, invert, multiply, placedBox } from '../geometry/matrix.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { EngineNodeChange, EnginePaint } from '../schema/index.ts'
 import { cornersOf } from './box.ts'
-import { backgroundCss, blendCss } from './css-paints.ts'
+import { cssVariables } from './code-variables.ts'
+import { backgroundCss, blendCss, colorOf } from './css-paints.ts'
 import { type CssDecl, type CssInner, type InspectInput, sizeOf } from './inspection.ts'
 import { num, px } from './numbers.ts'
 import { visiblePaints } from './paints.ts'
@@ -40,6 +41,14 @@ export function innerBorder(node: EngineNodeChange, clips: boolean): EnginePaint
   if (!paint || !isGradient(paint) || !paint.stops?.length || node.dashPattern?.length) return null
   return clips && effective(node, 'strokeAlign') !== 'INSIDE' ? null : paint
 }
+
+/** A frame's plain border that lies within it: browsers show what is placed freely in the frame over its outline. */
+export const isCoveredBorder = ({ node, holdsPlaced }: InspectInput): boolean =>
+  !!holdsPlaced &&
+  isDesign(node) &&
+  !node.bordersTakeSpace &&
+  !node.borderStrokeWeightsIndependent &&
+  effective(node, 'strokeAlign') === 'INSIDE'
 
 /** Pictures and borders that elements inside the layer's own draw, since CSS has no property for them. */
 export function innerBoxes(input: InspectInput, clips: boolean, held: boolean): CssInner[] {
@@ -102,6 +111,18 @@ export function innerBoxes(input: InspectInput, clips: boolean, held: boolean): 
       ),
       // all but what lies within the padding
       mask: 'linear-gradient(#000 0 0) content-box exclude, linear-gradient(#000 0 0)',
+      'pointer-events': 'none',
+    })
+  }
+  const stroke = border ? undefined : visiblePaints(node.strokePaints)[0]
+  if (stroke && isCoveredBorder(input) && effective(node, 'strokeWeight') > 0) {
+    const write = cssVariables(input)
+    const { value } = colorOf(stroke, input, 'strokePaints', node.strokePaints!.indexOf(stroke))
+    const width = write('STROKE_WEIGHT', px(effective(node, 'strokeWeight')))
+    add('Border', '&::after', {
+      inset: px(0),
+      border: `${width} ${node.dashPattern?.length ? 'dashed' : 'solid'} ${value}`,
+      'border-radius': radius(0, 0),
       'pointer-events': 'none',
     })
   }

@@ -1,6 +1,6 @@
 import { borderOf, effective } from '../document/absent.ts'
 import { hasCorners, isDesign, isFlow, isGroup, isText } from '../document/kinds.ts'
-import { isAutoRows, tracksOf } from '../geometry/grid-tracks.ts'
+import { type GridAxis, isAutoRows, tracksOf } from '../geometry/grid-tracks.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
 import {
   aspectRatio,
@@ -12,7 +12,7 @@ import {
   turnedSize,
 } from './box.ts'
 import { cssVariables } from './code-variables.ts'
-import { innerBorder, innerPicture, maskCss, shorthand } from './css-inner.ts'
+import { innerBorder, innerPicture, isCoveredBorder, maskCss, shorthand } from './css-inner.ts'
 import { backgroundCss, blendCss, colorOf } from './css-paints.ts'
 import { typography, wordsInBox } from './css-typography.ts'
 import { type CssDecl, type InspectInput, sizeOf, type VariableWriter } from './inspection.ts'
@@ -89,8 +89,8 @@ function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
     const [along, across] =
       flow === 'HORIZONTAL' ? [sizing.width, sizing.height] : [sizing.height, sizing.width]
     // what isn't meant to grow doesn't shrink either; CSS lets what hides its overflow shrink to nothing
-    const still = along === 'Fixed' || clips(node)
-    set('flex', along === 'Fill' ? '1 0 0' : still ? 'none' : null)
+    const still = along === 'Fixed' || clips(node) || node.textTruncation === 'ENDING'
+    set('flex', along === 'Fill' ? `1 0 ${input.fillFrom ? px(input.fillFrom) : 0}` : still ? 'none' : null)
     if (across === 'Fill') set('align-self', 'stretch')
   } else if (flow === 'GRID') {
     if (sizing.width === 'Fill') set('justify-self', 'stretch')
@@ -107,10 +107,15 @@ function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
     set('aspect-ratio', aspectRatio(size.x, size.y))
 }
 
-/** A frame that has nothing to hug keeps its size on the canvas, while a browser would make nothing of it. */
+/**
+ * A frame that has nothing to hug keeps its size on the canvas, while a browser would make nothing of it. So does a
+ * turned layer that would fill.
+ */
 function cssSizing(input: InspectInput): ReturnType<typeof sizingOf> {
   const { width, height } = sizingOf(input)
-  const kept = (side: typeof width) => (side === 'Hug' && input.isEmpty ? 'Fixed' : side)
+  const isTurned = rotationAndMirror(input.node).rotate !== 0
+  const kept = (side: typeof width) =>
+    (side === 'Hug' && input.isEmpty) || (side === 'Fill' && isTurned) ? 'Fixed' : side
   return { width: kept(width), height: kept(height) }
 }
 
@@ -240,6 +245,33 @@ const inCell = (align: string | undefined) =>
 
 const SIDES = ['top', 'right', 'bottom', 'left']
 
+interface ShownTracks {
+  tracks: { sizing: { type: string; value: number } }[]
+  /** Those that hold nothing of a size of its own share what the others leave. */
+  shares: boolean
+  /** Room is left beside the tracks. */
+  rests: boolean
+}
+
+/** The columns or rows of a grid as the canvas lays them out. */
+function shownTracks(input: InspectInput, axis: GridAxis): ShownTracks {
+  const { node, openTracks } = input
+  const side = cssSizing(input)[axis === 'columns' ? 'width' : 'height']
+  const tracks = tracksOf(node, axis).map(({ sizing }) => ({ sizing }))
+  const as = (type: string, wanted: (at: number, type: string) => boolean) =>
+    tracks.map((track, at) => (wanted(at, track.sizing.type) ? { sizing: { type, value: 1 } } : track))
+  // what takes its size from the tracks has nothing for them to share
+  if (side === 'Hug') return { tracks: as('HUG', (_, type) => type === 'FLEX'), shares: false, rests: false }
+  const hugs = tracks.some(({ sizing }) => sizing.type === 'HUG')
+  if (!hugs || tracks.some(({ sizing }) => sizing.type === 'FLEX'))
+    return { tracks, shares: false, rests: false }
+  const open = openTracks?.[axis] ?? []
+  for (let more = tracks.length; more < open.length; more++)
+    tracks.push({ sizing: { type: 'HUG', value: 1 } })
+  const shares = tracks.some(({ sizing }, at) => sizing.type === 'HUG' && open[at])
+  return { tracks: as('FLEX', (at, type) => type === 'HUG' && !!open[at]), shares, rests: !shares }
+}
+
 function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
   const { node, childrenFill } = input
   const padding = paddingOf(node)
@@ -251,11 +283,14 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
 
   if (node.stackMode === 'GRID') {
     set('display', 'grid')
-    const rows = tracksOf(node, 'rows')
+    const [columns, rows] = [shownTracks(input, 'columns'), shownTracks(input, 'rows')]
     // as many as the layers in it need: the record may still have rows that stand empty
-    if (isAutoRows(node)) set('grid-auto-rows', autoRows(rows))
-    else set('grid-template-rows', gridTemplate(rows))
-    set('grid-template-columns', gridTemplate(tracksOf(node, 'columns')))
+    if (isAutoRows(node) && !rows.shares) set('grid-auto-rows', autoRows(rows.tracks))
+    else set('grid-template-rows', gridTemplate(rows.tracks))
+    set('grid-template-columns', gridTemplate(columns.tracks))
+    // browsers would stretch what only hugs its layers
+    if (columns.rests) set('justify-content', 'start')
+    if (rows.rests) set('align-content', 'start')
     const gaps = [
       v('GRID_ROW_GAP', px(node.gridRowGap ?? 0)),
       v('GRID_COLUMN_GAP', px(node.gridColumnGap ?? 0)),
@@ -385,7 +420,7 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
   } else if (strokeWeight > 0 && takesSpace) {
     set('border', `${width} ${line} ${color}`, { hint })
     boxed()
-  } else if (strokeWeight > 0) {
+  } else if (strokeWeight > 0 && !isCoveredBorder(input)) {
     set('outline', `${width} ${line} ${color}`, { hint })
     // a border would push what lies in a frame aside, where its stroke lies over it
     if (strokeAlign !== 'OUTSIDE')

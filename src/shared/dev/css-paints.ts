@@ -1,5 +1,6 @@
+import { mixRgba } from '../design/mix.ts'
 import { apply, IDENTITY, invert } from '../geometry/matrix.ts'
-import { gradientStops, isGradient } from '../look/gradient.ts'
+import { gradientStops, isGradient, type Stop } from '../look/gradient.ts'
 import type { BlendMode, EnginePaint, Vector } from '../schema/index.ts'
 import { cssVariables } from './code-variables.ts'
 import type { CodeHint, InspectInput } from './inspection.ts'
@@ -62,13 +63,71 @@ export function gradientAngle(paint: EnginePaint, size: Vector): number {
 const isMirrored = ({ m00, m01, m10, m11 }: typeof IDENTITY) => m00 * m11 - m01 * m10 < 0
 
 /** CSS ends a linear gradient at the layer's corners, and turns an angular one clockwise only. */
-function placeOf(paint: EnginePaint): (position: number) => number {
+function placeOf(paint: EnginePaint, size: Vector): (position: number) => number {
   const m = paint.transform ?? IDENTITY
   const length = Math.abs(m.m00) + Math.abs(m.m01)
   if (paint.type === 'GRADIENT_LINEAR' && length)
     return (position) => 0.5 + (position - (m.m00 + m.m01) / 2 - m.m02) / length
-  if (paint.type === 'GRADIENT_ANGULAR' && isMirrored(m)) return (position) => 1 - position
-  return (position) => position
+  return paint.type === 'GRADIENT_ANGULAR' ? turnOf(m, size) : (position) => position
+}
+
+/** The way round an angular gradient that is stretched with its layer; a browser's turns evenly. */
+function turnOf(transform: typeof IDENTITY, size: Vector): (position: number) => number {
+  const back = invert(transform)
+  const start = Math.atan2(back.m10 * size.y, back.m00 * size.x)
+  const way = isMirrored(transform) ? -1 : 1
+  return (position) => {
+    const [x, y] = [Math.cos(position * 2 * Math.PI), Math.sin(position * 2 * Math.PI)]
+    const angle = Math.atan2((back.m10 * x + back.m11 * y) * size.y, (back.m00 * x + back.m01 * y) * size.x)
+    const turned = ((way * (angle - start)) / (2 * Math.PI) + 1) % 1
+    // what ends a whole turn doesn't lie at its beginning
+    const whole = Math.round(position - turned)
+    return way > 0 ? turned + whole : 1 - (turned + whole)
+  }
+}
+
+/** So often the room between two stops is halved at most. */
+const MOST_HALVES = 3
+/** Of a colour's channel, and of the way along a gradient: less isn't seen. */
+const LEAST_SEEN = 0.02
+
+const plainMix = (a: Stop, b: Stop, place: (position: number) => number): PlacedStop => {
+  const position = (a.position + b.position) / 2
+  return { position, color: mixRgba(a.color, b.color, 0.5), at: place(position) }
+}
+
+interface PlacedStop extends Stop {
+  at: number
+}
+
+/**
+ * The stops that a browser needs between two to show what the canvas does: browsers mix colours by how much of them is
+ * seen, so that a clear end lends no colour.
+ */
+function stopsBetween(
+  a: PlacedStop,
+  b: PlacedStop,
+  place: (position: number) => number,
+  halves = MOST_HALVES,
+): PlacedStop[] {
+  if (halves === 0 || b.position - a.position < 1e-6) return []
+  const middle = plainMix(a, b, place)
+  const clears = b.color.a - a.color.a
+  const lent =
+    Math.max(...(['r', 'g', 'b'] as const).map((c) => Math.abs((b.color[c] - a.color[c]) * clears))) / 4
+  // each quarter of a turn ends where it would on a square
+  const strays = Math.max(
+    ...[1 / 8, 3 / 8, 5 / 8, 7 / 8].map((share) => {
+      const position = a.position + (b.position - a.position) * share
+      return Math.abs(place(position) - (a.at + (b.at - a.at) * share))
+    }),
+  )
+  if (lent < LEAST_SEEN && strays < LEAST_SEEN / 2) return []
+  return [
+    ...stopsBetween(a, middle, place, halves - 1),
+    middle,
+    ...stopsBetween(middle, b, place, halves - 1),
+  ]
 }
 
 function stopsCss(
@@ -76,13 +135,19 @@ function stopsCss(
   input: Pick<InspectInput, 'variables'>,
   list: PaintList,
   index: number,
+  size: Vector,
 ): string {
-  const place = placeOf(paint)
+  const place = placeOf(paint, size)
   const write = cssVariables(input)
   const own = paint.stops ?? []
-  const stops = gradientStops(paint).map((stop) => {
-    const target = `${list}[${index}].stops[${own.findIndex((each) => each === stop)}].color`
-    return { at: place(stop.position), color: write(target, cssColor(stop.color, paint.opacity)) }
+  const placed = gradientStops(paint).map((stop) => ({ ...stop, of: stop, at: place(stop.position) }))
+  const stops = placed.flatMap((stop, i) => {
+    const target = `${list}[${index}].stops[${own.findIndex((each) => each === stop.of)}].color`
+    const before = i > 0 ? stopsBetween(placed[i - 1], stop, place) : []
+    return [
+      ...before.map(({ at, color }) => ({ at, color: cssColor(color, paint.opacity) })),
+      { at: stop.at, color: write(target, cssColor(stop.color, paint.opacity)) },
+    ]
   })
   // mirrored ones come out last to first
   if (stops.length > 1 && stops[0].at > stops[stops.length - 1].at) stops.reverse()
@@ -104,7 +169,7 @@ export function backgroundCss(
   top: boolean,
   list: PaintList = 'fillPaints',
 ): string | null {
-  const stops = () => stopsCss(paint, input, list, index)
+  const stops = () => stopsCss(paint, input, list, index, size)
   switch (paint.type) {
     case 'SOLID': {
       if (!paint.color) return null

@@ -209,6 +209,18 @@ function decorationLength(length: Length | undefined, fontSize: number): Written
 
 const NAME_LENGTH = 10
 
+const shownLine = (node: EngineNodeChange): number => lineOf(typographyOf(node))
+
+/** Whether words of a style always have whole lines to themselves. */
+function haveOwnLines({ textData }: EngineNodeChange, style: number): boolean {
+  const { characters = '', characterStyleIDs: ids = [] } = textData ?? {}
+  return ids.every((id, at) => {
+    if (id !== style || characters[at] === '\n') return true
+    const begins = at === 0 || characters[at - 1] === '\n' || ids[at - 1] === style
+    return begins && (at + 1 >= characters.length || characters[at + 1] === '\n' || ids[at + 1] === style)
+  })
+}
+
 /** Each style of words that look unlike the rest of their layer, once. */
 export function runsOf({ node }: Pick<InspectInput, 'node'>): CssRun[] {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = node.textData ?? {}
@@ -231,7 +243,11 @@ export function runsOf({ node }: Pick<InspectInput, 'node'>): CssRun[] {
     const text = characters.slice(from, to)
     const style = id && !taken.has(id) && text.trim() && table.find((entry) => entry.styleID === id)
     if (!style) continue
-    const decls = declsOf({ ...node, ...style, guid: node.guid, type: node.type })
+    const styled = { ...node, ...style, guid: node.guid, type: node.type }
+    const decls = declsOf(styled)
+    // a line is as high as the letters around its words would be, unless those stand in a block of their own
+    if (shownLine(styled) < shownLine(node) && node.textTruncation !== 'ENDING' && haveOwnLines(node, id))
+      decls.set('display', { property: 'display', value: 'block' })
     const differs =
       [...decls].some(([property, { value }]) => own.get(property)?.value !== value) ||
       [...own.keys()].some((property) => !decls.has(property))

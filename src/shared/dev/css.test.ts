@@ -390,11 +390,16 @@ test.each<[string, EnginePaint, string]>([
     gradient('GRADIENT_RADIAL', matrix(0, 2, -0.5, -1, 0, 1)),
     'radial-gradient(50% 25% at 50% 50%, #000 0%, #fff 100%)',
   ],
-  ['turning', gradient('GRADIENT_ANGULAR'), 'conic-gradient(from 90deg at 50% 50%, #000 0%, #fff 100%)'],
   [
-    'turning the other way',
-    gradient('GRADIENT_ANGULAR', matrix(1, 0, 0, 0, -1, 1)),
-    'conic-gradient(from 90deg at 50% 50%, #fff 0%, #000 100%)',
+    'from red to clear blue, which browsers would leave red',
+    {
+      type: 'GRADIENT_LINEAR',
+      stops: [
+        { position: 0, color: { r: 1, g: 0, b: 0, a: 1 } },
+        { position: 1, color: { r: 0, g: 0, b: 1, a: 0 } },
+      ],
+    },
+    'linear-gradient(90deg, #f00 0%, rgba(191, 0, 64, 0.75) 25%, rgba(128, 0, 128, 0.50) 50%, rgba(64, 0, 191, 0.25) 75%, rgba(0, 0, 255, 0.00) 100%)',
   ],
   ['a picture', { type: 'IMAGE' }, 'url(<path-to-image>) lightgray 50% / cover no-repeat'],
   [
@@ -409,6 +414,18 @@ test.each<[string, EnginePaint, string]>([
   ],
 ])('background: %s', (_, paint, css) => {
   expect(backgroundCss(paint, { variables: {} }, 0, size, false)).toBe(css)
+})
+
+test('an angular gradient turns with its layer, and the other way when mirrored', () => {
+  const css = (layer: typeof size, transform?: EnginePaint['transform']) =>
+    backgroundCss(gradient('GRADIENT_ANGULAR', transform), { variables: {} }, 0, layer, false)
+  const square = { x: 100, y: 100 }
+  expect(css(square)).toBe('conic-gradient(from 90deg at 50% 50%, #000 0%, #fff 100%)')
+  expect(css(square, matrix(1, 0, 0, 0, -1, 1))).toBe(
+    'conic-gradient(from 90deg at 50% 50%, #fff 0%, #000 100%)',
+  )
+  // an eighth of the way round shows at the corner, which lies lower on a wide layer
+  expect(css(size)).toContain('#202020 7.379%')
 })
 
 test('backgrounds that others lie under', () => {

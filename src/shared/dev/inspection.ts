@@ -1,3 +1,4 @@
+import type { GridPlaces } from '../geometry/grid-places.ts'
 import type { CodeSyntaxPlatform, EngineNodeChange, Vector } from '../schema/index.ts'
 
 /** A variable that rules a property of the layer. */
@@ -47,6 +48,12 @@ export interface InspectInput {
   isEmpty?: boolean
   /** It fills its cell in a grid as high as its rows, and nothing in its row has a height of its own. */
   holdsRow?: boolean
+  /** Of a grid: the tracks that hold nothing but what fills them. */
+  openTracks?: GridPlaces['open']
+  /** The most that a layer which fills the rest of its row or column has there at least, for its paddings and border. */
+  fillFrom?: number
+  /** Something is placed freely in it. */
+  holdsPlaced?: boolean
   /** The mask beneath it that shows it only through itself. */
   mask?: EngineNodeChange
   /** A wrapping layer whose children all stretch. */

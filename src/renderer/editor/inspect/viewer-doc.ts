@@ -1,8 +1,19 @@
 import type { NodeRecord, ReadCalls } from '../../../../engine/index.ts'
-import { type BoundVariable, type InspectInput, sizeOf } from '../../../shared/dev/inspection.ts'
-import { annotationsOf, type ShownNote } from '../../../shared/dev/notes.ts'
+import {
+  type BoundVariable,
+  type InspectedParent,
+  type InspectInput,
+  sizeOf,
+} from '../../../shared/dev/inspection.ts'
+import { annotationsOf, paddingOf, type ShownNote } from '../../../shared/dev/notes.ts'
 import { devStatusOf, type ShownDevStatus, statusIn, statusOf } from '../../../shared/dev/statuses.ts'
 import { isComponentSet, isFlow, isGroup, isLayer, takesStatus } from '../../../shared/document/kinds.ts'
+import {
+  GRID_CELL_FIELDS,
+  type GridPlaces,
+  gridPlaces,
+  type Place,
+} from '../../../shared/geometry/grid-places.ts'
 import {
   type Box,
   IDENTITY,
@@ -13,6 +24,8 @@ import {
 } from '../../../shared/geometry/matrix.ts'
 import { hugs, sizingOf } from '../../../shared/geometry/sizing.ts'
 import type { EngineNodeChange, Vector } from '../../../shared/schema/index.ts'
+import { asSeen } from '../../../shared/text/seen.ts'
+import { FIELDS_OF } from '../../../shared/variables/fields.ts'
 import type { AssetNode } from './assets.ts'
 
 /** What a viewer asks of an engine: the editor's own, or that of an older version. */
@@ -84,6 +97,26 @@ const PARENT_FIELDS = [
   'resizeToFit',
 ]
 
+const GRID_FIELDS = [
+  'stackMode',
+  'stackPrimarySizing',
+  'stackCounterSizing',
+  'gridColumns',
+  'gridColumnSizes',
+  'gridRows',
+  'gridRowSizes',
+  'gridReflowEnabled',
+]
+const FILLING_FIELDS = [
+  'stackMode',
+  'stackChildPrimaryGrow',
+  'stackPositioning',
+  'stackHorizontalPadding',
+  'stackPaddingRight',
+  'stackVerticalPadding',
+  'stackPaddingBottom',
+]
+
 /**
  * What developers read of one version of a document. Every answer is kept, so a screen may ask again whenever it is
  * drawn; after a change of the document make a new one.
@@ -96,6 +129,12 @@ export class ViewerDoc {
   private collections: ReadonlyMap<string, { name: string; modes: ReadonlyMap<string, string> }> | null = null
   private readonly statusCache = new Map<string, StatusEntry[]>()
   private readonly rows = new Map<string, readonly string[]>()
+  private readonly grids = new Map<
+    string,
+    { hugsHeight: boolean; places: Map<string, Place>; open: GridPlaces['open'] } | null
+  >()
+  private readonly fills = new Map<string, number>()
+  private readonly onPlaced = new Map<string, ReadonlySet<string>>()
   private readonly masks = new Map<string, readonly string[]>()
   private readonly annotationCache = new Map<string, AnnotationEntry[]>()
 
@@ -193,6 +232,18 @@ export class ViewerDoc {
     return found
   }
 
+  /** Without those that rule a look of the layer that none of its letters has. */
+  private seenVariables(own: NodeRecord, seen: NodeRecord): Record<string, BoundVariable> {
+    const isSeen = (field: keyof NodeRecord) => own[field] === seen[field]
+    return Object.fromEntries(
+      Object.entries(this.variablesOf(own.guid)).filter(([target]) =>
+        target.startsWith('fillPaints')
+          ? isSeen('fillPaints')
+          : (FIELDS_OF[target as 'FONT_SIZE'] ?? []).every((field) => isSeen(field as keyof NodeRecord)),
+      ),
+    )
+  }
+
   /** Designs with a status, in the order of the Layers panel. */
   statuses(page: string): StatusEntry[] {
     return kept(this.statusCache, page, () => {
@@ -225,7 +276,7 @@ export class ViewerDoc {
         })) {
           if (!annotations?.length) continue
           const node = this.engine.readNode(guid)
-          if (node) entries.push({ id: guid, notes: annotationsOf({ ...node, annotations }) })
+          if (node) entries.push({ id: guid, notes: annotationsOf({ ...asSeen(node), annotations }) })
         }
       return entries
     })
@@ -252,8 +303,9 @@ export class ViewerDoc {
   /** What the code writers go by; null for a layer that isn't there. */
   inspect(id: string): InspectInput | null {
     const wraps = (node: NodeRecord) => node.stackWrap === 'WRAP'
-    const node = this.engine.readNode(id)
-    if (!node) return null
+    const own = this.engine.readNode(id)
+    if (!own) return null
+    const node = asSeen(own)
     const parentId = this.parentOf(id)
     const parent = parentId === null ? null : this.engine.readNode(parentId, { fields: PARENT_FIELDS })
     const styleOf = (style: EngineNodeChange['styleIdForFill']) =>
@@ -267,10 +319,13 @@ export class ViewerDoc {
       first: row[0] === id,
       after: row.length - 1 - row.indexOf(id),
       holdsRow: parentId !== null && parent?.stackMode === 'GRID' && this.holdsRow(id, parentId),
+      openTracks: node.stackMode === 'GRID' ? this.grid(id)?.open : undefined,
+      fillFrom: parentId !== null && parent && row.length > 1 ? this.fillFrom(parentId, parent) : 0,
+      holdsPlaced: this.holdsPlaced(id),
       isEmpty: isFlow(node.stackMode) && this.flowing(id).length === 0,
       mask: parentId === null || node.mask ? undefined : this.maskOf(id, parentId),
       childrenFill: wraps(node) && this.childrenFill(id),
-      variables: this.variablesOf(id),
+      variables: node === own ? this.variablesOf(id) : this.seenVariables(own, node),
       styles: {
         fill: styleOf(node.styleIdForFill),
         stroke: styleOf(node.styleIdForStrokeFill),
@@ -287,6 +342,17 @@ export class ViewerDoc {
     return shown.length > (isFlow(node?.stackMode) ? this.flowing(id).length : 0)
   }
 
+  /** Whether something behind a layer of a row, column or grid is placed freely there. */
+  liesOnPlaced(id: string): boolean {
+    const parent = this.parentOf(id)
+    if (parent === null || !this.inFlow(id)) return false
+    return kept(this.onPlaced, parent, () => {
+      const shown = this.shownChildren(parent)
+      const placed = shown.findIndex((child) => child.stackPositioning === 'ABSOLUTE')
+      return new Set(placed < 0 ? [] : shown.slice(placed + 1).map(({ guid }) => guid))
+    }).has(id)
+  }
+
   /** The layers that stand in a row, column or grid, in its order. */
   private flowing(id: string): readonly string[] {
     return kept(this.rows, id, () =>
@@ -295,16 +361,42 @@ export class ViewerDoc {
   }
 
   private holdsRow(id: string, parent: string): boolean {
-    const grid = this.engine.readNode(parent, { fields: ['stackMode', 'stackCounterSizing'] })
-    const cells = this.engine.readNodes([...this.flowing(parent)], {
-      fields: ['transform', 'size', 'stackChildAlignSelf'],
+    const grid = this.grid(parent)
+    const place = grid?.hugsHeight && grid.places.get(id)
+    return !!place && grid.open.rows.slice(place.row, place.row + place.rows).every(Boolean)
+  }
+
+  private grid(id: string) {
+    return kept(this.grids, id, () => {
+      const ids = [...this.flowing(id)]
+      const grid = this.engine.readNode(id, { fields: GRID_FIELDS })
+      if (!grid) return null
+      const cells = ids.length ? this.engine.readNodes(ids, { fields: [...GRID_CELL_FIELDS] }) : []
+      const { places, open } = gridPlaces(grid, cells)
+      return {
+        hugsHeight: hugs(grid, 'y'),
+        places: new Map(cells.map((cell, i) => [cell.guid, places[i]])),
+        open,
+      }
     })
-    const own = cells.find(({ guid }) => guid === id)
-    if (!grid || !hugs(grid, 'y') || !own) return false
-    const top = (cell: NodeRecord) => cell.transform?.m12 ?? 0
-    const bottom = (cell: NodeRecord) => top(cell) + sizeOf(cell).y
-    const inRow = cells.filter((cell) => top(cell) < bottom(own) && bottom(cell) > top(own))
-    return inRow.length > 0 && inRow.every((cell) => sizingOf(cell, grid, 'y') === 'FILL')
+  }
+
+  /** Browsers begin to share out a row or column behind what each layer needs at least. */
+  private fillFrom(id: string, parent: InspectedParent): number {
+    return kept(this.fills, id, () => {
+      if (parent.stackMode === 'GRID' || !isFlow(parent.stackMode)) return 0
+      const axis = parent.stackMode === 'HORIZONTAL' ? 'x' : 'y'
+      const filling = this.engine
+        .readNodes([...this.flowing(id)], { fields: FILLING_FIELDS })
+        .filter((layer) => isFlow(layer.stackMode) && sizingOf(layer, parent, axis) === 'FILL')
+      return Math.max(
+        0,
+        ...filling.map((layer) => {
+          const [top, right, bottom, left] = paddingOf(layer)
+          return axis === 'x' ? left + right : top + bottom
+        }),
+      )
+    })
   }
 
   /** The nearest mask behind a layer, among those beside it. */

@@ -1,4 +1,5 @@
 import { codeSections, sectionsText } from '../../../../shared/dev/code.ts'
+import { isVectorClass } from '../../../../shared/dev/css-layer.ts'
 import type { CodeLanguage, InspectInput } from '../../../../shared/dev/inspection.ts'
 import { px } from '../../../../shared/dev/numbers.ts'
 import { cssInUnit, DEFAULT_UNITS, type UnitSettings } from '../../../../shared/dev/units.ts'
@@ -46,7 +47,8 @@ export async function codeOf(
     if (input && text)
       found.push(all ? `/* ${(input.node.name ?? '').replaceAll('*/', '* /')} */\n${text}` : text)
     if (!all) continue
-    const inner = doc.assetNode(layer)?.children ?? []
+    // a drawing is one shape, whatever it was made of
+    const inner = input && isVectorClass(input.node) ? [] : (doc.assetNode(layer)?.children ?? [])
     for (const id of inner.toReversed()) if (doc.assetNode(id)?.visible) left.push(id)
   }
   return found.join('\n\n')
@@ -55,9 +57,11 @@ export async function codeOf(
 /** What a layer's code says besides where the layers around it and in it are copied along. */
 function among(doc: ViewerDoc, { node }: InspectInput, own: string, units: UnitSettings): string {
   const lines: string[] = []
-  // what is placed freely in it counts from it
-  if (doc.holdsPlaced(String(node.guid)) && !own.includes('position: absolute;'))
-    lines.push('position: relative;')
+  // what is placed freely in it counts from it, as does an element of its own that draws its border; and browsers
+  // show what is placed freely over all that isn't, even what lies in front
+  const id = String(node.guid)
+  const isHeld = doc.holdsPlaced(id) || own.includes('\n  position: absolute;') || doc.liesOnPlaced(id)
+  if (isHeld && !/^position: absolute;/m.test(own)) lines.push('position: relative;')
   // the canvas ends words at whole pixels: without that each word of a row would push the next one a little
   if (node.type === 'TEXT' && node.textAutoResize === 'WIDTH_AND_HEIGHT' && node.size)
     lines.push(cssInUnit(`min-width: ${px(node.size.x)};`, units))

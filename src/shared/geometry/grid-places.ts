@@ -1,0 +1,98 @@
+import type { EngineNodeChange } from '../schema/index.ts'
+import { type GridAxis, MAX_GRID_TRACKS, tracksOf } from './grid-tracks.ts'
+import { sizingOf } from './sizing.ts'
+
+/** Where a child stands in a grid: first column and row, and how many it covers. */
+export interface Place {
+  column: number
+  row: number
+  columns: number
+  rows: number
+}
+
+export interface Wanted {
+  /** Track it is anchored to; -1 for none. */
+  column: number
+  row: number
+  columns: number
+  rows: number
+}
+
+/** Gives every child its cells. Rows come as needed; what starts behind the last column is cut. */
+export function placeItems(items: readonly Wanted[], columns: number, reflow: boolean): Place[] {
+  const width = Math.max(1, columns)
+  if (!reflow) {
+    return items.map((item) => {
+      const column = Math.min(width - 1, Math.max(0, item.column))
+      const row = Math.max(0, item.row)
+      return { column, row, columns: Math.min(item.columns, width - column), rows: item.rows }
+    })
+  }
+  const taken: boolean[][] = []
+  let row = 0
+  let column = 0
+  return items.map((item) => {
+    const across = Math.min(item.columns, width)
+    while (column + across > width || !isFree(taken, row, column, item.rows, across)) {
+      column++
+      if (column + across <= width) continue
+      column = 0
+      row++
+    }
+    for (let r = row; r < row + item.rows; r++) {
+      taken[r] ??= []
+      for (let c = column; c < column + across; c++) taken[r][c] = true
+    }
+    const place = { column, row, columns: across, rows: item.rows }
+    column += across
+    return place
+  })
+}
+
+function isFree(taken: boolean[][], row: number, column: number, rows: number, columns: number): boolean {
+  for (let r = row; r < row + rows; r++)
+    for (let c = column; c < column + columns; c++) if (taken[r]?.[c]) return false
+  return true
+}
+
+export interface GridPlaces {
+  /** In the order of the children. */
+  places: readonly Place[]
+  /**
+   * Tracks that hold nothing but what fills them: those share the room that the others leave. Rows that came as they
+   * were needed are among them.
+   */
+  open: Readonly<Record<GridAxis, readonly boolean[]>>
+}
+
+/** Where the children of a grid stand, by the fields of `GRID_CELL_FIELDS`. */
+export function gridPlaces(grid: EngineNodeChange, cells: readonly EngineNodeChange[]): GridPlaces {
+  const [columns, rows] = [tracksOf(grid, 'columns'), tracksOf(grid, 'rows')]
+  const wanted = cells.map((cell) => ({
+    column: columns.findIndex(({ id }) => id === cell.gridColumnAnchor),
+    row: rows.findIndex(({ id }) => id === cell.gridRowAnchor),
+    columns: Math.max(1, cell.gridColumnSpan ?? 1),
+    rows: Math.min(Math.max(rows.length, MAX_GRID_TRACKS), Math.max(1, cell.gridRowSpan ?? 1)),
+  }))
+  const places = placeItems(wanted, columns.length, grid.gridReflowEnabled ?? false)
+  const open = { columns: columns.map(() => true), rows: rows.map(() => true) }
+  places.forEach((place, i) => {
+    const hold = (axis: GridAxis, from: number, span: number) => {
+      const fills = sizingOf(cells[i], grid, axis === 'columns' ? 'x' : 'y') === 'FILL'
+      for (let at = from; at < from + span; at++) open[axis][at] = fills && (open[axis][at] ?? true)
+    }
+    hold('columns', place.column, place.columns)
+    hold('rows', place.row, place.rows)
+  })
+  return { places, open }
+}
+
+export const GRID_CELL_FIELDS = [
+  'gridColumnAnchor',
+  'gridRowAnchor',
+  'gridColumnSpan',
+  'gridRowSpan',
+  'stackChildPrimaryGrow',
+  'stackChildAlignSelf',
+  'stackPositioning',
+] as const
