@@ -716,6 +716,18 @@ it('keeps an arrow’s head at the end of its path, wherever that comes to be', 
   ])
 })
 
+it('leaves a rectangle that is stroked at one side one', () => {
+  const borders = { borderStrokeWeightsIndependent: true, borderBottomWeight: 4 }
+  const engine = engineOf(kit, [
+    { ...box, cornerRadius: 10, strokePaints: [solid(0, 0, 1)], ...borders } as Drawn,
+  ])
+  runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'], threshold: 0 })
+  expect(first(engine).rec).toMatchObject(borders)
+  runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'], offset: 20, join: 'MITER' })
+  expect(first(engine).rec).toMatchObject({ type: 'ROUNDED_RECTANGLE', cornerRadius: 30, ...borders })
+  expect(onPage(engine, first(engine))).toEqual([80, 80, 220, 220])
+})
+
 it('leaves straight sides straight when it simplifies the curves between them', () => {
   const engine = engineOf(kit, [{ ...box, w: 300, cornerRadius: 30 }])
   runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'], threshold: 0 })

@@ -1,5 +1,7 @@
 import { number, oneOf, optional, refs, type Shape } from '../../../src/shared/calls/args.ts'
+import { CORNER_FIELDS } from '../../../src/shared/document/absent.ts'
 import { most } from '../../../src/shared/extremes.ts'
+import { multiply, translation } from '../../../src/shared/geometry/matrix.ts'
 import { EMPTY_PATH, joinPaths, type PathData } from '../../../src/shared/look/path.ts'
 import { command } from '../../commands/command.ts'
 import { isLibraryCopy } from '../../doc/layers.ts'
@@ -14,8 +16,10 @@ import type { Point } from '../../geom/smooth.ts'
 import type { Hooks } from '../../hooks.ts'
 import { type EngineInstance, Failed } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
+import type { Matrix, NodeChange } from '../../layer.ts'
 import { kit } from '../../look/kit.ts'
 import { networkOf, outline } from '../../look/outline.ts'
+import { sideWeights } from '../../look/stroke.ts'
 import type { Write } from '../../steps/write.ts'
 import { SHAPE_ONLY } from '../flatten.ts'
 import { fittedFields, joinedNetworks, networkOfPath } from '../network.ts'
@@ -138,6 +142,26 @@ function endsOf(node: DocNode) {
   })
 }
 
+const RADII = ['cornerRadius', ...CORNER_FIELDS] as const
+type Border = Pick<NodeChange, 'size' | (typeof RADII)[number]>
+
+/** A rectangle whose sides have strokes of their own: only as one it keeps them, so it stays one. */
+function borderOf(node: DocNode): Border | null {
+  const sides = sideWeights(node)
+  if (!sides || sides.every((weight) => weight === sides[0])) return null
+  return { ...Object.fromEntries(RADII.map((field) => [field, node.get(field)])), size: node.laid.size }
+}
+
+function grownBox(border: Border, transform: Matrix, by: number, join: Join): Partial<NodeChange> {
+  const { x, y } = border.size!
+  const grown = (radius = 0) => (radius || (join === 'ROUND' && by > 0) ? Math.max(0, radius + by) : 0)
+  return {
+    ...Object.fromEntries(RADII.map((field) => [field, grown(border[field])])),
+    size: { x: Math.max(0.01, x + 2 * by), y: Math.max(0.01, y + 2 * by) },
+    transform: multiply(transform, translation(-by, -by)),
+  }
+}
+
 type Kind = 'SIMPLIFY' | 'OFFSET'
 
 interface Values {
@@ -156,6 +180,7 @@ class Sources {
     /** Of its box */
     longer: number
     ends: ReturnType<typeof endsOf>
+    border: Border | null
   }[]
   private readonly minOffset: number
   private readonly maxOffset: number
@@ -171,6 +196,7 @@ class Sources {
       transform: node.laid.transform,
       longer: Math.max(node.laid.size.x, node.laid.size.y),
       ends: endsOf(node),
+      border: borderOf(node),
     }))
     this.minOffset = -Math.min(...nodes.map(({ laid }) => Math.min(laid.size.x, laid.size.y))) / 2
     this.maxOffset = Math.max(...this.layers.map(({ longer }) => longer))
@@ -192,7 +218,11 @@ class Sources {
   }
 
   reshape(write: Write, { threshold, offset, join }: Values): void {
-    for (const { node, parts, styles, transform, longer, ends } of this.layers) {
+    for (const { node, parts, styles, transform, longer, ends, border } of this.layers) {
+      if (border) {
+        if (this.kind === 'OFFSET') write.set(node, grownBox(border, transform, offset, join))
+        continue
+      }
       const net = joinedNetworks(
         parts.map(({ path, filled, style }) => {
           const next =
