@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { SIZES, TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
 import type { restRoutes } from '../../src/shared/cloud/rest-routes.ts'
-import type { RestJob } from '../../src/shared/cloud/room.ts'
+import { PROTOCOL_VERSION, type RestJob } from '../../src/shared/cloud/room.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { fingerprint } from '../secrets.ts'
 import { PEOPLE, type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -41,7 +41,7 @@ async function renderer(
   const { token } = cloud.people[who]
   const socket = new WebSocket(`${cloud.service.origin.replace('http', 'ws')}/files/${key}/ws?token=${token}`)
   sockets.push(socket)
-  const hello = { t: 'hello', since: 0, v: 1, client: who, render: true, ...more }
+  const hello = { t: 'hello', since: 0, v: PROTOCOL_VERSION, client: who, render: true, ...more }
   const tell = async (id: string, parts: Parts) => {
     const told = []
     for (const [name, [contentType, bytes]] of Object.entries(parts)) {

@@ -101,6 +101,6 @@ function lessUrgent(session: Session): Session | undefined {
 }
 
 function turnAway(session: Session, name: 'client-too-old' | 'too-many-connections') {
-  session.say({ t: 'mp-signal', name })
+  session.say({ t: 'mp-signal', name, ...(name === 'client-too-old' && { v: PROTOCOL_VERSION }) })
   session.room.end(session, CLOSE.full)
 }

@@ -1,4 +1,4 @@
-import type { FileLabel, RoomPolicy, RoomRole } from '../../src/shared/cloud/room.ts'
+import type { RoomLabel, RoomPolicy, RoomRole } from '../../src/shared/cloud/room.ts'
 import { accessOf } from '../access/access.ts'
 import { boundsOf } from '../access/bounds.ts'
 import type { RightsScope } from '../access/revs.ts'
@@ -33,7 +33,7 @@ export interface Judgement {
   until: number
   /** What the file's organisation lets people do here; null for a file of nobody but its people. */
   policy: RoomPolicy | null
-  label: FileLabel
+  label: RoomLabel
   /** The counters of rights as they stood before this was judged. */
   revs: ReadonlyMap<RightsScope, number>
 }

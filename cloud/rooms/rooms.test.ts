@@ -2,7 +2,13 @@ import { connect } from 'node:net'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { COUNTS, SIZES } from '../../src/shared/cloud/limits.ts'
-import { CLOSE, encodeChangeUp, type FromRoom, ROOM_TIMES } from '../../src/shared/cloud/room.ts'
+import {
+  CLOSE,
+  encodeChangeUp,
+  type FromRoom,
+  PROTOCOL_VERSION,
+  ROOM_TIMES,
+} from '../../src/shared/cloud/room.ts'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { encodeMessage, FIRST_PAGE_GUID, type Message } from '../../src/shared/schema/index.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
@@ -80,7 +86,7 @@ async function talk(
     socket.on('error', () => {})
   })
 }
-const hello = { t: 'hello', since: 0, v: 1, client: 'test' }
+const hello = { t: 'hello', since: 0, v: PROTOCOL_VERSION, client: 'test' }
 
 /** Makes each commit take this long, from its begin on. */
 function slowCommits(ms: number): () => void {
@@ -277,7 +283,12 @@ it('turns away whom it can’t serve, and says why', async () => {
     [address(key, 'stranger'), [hello], signal('invalid-permissions'), CLOSE.unshared],
     [address(locked, 'stranger'), [hello], error('forbidden'), CLOSE.access],
     [address(key, 'suspended'), [hello], error('account_suspended'), CLOSE.access],
-    [address(key, 'owner'), [{ ...hello, v: 2 }], signal('client-too-old'), CLOSE.full],
+    [
+      address(key, 'owner'),
+      [{ ...hello, v: 1 }],
+      { ...signal('client-too-old'), v: PROTOCOL_VERSION },
+      CLOSE.full,
+    ],
     [address(key, 'owner'), [{ ...hello, since: 1 }], error('parted'), CLOSE.tooOld],
     [address(key, 'owner'), [{ ...hello, since: -1 }], error('bad-frame'), 1008],
     [address(key, 'owner'), [{ ...hello, schema: 'f'.repeat(40) }], error('unknown-schema'), 1008],

@@ -6,6 +6,7 @@ import {
   encodeChangeUp,
   type FromRoom,
   HEARTBEAT_TEXT,
+  PROTOCOL_VERSION,
 } from '../../src/shared/cloud/room.ts'
 import {
   NodeTable,
@@ -90,7 +91,7 @@ export class CopyLink {
     this.#heardAt = performance.now()
     const { since, copy } = this.disk
     socket.on('open', () =>
-      socket.send(JSON.stringify({ t: 'hello', v: 1, since, client: copy.slice(0, 8), copy })),
+      socket.send(JSON.stringify({ t: 'hello', v: PROTOCOL_VERSION, since, client: copy.slice(0, 8), copy })),
     )
     socket.on('message', (data: Buffer, isBinary) => {
       if (this.#socket !== socket) return

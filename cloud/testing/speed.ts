@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import pg from 'pg'
 import { WebSocket, WebSocketServer } from 'ws'
-import { encodeChangeUp } from '../../src/shared/cloud/room.ts'
+import { encodeChangeUp, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { sleep } from './kills.ts'
 import { bundleService, freePort, ServiceProcess } from './process.ts'
@@ -31,7 +31,9 @@ const message = encodeMessage({
 async function enter(address: string): Promise<WebSocket> {
   const socket = new WebSocket(address, { perMessageDeflate: false })
   await new Promise((done, failed) => {
-    socket.on('open', () => socket.send(JSON.stringify({ t: 'hello', since: 0, v: 1, client: 'bench' })))
+    socket.on('open', () =>
+      socket.send(JSON.stringify({ t: 'hello', since: 0, v: PROTOCOL_VERSION, client: 'bench' })),
+    )
     socket.on('message', (data) => String(data).includes('"ready"') && done(null))
     socket.on('close', failed)
   })

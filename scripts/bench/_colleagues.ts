@@ -5,6 +5,7 @@ import { WebSocket } from 'ws'
 import { startApplication } from '../../e2e/application.ts'
 import type { EditorHands } from '../../e2e/editor.ts'
 import { CloudProcess, ownBrowser, shareByLink } from '../../e2e/people.ts'
+import { PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 
 /** Works on the application with this folder of data, which goes at the end. */
 export async function withColleagues(
@@ -50,7 +51,13 @@ async function joinRoom(origin: string, link: string, count: number): Promise<We
     sockets.push(socket)
     await new Promise((done) => socket.once('open', done))
     socket.send(
-      JSON.stringify({ t: 'hello', since: 0, v: 1, client: `bench-${i}`, copy: `copy-${i}`.padEnd(24, 'x') }),
+      JSON.stringify({
+        t: 'hello',
+        since: 0,
+        v: PROTOCOL_VERSION,
+        client: `bench-${i}`,
+        copy: `copy-${i}`.padEnd(24, 'x'),
+      }),
     )
     // until the room has answered, nobody would see them
     await new Promise((done) => socket.once('message', done))

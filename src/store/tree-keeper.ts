@@ -37,8 +37,7 @@ export interface Entry {
 export interface LateChange extends Pick<Entry, 'sessionID' | 'message' | 'decoded'> {
   fileKey: string
   seq: number
-  /** Missing where the page is of an earlier build, which doesn't say. */
-  seen?: number | undefined
+  seen: number
 }
 
 /** What a room brought, and what this copy adds to that. */

@@ -7,16 +7,18 @@ import { signalToast } from '../editor/presence/signals.ts'
 export function useSharedNews(fileKey: string | null): void {
   useEffect(() => {
     if (!fileKey) return
-    let [wasOthers, isTold] = [false, false]
+    let wasOthers = false
+    /** What was said last of a file that can't be joined: that is tried again and again. */
+    let told = ''
     return getStoreClient().multiplayer.watch(({ fileKey: key, message, state }) => {
       if (key !== fileKey) return
       // another page of a browser may have been the one to hear it
-      const isOut = wasOthers && !state.shared && !isTold
+      const isOut = wasOthers && !state.shared
       wasOthers = state.shared && state.role !== 'owner'
       const name = message?.t === 'mp-signal' ? message.name : isOut ? 'invalid-permissions' : null
       const toast = name && signalToast(name, false)
-      if (!toast || !toast.error) return
-      isTold ||= name === 'invalid-permissions'
+      if (!toast?.error || toast.message === told) return
+      told = toast.message
       showToast({ kind: 'error', message: toast.message, ...(toast.sticky && { duration: 0 }) })
     })
   }, [fileKey])

@@ -5,7 +5,8 @@ import { crc32 } from '../container/crc32.ts'
 /** The socket on which an account hears what is new, wherever it is; its token comes as `token`. */
 export const INBOX_PATH = '/notifications/ws'
 
-export const PROTOCOL_VERSION = 1
+/** Rooms turn away whoever speaks another one. */
+export const PROTOCOL_VERSION = 2
 export const HEARTBEAT_TEXT = 'ping'
 export const HEARTBEAT_REPLY = 'pong'
 
@@ -74,10 +75,13 @@ export interface FileLabel {
   trashedAt: number | null
   /** Of a branch whose main file lies there. */
   mainTrashedAt?: number
-  /** Only rooms say the rest, and no services of earlier builds. */
-  viewersCanCopy?: boolean
+}
+
+/** The same as rooms say it. */
+export interface RoomLabel extends FileLabel {
+  viewersCanCopy: boolean
   /** Whether this person is here by more than the file's link. */
-  invited?: boolean
+  invited: boolean
 }
 
 /** What an outside program asks of a file. Editors that say `render` in their hello compute it. */
@@ -127,15 +131,14 @@ export type FromRoom =
       limited?: 'editors'
       /** Only the file's prototype is for them. */
       prototypeOnly?: true
-      /** Whether they may copy and export the file. Services of earlier builds don't say it. */
-      canExport?: boolean
-      /** Services of earlier builds never say it. */
-      label?: FileLabel
+      /** Whether they may copy and export the file. */
+      canExport: boolean
+      label: RoomLabel
       cursorHidden?: boolean
       peers: RoomPeer[]
       /**
        * Of the frame that the hello named: a service that was restored from a backup has others under the same numbers.
-       * Missing where it isn't kept any more, and from services of earlier builds.
+       * Missing where it isn't kept any more.
        */
       last?: string
       snapshotSeq: number
@@ -149,7 +152,7 @@ export type FromRoom =
   | { t: 'ready' }
   | { t: 'policy'; policy: RoomPolicy }
   /** The file was renamed, thrown away or restored. */
-  | { t: 'label'; label: FileLabel }
+  | { t: 'label'; label: RoomLabel }
   | { t: 'cursor'; why: 'observed' | 'left' }
   | { t: 'peer-joined'; peer: RoomPeer }
   | { t: 'peer-left'; sessionID: number }
@@ -158,16 +161,22 @@ export type FromRoom =
   | { t: 'notice'; kind: 'access-request' | 'access-granted' | 'access-denied'; name: string }
   /** A request to edit was answered, for those who could answer it, too. */
   | { t: 'requests' }
-  /** Somebody asked for the branch's review, answered it or closed it. Services of earlier builds never say it. */
+  /** Somebody asked for the branch's review, answered it or closed it. */
   | { t: 'review' }
-  /** A picture came: changes that show it may have come before it. Services of earlier builds never say it. */
+  /** A picture came: changes that show it may have come before it. */
   | { t: 'image'; sha1: string }
   /** Somebody wrote, changed or read comments. */
   | { t: 'comments' }
   /** The same for links on layers, and for the code of components. */
   | { t: 'dev-resources' | 'code-connect' }
   | { t: 'rest-job'; id: string; job: RestJob }
-  | { t: 'mp-signal'; name: 'too-many-connections' | 'client-too-old' | 'invalid-permissions' }
+  | {
+      t: 'mp-signal'
+      /** Links say "service-too-old" themselves. */
+      name: 'too-many-connections' | 'client-too-old' | 'service-too-old' | 'invalid-permissions'
+      /** The room's protocol, to whoever speaks another one. Missing from the first. */
+      v?: number
+    }
   | { t: 'error'; code: string; message: string; gate?: unknown }
 
 const CHANGES_UP = 1

@@ -104,13 +104,13 @@ class Person {
     this.#held ??= { table: this.disk.table.clone(), seen: this.disk.journal.length }
   }
 
-  /** What is in hand, or a change of this moment. Pages of earlier builds don't say what they had seen. */
-  async letGo(make: () => Message, saysSeen = true) {
+  /** What is in hand, or a change of this moment. */
+  async letGo(make: () => Message) {
     if (!this.#held) return this.write(make)
     const { seen } = this.#held
     const change = { sessionID: this.#page, ...make() }
     this.#held = null
-    await this.copy.editLate(saysSeen ? seen : undefined, change)
+    await this.copy.editLate(seen, change)
   }
 
   get table(): NodeTable {
@@ -188,7 +188,7 @@ async function faultsAfter(seed: number): Promise<string[]> {
     }
     if (what < 0.5 || (isTyping && index > 0 && what > 0.75)) return person.letGo(set)
     if (what < 0.65) return person.letGo(isTyping ? type : set)
-    if (what < 0.75) return person.letGo(move, seed % 5 > 0)
+    if (what < 0.75) return person.letGo(move)
     // what a page missed comes before it can bring anything back
     void person.letGo(() => ({}))
     let gone: NodeChange[] = []

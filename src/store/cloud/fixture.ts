@@ -67,8 +67,8 @@ export function openCopy(disk: Disk, outside: Outside) {
     line.run(() => {
       for (const each of changes) add(true, encodeMessage(typeof each === 'function' ? each() : each), 0, 1)
     })
-  /** A change of a page that had seen the journal only up to an entry; an earlier build's doesn't say. */
-  const editLate = (seen: number | undefined, change: Message) =>
+  /** A change of a page that had seen the journal only up to an entry. */
+  const editLate = (seen: number, change: Message) =>
     line.run(async () => {
       const message = encodeMessage(change)
       add(true, message, 0, 1)

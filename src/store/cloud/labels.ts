@@ -20,23 +20,19 @@ export class FileLabels {
     private readonly links: CloudLinks,
   ) {}
 
-  /**
-   * Whoever hears from the service how a file is called, or that it was thrown away, says it here. Services of earlier
-   * builds don't say it when somebody comes in: then they only get the name that waits.
-   */
-  async follow(fileKey: string, label: FileLabel | undefined): Promise<void> {
+  /** Whoever hears from the service how a file is called, or that it was thrown away, says it here. */
+  async follow(fileKey: string, label: FileLabel): Promise<void> {
     const { host, links } = this
     // what was said before a name from here arrived isn't the last word
     await this.#sending.get(fileKey)
     const known = host.getMeta(fileKey)
     if (!known) return
-    if (label && label.name !== known.name && this.#isUnsent(known) && (await this.#isOvertaken(known)))
+    if (label.name !== known.name && this.#isUnsent(known) && (await this.#isOvertaken(known)))
       await this.#noteUnsent(known, false)
     const meta = host.getMeta(fileKey)
     if (!meta) return
     const isUnsent = this.#isUnsent(meta)
     if (isUnsent) await this.send(fileKey)
-    if (!label) return
     const { name, trashedAt, mainTrashedAt = null } = label
     const patch: Partial<FileMeta> = {}
     if (!isUnsent && name !== meta.name) patch.name = name

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { RoomRole } from '../../shared/cloud/room.ts'
 import { CLOSE, encodeChangeDown } from '../../shared/cloud/room.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import { LayerNumbers } from './copies/numbers.ts'
@@ -72,6 +73,16 @@ function start(
   return { disk, links, time, rooms, states, ended, over, ordinals, joined }
 }
 
+const welcome = (sessionID: number, role: RoomRole) => ({
+  t: 'welcome',
+  sessionID,
+  role,
+  canExport: true,
+  label: { name: 'Plan', trashedAt: null, viewersCanCopy: true, invited: true },
+  peers: [],
+  snapshotSeq: 0,
+})
+
 const SERVICE: Record<string, [number, object]> = {
   'GET /me': [200, { id: 'ada', email: 'ada@example.com' }],
   'POST /devices': [200, { ordinal: 7 }],
@@ -93,7 +104,7 @@ test('signing in names the installation and joins the rooms worth it, signing ou
   expect(there.links.state('plan')).toMatchObject({ shared: true, connection: 'connecting', role: 'editor' })
   const { line } = there.rooms[0]!
   line.events.open()
-  line.say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+  line.say(welcome(5, 'editor'))
   await idle()
   line.events.message(encodeChangeDown({ seq: 4, sessionID: 5, batch: 1, message: new Uint8Array() }))
   await idle()
@@ -157,7 +168,7 @@ test('a file that isn’t shared any more stays as a local one; a closed one is 
   await there.joined(3)
   expect(there.links.state('map').blocked).not.toBeNull()
   const kept = there.states.at(-1)!
-  there.rooms[2]!.line.say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+  there.rooms[2]!.line.say(welcome(5, 'editor'))
   await idle()
   expect(there.links.state('map').blocked).toBeNull()
 
@@ -175,7 +186,7 @@ test('who loses the right to edit while they write goes on writing, until their 
   const role = () => there.links.state('plan').role
   const typed = encodeMessage({ type: 'NODE_CHANGES', sessionID: 1, ackID: 0, nodeChanges: [] })
   there.links.live('plan')!.local(3, typed)
-  line.say({ t: 'welcome', sessionID: 5, role: 'viewer', peers: [], snapshotSeq: 0 })
+  line.say(welcome(5, 'viewer'))
   await idle()
   expect(role()).toBe('editor')
   line.say({ t: 'ready' })
@@ -187,7 +198,7 @@ test('who loses the right to edit while they write goes on writing, until their 
   // who had nothing on its way only views
   await there.links.link('plan', RECORD)
   await there.joined(2)
-  there.rooms[1]!.line.say({ t: 'welcome', sessionID: 6, role: 'viewer', peers: [], snapshotSeq: 0 })
+  there.rooms[1]!.line.say(welcome(6, 'viewer'))
   await idle()
   expect(role()).toBe('viewer')
 })

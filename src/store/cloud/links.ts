@@ -579,7 +579,7 @@ export class CloudLinks {
 
   #hear(fileKey: string, message: FromRoom): void {
     const record = this.record(fileKey)
-    if (record && 'label' in message && message.label) {
+    if (record && (message.t === 'welcome' || message.t === 'label')) {
       const { viewersCanCopy, invited } = message.label
       const isSame = viewersCanCopy === record.viewersCanCopy && invited === record.invited
       Object.assign(record, { viewersCanCopy, invited })

@@ -79,7 +79,7 @@ export interface Missed {
 
 /** What others had put into a journal by the time of a change: its own session's changes it knew. */
 export const missedBy = (
-  { seq, seen = seq, sessionID }: Pick<LateChange, 'seq' | 'seen' | 'sessionID'>,
+  { seq, seen, sessionID }: Pick<LateChange, 'seq' | 'seen' | 'sessionID'>,
   frames: readonly (Missed & { sessionID: number })[],
 ): Missed[] => frames.filter((each) => each.seq > seen && each.seq < seq && each.sessionID !== sessionID)
 
@@ -345,8 +345,7 @@ export class Merge {
 
   /**
    * The same for a change made here just now, in the order in which it got into the journal: its page hadn't seen what
-   * others did ahead of it, which it `missed`; none where nobody knows what that was. The change waits already. `number` is
-   * the last frame's in the room.
+   * others did ahead of it, which it `missed`. The change waits already. `number` is the last frame's in the room.
    */
   async late(seq: number, missed: readonly Missed[], readRoom: ReadRoom, number = 0): Promise<Entry[]> {
     const known = missed.map(({ message }) => decodeMessage(message))
@@ -363,7 +362,7 @@ export class Merge {
     const parts = this.waiting.partsOf(seq)
     const mine = parts.flatMap(({ places }) => places ?? [])
     const places = placingsOf(parts)
-    const mending = meet(mine.some(isOfTree), places, missed.length > 0 ? theirs : null)
+    const mending = meet(mine.some(isOfTree), places, theirs)
       ? this.#settled({
           room: roomTreeOf(
             (await readRoom([...missed.map((each) => each.seq), seq])) ?? (await readRoom([])) ?? [],

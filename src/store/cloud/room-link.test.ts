@@ -3,8 +3,10 @@ import {
   CLOSE,
   decodeChangeUp,
   encodeChangeDown,
+  type FromRoom,
   HEARTBEAT_REPLY,
   HEARTBEAT_TEXT,
+  PROTOCOL_VERSION,
 } from '../../shared/cloud/room.ts'
 import { diffTables, NodeTable, newDocumentMessage, STILL } from '../../shared/document/index.ts'
 import { translation } from '../../shared/geometry/matrix.ts'
@@ -71,6 +73,18 @@ function start(disk: Disk = newDisk('file-1234567890', 'a'.repeat(24)), host: Pa
 }
 
 const nameIn = ({ disk }: { disk: Disk }) => disk.table.get(FIRST_PAGE_GUID)?.name
+
+test.each([
+  ['a service of the first protocol', {}, 'service-too-old'],
+  ['a newer service', { v: PROTOCOL_VERSION + 1 }, 'client-too-old'],
+])('%s says what is out of date', async (_, said, name) => {
+  const heard: FromRoom[] = []
+  const copy = start(undefined, { hear: (message) => heard.push(message) })
+  await idle()
+  copy.line().say({ t: 'mp-signal', name: 'client-too-old', ...said })
+  expect(heard).toMatchObject([{ name }])
+  copy.link.stop()
+})
 
 test('since when changes wait is told by the clock that pages have', async () => {
   const copy = start()

@@ -49,6 +49,12 @@ interface Readable {
   decoded: Message
 }
 
+/** A room that speaks another protocol takes every client for the older one. */
+function outdated(signal: Extract<FromRoom, { t: 'mp-signal' }>): FromRoom {
+  const isService = signal.name === 'client-too-old' && (signal.v ?? 1) < PROTOCOL_VERSION
+  return isService ? { ...signal, name: 'service-too-old' } : signal
+}
+
 /** Keeps one copy of a shared file in step with its room. */
 export class RoomLink {
   connection: 'offline' | 'connecting' | 'live' = 'offline'
@@ -170,7 +176,6 @@ export class RoomLink {
     readRoom: ReadRoom,
   ): Promise<Entry[]> {
     if (this.#stopped || !this.#canWrite || !isPlacing(decoded)) return []
-    if (seen === undefined) return this.#merge.late(seq, [], readRoom)
     if (this.#placedAt !== null && seen >= this.#placedAt) return []
     const missed = await readMissed()
     this.#placedAt ??= missed.at(-1)?.seq ?? seen
@@ -292,7 +297,7 @@ export class RoomLink {
     if (!message) return
     // what comes right before a close must not wait for frames: those come again
     if ('t' in message && message.t === 'error') return this.#refuse(message)
-    if ('t' in message && message.t === 'mp-signal') return this.host.hear(message)
+    if ('t' in message && message.t === 'mp-signal') return this.host.hear(outdated(message))
     this.#inbox
       .run(() => {
         if (isCurrent()) return 't' in message ? this.#obey(message, isCurrent) : this.#take(message)
@@ -373,7 +378,7 @@ export class RoomLink {
     this.limited = message.limited === 'editors'
     this.cursorHidden = message.cursorHidden === true
     record.prototypeOnly = message.prototypeOnly === true
-    if (message.canExport !== undefined) record.canExport = message.canExport
+    record.canExport = message.canExport
     delete record.closed
     delete record.locked
     if (!this.limited) record.role = message.role

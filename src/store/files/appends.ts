@@ -112,12 +112,12 @@ export class Appender {
     head: Head,
     entry: Entry,
     { message, refs }: ReturnType<typeof readChange>,
-    seen?: number,
+    seen = head.lastSeq,
   ): Promise<Acknowledgement> {
     // the copy whose change waits mends a shared file's tree: with each doing it the room would get as many mends
     if (this.store.sentUpTo(actor.key) !== null) {
       head.tree.forget()
-      const isLate = entry.sessionID !== 0 && (seen ?? 0) < head.lastSeq
+      const isLate = entry.sessionID !== 0 && seen < head.lastSeq
       const ack = await this.#write(actor, head, [entry], refs)
       if (isLate) await this.#followLate(actor, head, { ...entry, fileKey: actor.key, seq: ack.seq, seen })
       return ack
@@ -127,7 +127,7 @@ export class Appender {
       message,
       () => this.store.kept(actor, head),
       (error) => this.store.parts.log('error', `${actor.key}: the tree couldn't be checked`, error),
-      head.lastSeq - (seen ?? head.lastSeq),
+      head.lastSeq - seen,
     )
     for (const { message, decoded } of entries.slice(1))
       for (const id of readChange(message, [], decoded).refs) refs.add(id)

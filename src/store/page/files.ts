@@ -419,12 +419,12 @@ export class PageFiles {
     data: FileData,
     entry: Entry,
     change: ReturnType<typeof readChange>,
-    seen?: number,
+    seen = headOf(data),
   ): Promise<Acknowledgement> {
     // the copy whose change waits mends a shared file's tree
     if (this.sentUpTo(file.key) !== null) {
       data.tree.forget()
-      const isLate = entry.sessionID !== 0 && (seen ?? 0) < headOf(data)
+      const isLate = entry.sessionID !== 0 && seen < headOf(data)
       const ack = this.#write(file, data, entry, change.refs)
       if (isLate) await this.#followLate(file, data, { ...entry, fileKey: file.key, seq: ack.seq, seen })
       return ack
@@ -437,7 +437,7 @@ export class PageFiles {
         changes: data.frames.map(({ message }) => message),
       }),
       (error) => this.parts.log('error', `${file.key}: the tree couldn't be checked`, error),
-      headOf(data) - (seen ?? headOf(data)),
+      headOf(data) - seen,
     )
     try {
       const ack = this.#write(file, data, entry, change.refs)

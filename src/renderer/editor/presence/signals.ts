@@ -38,6 +38,14 @@ export function signalToast(signal: string, unsaved: boolean): SignalToast | nul
             )
           : t('The app is out of date for this file. Update it to keep working together.'),
       )
+    case 'service-too-old':
+      return problem(
+        unsaved
+          ? t(
+              'Changes can’t be saved: the service is out of date. They’re kept on this computer and saved once it’s updated.',
+            )
+          : t('The service is out of date for this app. You can work together once it’s updated.'),
+      )
     case 'message-decode-failure':
       return {
         ...problem(

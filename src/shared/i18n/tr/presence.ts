@@ -23,6 +23,10 @@ export const presence: Catalogue = {
     'Değişiklikler kaydedilemiyor: uygulama güncel değil. Kaydetmek için güncelle; bu bilgisayarda saklanıyor.',
   'The app is out of date for this file. Update it to keep working together.':
     'Uygulama bu dosya için güncel değil. Birlikte çalışmayı sürdürmek için güncelle.',
+  'Changes can’t be saved: the service is out of date. They’re kept on this computer and saved once it’s updated.':
+    'Değişiklikler kaydedilemiyor: hizmet güncel değil. Bu bilgisayarda saklanıyor, hizmet güncellenince kaydedilecek.',
+  'The service is out of date for this app. You can work together once it’s updated.':
+    'Hizmet bu uygulama için güncel değil. Güncellenince birlikte çalışabilirsiniz.',
   'Experiencing server issues. Your changes are kept and sent again.':
     'Sunucuda sorun var. Değişikliklerin saklanıyor ve yeniden gönderilecek.',
   'Experiencing server issues.': 'Sunucuda sorun var.',

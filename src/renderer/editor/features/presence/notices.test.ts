@@ -74,3 +74,17 @@ test('whoever is let in again reads no more that they were put out', () => {
   room.hear({ state: { connection: 'live' } })
   expect(room.toasts.size).toBe(0)
 })
+
+test('an application or a service that is out of date is named once, though the file is tried again and again', () => {
+  room.toasts.clear()
+  attachNotices({ source: { fileKey: 'other' } } as EditorController)
+  const turnAway = (name: string, state: object = {}) =>
+    room.hear({ state, message: { t: 'mp-signal', name } })
+  turnAway('client-too-old')
+  // closed by hand
+  room.toasts.clear()
+  turnAway('client-too-old')
+  expect(room.toasts.size).toBe(0)
+  for (let i = 0; i < 2; i++) turnAway('service-too-old', { unacked: { since: 1 } })
+  expect([...room.toasts.values()]).toEqual([expect.stringContaining('the service is out of date')])
+})

@@ -21,9 +21,12 @@ const lookForRequests = (fileKey: string) =>
     .multiplayer.requests(fileKey)
     .catch(() => null)
 
-const NOT_IN = ['invalid-permissions', 'too-many-connections']
-/** What says so of a file until it can be joined again. A page may stand in the editor's place meanwhile. */
-const shut = new Map<string, number>()
+const NOT_IN = ['invalid-permissions', 'too-many-connections', 'client-too-old', 'service-too-old']
+/**
+ * What says so of a file until it can be joined again: once, however often that is tried. A page may stand in the editor's
+ * place meanwhile.
+ */
+const shut = new Map<string, { message: string; toast: number }>()
 
 /** So long after it happened people still know what they did, in ms. */
 const RECENT = 60_000
@@ -35,9 +38,16 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
   if (!fileKey || !presence) return
   const say = (signal: string, { unacked }: Together) => {
     const toast = signalToast(signal, unacked?.since != null)
-    if (!toast) return null
-    const kind = toast.error ? 'error' : 'default'
-    return showToast({ message: toast.message, kind, ...(toast.sticky && { duration: 0 }) })
+    const told = shut.get(fileKey)
+    const isShut = NOT_IN.includes(signal)
+    if (!toast || (isShut && told?.message === toast.message)) return null
+    const { message, error, sticky } = toast
+    const id = showToast({ message, kind: error ? 'error' : 'default', ...(sticky && { duration: 0 }) })
+    if (isShut) {
+      if (told) dismissToast(told.toast)
+      shut.set(fileKey, { message, toast: id })
+    }
+    return id
   }
   /** The room is full, of editors or of pointers. */
   let full: { signal: string; toast: ReturnType<typeof say> } | null = null
@@ -49,11 +59,11 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
   }
   let isOut = shut.has(fileKey)
   const tellJoined = ({ connection }: Together) => {
-    const toast = shut.get(fileKey)
+    const told = shut.get(fileKey)
     const isBack = isOut && connection === 'live'
     isOut = connection !== 'live'
-    if (!isBack || toast === undefined) return
-    dismissToast(toast)
+    if (!isBack || !told) return
+    dismissToast(told.toast)
     shut.delete(fileKey)
   }
   /** Who asks to edit, by the toast that says so. */
@@ -98,10 +108,8 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     tellFull(state)
     tellJoined(state)
     tellOver(state)
-    if (message?.t === 'mp-signal') {
-      const toast = say(message.name, state)
-      if (toast !== null && NOT_IN.includes(message.name)) shut.set(fileKey, toast)
-    } else if (message?.t === 'error' && message.code === 'bad-frame') say('message-decode-failure', state)
+    if (message?.t === 'mp-signal') say(message.name, state)
+    else if (message?.t === 'error' && message.code === 'bad-frame') say('message-decode-failure', state)
     else if (message?.t === 'cursor') say(`cursor-visible-${message.why}`, state)
     else if (message?.t === 'requests') void dropAnswered()
     else if (message?.t === 'notice') {
