@@ -28,7 +28,8 @@ export function forCaller(error: unknown, caller: string | undefined): unknown {
   return new Refusal(error.code, error.message, { ...error.detail, ofOwner: true })
 }
 
-export const notFound = () => new Refusal('not_found', 'There is nothing here, or not for you')
+export const notFound = (detail?: Partial<RefusalBody>) =>
+  new Refusal('not_found', 'There is nothing here, or not for you', detail)
 
 export const forbidden = () => new Refusal('forbidden', "You don't have access")
 

@@ -73,7 +73,8 @@ export async function accessOf(
       [key, person.id],
     ),
   )
-  if (!row) throw notFound()
+  // a deleted file's row stays: only a service that was restored from a backup never heard of one that people have
+  if (!row) throw notFound({ unknown: true })
   if (row.main_key !== null)
     return accessOfBranch(service, person, { ...row, main_key: row.main_key }, pass, db)
   const isInTeam = row.folder_id && !person.guest && !(await isExcluded(db, key, person.id))

@@ -86,6 +86,33 @@ it('closes an organisation’s file for whoever is taken out, though they have i
   await live(there, fileKey)
 })
 
+it('gives everybody a draft of an organisation’s file that a restored service never heard of', async () => {
+  const { here, there, own, fileKey, draw } = await edited('team')
+  await draw('Card')
+  await soon(async () => expect(await here.layers(own)).toEqual(['Card']))
+  const { key } = here.links.record(own)!
+  for (const computer of [here, there]) computer.links.part(computer === here ? own : fileKey)
+  for (const [table, column] of [
+    ['frames', 'room'],
+    ['rooms', 'key'],
+    ['members', 'file_key'],
+    ['files', 'key'],
+  ])
+    await cloud.service.db.all(`DELETE FROM ${table} WHERE ${column} = $1`, [key])
+  for (const [computer, copy] of [
+    [here, own],
+    [there, fileKey],
+  ] as const) {
+    await computer.access.check(copy)
+    expect(computer.store.ws.getMeta(copy)).toMatchObject({
+      space: null,
+      cloud: { uid: computer.links.userId },
+    })
+    expect(await computer.layers(copy)).toEqual(['Card'])
+    await live(computer, copy)
+  }
+})
+
 it('leaves an editor their copy of somebody’s file, unless viewers may not copy it', async () => {
   const open = await edited('hers')
   await open.remove()

@@ -82,6 +82,8 @@ export interface RefusalBody {
   code?: RefusalCode
   /** invalid: the field at fault. */
   field?: string
+  /** not_found: the service never heard of the file. It knows deleted ones, and those of others. */
+  unknown?: true
   /** quota_exceeded. */
   kind?: string
   limit?: number

@@ -1,7 +1,7 @@
 import { newRoomKey } from '../../shared/cloud/keys.ts'
 import type { FromRoom, IceServer, RoomPolicy } from '../../shared/cloud/room.ts'
 import { isKept } from '../../shared/store/export-access.ts'
-import type { Block, Together } from '../../shared/store/index.ts'
+import { type Block, isStoreError, type Together } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { CloudClient, type CloudClientParts, type CloudSession, type SessionEnd } from './client.ts'
 import type { LinkEnd, LinkHost, Time } from './link-host.ts'
@@ -425,7 +425,8 @@ export class CloudLinks {
     const isKeptByOthers =
       record.role !== 'owner' && (record.viewersCanCopy === false || isKept(this.state(fileKey)))
     const closes = isKeptByOthers || this.host.closesWithAccess?.(fileKey) === true
-    if (closes && !(await holdsWork())) {
+    const isOnlyHere = async () => !isKeptByOthers && !this.isGuest && (await this.#isUnknown(record.key))
+    if (closes && !(await holdsWork()) && !(await isOnlyHere())) {
       if (closed) this.block(fileKey, closed)
       else this.lock(fileKey)
       // its page goes on until it hears of that
@@ -433,6 +434,14 @@ export class CloudLinks {
     }
     const leave = () => this.unlink(fileKey)
     await (this.host.keep?.(fileKey, record, leave) ?? leave())
+  }
+
+  /** A service that was restored from a backup lacks what was made since: nobody has that but those with a copy. */
+  #isUnknown(key: string): Promise<boolean> {
+    return this.client.call('GET /files/:key', { params: { key } }).then(
+      () => false,
+      (error) => isStoreError(error) && (error.detail as { unknown?: unknown } | undefined)?.unknown === true,
+    )
   }
 
   /** Whether its person's access to a copy ended for good. */

@@ -162,7 +162,9 @@ export class RoomLink {
     const { acked, pendingUpload } = this.host.record
     // the content that is still to arrive has it, or the journal is read once it did
     if (this.#stopped || pendingUpload || seq <= acked || !this.#adopt(seq, message, decoded)) return
-    this.#flush()
+    // a page's last stroke, from before it heard that its person only reads now
+    if (this.connection === 'live' && this.host.record.role === 'viewer') this.#end({ why: 'read-only' })
+    else this.#flush()
   }
 
   #notePlaced(seq: number, message: Message): void {
