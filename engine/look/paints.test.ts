@@ -3,6 +3,7 @@ import type { Paint } from '../../src/shared/schema/index.ts'
 import { hooks } from '../parts.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import { type Drawn, docOf, lookFor, pngOf, solid, startLookInNode } from './fixture.ts'
+import { addEncoded } from './pictures.ts'
 
 const kit = await startLookInNode()
 await startTextInNode()
@@ -58,6 +59,20 @@ test('no ground shines through between a gradient and its shadow', () => {
   const cast = (fill: Paint) =>
     pngOf(kit, docOf([{ type: 'ELLIPSE', w: 60, h: 60, fillPaints: [fill], effects: [shadow] }]), 100, 100)
   expect(cast({ type: 'GRADIENT_LINEAR', stops })).toEqual(cast(solid(0, 0, 1)))
+})
+
+test('a picture without its background throws the shadow of what it shows', () => {
+  const hash = new Uint8Array(20).fill(77)
+  const surface = kit.MakeSurface(60, 40)!
+  surface.getCanvas().drawRect4f(0, 0, 30, 40, new kit.Paint())
+  addEncoded('4d'.repeat(20), surface.makeImageSnapshot().encodeToBytes()!)
+  surface.dispose()
+  const thumbHash = Uint8Array.of(0, 0, 0x80, 0, 0)
+  const effects = [{ type: 'DROP_SHADOW', radius: 0, offset: { x: 0, y: 40 } } as const]
+  const cast = (paint: Paint) => pixelOf({ w: 60, h: 40, fillPaints: [paint], effects })[3]
+  const picture = { type: 'IMAGE', image: { hash }, originalImageWidth: 60, originalImageHeight: 40 } as const
+  // the pixel looked at lies under the half that shows nothing
+  expect([cast({ ...picture, thumbHash }), cast(picture)]).toEqual([0, 64])
 })
 
 test.each([

@@ -1,6 +1,7 @@
 import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { translation } from '../../src/shared/geometry/matrix.ts'
+import { isSeeThrough } from '../../src/shared/look/image-map.ts'
 import { EMPTY_PATH, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
 import { type ShadowCast, sigma } from '../../src/shared/look/svg-filter.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
@@ -17,10 +18,14 @@ import { hidesGround, isShown } from './paints.ts'
 import { clipOutline, fillPath } from './shape.ts'
 import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
 
-/** Shapes and clipping frames with a fill throw the shadow of their outline, all others that of their picture. */
+/**
+ * Shapes and clipping frames with a fill throw the shadow of their outline, all others that of their picture, such as a
+ * photo without its background.
+ */
 export function castsOutline(layer: Layer): boolean {
   const type = layer.get('type')
-  if (!paintsItself(layer) || isText(type) || !layer.get('fillPaints').some(isShown)) return false
+  if (!paintsItself(layer) || isText(type)) return false
+  if (!layer.get('fillPaints').some((paint) => isShown(paint) && !isSeeThrough(paint))) return false
   const shape = outline(layer)
   if (!shape.box && hasStroke(layer) && strokeSplit(layer).outer > 0) return false
   const alone = layer.children.length === 0 || type === 'BOOLEAN_OPERATION'

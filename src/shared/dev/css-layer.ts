@@ -1,6 +1,7 @@
 import { borderOf, effective } from '../document/absent.ts'
 import { hasCorners, isDesign, isFlow, isGroup, isText } from '../document/kinds.ts'
 import { type GridAxis, isAutoRows, tracksOf } from '../geometry/grid-tracks.ts'
+import { isSeeThrough } from '../look/image-map.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
 import {
   aspectRatio,
@@ -448,8 +449,8 @@ function effectDecls(node: EngineNodeChange, set: Set, strokes: readonly string[
   const shadows: string[] = []
   const filters: string[] = []
   const text = isText(node.type)
-  // without a fill a shadow is that of what the layer shows
-  const cast = text || isVectorClass(node) || !visiblePaints(node.fillPaints).length
+  // without a fill that covers it, a shadow is that of what the layer shows
+  const cast = text || isVectorClass(node) || visiblePaints(node.fillPaints).every(isSeeThrough)
   for (const { type, offset, radius = 0, spread = 0, color, blurOpType } of visibleEffects(node)) {
     const shade = cssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
     const place = [px(offset?.x ?? 0), px(offset?.y ?? 0)]

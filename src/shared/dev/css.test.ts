@@ -436,6 +436,16 @@ test('backgrounds that others lie under', () => {
   expect(gradientHandles({ transform: matrix(1, 1, 0, 1, 1, 0) })).toBeNull()
 })
 
+test('the shadow of a picture that can be seen through is that of what it shows', () => {
+  const effects = [{ type: 'DROP_SHADOW' as const, radius: 8, offset: { x: 0, y: 4 } }]
+  const style = (thumbHash: number[]) =>
+    written({ type: 'ROUNDED_RECTANGLE', fillPaints: [{ type: 'IMAGE', thumbHash }], effects }).Style.join(
+      ' ',
+    )
+  expect(style([0, 0, 0x80, 0, 0])).toContain('filter: drop-shadow(0px 4px 4px')
+  expect(style([0, 0, 0, 0, 0])).toContain('box-shadow: 0px 4px 8px')
+})
+
 test('colours, names and ratios', () => {
   expect(cssColor({ r: 0.2, g: 0.4, b: 0.6, a: 1 })).toBe('#369')
   expect(cssColor({ ...black, a: 0.5 })).toBe('rgba(0, 0, 0, 0.50)')

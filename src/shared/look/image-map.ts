@@ -12,6 +12,20 @@ export interface PlacedImage {
   readonly originalImageHeight?: number
 }
 
+/**
+ * Whether a paint is a picture that can be seen through, as its placeholder says: a bit of its third byte. Pictures
+ * without one count as whole.
+ */
+export const isSeeThrough = ({
+  type,
+  thumbHash,
+}: {
+  type?: string
+  thumbHash?: ArrayLike<number>
+}): boolean => type === 'IMAGE' && hasAlpha(thumbHash)
+
+export const hasAlpha = (thumbHash: ArrayLike<number> = []): boolean => ((thumbHash[2] ?? 0) & 0x80) !== 0
+
 export interface ImageMap {
   /** Layer point → the picture's unit square */
   toPicture: Affine

@@ -1,4 +1,5 @@
 import { thumbHashToRGBA as decode, rgbaToThumbHash as encode } from 'thumbhash'
+import { hasAlpha } from '../../../shared/look/image-map.ts'
 import { base64ToBytes } from '../../../shared/schema/index.ts'
 
 /** The placeholder of a picture: a few dozen bytes that draw a blur of it at once. */
@@ -23,13 +24,11 @@ export function thumbHashToRGBA(hash: Uint8Array): Placeholder {
   return decode(hash)
 }
 
-const thumbHashHasAlpha = (hash: Uint8Array): boolean => ((hash[2] ?? 0) & 0x80) !== 0
-
 /** The form the engine takes: colours multiplied by their alpha. */
 export function thumbHashToPremultipliedRGBA(hash: Uint8Array): Placeholder {
   const placeholder = thumbHashToRGBA(hash)
   const { rgba } = placeholder
-  if (!thumbHashHasAlpha(hash)) return placeholder
+  if (!hasAlpha(hash)) return placeholder
   for (let i = 0; i < rgba.length; i += 4) {
     const alpha = rgba[i + 3] as number
     if (alpha === 255) continue
