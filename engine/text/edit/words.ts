@@ -1,5 +1,5 @@
 import type { NodeChange, TextData } from '../../../src/shared/schema/index.ts'
-import { countParagraphs, fitLines, replaceText, styleRange } from '../../../src/shared/text/text-data.ts'
+import { countParagraphs, fitLines, replaceText, styleLetters } from '../../../src/shared/text/text-data.ts'
 import type { Layer } from '../../layer.ts'
 import { RUN_FIELDS } from '../write.ts'
 
@@ -46,22 +46,21 @@ export function putWords(
   const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, layer.get(field)]))
   // in its own text nothing around it counts
   const plain = origin === 'text' ? Object.fromEntries(RUN_FIELDS.map((field) => [field, undefined])) : {}
-  let next = replaceText(data, from, to, characters)
-  for (let start = 0, end = 0; start < characters.length; start = end) {
-    const id = ids[start] ?? 0
-    while (end < characters.length && (ids[end] ?? 0) === id) end++
-    const look = lookOf(
-      table.find(({ styleID }) => id && styleID === id),
-      origin,
-    )
-    next = styleRange<NodeChange, TextData>(next, base, from + start, from + end, { ...plain, ...look })
-  }
-  return withLists(next, from, words)
+  const looks = new Map<number | undefined, Partial<NodeChange>>(
+    table.map((run) => [run.styleID, { ...plain, ...lookOf(run, origin) }]),
+  )
+  const styled = styleLetters<NodeChange, TextData>(
+    replaceText(data, from, to, characters),
+    base,
+    from,
+    from + characters.length,
+    (at) => (ids[at - from] && looks.get(ids[at - from])) || plain,
+  )
+  return withLists(styled, from, words)
 }
 
 /** What a run can take along. Another file has neither its styles and variables nor its pictures. */
-function lookOf(run: NodeChange | undefined, origin: Origin): Partial<NodeChange> {
-  if (!run) return {}
+function lookOf(run: NodeChange, origin: Origin): Partial<NodeChange> {
   const look = Object.fromEntries(RUN_FIELDS.map((field) => [field, run[field]]).filter(([, value]) => value))
   if (origin !== 'elsewhere') return look
   const { styleIdForFill: _fill, styleIdForText: _text, fillPaints, hyperlink, ...own } = look as NodeChange

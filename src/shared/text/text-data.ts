@@ -163,11 +163,25 @@ export function styleRange<E extends Entry, T extends StyledText<E>>(
   to: number,
   fields: Readonly<Record<string, unknown>>,
 ): T {
+  return styleLetters<E, T>(data, layer, from, to, () => fields)
+}
+
+/** The same, with fields for each letter. What is the same object for several is worked out once. */
+export function styleLetters<E extends Entry, T extends StyledText<E>>(
+  data: T,
+  layer: Readonly<Record<string, unknown>>,
+  from: number,
+  to: number,
+  fieldsAt: (index: number) => Readonly<Record<string, unknown>>,
+): T {
   const length = (data.characters ?? '').length
   const ids = Array.from({ length }, (_, i) => data.characterStyleIDs?.[i] ?? 0)
   const table = [...(data.styleOverrideTable ?? [])] as (Entry & Record<string, unknown>)[]
-  const moved = new Map<number, number>()
+  const known = new Map<object, Map<number, number>>()
   for (let i = Math.max(0, from); i < Math.min(to, length); i++) {
+    const fields = fieldsAt(i)
+    let moved = known.get(fields)
+    if (!moved) known.set(fields, (moved = new Map()))
     let next = moved.get(ids[i])
     if (next === undefined) {
       const entry = table.find(({ styleID }) => styleID === ids[i])
