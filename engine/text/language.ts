@@ -8,13 +8,10 @@ const TURKISH = /[ıİğĞşŞ]/g
 const SHARE = 1 / 20
 /** So many letters tell what language they are in. */
 const ENOUGH = 40
-/** More texts than on most screens. */
-const MOST = 500
-
-function* textsBelow(node: DocNode): Generator<DocNode> {
-  if (isText(node.type)) yield node
-  for (const child of node.nodes) yield* textsBelow(child)
-}
+/** More letters than on most screens: further ones wouldn't tell more. */
+const MOST = 2000
+/** A page may hold hundreds of thousands, and each typed letter asks. */
+const MOST_LAYERS = 3000
 
 /**
  * Whether a text that doesn't tell by itself is Turkish: as what stands around it is, else as the interface of who writes
@@ -22,15 +19,26 @@ function* textsBelow(node: DocNode): Generator<DocNode> {
  */
 export function isAmongTurkish({ node }: Layer): boolean {
   for (let up = node.parent; up; up = up.type === 'CANVAS' ? null : up.parent) {
-    let [letters, turkish, count] = [0, 0, 0]
-    for (const text of textsBelow(up)) {
-      if (text === node) continue
-      const { characters = '' } = text.get('textData') ?? {}
-      letters += characters.match(/\p{L}/gu)?.length ?? 0
-      turkish += characters.match(TURKISH)?.length ?? 0
-      if (++count === MOST) break
-    }
+    const { letters, turkish } = lettersBelow(up, node)
     if (turkish > 0 || letters >= ENOUGH) return turkish > letters * SHARE
   }
   return getLocale() === 'tr'
+}
+
+function lettersBelow(top: DocNode, except: DocNode) {
+  const seen = { letters: 0, turkish: 0 }
+  let left = MOST_LAYERS
+  const read = (node: DocNode) => {
+    if (isText(node.type) && node !== except) {
+      const { characters = '' } = node.get('textData') ?? {}
+      seen.letters += characters.match(/\p{L}/gu)?.length ?? 0
+      seen.turkish += characters.match(TURKISH)?.length ?? 0
+    }
+    for (const child of node.nodes) {
+      if (seen.letters >= MOST || left-- <= 0) return
+      read(child)
+    }
+  }
+  read(top)
+  return seen
 }
