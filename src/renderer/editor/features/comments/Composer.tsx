@@ -22,7 +22,7 @@ import {
   writtenFrom,
 } from './composing.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
-import { caretText, fillField, insertItem, insertText, mentionChip } from './field.ts'
+import { caretText, fillField, insertItem, insertText, mentionChip, passMention } from './field.ts'
 import { useCommentsView } from './hooks.ts'
 import { LogInToComment, useNeedsLogIn } from './LogInToComment.tsx'
 import { attachmentHost } from './media.ts'
@@ -107,18 +107,19 @@ export function Composer({
   const refresh = () => {
     const element = field.current
     if (!element) return
-    // an emptied field keeps a line break, which would hide its placeholder
-    if (element.textContent === '' && !element.querySelector('li')) element.replaceChildren()
     setText(segmentsText(readSegments(element)))
     onChange?.(now())
   }
+  /** False when the caret is elsewhere. */
+  const noteCaret = () => {
+    const selection = getSelection()
+    if (!selection?.anchorNode || !field.current?.contains(selection.anchorNode)) return false
+    lastRange.current = selection.getRangeAt(0)
+    return true
+  }
   useEffect(() => {
     const follow = () => {
-      const element = field.current
-      const selection = getSelection()
-      if (!element || !selection?.anchorNode || !element.contains(selection.anchorNode)) return setQuery(null)
-      lastRange.current = selection.getRangeAt(0)
-      const before = caretText(element)
+      const before = noteCaret() && field.current ? caretText(field.current) : null
       setQuery(before === null ? null : mentionQuery(before))
     }
     document.addEventListener('selectionchange', follow)
@@ -251,8 +252,12 @@ export function Composer({
           aria-multiline
           aria-label={label}
           data-placeholder={label}
+          data-blank={text === '' ? '' : undefined}
           spellCheck
-          onInput={refresh}
+          onInput={({ nativeEvent }) => {
+            if ((nativeEvent as InputEvent).inputType === 'historyUndo') passMention()
+            refresh()
+          }}
           onKeyDown={onKeyDown}
           onKeyUp={(event) => event.stopPropagation()}
           onPaste={onPaste}

@@ -1,5 +1,5 @@
 import type { Mentionable, MessageSegment } from '../../../../shared/comments/records.ts'
-import { type Markup, MENTION, markupOf } from './segments.ts'
+import { type Markup, markupOf } from './segments.ts'
 
 // The composer's field: the page's own editing, and what it can't do by itself.
 
@@ -30,26 +30,22 @@ export function insertText(text: string): void {
   })
 }
 
-/** Puts somebody's name in place of what was typed before the caret, which is so long. */
+/** Puts somebody's name in place of what was typed before the caret, which is so long. It can be undone. */
 export function mentionChip({ id, name }: Mentionable, typed: number): void {
   const selection = getSelection()
   const node = selection?.anchorNode
   if (!selection || !(node instanceof Text)) return
   const caret = selection.anchorOffset
-  const range = document.createRange()
-  range.setStart(node, Math.max(0, caret - typed))
-  range.setEnd(node, caret)
-  range.deleteContents()
-  const space = document.createTextNode('\u00a0')
-  const chip = nodeOf({
-    tag: 'span',
-    attributes: { [MENTION]: id, contenteditable: 'false' },
-    children: [`@${name}`],
-  })
-  const both = document.createDocumentFragment()
-  both.append(chip, space)
-  range.insertNode(both)
-  selection.collapse(space, 1)
+  selection.setBaseAndExtent(node, Math.max(0, caret - typed), node, caret)
+  const chip = document.createElement('div')
+  fillField(chip, [{ t: `@${name}`, user_id: id }])
+  document.execCommand('insertHTML', false, `${chip.innerHTML}&nbsp;`)
+}
+
+/** What a name took the place of comes back selected, and would go with the next letter. */
+export function passMention(): void {
+  const selection = getSelection()
+  if (selection && /^@[^\s@]*$/.test(String(selection))) selection.collapseToEnd()
 }
 
 /** In a list a new line is a new item. False elsewhere. */
