@@ -103,11 +103,21 @@ test('keys pressed in a comment, and in what it opens, never reach what lies beh
   await keys('r')
   expect(await tool()).toBe('COMMENT')
   await ed.page.getByRole('textbox', { name: 'Add a comment' }).click()
-  await app.window.keyboard.type('As ')
-  // put elsewhere, it is written on there, also after a click too many
-  await ed.click(560, 460)
+  await app.window.keyboard.type('As')
+  // put elsewhere right behind a letter, it is written on there, also after a click too many
+  await ed.page.evaluate(() => {
+    document.execCommand('insertText', false, ' ')
+    const canvas = window.__quorixEditor!.canvas!
+    canvas.focus()
+    for (const type of ['pointerdown', 'pointerup'])
+      canvas.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX: 560, clientY: 460 }))
+  })
   await ed.click(562, 458)
   await app.window.keyboard.type('here')
+  expect(await ed.page.getByRole('textbox', { name: 'Add a comment' }).innerText()).toBe('As here')
+  await keys('Control+a', 'Backspace')
+  await shot('emptied')
+  await keys('Control+z')
   expect(await ed.page.getByRole('textbox', { name: 'Add a comment' }).innerText()).toBe('As here')
   const picture = { name: 'here.png', mimeType: 'image/png', buffer: await app.window.screenshot() }
   await ed.page.locator('.comment-composer input[type=file]').setInputFiles(picture)

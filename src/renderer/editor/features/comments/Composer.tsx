@@ -258,6 +258,8 @@ export function Composer({
             if ((nativeEvent as InputEvent).inputType === 'historyUndo') passMention()
             refresh()
           }}
+          // the page tells of a moved caret only later
+          onBlur={noteCaret}
           onKeyDown={onKeyDown}
           onKeyUp={(event) => event.stopPropagation()}
           onPaste={onPaste}
