@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
@@ -94,6 +94,32 @@ it('a branch made on one computer is edited on both, brought up to date, and mer
     await expect.poll(async () => (await each.layers(fileKey)).sort()).toEqual(all)
   await expect.poll(async () => here.store.ws.files.get(made.branchFileKey)?.branch?.status).toBe('merged')
 })
+
+it.each(['a fresh copy takes over its main file’s room', 'one took over that under an earlier build'])(
+  'a branch is merged though %s',
+  async (how) => {
+    const [here, ada] = [await computer(), await newcomer(cloud)]
+    const { fileKey: old } = await here.api.workspace.createFile({ name: 'Plan' })
+    await here.draw(old, 'Card')
+    await here.signIn(await ada.login())
+    const { branchFileKey } = await here.api.branches.create(old, 'Try')
+    await here.draw(branchFileKey, 'Button')
+    here.links.part(old)
+    const joining = vi.spyOn(here.links, 'join').mockReturnValue()
+    await here.draw(old, 'Not sent')
+    joining.mockRestore()
+    const { key } = here.links.record(old)!
+    if (how.endsWith('build')) here.branches.replaced = null
+    await here.copies.replace(old, 'parted')
+    const fresh = here.links.copyOf(key)!
+    expect(fresh).not.toBe(old)
+    await expect.poll(async () => (await here.api.branches.get(branchFileKey)).mainFileKey).toBe(fresh)
+    const { previewId } = await here.api.branches.preview(branchFileKey, 'merge')
+    await here.api.branches.merge(branchFileKey, { previewId, title: 'Spring' })
+    await expect.poll(() => here.layers(fresh)).toEqual(['Card', 'Button'])
+    expect(await here.layers(old)).toEqual(['Card', 'Not sent'])
+  },
+)
 
 it('a shared branch that goes back to before an update takes nothing from its main file', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]

@@ -15,11 +15,13 @@ export interface JoinedBranch {
 
 /** Branches of shared files as the cloud service keeps them; files go by their keys on this computer. */
 export interface RemoteBranches {
-  /** Set by the branches: a fresh copy of a branch took over its room, and the old one is a file of its own. */
+  /** Set by the branches: a fresh copy of a file took over its room, and the old one is a file of its own. */
   replaced: ((fileKey: string, by: string) => Promise<void>) | null
   /** The same: a branch that was made elsewhere is open here. Until then its copy is an ordinary file. */
   joined: ((branch: JoinedBranch) => Promise<void>) | null
   isShared(fileKey: string): boolean
+  /** This computer's copy of a room's file. */
+  copyOf(roomKey: string): string | null
   /** The last frame of its room that a copy holds. */
   roomSeq(fileKey: string): number
   /** Whether a copy holds all of its room and the room all of it, now. */

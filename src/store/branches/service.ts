@@ -60,6 +60,10 @@ export class BranchService {
     await this.load()
     const record = this.#shelf.last(fileKey)
     this.forget(fileKey)
+    // the room's branches go on with whichever copy has the room
+    for (const { branchFileKey, branchKey } of this.#shelf.of(fileKey))
+      if (branchKey !== null)
+        await this.#shelf.change(branchFileKey, (branch) => ({ ...branch, mainFileKey: by }))
     const { branchKey = null, mainFileKey = '' } = record ?? {}
     if (branchKey !== null) await this.#shared?.takeIn({ branchKey, branchFileKey: by, mainFileKey })
   }

@@ -109,7 +109,9 @@ export class SharedBranches {
 
   /** The service's word on a branch, over what only this computer knows. */
   #merged(record: StoredBranch, branch: Branch): StoredBranch {
-    const { base, branchFileKey, mainFileKey } = record
+    const { base, branchFileKey } = record
+    // another copy of the main file may have its room by now
+    const mainFileKey = this.remote.copyOf(branch.mainKey) ?? record.mainFileKey
     return { ...record, ...recordOf(branch, { branchFileKey, mainFileKey }), base }
   }
 

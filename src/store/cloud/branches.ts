@@ -77,6 +77,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     replaced: null,
     joined: null,
     isShared: (fileKey) => keyOf(fileKey) !== null,
+    copyOf: (roomKey) => links.copyOf(roomKey),
     roomSeq: (fileKey) => link(fileKey).since,
     isCaughtUp,
     async catchUp(fileKey, timeoutMs) {
