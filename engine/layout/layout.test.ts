@@ -395,6 +395,29 @@ test.each<[string, Fields, Fields]>([
   },
 )
 
+test('a photo in proportion stays in its card when what stands beside that gets higher', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', ...hug, ...size(150, 100) }),
+      layer('1:2', '1:1', '!', size(50, 100)),
+      layer('1:3', '1:1', '"', {
+        type: 'FRAME',
+        stackMode: 'VERTICAL',
+        stackPrimarySizing: 'FIXED',
+        ...across,
+        ...size(100, 100),
+        stackChildAlignSelf: 'STRETCH',
+      }),
+      layer('1:4', '1:3', '!', { ...size(100, 100), proportionsConstrained: true, stackChildPrimaryGrow: 1 }),
+    ),
+  )
+  engine.setProps(['1:2'], size(50, 200))
+  const reopened = testEngine()
+  reopened.loadKiwi(engine.encodeDocumentKiwi())
+  for (const each of [engine, reopened])
+    expect(boxes(each)).toEqual(['0,0 250×200', '0,0 50×200', '50,0 200×200', '0,0 200×200'])
+})
+
 test('a photo as wide as a column that keeps its proportions does so, too, however often the screen changes', () => {
   const column = { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED' } as const
   const locked = { proportionsConstrained: true }

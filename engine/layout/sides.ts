@@ -39,6 +39,10 @@ export const followsHeight = (kid: Cell) =>
 /** Whether its width, or that of something in it, can only follow the height that it fills in a column. */
 export const waitsForHeight = (kid: Cell) => fillsAlong(kid) && (followsHeight(kid) || hasFollower(kid))
 
+/** The same of the height that it is stretched to in a row. */
+export const waitsAcross = (kid: Cell) =>
+  stretches(kid) && (!!kid.inputs.proportionsConstrained || hasFollower(kid))
+
 /** Whether something in a row or column keeps its proportions with the height that it fills there. */
 function hasFollower(cell: Cell): boolean {
   if (cell.inside || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false

@@ -24,6 +24,7 @@ import {
   shareOf,
   stretches,
   textTop,
+  waitsAcross,
   waitsForHeight,
 } from './sides.ts'
 
@@ -191,13 +192,30 @@ export class Solver {
   private noteHeights(cell: Cell) {
     const { kind, inputs, flow, record } = cell
     if ((kind !== 'ROW' && kind !== 'COLUMN') || inputs.stackWrap === 'WRAP') return
-    if (cell.tall < 0 && cell.hugsHeight) return
+    const isOpen = cell.tall < 0 && cell.hugsHeight
+    if (isOpen && (kind === 'COLUMN' || !flow.some(waitsAcross))) return
     const { top, bottom } = cell.padding
-    const inner = (cell.tall < 0 ? cell.limit('y', record.y) : cell.tall) - top - bottom
+    const standing = isOpen ? this.standingHeight(flow) : 0
+    if (standing === null) return
+    const height = isOpen ? standing + top + bottom : record.y
+    const inner = (cell.tall < 0 ? cell.limit('y', height) : cell.tall) - top - bottom
     if (kind === 'COLUMN') return this.noteShares(cell, inner)
     for (const kid of flow)
       if (kid.self === 'STRETCH' && !kid.turned)
         kid.tall = Math.max(leastOf(kid, 'y'), kid.limit('y', inner - kid.outer[1] - kid.outer[3]))
+  }
+
+  /** How high a row gets by those in it whose height stands before the widths are shared out; null: others decide, too. */
+  private standingHeight(flow: readonly Cell[]): number | null {
+    let most = 0
+    for (const kid of decisive(flow, 'y')) {
+      const isLine = kid.kind === 'TEXT' && kid.hugsWidth && !fillsAlong(kid)
+      if (isLine) this.giveWidth(kid, null)
+      else if (kid.turned || kid.kind === 'GROUP' || kid.hugsHeight || kid.inputs.proportionsConstrained)
+        return null
+      most = Math.max(most, this.roomY(kid))
+    }
+    return most
   }
 
   /** In a column as wide as its widest layer, one that keeps its proportions is as wide as its share of the height makes it. */
