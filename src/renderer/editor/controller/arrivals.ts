@@ -6,17 +6,27 @@ const MOST_WAIT_MS = 10_000
 /** What somebody brought and the document hasn't got yet, such as a large photo that is still being read. */
 export class Arrivals {
   readonly #works = new Set<Promise<unknown>>()
-  /** The steps that somebody made so far. */
-  #steps = 0
+  /** Those of them that end with a step of their own. */
+  readonly #bringing = new Set<Promise<unknown>>()
+  /** The times of the steps with which some came. */
+  readonly #brought = new Map<Promise<unknown>, number>()
+  /** A step was made in the task that runs now. A file lands in the task in which its work ends, and no hand does. */
+  #isStepping = false
   /** When the newest step was made before the latest that is on its way. */
   #before = 0
   #waitsUntil = 0
-  /** The undo or redo that was asked for last, while it waits. */
-  #waiting: Promise<unknown> | null = null
+  /** How many of those on their way are taken back as soon as they come. */
+  #taken = 0
+  /** The undo or redo that was asked for last, while it waits; whether it did something in the end. */
+  #waiting: Promise<boolean> | null = null
 
   constructor(private readonly engine: Pick<Engine, 'on' | 'undoAt'>) {
     engine.on('DOCUMENT_CHANGED', ({ kind, actor }) => {
-      if (!actor && kind === 'USER') this.#steps++
+      if (actor || kind !== 'USER' || !this.isBringing) return
+      this.#isStepping = true
+      setTimeout(() => {
+        this.#isStepping = false
+      })
     })
   }
 
@@ -24,20 +34,33 @@ export class Arrivals {
     return this.#works.size > 0
   }
 
-  add<T>(work: Promise<T>): Promise<T> {
-    this.#waitsUntil = performance.now() + MOST_WAIT_MS
-    return this.#follow(work)
+  /** Undo may mean something that is still to come. */
+  get isBringing(): boolean {
+    return this.#bringing.size > 0 || this.#waiting !== null
   }
 
-  #follow<T>(work: Promise<T>): Promise<T> {
-    this.#works.add(work)
+  /** `byHand`: it only gets ready to be put down by somebody, which is a step of theirs. */
+  add<T>(work: Promise<T>, { byHand = false } = {}): Promise<T> {
+    this.#follow(work)
+    if (byHand) return work
+    if (!this.isBringing) this.#brought.clear()
+    this.#waitsUntil = performance.now() + MOST_WAIT_MS
     this.#before = this.#newest
+    this.#bringing.add(work)
     const end = () => {
-      this.#works.delete(work)
+      this.#bringing.delete(work)
+      if (!this.#isStepping) return
       this.#before = this.#newest
+      this.#brought.set(work, this.#newest)
     }
     work.then(end, end)
     return work
+  }
+
+  #follow(work: Promise<unknown>): void {
+    this.#works.add(work)
+    const end = () => void this.#works.delete(work)
+    work.then(end, end)
   }
 
   get #newest(): number {
@@ -55,22 +78,40 @@ export class Arrivals {
   travel(run: () => void, redo = false): Promise<unknown> | null {
     const left = this.#waitsUntil - performance.now()
     // what was taken back at once also comes again at once
-    const waits = redo ? this.#waiting : this.any && this.#newest <= this.#before
+    const waits = redo ? this.#waiting : this.isBringing && this.#newest <= this.#before
     if (!waits || left <= 0) {
       this.#waiting = null
       run()
       return null
     }
-    const steps = this.#steps
-    const come = this.settled().then(() => true)
+    const before = this.#newest
+    const last = this.#waiting
+    const meant = [...this.#bringing].at(-1 - Math.max(0, this.#taken))
+    // what can't be read leaves nothing to take back, and what was drawn since isn't meant
+    const isDue = () =>
+      meant
+        ? this.#brought.has(meant) && [...this.#brought.values()].includes(this.#newest)
+        : this.#newest <= before
+    const by = redo ? -1 : 1
+    this.#taken += by
+    const come = Promise.allSettled([...this.#bringing, last]).then(() => true)
     const late = new Promise<boolean>((done) => setTimeout(done, left, false))
-    const after = Promise.race([come, late]).then((isThere) => {
-      if (this.#waiting === waiting) this.#waiting = null
-      // what can't be read leaves nothing to take back
-      if (isThere && this.#steps > steps) run()
-    })
-    const waiting = this.#follow(after.catch((error) => reportError(error)))
+    const waiting: Promise<boolean> = Promise.race([come, late])
+      .then(async (isThere) => {
+        const runs = isThere && (redo ? (await last) === true : isDue())
+        if (runs) run()
+        return runs
+      })
+      .catch((error) => {
+        reportError(error)
+        return false
+      })
+      .finally(() => {
+        this.#taken -= by
+        if (this.#waiting === waiting) this.#waiting = null
+      })
     this.#waiting = waiting
+    this.#follow(waiting)
     return waiting
   }
 }

@@ -364,8 +364,8 @@ export class EditorController {
   }
 
   /** Photos, sounds and the like take seconds to read: who leaves meanwhile waits until they stand in the file. */
-  arriving<T>(work: Promise<T>): Promise<T> {
-    return this.arrivals.add(work)
+  arriving<T>(work: Promise<T>, how?: Parameters<Arrivals['add']>[1]): Promise<T> {
+    return this.arrivals.add(work, how)
   }
 
   get isArriving(): boolean {

@@ -31,7 +31,7 @@ function travel(ed: EditorController, run: () => void, redo = false): void {
 const undo: EditorCommand = {
   id: 'edit.undo',
   label: 'Undo',
-  enabled: (ed) => ed.store.undo.canUndo || ed.isArriving || undoEndOf(ed).tell !== null,
+  enabled: (ed) => ed.store.undo.canUndo || ed.arrivals.isBringing || undoEndOf(ed).tell !== null,
   run: (ed) =>
     travel(ed, () => {
       if (ed.store.undo.canUndo) ed.engine.undo()
@@ -41,7 +41,7 @@ const undo: EditorCommand = {
 const redo: EditorCommand = {
   id: 'edit.redo',
   label: 'Redo',
-  enabled: (ed) => ed.store.undo.canRedo || ed.isArriving,
+  enabled: (ed) => ed.store.undo.canRedo || ed.arrivals.isBringing,
   run: (ed) => travel(ed, () => void ed.engine.redo(), true),
 }
 

@@ -10,7 +10,7 @@ import { pickImagesAndDrawings } from '../../images/pick-files.ts'
 import type { ImportResult } from '../../images/service.ts'
 import { isCanvasCovered } from '../../places.ts'
 import type { Detach } from '../../registry.ts'
-import { fillPicture, keepsPicture } from '../../social/templates/fill.ts'
+import { fillPicture, hasPictureFor, keepsPicture } from '../../social/templates/fill.ts'
 
 /** How the video of a layer plays until somebody says otherwise. */
 const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
@@ -43,8 +43,19 @@ const readFiles = (ed: EditorController, files: readonly File[], media: readonly
 export async function chooseAndPlaceImages(ed: EditorController): Promise<void> {
   const chosen = ed.selection
   const files = await pickImagesAndDrawings()
-  if (files.length > 0 && !ed.engine.destroyed) await ed.arriving(takeFiles(ed, files, chosen))
+  if (files.length === 0 || ed.engine.destroyed) return
+  const byHand =
+    !files.some(isSvgFile) &&
+    !chosen.some((layer) => hasPictureFor(ed, layer)) &&
+    targetsAmong(ed, chosen).length === 0
+  await ed.arriving(takeFiles(ed, files, chosen), { byHand })
 }
+
+/** The layers that pictures fill which somebody chooses for them. */
+const targetsAmong = (ed: EditorController, chosen: readonly string[]) =>
+  ed.engine
+    .readNodes(chosen, { fields: ['resizeToFit'] })
+    .filter((layer) => takesPicture(layer) && !keepsPicture(ed, layer.guid))
 
 async function takeFiles(ed: EditorController, files: readonly File[], chosen: readonly string[]) {
   const media = files.filter((file) => !isSvgFile(file))
@@ -62,10 +73,7 @@ async function takeFiles(ed: EditorController, files: readonly File[], chosen: r
   const [first, ...more] = images as ImportedImage[]
   const isFilled = chosen.length === 1 && !more.length && fillPicture(ed, chosen, first!)
   if (isFilled) return ed.focusCanvas()
-  const targets = ed.engine
-    .readNodes(chosen, { fields: ['resizeToFit'] })
-    .filter((layer) => takesPicture(layer) && !keepsPicture(ed, layer.guid))
-  const filled = targets.slice(0, images.length)
+  const filled = targetsAmong(ed, chosen).slice(0, images.length)
   if (filled.length > 0)
     ed.batch('Place image', () => {
       for (const [i, { guid }] of filled.entries()) {

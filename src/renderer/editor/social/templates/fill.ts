@@ -212,6 +212,10 @@ const covers = ({ size }: NodeRecord, whole: Point) =>
 export const keepsPicture = (ed: EditorController, layer: string): boolean =>
   meantPicture(ed, [layer]) === null
 
+/** Whether a photo that is meant for a layer becomes a picture of its post. */
+export const hasPictureFor = (ed: EditorController, layer: string): boolean =>
+  typeof meantPicture(ed, [layer]) === 'string'
+
 /** Answers the layer that shows it. */
 function putPicture(ed: EditorController, layers: readonly string[], picture: ImportedImage): string | null {
   const photo = picture.video ? null : meantPicture(ed, layers)
