@@ -76,6 +76,33 @@ test('a pen draws its whole stroke, whatever the hand beside it touches', async 
   expect((await drawn(page)).paths).toHaveLength(3)
 })
 
+test('fingers go on after a pen was lifted beside the canvas', async () => {
+  const { page, hand } = await open('empty')
+  await page.mouse.click(700, 300)
+  await page.evaluate(() => window.__quorixEditor!.setTool('COMMENT'))
+  const pen = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number) =>
+    hand.send('Input.dispatchMouseEvent', {
+      type,
+      x,
+      y: 300,
+      button: 'left',
+      buttons: type === 'mouseReleased' ? 0 : 1,
+      clickCount: 1,
+      pointerType: 'pen',
+    })
+  await pen('mousePressed', 900)
+  await pen('mouseMoved', 1150)
+  await pen('mouseReleased', 1150)
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Shift+P')
+  await stroke(hand, [
+    [500, 400],
+    [600, 400],
+  ])
+  expect((await drawn(page)).paths).toEqual([100])
+})
+
 test('a tap counts right after a quick stroke', async () => {
   const { page, hand } = await open('empty')
   await page.mouse.click(700, 300)

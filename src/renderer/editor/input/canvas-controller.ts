@@ -124,6 +124,14 @@ export class CanvasController {
     )
     const blur = () => engine.blur()
     window.addEventListener('blur', blur)
+    // some tools let the pen go on over a panel, which hears its lift then
+    const lift = ({ pointerId }: PointerEvent) => {
+      if (pointerId === this.#pen) this.#pen = null
+    }
+    for (const type of ['pointerup', 'pointercancel'] as const) {
+      window.addEventListener(type, lift, true)
+      this.#cleanups.push(() => window.removeEventListener(type, lift, true))
+    }
     this.#cleanups.push(
       () => window.removeEventListener('blur', blur),
       engine.onCursor((kind, angle) => {
@@ -263,7 +271,6 @@ export class CanvasController {
 
   #up(event: PointerEvent, type: PointerType) {
     this.#held = 0
-    if (event.pointerId === this.#pen) this.#pen = null
     if (event.pointerType === 'touch' && this.#pinch.up(event.pointerId)) return
     if (this.#send(type, event) & POINTER_HANDLED) event.preventDefault()
   }
