@@ -140,6 +140,64 @@ test('a picture that takes long to read waits for the end of a stroke, and repla
   await editor.moveTo(720, 520)
   await mouse.up()
   await expect.poll(() => names(editor)).toEqual(['image', 'Rectangle 1'])
+
+  /** What is typed while a picture comes belongs to where it was begun. */
+  const pasteWhile = async (before: () => Promise<void>, after: () => Promise<void>) => {
+    await slow.evaluate((state) => void delete state.finish)
+    await keyboard.press('Control+v')
+    await until('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
+    await before()
+    await slow.evaluate(({ finish }) => finish!())
+    await page.waitForTimeout(200)
+    await after()
+  }
+  const field = page.getByRole('textbox', { name: 'Width' })
+  await pasteWhile(
+    async () => {
+      await field.click()
+      await keyboard.type('12')
+    },
+    async () => {
+      await keyboard.type('5')
+      await keyboard.press('Enter')
+    },
+  )
+  await expect.poll(() => names(editor)).toHaveLength(3)
+  const sizes = () =>
+    page.evaluate(() => {
+      const { engine, store } = window.__quorixEditor!
+      return engine.readNodes([store.page], { subtree: true }).map(({ size, opacity }) => [size?.x, opacity])
+    })
+  expect(await sizes()).toContainEqual([125, undefined])
+
+  await pasteWhile(
+    async () => {
+      await keyboard.press('t')
+      await editor.click(300, 600)
+      await keyboard.type('Pri')
+    },
+    async () => {
+      await keyboard.type('ce')
+      expect(await names(editor)).toHaveLength(4)
+      await keyboard.press('Escape')
+    },
+  )
+  await expect.poll(() => names(editor)).toHaveLength(5)
+  expect(await names(editor)).toContain('Price')
+
+  // an undo that waits means the picture, not what is drawn until it comes
+  await pasteWhile(
+    async () => {
+      await keyboard.press('Control+z')
+      await keyboard.press('o')
+      await editor.drag([600, 600], [640, 640])
+    },
+    async () => {},
+  )
+  await expect.poll(() => names(editor)).toHaveLength(6)
+  expect(await names(editor)).toContain('Ellipse 1')
+  await keyboard.press('Control+Shift+z')
+  await expect.poll(() => names(editor)).toHaveLength(7)
 })
 
 test('a copy is pasted over a frame, in place of layers in a row, and as an instance at the pointer', async () => {

@@ -15,6 +15,7 @@ import {
 } from '../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { ImageService } from '../images/service.ts'
+import { inChat, isEditable } from '../input/targets.ts'
 import { endServices } from '../per-file.ts'
 import { FrameQueue } from '../session/frame-queue.ts'
 import type { DocumentSource } from '../source/contract.ts'
@@ -81,6 +82,7 @@ export class EditorController {
   #resizing: ReturnType<typeof setTimeout> | undefined
   readonly #treeListeners = new Set<() => void>()
   #gesture = false
+  #isLeaving = false
 
   /** The label of the panel edit whose step is open. */
   #openEdit: string | null = null
@@ -155,10 +157,21 @@ export class EditorController {
   }
 
   /** For what was read in the background: the hand may have begun a drag since. False when the file was closed. */
-  async whenFree(): Promise<boolean> {
-    while (!this.engine.destroyed && (this.handsBusy || !this.engine.idle()))
+  async whenFree(isHeld = () => false): Promise<boolean> {
+    while (!this.engine.destroyed && (this.handsBusy || !this.engine.idle() || isHeld()))
       await new Promise((done) => setTimeout(done, FREE_POLL_MS))
     return !this.engine.destroyed
+  }
+
+  /**
+   * The same for what takes selection and keyboard as it comes, such as a photo: a field is left first, or half a number
+   * would count and the rest of it mean something else. Who leaves the file has left its fields.
+   */
+  whenFieldLeft(): Promise<boolean> {
+    return this.whenFree(() => {
+      const field = this.#canvas?.ownerDocument.activeElement ?? null
+      return !this.#isLeaving && isEditable(field) && !inChat(field)
+    })
   }
 
   /** Knows when a press on the canvas is held: lists and snapshots wait for its end. */
@@ -391,11 +404,17 @@ export class EditorController {
    */
   async flush(why: FlushFor = 'copy', works?: () => void): Promise<void> {
     await this.#store(why)
-    // not before: whoever doesn't wait for the rest still has all else
-    while (why === 'leave' && this.isUnfinished) {
-      works?.()
-      await Promise.allSettled([this.arrivals.settled(), ...this.#exports])
-      await this.#store(why)
+    if (why !== 'leave') return
+    this.#isLeaving = true
+    try {
+      // not before: whoever doesn't wait for the rest still has all else
+      while (this.isUnfinished) {
+        works?.()
+        await Promise.allSettled([this.arrivals.settled(), ...this.#exports])
+        await this.#store(why)
+      }
+    } finally {
+      this.#isLeaving = false
     }
   }
 

@@ -30,6 +30,7 @@ import {
 } from '../../controller/drawings.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { refusesLength } from '../../input/long-text.ts'
+import { inChat } from '../../input/targets.ts'
 import { fillPicture } from '../../social/templates/fill.ts'
 
 /** What other programs left on the clipboard. */
@@ -88,10 +89,10 @@ export async function pasteForeign(
   from: Aim,
 ): Promise<void> {
   const { table, files, text } = foreign
-  if (table && (await ed.whenFree()) && pasteSpreadsheet(ed, table, mode)) return
+  if (table && (await ed.whenFieldLeft()) && pasteSpreadsheet(ed, table, mode)) return
   const drawing = foreign.svg ? await readDrawing(ed, foreign.svg) : null
   if (drawing) drawing.skipped = allSkipped([drawing.skipped, foreign.skipped])
-  if (!(await ed.whenFree()) || (drawing && pasteSvg(ed, drawing, mode, from))) return
+  if (!(await ed.whenFieldLeft()) || (drawing && pasteSvg(ed, drawing, mode, from))) return
   if (files.length > 0) await pasteFiles(ed, files, mode, from)
   else if (text) pasteText(ed, text, mode)
   else if (drawing && !drawing.message) tellRefused(drawing)
@@ -148,19 +149,20 @@ async function pasteFiles(
   mode: PasteMode | null,
   from: Aim,
 ): Promise<void> {
-  const { drawings, images, failed } = await whileAdding(files, async () => {
+  const { drawings, images, failed, isOpen } = await whileAdding(files, async () => {
     const drawings = await readDrawingFiles(ed, files)
     const media = files.filter((file) => !isSvgFile(file))
     if (media.length > 0 && !ed.images.store) showToast({ message: t("Images can't be added to this file") })
-    return { drawings, ...(await ed.images.import(media)) }
+    return { drawings, ...(await ed.images.import(media)), isOpen: await ed.whenFieldLeft() }
   })
-  if (!(await ed.whenFree())) return
+  if (!isOpen) return
   tellUnread(failed)
   if (drawings.length + images.length === 0) return
   const isPicture = images.length === 1 && drawings.length === 0
   if (mode) pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode, isPicture)
   else landFiles(ed, drawings, images, from)
-  ed.focusCanvas()
+  // an agent may be asked about them just now
+  if (!inChat(document.activeElement)) ed.focusCanvas()
 }
 
 /** Where they were meant to go, whatever was clicked or looked at since. */

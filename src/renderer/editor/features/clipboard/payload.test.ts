@@ -27,7 +27,7 @@ test('a copy of another version brings its layers, with what they are made of', 
   const copy = decodeMessage(source.encodeSelectionKiwi()!)
   const archive = figContainer(older, SchemaCodec.fromBinary(older).encode('Message', copy), 1, STORED)
   const engine = testEngine()
-  const own = { engine, source: {}, whenFree: async () => true, focusCanvas() {} }
+  const own = { engine, source: {}, whenFieldLeft: async () => true, focusCanvas() {} }
   const ed = own as unknown as EditorController
   expect(await pastePayload(ed, { kind: 'archive', archive, meta: { app: OWN_APP } }, null)).toBe(true)
   const pasted = engine.readNodes(engine.getSelection().refs, { subtree: true })

@@ -51,7 +51,7 @@ export async function pastePayload(
     from.report = given
   }).catch(() => null)
   // copied properties are never pasted as layers
-  if (!bytes || holdsProperties(bytes) || !(await ed.whenFree())) return false
+  if (!bytes || holdsProperties(bytes) || !(await ed.whenFieldLeft())) return false
   const { report } = from
   const rows = bytes.length < MOST_ROW_BYTES ? rowsOfMessage(decodeMessage(bytes)) : null
   if (rows) {

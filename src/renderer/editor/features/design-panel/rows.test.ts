@@ -32,7 +32,7 @@ function editor() {
       return engine.getSelection().refs
     },
     batch: (_: string, run: () => unknown) => run(),
-    whenFree: async () => true,
+    whenFieldLeft: async () => true,
     focusCanvas() {},
   } as unknown as EditorController
   const reds = (ref: string) => engine.readNode(ref)!.fillPaints!.map(({ color }) => color!.r)

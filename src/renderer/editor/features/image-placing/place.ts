@@ -35,6 +35,7 @@ const readFiles = (ed: EditorController, files: readonly File[], media: readonly
   whileAdding(files, async () => ({
     drawings: await readDrawingFiles(ed, files),
     result: media.length > 0 && canTake(ed) ? await ed.images.import(media) : null,
+    isOpen: await ed.whenFieldLeft(),
   }))
 
 /**
@@ -44,6 +45,7 @@ export async function chooseAndPlaceImages(ed: EditorController): Promise<void> 
   const chosen = ed.selection
   const files = await pickImagesAndDrawings()
   if (files.length === 0 || ed.engine.destroyed) return
+  ed.focusCanvas()
   const byHand =
     !files.some(isSvgFile) &&
     !chosen.some((layer) => hasPictureFor(ed, layer)) &&
@@ -59,8 +61,8 @@ const targetsAmong = (ed: EditorController, chosen: readonly string[]) =>
 
 async function takeFiles(ed: EditorController, files: readonly File[], chosen: readonly string[]) {
   const media = files.filter((file) => !isSvgFile(file))
-  const { drawings, result } = await readFiles(ed, files, media)
-  if (!(await ed.whenFree())) return
+  const { drawings, result, isOpen } = await readFiles(ed, files, media)
+  if (!isOpen) return
   if (drawings.length > 0) {
     // with nothing chosen the frame in sight is meant, as where pictures are put down
     placeFiles(ed, drawings, [], chosen.length > 0 ? undefined : spotInView(ed, rowSize(drawings, [])))
@@ -130,8 +132,8 @@ async function dropFiles(ed: EditorController, files: readonly File[], at: { x: 
   if (!known.includes(true)) return tellUnreadable()
   // others among them can't come in, and are named
   const media = files.filter((file) => !isSvgFile(file))
-  const { drawings, result } = await readFiles(ed, files, media)
-  if ((!result && drawings.length === 0) || !(await ed.whenFree())) return
+  const { drawings, result, isOpen } = await readFiles(ed, files, media)
+  if ((!result && drawings.length === 0) || !isOpen) return
   if (result) tellFailed(result, drawings.length > 0)
   const images = result?.images ?? []
   const [photo] = images
