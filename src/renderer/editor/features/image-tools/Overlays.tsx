@@ -1,3 +1,4 @@
+import { pageOf } from '../../components/reads.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
 import { Expand } from './Expand.tsx'
@@ -26,7 +27,8 @@ function Sweep({ id, progress }: { id: string; progress?: number }) {
   const ed = useEditor()
   useCameraVersion()
   const size = ed.store.readNode(id)?.size
-  if (!size) return null
+  // its person may work on another page meanwhile
+  if (!size || pageOf(ed, id)?.guid !== ed.store.page) return null
   return (
     <div className="image-tools-sweep" data-image-tool-sweep={id} style={cssPlace(ed, id, size)}>
       {progress !== undefined && <div style={{ width: `${Math.round(progress * 100)}%` }} />}
