@@ -35,6 +35,22 @@ export async function requireReachable(): Promise<void> {
   await Promise.race([asked, new Promise((late) => setTimeout(late, PATIENCE))])
 }
 
+/** ms until a service that was away is asked again. */
+const ASK_AGAIN = 2000
+
+/** Resolves once the service answers, for a page that loads itself anew while nobody looks. */
+export async function whenReachable(signal: AbortSignal): Promise<void> {
+  const answers = () =>
+    fetch(location.pathname, { method: 'HEAD', cache: 'no-store', signal }).then(
+      ({ status }) => status < 500,
+      () => false,
+    )
+  while (!(await answers())) {
+    signal.throwIfAborted()
+    await new Promise((later) => setTimeout(later, ASK_AGAIN))
+  }
+}
+
 /** Opens a file in a tab of the window, or takes a plain browser's page to the editor. */
 export async function openFileTab(
   fileKey: string,

@@ -1,16 +1,19 @@
 import { useEffect } from 'react'
 import { whenFree } from '../../../store/page/index.ts'
 import { EmptyState, useT } from '../../design/index.ts'
+import { whenReachable } from '../../files/open.ts'
 
 /** One page of a browser edits a file. The next one takes its turn when that page is closed. */
 export function OpenElsewhere({ fileKey }: { fileKey: string }) {
   const t = useT()
   useEffect(() => {
     const leaving = new AbortController()
-    whenFree(fileKey, leaving.signal).then(
-      () => location.reload(),
-      () => {},
-    )
+    whenFree(fileKey, leaving.signal)
+      .then(() => whenReachable(leaving.signal))
+      .then(
+        () => location.reload(),
+        () => {},
+      )
     return () => leaving.abort()
   }, [fileKey])
   return (
