@@ -142,7 +142,8 @@ export async function makePlain(engine: Changing): Promise<Turned> {
 async function plainDocument(ed: EditorController): Promise<PlainDocument> {
   const { engine } = ed
   if (concerned(engine).length === 0) return { document: null, turned: NOTHING_TURNED }
-  const bytes = engine.encodeDocumentKiwi()
+  // where a font is missing here, texts keep the letters that they came with
+  const bytes = engine.encodeDocumentKiwi({ derived: true })
   const side = await documentSide(
     (hash) => ed.images.bytes(hash),
     (other) => other.loadKiwi(bytes),

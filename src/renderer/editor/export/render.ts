@@ -6,7 +6,7 @@ import { isStill, STILLS } from '../../../shared/export/stills.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { nextTask } from '../session/idle.ts'
-import { documentSide, type Side } from '../sides/side.ts'
+import { documentNow, documentSide, type Side } from '../sides/side.ts'
 import { CompressingThreads } from './threads.ts'
 
 export interface ExportItem {
@@ -69,7 +69,7 @@ export function momentOf(
 ): Moment {
   const { engine, images } = ed
   if (drawings < 2) return { draw: (refs, setting) => renderExport(ed, refs, setting), end() {} }
-  const document = engine.encodeDocumentKiwi()
+  const document = documentNow(engine)
   const { page } = ed.store
   let isChanged = false
   const change = () => {
