@@ -1,8 +1,13 @@
 import { CANVAS_TEXT, OVER_CANVAS } from '../../design/overlay/keyboard.ts'
-import type { EditorController } from '../controller/controller.ts'
+import type { Store } from '../controller/store.ts'
+import type { EditorUiState } from '../controller/ui-state.ts'
 import { isCanvasCovered } from '../places.ts'
 
 /** What has the keyboard decides who gets a key. */
+
+interface Screen {
+  ui: Pick<Store<EditorUiState>, 'get'>
+}
 
 const element = (target: EventTarget | null): Element | null => (target instanceof Element ? target : null)
 
@@ -26,12 +31,12 @@ export const inChat = (target: EventTarget | null): boolean =>
   element(target)?.closest('.agents-panel') != null
 
 /** A prototype that plays has the keyboard to itself, over the editor and beside the canvas. */
-export const inPrototype = (ed: EditorController, target: EventTarget | null): boolean =>
-  ed.ui.get().presenting !== null || element(target)?.closest('[data-presentation]') != null
+export const inPrototype = ({ ui }: Screen, target: EventTarget | null): boolean =>
+  ui.get().presenting !== null || element(target)?.closest('[data-presentation]') != null
 
 /** Whether whoever works here can mean what the canvas shows. */
-export const isOffCanvas = (ed: EditorController, target: EventTarget | null): boolean =>
-  isCanvasCovered(ed.ui.get()) || inPrototype(ed, target) || inOverlay(target)
+export const isOffCanvas = ({ ui }: Screen, target: EventTarget | null): boolean =>
+  isCanvasCovered(ui.get()) || inPrototype({ ui }, target) || inOverlay(target)
 
 const CONTROLS = [
   'button, a[href], select, summary, input',
