@@ -1,11 +1,13 @@
 import type { DocNode } from './node.ts'
 
+const GIVEN = 0x8000
+
 /**
  * Collects bits by node. A step touches thousands of nodes several times each: in a map, looking them up would take
  * more time than what is done with them.
  */
 export class Marks {
-  /** By the nodes' numbers: the bits and one more, 0 for a node that isn't here. */
+  /** By the nodes' numbers: the bits and one more, 0 for a node that isn't here, and whether `fresh` gave them out. */
   #bits = new Uint16Array(256)
   /** In the order in which they came, with those that left since. The list keeps its room for the next ones. */
   readonly #nodes: (DocNode | null)[] = []
@@ -29,7 +31,7 @@ export class Marks {
       this.#bits = longer
     }
     const old = this.#bits[serial]!
-    this.#bits[serial] = old ? ((old - 1) | bits) + 1 : bits + 1
+    this.#bits[serial] = old ? (((old & ~GIVEN) - 1) | bits) + 1 : bits + 1
     if (old) return false
     this.#nodes[this.#listed++] = node
     this.#size++
@@ -55,7 +57,7 @@ export class Marks {
     if (this.#listed > this.#size) this.#dropLeft()
     for (let i = 0; i < this.#listed; i++) {
       const node = this.#nodes[i]!
-      visit(this.#bits[node.serial]! - 1, node)
+      visit((this.#bits[node.serial]! & ~GIVEN) - 1, node)
     }
   }
 
@@ -76,6 +78,20 @@ export class Marks {
       all[count++] = bits
     })
     return { nodes, bits: all }
+  }
+
+  /** What was added since somebody last asked here, again or for the first time. All of it stays. */
+  fresh(): Marked {
+    const fresh = { nodes: [] as DocNode[], bits: [] as number[] }
+    for (let i = 0; i < this.#listed; i++) {
+      const node = this.#nodes[i]!
+      const bits = this.#bits[node.serial]!
+      if (!bits || bits & GIVEN) continue
+      this.#bits[node.serial] = bits | GIVEN
+      fresh.nodes.push(node)
+      fresh.bits.push(bits - 1)
+    }
+    return fresh
   }
 
   take(): Marked {

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { gridDefaults, setTrackCount, setTrackSizing } from '../../src/shared/geometry/grid-tracks.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { counts } from '../counts.ts'
 import { E_INVALID, PointerType } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { Drawing } from '../input/gestures/draw.ts'
@@ -544,4 +545,27 @@ test('a row that counts strokes notices one that comes or goes', () => {
   const style = { guid: '1:3' }
   expect(wide('1:2', { styleIdForStrokeFill: style })).toBe(120)
   expect(wide('1:3', { fillPaints: [{ ...black, visible: false }] })).toBe(100)
+})
+
+test('a layer that goes out of each of many rows has each row laid out a few times, not once for each other one', () => {
+  const rows = Array.from({ length: 60 }, (_, i) => i + 10)
+  const engine = testEngine(
+    documentOf(
+      ...rows.flatMap((i) => [
+        // recorded in another size than it has
+        layer(`1:${i}`, '0:1', String.fromCharCode(i + 33), {
+          type: 'FRAME',
+          stackMode: 'HORIZONTAL',
+          ...box(0, i * 20, 5, 5),
+        }),
+        layer(`2:${i}`, `1:${i}`, '!', box(0, 0, 10, 10)),
+        layer(`3:${i}`, `1:${i}`, '"', box(0, 0, 10, 10)),
+      ]),
+    ),
+  )
+  engine.it.settle()
+  const before = counts.layouts
+  engine.runCommand('DELETE', { refs: rows.map((i) => `3:${i}`) })
+  expect(counts.layouts - before).toBeLessThan(5 * rows.length)
+  expect(places(engine, '1:10')).toEqual(['0 200 10 5'])
 })

@@ -179,7 +179,9 @@ function fold(doc: Doc, container: DocNode, isJoined = false) {
   const isOpen = open?.has(container)
   if (!isOpen && size.x === container.laid.size.x && size.y === container.laid.size.y) return
   if (!followsEdges(container) && !(isJoined && isFlow(container.get('stackMode')))) return
-  if (doc.marked.size) layOutMarked(doc, doc.marked.list())
+  // a write may come here for each of thousands of rows
+  const fresh = doc.marked.fresh()
+  if (fresh.nodes.length) layOutMarked(doc, fresh)
   const laid = container.laid
   for (const child of followers(container)) storeBox(doc, child)
   spaces.get(doc.trace as object)?.delete(container)
