@@ -71,6 +71,8 @@ export class Doc {
   readonly fits = new Map<DocNode, Vector>()
   /** By group, how far it began from where it did each time that a colleague moved what lies at its edge. */
   readonly othersFits = new Map<string, Vector[]>()
+  /** The layers that colleagues put among others, with the time of the newest step that there was then. */
+  readonly othersPlaced = new Map<string, number>()
   /** Top layers of large pages in which all boxes are still those of the records. */
   readonly owed = new Set<DocNode>()
   /** Instances that may show more outside their boxes than anybody knows yet. */

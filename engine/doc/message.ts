@@ -80,7 +80,8 @@ function asStored(rec: NodeChange, keepDerived: boolean): NodeChange {
 /** Records of removed nodes that may still come back. */
 export interface Removed {
   read(guid: GUID): NodeChange | undefined
-  write(guid: GUID, fields: Partial<NodeChange>): void
+  /** `isFitted`: its place only follows from what lies in it. */
+  write(guid: GUID, fields: Partial<NodeChange>, isFitted: boolean): void
 }
 
 interface Applying {
@@ -109,11 +110,12 @@ export function applyMessage(doc: Doc, message: Message, { whole = false, remove
   const removed: DocNode[] = []
   const merged = itemMerger(message)
   let laid: ReturnType<typeof laidIn> | undefined
+  const fitOf = (guid: GUID) => (laid ??= laidIn(message)).get(guidKey(guid))?.fit
   /** The place that a layer in a group comes back to counts from where that began, whatever moved its corner since. */
   const fromOldCorner = ({ parentIndex }: NodeChange, transform: Matrix) => {
     // a group that is gone, too, comes back to its new corner
     if (!parentIndex || !doc.node(parentIndex.guid)) return transform
-    const { fit } = (laid ??= laidIn(message)).get(guidKey(parentIndex.guid)) ?? {}
+    const fit = fitOf(parentIndex.guid)
     return fit ? moved(transform, fit.x, fit.y) : transform
   }
   doc.batch(() => {
@@ -153,7 +155,7 @@ export function applyMessage(doc: Doc, message: Message, { whole = false, remove
         continue
       }
       if (rec.transform) rec.transform = fromOldCorner(held!, rec.transform as Matrix)
-      past!.write(change.guid, rec as Partial<NodeChange>)
+      past!.write(change.guid, rec as Partial<NodeChange>, !!fitOf(change.guid))
     }
   })
   if (!whole) return

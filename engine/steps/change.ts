@@ -10,7 +10,7 @@ import {
   textsBefore,
   valueIn,
 } from '../../src/shared/document/index.ts'
-import { isGroup, isLayer } from '../../src/shared/document/kinds.ts'
+import { isFlow, isGroup, isLayer } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   DERIVED,
@@ -48,7 +48,10 @@ export interface NodeEdit {
   corner?: Corner
   /** Of a layer that the step took out of a group, or away out of anything. */
   left?: LeftGroup
-  /** Children that the step and the fitting together left where they were, with that place. */
+  /**
+   * Children that the step and the fitting together left where they were, with that place; the same of those that it made a
+   * row, a column or a grid of.
+   */
   still?: Record<string, NodeChange['transform']>
 }
 export type Edits = Map<string, NodeEdit>
@@ -115,7 +118,8 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
     ...(laid && { laid }),
     ...(corner && { corner }),
     ...(group && { left: leftGroup(group, trace) }),
-    ...(shift && { shift, still: stillIn(node, (child) => trace.get(child)) }),
+    ...(shift && { shift }),
+    ...((shift || beginsFlow(node, before)) && { still: stillIn(node, (child) => trace.get(child)) }),
   }
 }
 
@@ -130,6 +134,10 @@ export const spaceOf = (parent: DocNode): Corner => ({
     : withoutShift(parent.doc.pageMatrix(parent), parent.doc.fits.get(parent))),
   of: parent.key,
 })
+
+/** Whether a step made a row, a column or a grid of the layers in a node. */
+export const beginsFlow = ({ rec }: DocNode, before: Partial<NodeChange>): boolean =>
+  'stackMode' in before && isFlow(rec.stackMode) && !isFlow(before.stackMode)
 
 /** So many layers are enough to tell whether a group begins elsewhere because of one at its edge. */
 const BESIDE = 4

@@ -88,7 +88,7 @@ export function mergeEdits(doc: Doc, earliest: Edits, second: Edits, isAnswer = 
       }
       const laid = later.laid?.filter((field) => !(field in own.before!) || own.laid?.includes(field))
       const shift = sum(own.shift, later.shift)
-      const still = shift && { ...own.still, ...later.still }
+      const still = (own.still || later.still) && { ...own.still, ...later.still }
       const corner = cornerOfBoth(own, later)
       merged.set(key, {
         before: { ...later.before, ...before },
@@ -96,7 +96,8 @@ export function mergeEdits(doc: Doc, earliest: Edits, second: Edits, isAnswer = 
         ...(laid?.length && { laid }),
         ...(corner && { corner }),
         ...(left && { left }),
-        ...(shift && { shift, still }),
+        ...(shift && { shift }),
+        ...(still && { still }),
       })
     }
   }

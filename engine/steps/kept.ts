@@ -5,12 +5,13 @@ import {
   guidKey,
   type Matrix,
   type NodeChange,
+  type ParentIndex,
   type Vector,
 } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
-import { depthOf, type Edits, editOf, groupLeft, spaceOf } from './change.ts'
+import { beginsFlow, depthOf, type Edits, editOf, groupLeft, spaceOf } from './change.ts'
 
 /** Of a step's edits, or of its changed fields, so many are measured; the others are taken to be like them. */
 const MEASURED = 200
@@ -156,11 +157,11 @@ export class KeptEdits {
   }
 
   /** Where a layer's field lies in `rows`; -1 for one that isn't there. */
-  #rowOf({ sessionID, localID }: Guid, field: string): number {
+  #rowOf(of: Guid, field: string): number {
     const { rows } = this
     for (let at = 0; at < rows.length; at += ROW) {
       const guid = rows[at + GUID] as Guid
-      if (guid.localID === localID && guid.sessionID === sessionID && rows[at + FIELD] === field) return at
+      if (sameGuid(guid, of) && rows[at + FIELD] === field) return at
     }
     return -1
   }
@@ -190,6 +191,16 @@ export class KeptEdits {
     return new KeptEdits(this.whole, rows, this.numbers, this.plain)
   }
 
+  /** Whether it puts layers of a group into something else. */
+  takesOutOf(group: Guid): boolean {
+    const { rows } = this
+    const isOut = (from: unknown) => !!from && sameGuid((from as ParentIndex).guid, group)
+    for (const { before } of this.whole.values()) if (isOut(before?.parentIndex)) return true
+    for (let at = 0; at < rows.length; at += ROW)
+      if (rows[at + FIELD] === 'parentIndex' && isOut(rows[at + BEFORE])) return true
+    return false
+  }
+
   /** The same step, which brings a layer that it removed back with other fields. */
   withRemoved(key: string, fields: Partial<NodeChange>): KeptEdits {
     const edit = this.whole.get(key)!
@@ -217,10 +228,12 @@ export class KeptEdits {
   }
 }
 
+const sameGuid = (a: Guid, b: Guid) => a.localID === b.localID && a.sessionID === b.sessionID
+
 const bothUpright = (a: unknown, b: unknown) => isUpright(a as Matrix) && isUpright(b as Matrix)
 
 const isWhole = ({ created, removed, before, shift }: NodeTrace, node: DocNode) =>
-  created || removed || shift !== undefined || !!groupLeft(node, before)
+  created || removed || shift !== undefined || !!groupLeft(node, before) || beginsFlow(node, before)
 
 function editBytes(edits: Edits): number {
   let [bytes, count] = [0, 0]

@@ -106,10 +106,11 @@ export class Steps {
    */
   readonly removed: Removed = {
     read: (guid) => this.#removal(guidKey(guid))?.edits.whole.get(guidKey(guid))?.removed,
-    write: (guid, { parentIndex, transform, ...fields }) => {
+    write: (guid, { parentIndex, transform, ...fields }, isFitted) => {
       const step = this.#removal(guidKey(guid))
-      // it comes back to where it was
-      const place = parentIndex || !transform ? {} : { transform }
+      // it comes back to where it was, and so do the places in a group that count from there
+      const isKept = parentIndex || !transform || (isFitted && step?.edits.takesOutOf(guid))
+      const place = isKept ? {} : { transform }
       if (step) step.edits = step.edits.withRemoved(guidKey(guid), { ...fields, ...place })
     },
   }
@@ -453,7 +454,8 @@ export class Steps {
       doc.note(trace)
       let undone: ReturnType<Steps['revertStep']>
       try {
-        const revert = () => this.revertStep(step, trace, history === 0 ? this.theirs : undefined)
+        const revert = () =>
+          this.revertStep(step, trace, history === 0 ? this.theirs : undefined, redo ? undefined : step.at)
         undone = doc.pose ? doc.pose.atRest(revert) : revert()
       } catch (error) {
         takeBack(doc, trace)
@@ -488,12 +490,12 @@ export class Steps {
   }
 
   /** Null when nothing came of it. Layers that the step made stay when others, or in `theirs`, have changed them since. */
-  private revertStep({ edits: kept }: Step, trace: Trace, theirs?: ReadonlySet<string>) {
+  private revertStep({ edits: kept }: Step, trace: Trace, theirs?: ReadonlySet<string>, at?: number) {
     const { doc } = this.host
     const made = kept.unpack()
     const whole = standsWhole(doc, made)
     const sizes = sizesOfOthers(doc, made)
-    revert(doc, made, editedSince(doc, made, theirs))
+    revert(doc, made, editedSince(doc, made, theirs), at)
     // others may have grouped what goes, or what was to come back into its group
     if (!whole) dropEmptied(doc, trace)
     this.host.settle()
@@ -526,12 +528,16 @@ export class Steps {
   /** A colleague's change was applied. */
   met(message: Message) {
     const others = handedOn(message)
+    const laid = laidOf(message)
     for (const change of message.nodeChanges ?? []) {
-      const key = change.guid && isWork(change) && guidKey(change.guid)
-      if (key && !others.has(key)) this.theirs.add(key)
+      const key = change.guid && guidKey(change.guid)
+      if (key && isWork(change, laid.get(key)?.fields) && !others.has(key)) this.theirs.add(key)
     }
-    const { othersFits } = this.host.doc
-    for (const [key, { fit }] of laidOf(message))
+    const { othersFits, othersPlaced } = this.host.doc
+    const newest = Math.max(0, ...[...this.#undo.values()].map((steps) => steps.at(-1)?.at ?? 0))
+    for (const { guid, parentIndex } of message.nodeChanges ?? [])
+      if (guid && parentIndex) othersPlaced.set(guidKey(guid), newest)
+    for (const [key, { fit }] of laid)
       if (fit) othersFits.set(key, [...(othersFits.get(key) ?? []).slice(-MOST_FITS), fit])
     if (message.overruled) this.#keepOverruled(message.overruled)
   }
@@ -597,9 +603,12 @@ function noteLaidBack(doc: Doc, made: Edits, undone: Trace) {
 
 const PLACE: ReadonlySet<string> = new Set(['guid', 'parentIndex', 'transform', 'editInfo'])
 
-/** Whether it does more to a layer than move it. Asked for each of the thousands that colleagues may bring at once. */
-function isWork(change: NodeChange): boolean {
-  for (const field in change) if (!PLACE.has(field)) return true
+/**
+ * Whether it does more to a layer than move it, or than what only layout did. Asked for each of the thousands that
+ * colleagues may bring at once.
+ */
+function isWork(change: NodeChange, laid?: readonly string[]): boolean {
+  for (const field in change) if (!PLACE.has(field) && !laid?.includes(field)) return true
   return false
 }
 

@@ -7,28 +7,31 @@ import {
   valueIn,
   withItems,
 } from '../../src/shared/document/index.ts'
-import { isMain } from '../../src/shared/document/kinds.ts'
+import { isGroup, isMain } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import {
   guidKey,
   type Matrix,
   type NodeChange,
+  type ParentIndex,
   type TextData,
   type Vector,
 } from '../../src/shared/schema/index.ts'
 import { nameOf } from '../../src/shared/text/clip.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain, endEmptied } from '../doc/layers.ts'
-import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { byPosition, type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
 import { cornerOf, depthOf, type Edits, hasKeys, type NodeEdit, originalOf, spaceOf } from './change.ts'
 import { isHoused, placeBefore, placesBefore, putBack } from './housed.ts'
+import { freeKeys } from './keys.ts'
 import {
   followsLayout,
   isEdited,
   isElsewhere,
+  isPushed,
   placeBack,
   refitBy,
   refitted,
@@ -42,9 +45,14 @@ type Plan = Map<DocNode, Record<string, unknown>>
 
 /**
  * Takes a step's edits back where they still stand: what somebody else wrote since stays. The caller keeps the
- * notes of what really changed, which are the way back. `spared` layers stay although the step made them.
+ * notes of what really changed, which are the way back. `spared` layers stay although the step made them, `at` that time.
  */
-export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new Set()) {
+export function revert(
+  doc: Doc,
+  made: Edits,
+  spared: ReadonlySet<DocNode> = new Set(),
+  at = Number.POSITIVE_INFINITY,
+) {
   const edits = refitted(
     made,
     (key) => doc.node(key)?.rec,
@@ -85,8 +93,14 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   avoidCircles(doc, plan)
   const own = new Set(created.flatMap(({ created: rec }) => doc.node(rec!.guid) ?? []))
   for (const node of spared) own.delete(node)
+  leaveOwn(doc, edits, plan, own)
+  if (doc.othersPlaced.size) keepAmongOthers(doc, plan, own, at)
   const mains = takeMains(plan)
   const filling = placesIn([...own, ...spared, ...mains.keys()], plan)
+  for (const [key, { still = {} }] of edits) {
+    const holder = hasKeys(still) && doc.node(key)
+    if (holder && 'stackMode' in (plan.get(holder) ?? {})) endFlow(holder, still, plan)
+  }
   const resting: [DocNode, NonNullable<NodeEdit['shift']>][] = []
   const groups: [DocNode, NodeEdit][] = []
   for (const [key, edit] of edits) {
@@ -296,9 +310,10 @@ function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<str
   const after = edit.after as Record<string, unknown>
   const { rec } = node
   const around = node.parent?.rec
+  const isAdrift = isLeftAdrift(node, edit)
   for (const field in before) {
     const now = rec[field as keyof NodeChange]
-    if (sameValue(now, after[field])) {
+    if (sameValue(now, after[field]) || (isAdrift && (field === 'parentIndex' || field === 'transform'))) {
       fields[field] = before[field]
       continue
     }
@@ -317,13 +332,20 @@ function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<str
     } else if (field === 'parentIndex' && isOnlyReordered(node, edit)) fields.parentIndex = before.parentIndex
   }
   // its place counts from where somebody has put it since
-  if (isHoused(node, edit)) delete fields.transform
+  if (!isAdrift && isHoused(node, edit)) delete fields.transform
   // a text that keeps what others typed is named by all of it
   if ('name' in before && 'textData' in before && rec.autoRename && differs(node, after, 'textData')) {
     const text = ('textData' in fields ? fields.textData : rec.textData) as TextData | undefined
     fields.name = nameOf(text?.characters ?? '') || rec.name
   }
   return fields
+}
+
+/** Whether a layer only lies in something else since others deleted what a step had put it into. */
+function isLeftAdrift(node: DocNode, { after = {}, corner }: NodeEdit): boolean {
+  const { parentIndex, transform } = after
+  if (!parentIndex || !transform || !corner || node.doc.node(parentIndex.guid)) return false
+  return isNear(multiply(corner, transform), node.doc.pageMatrix(node))
 }
 
 /** How far a group begins from where a step put it, when that is only since others moved what lies at its edge. */
@@ -339,8 +361,19 @@ function fitByOthers({ doc, key, rec }: DocNode, { after, shift }: NodeEdit): Ma
 }
 
 /** How far the corner of a layer's group has moved since, when that alone gave it another place. */
-const refitOf = ({ rec, parent }: DocNode, { corner }: NodeEdit, { transform }: Partial<NodeChange>) =>
-  corner ? refitBy(rec, transform, corner, cornerOf(parent)) : null
+function refitOf({ doc, rec, parent }: DocNode, { corner }: NodeEdit, { transform }: Partial<NodeChange>) {
+  if (!corner || !parent) return null
+  const by = refitBy(rec, transform, corner, cornerOf(parent))
+  if (by || !transform || !rec.transform || corner.of !== parent.key || !isGroup(parent.rec)) return by
+  // others may have moved all of the group as well
+  const fits = doc.othersFits.get(parent.key) ?? []
+  let sum = { x: 0, y: 0 }
+  for (const { x, y } of fits.toReversed()) {
+    sum = { x: sum.x + x, y: sum.y + y }
+    if (isNear(moved(transform, -sum.x, -sum.y), rec.transform)) return sum
+  }
+  return null
+}
 
 /** Whether somebody changed a layer that a step made. */
 function isOthersNow(node: DocNode, edit: NodeEdit): boolean {
@@ -370,6 +403,16 @@ function standingItems(field: string, now: unknown, after: unknown, before: unkn
   const theirs = new Set(changedItems(field, after, now))
   for (const { key = '' } of textsApart(field, before, after, now)) theirs.delete(key)
   return changedItems(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
+}
+
+/** What only the flow that a step began has moved since lies where it did before that. */
+function endFlow(holder: DocNode, still: NonNullable<NodeEdit['still']>, plan: Plan) {
+  for (const child of holder.nodes) {
+    const fields = plan.get(child) ?? {}
+    const place = still[child.key]
+    if (!place || 'transform' in fields || 'parentIndex' in fields) continue
+    if (isPushed(child.rec, holder.rec, place)) plan.set(child, { ...fields, transform: place })
+  }
 }
 
 /** The group's origin goes back: children that others moved since, or brought, must not jump with it. */
@@ -413,6 +456,58 @@ function avoidCircles(doc: Doc, plan: Plan) {
       delete fields.parentIndex
       again = true
     }
+  }
+}
+
+/** What a step put into layers that it made, out of one that others deleted since, comes to lie beside those. */
+function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>) {
+  const leaving = new Map<DocNode, DocNode[]>()
+  for (const [node, fields] of plan) {
+    const old = edits.get(node.key)?.before?.parentIndex
+    if (!old || 'parentIndex' in fields || doc.node(old.guid) || !own.has(node.parent!)) continue
+    const top = chain(node.parent).findLast((up) => own.has(up))!
+    leaving.set(top, [...(leaving.get(top) ?? []), node])
+  }
+  for (const [top, nodes] of leaving) {
+    for (const node of nodes) delete plan.get(node)!.transform
+    putBeside(top, nodes.sort(byPosition), plan)
+  }
+}
+
+/**
+ * What a step took into a layer that it made comes back beside that where others have put theirs in between since: its old
+ * place says nothing about those.
+ */
+function keepAmongOthers(doc: Doc, plan: Plan, own: ReadonlySet<DocNode>, at: number) {
+  const returning = new Map<DocNode, DocNode[]>()
+  for (const [node, fields] of plan) {
+    const old = fields.parentIndex as NodeChange['parentIndex']
+    const made = node.parent!
+    if (!old || !own.has(made) || made.parent?.key !== guidKey(old.guid)) continue
+    const before = { position: old.position, guid: node.guid } as DocNode
+    const isLower = byPosition(before, made) < 0
+    const [low, high] = isLower ? [before, made] : [made, before]
+    const between = made.parent.nodes.filter(
+      (each) => !own.has(each) && byPosition(low, each) < 0 && byPosition(each, high) < 0,
+    )
+    if (between.length && between.every(({ key }) => (doc.othersPlaced.get(key) ?? 0) >= at))
+      returning.set(made, [...(returning.get(made) ?? []), node])
+  }
+  const keyOf = (node: DocNode) => (plan.get(node)!.parentIndex as ParentIndex).position
+  for (const [made, nodes] of returning)
+    putBeside(
+      made,
+      nodes.sort((a, b) => (keyOf(a) < keyOf(b) ? -1 : 1)),
+      plan,
+    )
+}
+
+function putBeside({ parent, rec }: DocNode, nodes: readonly DocNode[], plan: Plan) {
+  const index = parent!.nodes.findIndex((each) => each.rec === rec)
+  const keys = freeKeys(parent!.nodes, index, nodes.length)
+  for (const [i, node] of nodes.entries()) {
+    const position = keys?.[i] ?? rec.parentIndex!.position
+    plan.set(node, { ...plan.get(node), parentIndex: { guid: parent!.guid, position } })
   }
 }
 

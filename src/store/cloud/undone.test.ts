@@ -1,11 +1,14 @@
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
+import { startTextInNode } from '../../../engine/text/fixture.ts'
 import type { EngineNodeChange } from '../../shared/schema/index.ts'
 import { Meeting, Person } from './people/fixture.ts'
 
 // Who undoes takes back what is theirs, and nothing that a colleague did at the same moment.
 
 type Fields = Partial<EngineNodeChange>
+
+beforeAll(startTextInNode)
 
 const at = (x: number, y = 0): Fields => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 const red = (r: number): Fields => ({
@@ -77,3 +80,151 @@ test.each<[string, Fields, Fields, Fields]>([
     expect(tried.seen(field)).toEqual(first)
   },
 )
+
+const box = (x: number, y: number, width: number, height: number): Fields => ({
+  ...at(x, y),
+  size: { x: width, y: height },
+})
+const text: Fields = { type: 'TEXT', textData: { characters: 'Sign up' }, textAutoResize: 'HEIGHT' }
+const column: Fields = { type: 'FRAME', stackMode: 'VERTICAL', stackSpacing: 10 }
+const group: Fields = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
+const three = (...places: number[]) =>
+  places.map((place, i) => layer(`1:${i + 2}`, '1:1', '!#%'[i]!, box(place, place, 20, 20)))
+
+type Run = (engine: TestEngine) => unknown
+const command =
+  (name: Parameters<TestEngine['runCommand']>[0], ...refs: string[]): Run =>
+  (engine) => {
+    engine.setSelection(refs)
+    engine.runCommand(name)
+  }
+const set =
+  (ref: string, fields: Fields): Run =>
+  (engine) =>
+    engine.setProps([ref], fields)
+
+interface Day {
+  layers: ReturnType<typeof layer>[]
+  /** What the one does who undoes it all, and what a colleague does at once or having seen it. */
+  mine: Run[]
+  theirs: Run[]
+  isAtOnce?: true
+  expected: string[]
+}
+
+/** Each layer with what it lies in and where it is on the page, back to front. */
+const lying = (engine: TestEngine) =>
+  engine.readNodes(['0:1'], { subtree: true }).flatMap(({ guid = '', parentIndex, type }) => {
+    if (type === 'CANVAS') return []
+    const { x, y, width, height } = engine.pageBox([guid])!
+    const name = guid.startsWith('1:') ? guid : 'new'
+    return `${name} in ${parentIndex!.guid} at ${x},${y}${type === 'TEXT' ? '' : `, ${width}x${height}`}`
+  })
+
+test.each<[string, Day]>([
+  [
+    'texts that were laid out lie where they lay, though a colleague typed on in them',
+    {
+      layers: [
+        layer('1:1', '0:1', '!', { ...text, ...box(0, 0, 60, 20) }),
+        layer('1:2', '0:1', '#', { ...text, ...box(0, 60, 60, 20) }),
+      ],
+      mine: [
+        command('FRAME_SELECTION', '1:1', '1:2'),
+        (engine) => command('ADD_AUTO_LAYOUT', engine.readNode('1:1')!.parentIndex!.guid)(engine),
+      ],
+      theirs: [set('1:1', { textData: { characters: 'Sign up and get many more words '.repeat(3) } })],
+      expected: ['1:1 in 0:1 at 0,0', '1:2 in 0:1 at 0,60'],
+    },
+  ],
+  [
+    'a layer goes back in its group, which a colleague moved before they moved what lies at its edge',
+    {
+      layers: [layer('1:1', '0:1', '!', { ...group, ...box(0, 0, 200, 200) }), ...three(0, 80, 180)],
+      mine: [set('1:3', at(100, 120))],
+      theirs: [set('1:1', at(300, 300)), set('1:2', at(-50, -50))],
+      expected: [
+        '1:1 in 0:1 at 250,250, 250x250',
+        '1:2 in 1:1 at 250,250, 20x20',
+        '1:3 in 1:1 at 380,380, 20x20',
+        '1:4 in 1:1 at 480,480, 20x20',
+      ],
+    },
+  ],
+  [
+    'a row that became a component is the last again, though a colleague grouped the others',
+    {
+      layers: [layer('1:1', '0:1', '!', { ...column, ...box(0, 0, 200, 200) }), ...three(0, 30, 60)],
+      mine: [command('CREATE_COMPONENT', '1:4')],
+      theirs: [command('GROUP', '1:2', '1:3')],
+      expected: [
+        '1:1 in 0:1 at 0,0, 200x80',
+        'new in 1:1 at 0,0, 20x50',
+        '1:2 in 51:1 at 0,0, 20x20',
+        '1:3 in 51:1 at 0,30, 20x20',
+        '1:4 in 1:1 at 0,60, 20x20',
+      ],
+    },
+  ],
+  [
+    'what lay in a group that was taken apart lies there as before, and what a colleague moved where they put it',
+    {
+      layers: [layer('1:1', '0:1', '!', { ...group, ...box(0, 0, 200, 200) }), ...three(0, 80, 180)],
+      mine: [command('UNGROUP', '1:1')],
+      theirs: [set('1:2', at(-130, -130))],
+      isAtOnce: true,
+      expected: [
+        '1:1 in 0:1 at -130,-130, 330x330',
+        '1:2 in 1:1 at -130,-130, 20x20',
+        '1:3 in 1:1 at 80,80, 20x20',
+        '1:4 in 1:1 at 180,180, 20x20',
+      ],
+    },
+  ],
+  [
+    'layers that were grouped in what a colleague deleted are there without the group',
+    {
+      layers: [layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }), ...three(0, 80, 180)],
+      mine: [command('GROUP', '1:2', '1:3')],
+      theirs: [command('DELETE', '1:1')],
+      isAtOnce: true,
+      expected: ['1:2 in 0:1 at 0,0, 20x20', '1:3 in 0:1 at 80,80, 20x20'],
+    },
+  ],
+  [
+    'a layer that was put into what a colleague deleted is back where it was',
+    {
+      layers: [
+        layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
+        layer('1:5', '0:1', '#', { type: 'FRAME', ...box(300, 0, 200, 200) }),
+        layer('1:6', '1:5', '!', box(10, 10, 20, 20)),
+      ],
+      mine: [(engine) => engine.moveNodes(['1:6'], '1:1', 0)],
+      theirs: [command('DELETE', '1:1')],
+      isAtOnce: true,
+      expected: ['1:5 in 0:1 at 300,0, 200x200', '1:6 in 1:5 at 310,10, 20x20'],
+    },
+  ],
+])('once it is undone, %s', async (_, { layers, mine, theirs, isAtOnce, expected }) => {
+  const begun = testEngine(documentOf(...layers))
+  // the records say where layout puts them
+  for (const { guid } of layers) begun.setProps([guid!], { strokeWeight: 2 })
+  for (const isFirst of [true, false]) {
+    const [ada, ben] = [50, 51].map((session) => new Person(session, begun.encodeDocumentKiwi())) as [
+      Person,
+      Person,
+    ]
+    const meeting = new Meeting(isFirst ? [ada, ben] : [ben, ada])
+    const meet = async () => {
+      for (const person of meeting.people) await person.save()
+      await meeting.show()
+    }
+    for (const run of mine) run(ada.engine)
+    if (!isAtOnce) await meet()
+    for (const run of theirs) run(ben.engine)
+    await meet()
+    for (const _ of mine) ada.engine.undo()
+    await meet()
+    for (const { engine } of meeting.people) expect(lying(engine)).toEqual(expected)
+  }
+})
