@@ -14,7 +14,6 @@ const overridden = (...labels: string[]) => ({
 it.each([
   {
     field: 'pluginData',
-    item: `${SOCIAL_PLUGIN_ID}/${SOCIAL_KEYS.post}`,
     before: post({ caption: 'Old', altText: 'Old' }),
     after: post({ caption: 'New', altText: 'Old' }),
     now: post({ caption: 'Old', altText: 'Theirs' }),
@@ -22,20 +21,17 @@ it.each([
   },
   {
     field: 'symbolData',
-    item: 'symbolOverrides#1:2~#annotations',
     before: overridden('One'),
     after: overridden('One', 'New'),
     now: overridden('One', 'Theirs'),
     merged: overridden('New', 'One', 'Theirs'),
   },
-])('a change to a part of $item reaches builds that know the item as a whole', (given) => {
-  const { field, item, before, after, now, merged } = given
-  const keys = changedItems(field, before, after)!
-  expect(keys).toContain(item)
-  expect(withItems(field, now, after, keys)).toEqual(merged)
-  // theirs say no more than that
-  expect(withItems(field, now, after, [item])).toEqual(after)
-})
+])(
+  'two people change parts of one item in $field, and both stand',
+  ({ field, before, after, now, merged }) => {
+    expect(withItems(field, now, after, changedItems(field, before, after)!)).toEqual(merged)
+  },
+)
 
 it('a record that goes takes its empty fields with it', () => {
   const before = post({ caption: 'Old', brandId: null })

@@ -16,9 +16,6 @@ import { isRepeat } from './intents.ts'
 import { type Parts, type Shape, shapeOf, TEXT, within } from './lists.ts'
 import { sameValue } from './values.ts'
 
-/** Stands among an item's parts for all that aren't named. */
-export const ALL = '*'
-
 /** The keys of the items that differ between two values of a field; null for a field without items. */
 export function changedItems(field: string, before: unknown, after: unknown): string[] | null {
   const top = shapeOf(field)
@@ -28,18 +25,20 @@ export function changedItems(field: string, before: unknown, after: unknown): st
     if (a === b) return
     if (!shape || shape === TEXT) return void (sameValue(a, b) || keys.push(at))
     const [old, own] = [shape.split(a), shape.split(b)]
-    const known = keys.length
     for (const key of new Set([...old.keys(), ...own.keys()])) {
       const [was, is] = [old.get(key), own.get(key)]
       // in a record of JSON null is a value, which comes and goes like others
       if (was == null && is == null && old.has(key) !== own.has(key)) keys.push(within(at, key))
       else compare(shape.inner(key), was, is, within(at, key))
     }
-    if (at && shape.isLater && keys.length > known) keys.push(at)
   }
   compare(top, before, after, '')
   return keys
 }
+
+/** Changes in journals may name an item as a whole: alone where it had no parts yet, or beside those that are meant. */
+export const isInParts = (item: string, keys: readonly string[]): boolean =>
+  keys.some((key) => key.startsWith(`${item}#`))
 
 /** Of a field's changed items those that are texts, as they were. */
 export function textsBefore(field: string, before: unknown, keys: readonly string[]): TextBase[] {
@@ -125,30 +124,27 @@ export function withItems(
   const top = shapeOf(field)
   if (!top) return from
   const named = new Set(keys)
-  const merge = (shape: Shape | undefined, a: unknown, b: unknown, at: string, others: boolean): unknown => {
+  const merge = (shape: Shape | undefined, a: unknown, b: unknown, at: string): unknown => {
     if (!shape || shape === TEXT) {
       if (named.has(at) === others) return a
       const base = shape && (a || !at) && b && texts.find(({ key = '' }) => key === at)?.data
       return base ? mergeTexts<TextData>(base, a ?? {}, b) : b
     }
-    // changes from before an item fell into parts name it alone
-    const isWhole = at && named.has(at) && !keys.some((key) => key.startsWith(`${at}#`))
-    if (isWhole) return others ? a : b
+    if (at && named.has(at) && !isInParts(at, keys)) return others ? a : b
     const [held, given] = [shape.split(a), shape.split(b)]
     const parts: Parts = new Map()
-    const ofParts = named.has(within(at, ALL)) ? !others : others
     const all = new Set([...given.keys(), ...held.keys()])
     // where some came or went, whatever was first and with which others, all copies end in one order
     const isSame = shape.isLoose ? isInOrder(held, given) : all.size === given.size && all.size === held.size
     for (const key of isSame ? all : [...all].sort(byAge)) {
-      const part = merge(shape.inner(key), held.get(key), given.get(key), within(at, key), ofParts)
+      const part = merge(shape.inner(key), held.get(key), given.get(key), within(at, key))
       if (part !== undefined) parts.set(key, part)
     }
     const [name, text] = [parts.get('name'), parts.get('textData')]
     if (
       typeof name === 'string' &&
       name === given.get('name') &&
-      named.has(within(at, 'textData')) !== ofParts
+      named.has(within(at, 'textData')) !== others
     )
       parts.set('name', nameOfMerged(name, given.get('textData') as TextData, text as TextData))
     // with nobody in between the value counts as it comes, in its order
@@ -156,7 +152,7 @@ export function withItems(
     if (isAsGiven && [...parts].every(([key, part]) => sameValue(part, given.get(key)))) return b
     return parts.size > 0 ? shape.join(parts, b ?? a) : undefined
   }
-  return merge(top, now, from, '', others)
+  return merge(top, now, from, '')
 }
 
 /** How the texts of a change are merged with what others wrote. */

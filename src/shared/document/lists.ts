@@ -24,8 +24,6 @@ export interface Shape {
   isOrdered?: true
   /** Nobody does: two people's changes leave them in one order in all copies. */
   isLoose?: true
-  /** Earlier builds know no parts of it: for them a change also names it as a whole. */
-  isLater?: true
 }
 
 /** One item, but of letters: what two people do to them is merged by the text that both began with. */
@@ -178,7 +176,6 @@ function json(held: Shape, isOurs: (value: unknown) => boolean): Shape {
       parts.get(PIECE) ?? { ...(like as PluginData), value: JSON.stringify(held.join(parts, undefined)) },
     inner: () => undefined,
     typeOf: () => ({ isArray: false }),
-    isLater: true,
   }
 }
 
@@ -297,25 +294,6 @@ const LISTS: Record<ListField, Shape | typeof WHOLE> = {
   strokeGeometry: WHOLE,
 }
 
-/** Earlier builds take each of these for one item where an instance changes it. */
-const LATER: ReadonlySet<string> = new Set<ListField>([
-  'variantPropSpecs',
-  'stateGroupPropertyValueOrders',
-  'symbolLinks',
-  'instanceOverrideStash',
-  'codeSyntax',
-  'gridRows',
-  'gridColumns',
-  'gridRowSizes',
-  'gridColumnSizes',
-  'guides',
-  'annotations',
-  'annotationCategories',
-  'annotationMeasurements',
-  'pluginRelaunchData',
-  'audioBeatAnalyses',
-])
-
 /** What is looked up by its name, wherever it stands. */
 const LOOSE: ReadonlySet<string> = new Set<ListField>([
   'componentPropAssignments',
@@ -330,8 +308,7 @@ const LOOSE: ReadonlySet<string> = new Set<ListField>([
 export const SHAPES: ReadonlyMap<string, Shape> = new Map(
   Object.entries(LISTS).flatMap(([field, shape]) => {
     if (shape === WHOLE) return []
-    const later: Shape = LATER.has(field) ? { ...shape, isLater: true } : shape
-    return [[field, LOOSE.has(field) ? { ...later, isLoose: true } : later]]
+    return [[field, LOOSE.has(field) ? { ...shape, isLoose: true } : shape]]
   }),
 )
 

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { decodeMessage, encodeMessage, type Message, MODEL, type NodeChange } from '../schema/index.ts'
-import { SOCIAL_KEYS, SOCIAL_PLUGIN_ID } from '../social/records.ts'
 import { changedItems, textsBefore } from './items.ts'
 import { touchedBy, withoutPending } from './pending.ts'
 import { NodeTable } from './table.ts'
@@ -95,38 +94,6 @@ test('a whole list from elsewhere leaves the items that wait here, as it will in
   expect(here).toEqual([given(8, false), given(9, true)])
   expect(after(theirs, mine)).toEqual(here)
 })
-
-test.each([
-  ['mine', false],
-  ['theirs', false],
-  ['mine', true],
-  ['theirs', true],
-])(
-  'copies end equal where %s names a post as a whole, as earlier builds do (with a new part: %s)',
-  (old, isNew) => {
-    const post = (value: object) => ({
-      pluginData: [{ pluginID: SOCIAL_PLUGIN_ID, key: SOCIAL_KEYS.post, value: JSON.stringify(value) }],
-    })
-    const before = { status: 'draft', caption: 'Old', altText: 'Old' }
-    const change = (after: object, isWhole: boolean): Message => {
-      const all = changedItems('pluginData', post(before).pluginData, post(after).pluginData)!
-      const keys = isWhole ? all.filter((key) => !key.includes('#')) : all
-      return {
-        ...message({ guid: id(1), ...post(after) }),
-        itemChanges: [{ guid: id(1), field: 'pluginData', keys }],
-      }
-    }
-    const mine = change({ ...before, status: 'approved', ...(isNew && { link: 'a' }) }, old === 'mine')
-    const theirs = change({ status: 'draft', caption: 'New' }, old === 'theirs')
-    const after = (...changes: Message[]) => {
-      const table = NodeTable.fromMessage(message({ guid: id(1), phase: 'CREATED', ...post(before) }))
-      for (const each of changes) table.apply(each)
-      return JSON.parse(table.get(id(1))!.pluginData![0]!.value!)
-    }
-    const kept = withoutPending(encodeMessage(theirs), touchedBy(mine))
-    expect(after(mine, ...(kept ? [decodeMessage(kept)] : []))).toEqual(after(theirs, mine))
-  },
-)
 
 test('two people change a timeline, its sounds and what plugins keep, and both stand', () => {
   const kept = (key: string, value: string) => ({ pluginID: 'p', key, value })

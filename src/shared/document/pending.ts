@@ -9,14 +9,13 @@ import {
   type NodeChange,
   nodeFieldName,
 } from '../schema/index.ts'
-import { ALL, itemChangesByNode } from './items.ts'
-import { within } from './lists.ts'
+import { isInParts, itemChangesByNode } from './items.ts'
 import { asCreated, NodeTable } from './table.ts'
 import { rebaseBlobIndices } from './values.ts'
 
 /**
  * By node, the fields that changes set or clear; "*" stands for the node itself, created or removed, "field#key" for one
- * item of a field, and "field#key#*" for all parts of an item that falls into some.
+ * item of a field.
  */
 export type Touched = Map<GuidText, Set<string>>
 
@@ -34,11 +33,7 @@ export function touchedBy(message: Message, into: Touched = new Map()): Touched 
     for (const name of fieldsOfChange(change)) {
       const items = itemChanges.get(key)?.find(({ field }) => field === name)
       if (!items || items.others) fields.add(name)
-      else
-        for (const item of items.keys ?? []) {
-          fields.add(`${name}#${item}`)
-          if (isWhole(item, items.keys!)) fields.add(`${name}#${within(item, ALL)}`)
-        }
+      else for (const item of items.keys ?? []) fields.add(`${name}#${item}`)
     }
   }
   return into
@@ -102,21 +97,6 @@ export function withPendingOnRemade(
   return encodeMessage({ ...message, nodeChanges, blobs })
 }
 
-/** Builds from before an item fell into parts name it alone: that means all of them. */
-const isWhole = (item: string, keys: readonly string[]) => !keys.some((key) => key.startsWith(`${item}#`))
-
-/** Of a change's items those that don't wait here. */
-function itemsLeft(keys: readonly string[], waiting: readonly string[]): string[] {
-  const isCovered = (key: string) =>
-    waiting.some((name) => name.endsWith(`#${ALL}`) && key.startsWith(name.slice(0, -ALL.length)))
-  return keys.flatMap((key) => {
-    const parts = waiting.filter((name) => name.startsWith(`${key}#`))
-    if (isCovered(key) || parts.includes(within(key, ALL))) return []
-    if (parts.length > 0 && isWhole(key, keys)) return [within(key, ALL), ...parts]
-    return waiting.includes(key) ? [] : key
-  })
-}
-
 /** What a change means of its fields' items, less those that wait here; null when none does. */
 function withoutItems(
   change: NodeChange,
@@ -132,7 +112,9 @@ function withoutItems(
     // a change that names no items means them all
     const whole: ItemChange = { others: true }
     const { keys = [], others, texts } = meant.find((each) => each.field === field) ?? whole
-    const left = others ? [...keys, ...waiting] : itemsLeft(keys, waiting)
+    const left = others
+      ? [...keys, ...waiting]
+      : keys.filter((key) => !waiting.includes(key) && !isInParts(key, keys))
     const rest: ItemChange[] = (narrowed ?? meant).filter((each) => each.field !== field)
     const apart = texts?.filter(({ key = '' }) => !waiting.includes(key))
     narrowed = [...rest, { guid: change.guid, field, keys: left, others, ...(apart && { texts: apart }) }]
