@@ -9,6 +9,7 @@ import { organising } from './organising.ts'
 import { panels } from './panels.ts'
 import { playing } from './playing.ts'
 import { prototypes } from './prototypes.ts'
+import { typing } from './typing.ts'
 import { undo } from './undo.ts'
 
 /** Each law with the number of cases that take some seconds. */
@@ -22,6 +23,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   libraries: { law: libraries, cases: 60 },
   panels: { law: panels, cases: 300 },
   callers: { law: callers, cases: 80 },
+  typing: { law: typing, cases: 250 },
 }
 
 /** What `npm run laws` asks for: see `run.mjs`. */

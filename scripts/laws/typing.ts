@@ -1,0 +1,205 @@
+import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { hooks } from '../../engine/parts.ts'
+import type { TextEdit } from '../../engine/text/edit/text-edit.ts'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { Fault, type Law } from './law.ts'
+
+type Step =
+  | { write: string }
+  | { paste: string }
+  | { press: string }
+  /** From where to where, as shares of the text. */
+  | { select: [number, number] }
+  | { look: object }
+
+interface Case {
+  words: string[]
+  steps: Step[]
+}
+
+const REF = '1:2'
+const WORDS = ['Hello', 'a', ' ', 'x y', '日本', '👍🏽', 'שלום', 'Z', ', ', 'end. ', 'é', 'ที่']
+const PASTED = ['one\ntwo', 'plain', 'x\n', '\n', 'a\n\nb']
+const KEYS = ['Enter', 'Shift+Enter', 'Backspace', 'Delete', 'Control+Backspace', 'Control+Delete']
+const LOOK_KEYS = ['Control+b', 'Control+i', 'Control+u']
+const LIST_KEYS = ['Tab', 'Shift+Tab']
+const red = (r: number) => ({ fillPaints: [{ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }] })
+const LOOKS = [{ fontSize: 30 }, { fontSize: 16 }, red(1), red(0.5)]
+
+function stepOf(d: Dice): Step {
+  if (d.is(0.3)) return { write: d.of([...WORDS, '- ']) }
+  if (d.is(0.3))
+    return { select: d.is(0.5) ? [d.next(), d.next()] : (Array(2).fill(d.next()) as [number, number]) }
+  if (d.is(0.4)) return { press: d.of(KEYS) }
+  if (d.is(0.3)) return { press: d.of(LOOK_KEYS) }
+  if (d.is(0.3)) return { press: d.of(LIST_KEYS) }
+  return d.is(0.5) ? { look: d.of(LOOKS) } : { paste: d.of(PASTED) }
+}
+
+/** Typing changes what is typed, nothing beside it, and each step back leads to what was there. */
+export const typing: Law<Case> = {
+  caseOf: (d) => ({
+    words: Array.from({ length: d.int(0, 6) }, () => d.of([...WORDS, '\n'])),
+    steps: Array.from({ length: d.int(3, 18) }, () => stepOf(d)),
+  }),
+  play({ words, steps }) {
+    const engine = open(words.join(''))
+    const states = [stateOf(engine)]
+    for (const step of steps) {
+      // a list begins as two letters
+      for (const each of 'write' in step ? lettersOf(step.write).map((write) => ({ write })) : [step]) {
+        const before = states.at(-1)!
+        act(engine, each)
+        const after = stateOf(engine)
+        if (beginsList(before, after)) states.push(withBlank(before))
+        states.push(after)
+        check(each, before, after)
+      }
+    }
+    checkUndo(engine, states)
+  },
+}
+
+function open(characters: string): TestEngine {
+  const text = {
+    type: 'TEXT',
+    fontSize: 16,
+    size: { x: 200, y: 20 },
+    textAutoResize: 'HEIGHT',
+    textData: { characters },
+  } as Partial<EngineNodeChange>
+  const engine = testEngine(documentOf(layer(REF, '0:1', '!', text)))
+  engine.it.setMode(hooks.edit(engine.it, engine.it.doc.node(REF)!, { x: -1e6, y: -1e6 }))
+  return engine
+}
+
+function editOf(engine: TestEngine): TextEdit {
+  const { mode } = engine.it
+  if (!mode?.typing) throw new Fault('Typing ended')
+  return mode as TextEdit
+}
+
+const lettersOf = (text: string) => [...new Intl.Segmenter('en').segment(text)].map(({ segment }) => segment)
+
+function press(engine: TestEngine, keys: string) {
+  const held = keys.split('+')
+  const key = held.pop()!
+  const primary = held.includes('Control')
+  const shift = held.includes('Shift')
+  const code = key.length === 1 ? `Key${key.toUpperCase()}` : key
+  editOf(engine).key({ phase: 'down', code, key, shift, alt: false, primary, ctrl: primary, repeat: false })
+}
+
+function act(engine: TestEngine, step: Step) {
+  if ('write' in step) engine.textInput(step.write)
+  else if ('paste' in step) engine.textInput(step.paste)
+  else if ('press' in step) press(engine, step.press)
+  else if ('look' in step) engine.setProps([REF], step.look)
+  else {
+    const { text } = editOf(engine)
+    const stops = [
+      0,
+      ...[...new Intl.Segmenter('en').segment(text)].map((each) => each.index + each.segment.length),
+    ]
+    const [from, to] = step.select.map((share) => stops[Math.floor(share * stops.length)]!)
+    editOf(engine).selectRange(from!, to!)
+  }
+  engine.it.settle()
+}
+
+interface State {
+  text: string
+  /** By letter. */
+  looks: string[]
+  /** By paragraph. */
+  lists: string[]
+  from: number
+  to: number
+  /** What the panel says of the selection, or of what is typed next. */
+  next: string
+}
+
+function stateOf(engine: TestEngine): State {
+  const { text, from, to } = editOf(engine)
+  const lookOf = (start: number, end: number) => {
+    const { fontName, fontSize, textDecoration, fillPaints } = engine.textRangeStyle(REF, {
+      from: start,
+      to: end,
+    })!.values
+    return [fontName?.style, fontSize, textDecoration ?? 'NONE', fillPaints?.[0]?.color?.r].join(' ')
+  }
+  const { lines = [] } = engine.readNode(REF)?.textData ?? {}
+  const lists = text.split('\n').map((_, at) => {
+    const { lineType = 'PLAIN', indentationLevel } = lines[at] ?? {}
+    return lineType === 'PLAIN' ? '' : `${lineType} ${indentationLevel}`
+  })
+  const looks = Array.from({ length: text.length }, (_, at) => lookOf(at, at + 1))
+  return { text, looks, lists, from, to, next: lookOf(from, to) }
+}
+
+const expectThat = (holds: boolean, what: string, ...seen: unknown[]) => {
+  if (!holds) throw new Fault(`${what} ${JSON.stringify(seen)}`)
+}
+
+/** A dash and a blank at a line's start make a list, which can be undone alone. */
+const beginsList = ({ text, lists }: State, after: State) =>
+  after.text.length < text.length && after.lists.join().length > lists.join().length
+
+const withBlank = ({ text, looks, from, to, next, ...rest }: State): State => ({
+  ...rest,
+  text: `${text.slice(0, from)} ${text.slice(to)}`,
+  looks: looks.toSpliced(from, to - from, next),
+  from,
+  to,
+  next,
+})
+
+function check(step: Step, before: State, after: State) {
+  const { text, from, to } = before
+  const expectHere = (holds: boolean, what: string) => expectThat(holds, what, before, after)
+  const isCaret = from === to
+  const written = 'write' in step ? step.write : 'paste' in step ? step.paste : null
+  if (written !== null && !beginsList(before, after)) {
+    const end = from + written.length
+    expectHere(after.text === text.slice(0, from) + written + text.slice(to), 'Other letters than typed')
+    expectHere(after.from === end && after.to === end, 'The caret isn’t behind what was typed')
+    const looks = after.looks.slice(from, end)
+    expectHere(new Set(looks).size === 1, 'Typed letters differ')
+    expectHere(!isCaret || looks[0] === before.next, 'Typed letters look otherwise than the panel said')
+  }
+  if ('look' in step || ('press' in step && LOOK_KEYS.includes(step.press)))
+    expectHere(after.text === text && after.from === from && after.to === to, 'A look changed more')
+  if ('press' in step && /Enter/.test(step.press) && after.text.length > text.length) {
+    const isEnd = isCaret && (to === text.length || text[to] === '\n')
+    expectHere(!isEnd || after.next === before.next, 'A new line looks otherwise')
+  }
+  if ('select' in step) return
+  const start = Math.min(from, after.from)
+  expectHere(isSame(before.looks.slice(0, start), after.looks.slice(0, start)), 'Letters before changed')
+  // but a new line may look like the one above
+  const count = Math.min(text.length - to, after.text.length - after.to)
+  const behind = ({ looks, text: all }: State) =>
+    looks.slice(looks.length - count).filter((_, at) => at > 0 || all.at(-count) !== '\n')
+  expectHere(isSame(behind(before), behind(after)), 'Letters behind changed')
+}
+
+const isSame = (a: readonly string[], b: readonly string[]) => a.join('|') === b.join('|')
+
+function checkUndo(engine: TestEngine, states: readonly State[]) {
+  const isState = (a: State, b: State) =>
+    a.text === b.text && isSame(a.looks, b.looks) && isSame(a.lists, b.lists)
+  const last = stateOf(engine)
+  let steps = 0
+  let at = states.length - 1
+  for (; engine.undoState().canUndo; steps++) {
+    press(engine, 'Control+z')
+    const now = stateOf(engine)
+    const found = states.findLastIndex((each, index) => index <= at && isState(each, now))
+    expectThat(found >= 0, 'Undo leads to what never was', now)
+    at = found
+  }
+  expectThat(isState(stateOf(engine), states[0]!), 'Undo ends elsewhere', stateOf(engine), states[0])
+  for (; steps > 0; steps--) press(engine, 'Control+Shift+z')
+  expectThat(isState(stateOf(engine), last), 'Redo ends elsewhere', stateOf(engine), last)
+}
