@@ -245,6 +245,9 @@ test('a text that goes by its words is called by those that a property gives it'
   const label = find(engine, one!, 'Go').guid
   run(engine, 'SET_COMPONENT_PROPERTY', { refs: [one], prop: 'Words', value: 'Pay now' })
   expect(engine.readNode(label)!.name).toBe('Pay now')
+  const [copy] = run(engine, 'DUPLICATE', { refs: [one] })
+  run(engine, 'DETACH_INSTANCE', { refs: [copy] })
+  expect(engine.readNodes([copy!], { subtree: true }).map(({ name }) => name)).toContain('Pay now')
   engine.setProps([label], { name: 'Call to action' })
   expect(engine.readNode(label)!.name).toBe('Call to action')
 })

@@ -1,7 +1,6 @@
 import { isOwnBinding, isRootField, SWAP_ROOT_FIELDS } from '../../src/shared/components/overrides.ts'
 import { scaledFields } from '../../src/shared/look/scaled.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { nameOf } from '../../src/shared/text/clip.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MOST_NESTED } from '../doc/node.ts'
@@ -149,7 +148,7 @@ export class Content implements PropertyOwner {
   /** What a merged record shows in here. */
   values({ rec, fixed }: Merged, place = this.place): Partial<NodeChange> {
     const patch = shownFields(rec, place, fixed)
-    const shown = patch ? { ...rec, ...patch, ...nameByText(rec, patch) } : rec
+    const shown = patch ? { ...rec, ...patch } : rec
     if (this.scale === 1) return shown
     const scaled = scaledFields(shown, this.scale, true)
     // a nested instance scales its own inside, and its look comes from its component
@@ -241,13 +240,6 @@ export class Content implements PropertyOwner {
     for (const body of [...this.#bodies.values(), this.#spare]) body?.end()
     this.#bodies.clear()
   }
-}
-
-/** A text that goes by its words goes by those that it shows here. */
-function nameByText({ autoRename, textData }: Rec, shown: Partial<NodeChange>): { name?: string } {
-  const characters = autoRename ? shown.textData?.characters : undefined
-  const name = characters !== undefined && characters !== textData?.characters && nameOf(characters)
-  return name ? { name } : {}
 }
 
 function rootPart(entry: Rec): Rec {

@@ -171,6 +171,7 @@ export function standalone({ rec, fixed }: Merged, shown: Fields, stays = false)
       if (!live.includes(entry)) copy(FIELDS_OF[entry.variableField!] ?? [], shown, fields)
     fields.parameterConsumptionMap = live.length ? { entries: live } : undefined
   }
+  if (rec.autoRename) copy(['name'], shown, fields)
   // a style that was only partly followed can't be followed any longer
   if (rec.styleIdForText?.guid && SLOT_FIELDS.text.some((field) => fixed?.has(field))) {
     copy(SLOT_FIELDS.text, shown, fields)

@@ -11,6 +11,7 @@ import type {
 } from '../../src/shared/schema/index.ts'
 import { parseGuid } from '../../src/shared/schema/index.ts'
 import { STYLE_SLOT, STYLE_SLOTS, styleContent } from '../../src/shared/styles/styles.ts'
+import { nameOf } from '../../src/shared/text/clip.ts'
 import { dotsFor } from '../../src/shared/text-rules.ts'
 import { type Environment, evaluate, isTruthy, text } from '../../src/shared/variables/expressions.ts'
 import { resolvedFields } from '../../src/shared/variables/fields.ts'
@@ -125,8 +126,16 @@ export function shownFields(
         ...shownFields(region, place, null, depth),
       })),
     }
+  if (rec.autoRename && patch.textData) Object.assign(patch, nameByText(rec, patch))
   for (const _ in patch) return patch
   return null
+}
+
+/** A text that goes by its words goes by those that it shows here. */
+function nameByText({ textData }: Rec, shown: Fields): { name?: string } {
+  const { characters } = shown.textData!
+  const name = characters !== undefined && characters !== textData?.characters && nameOf(characters)
+  return name ? { name } : {}
 }
 
 function lay(patch: Record<string, unknown>, fields: Fields | null) {
