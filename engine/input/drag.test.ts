@@ -23,9 +23,11 @@ test('in wrapped rows a card goes into the line under the pointer, however high 
     stackMode: 'HORIZONTAL',
     stackWrap: 'WRAP',
     stackPrimarySizing: 'FIXED',
+    stackCounterSizing: 'FIXED',
     stackCounterAlignItems: 'CENTER',
     stackCounterSpacing: 20,
-    ...box(0, 0, 210, 280),
+    stackPaddingBottom: 120,
+    ...box(0, 0, 210, 400),
   }
   /** The order after a drag; the lines begin at 0, 120 and 180. */
   const after = (from: Place, to: Place) => {
@@ -47,12 +49,13 @@ test('in wrapped rows a card goes into the line under the pointer, however high 
     after(outside, [120, 190]),
     after(outside, [190, 270]),
     after(outside, [10, 50]),
-    // into the gap below the second line
+    // into the gap below the second line, and into the room below the last one
     after(outside, [10, 165]),
+    after(outside, [10, 345]),
     // what is hardly moved stays, also where its line is much lower without it, or gone
     after([50, 90], [52, 96]),
     after([100, 140], [150, 145]),
-  ]).toEqual(['234576', '234567', '723456', '237456', '23456', '23456'])
+  ]).toEqual(['234576', '234567', '723456', '237456', '234567', '23456', '23456'])
 })
 
 test('what has no room in a card’s icon or button lies on the card, and a photo goes in to be cropped', () => {

@@ -36,9 +36,11 @@ export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]
   const boxes = flow.map(placeOf)
   const down = kind === 'COLUMN'
   // in wrapped rows the line under the pointer decides first; in a single one only left and right count
-  const [start, end] = isWrapped(container) ? lineAt(boxes, point.y) : [0, boxes.length]
+  const { start, end, isPast } = isWrapped(container)
+    ? lineAt(boxes, point.y)
+    : { start: 0, end: boxes.length, isPast: false }
   const isBefore = ({ x, y, width, height }: Box) =>
-    down ? point.y < y + height / 2 : point.x < x + width / 2
+    down ? point.y < y + height / 2 : !isPast && point.x < x + width / 2
   const next = flow.findIndex((layer, i) => i >= start && stays(layer) && (i >= end || isBefore(boxes[i])))
   const after = next < 0 || next >= end ? undefined : boxes[next]
   const last = after ? next : end
@@ -69,18 +71,20 @@ function lineBetween(
   return { x1: x, y1: near.y, x2: x, y2: near.y + near.height }
 }
 
-/** First and end of the line of a wrapped row that lies nearest to a height. */
-function lineAt(boxes: readonly Box[], y: number): [start: number, end: number] {
+/** The line of a wrapped row that lies nearest to a height; `isPast`: a new one would begin there. */
+function lineAt(boxes: readonly Box[], y: number): { start: number; end: number; isPast: boolean } {
+  const topOf = (line: readonly Box[]) => least(line.map((box) => box.y))
   const lines = linesOf(boxes)
   let start = 0
   for (const [i, line] of lines.entries()) {
     const end = start + line.length
     const below = lines[i + 1]
     const bottom = most(line.map((box) => box.y + box.height))
-    if (!below || y < (bottom + least(below.map((box) => box.y))) / 2) return [start, end]
+    if (!below) return { start, end, isPast: y > bottom + (bottom - topOf(line)) / 2 }
+    if (y < (bottom + topOf(below)) / 2) return { start, end, isPast: false }
     start = end
   }
-  return [0, 0]
+  return { start: 0, end: 0, isPast: false }
 }
 
 /** The lines of a row that wraps. */
