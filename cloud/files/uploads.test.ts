@@ -173,7 +173,10 @@ it('never takes the content of another computer for its own', async () => {
   const bytes = new TextEncoder().encode('theirs')
   await cloud.call('owner', 'PUT /files/:key/snapshot', { params: { key }, query: { seq: '0' }, bytes })
   const link = { key, copy: random(24), since: 0, acked: 7, role: 'owner' as const }
-  const state = { installationId: random(24), links: { plan: { ...link, pendingUpload: true as const } } }
+  const state = {
+    installationId: random(24),
+    links: { plan: { ...link, texts: {}, pendingUpload: true as const } },
+  }
   const here = await computer({ ...disk(), state })
   await expect.poll(() => here.ended).toEqual(['too-old'])
   expect((await snapshotOf(key)).text).toBe('theirs')

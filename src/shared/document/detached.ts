@@ -16,7 +16,7 @@ import { AGAIN } from './intents.ts'
 import { itemAt, itemChangesByNode } from './items.ts'
 import { SHAPES } from './lists.ts'
 
-/** No layer has such a field: earlier builds pass over what is said of it. */
+/** No layer has such a field: what is said of it goes along with a change, and into no record. */
 const MADE_OF = 'madeOf'
 
 /** A layer of an instance, as paths in that name it, and which of its fields went by properties of the component. */

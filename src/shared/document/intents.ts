@@ -1,5 +1,5 @@
-// What a change means for others who change the same at that moment, told by its `ackID`: nobody else reads that field, and
-// earlier builds know `AGAIN` alone.
+// What a change means for others who change the same at that moment, told by its `ackID`: nobody else reads
+// that field.
 import type { Message } from '../schema/index.ts'
 
 /** It repeats a colleague's change. Where it says which frame of the room that was, see `repeatOf`. */

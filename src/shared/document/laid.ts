@@ -9,7 +9,7 @@ import {
   type Vector,
 } from '../schema/index.ts'
 
-/** No layer has such a field: earlier builds pass over what is said of it. */
+/** No layer has such a field: what is said of it goes along with a change, and into no record. */
 const LAID = 'laid'
 const [FROM, PUT, ALONG] = ['from=', 'put=', 'along=']
 

@@ -11,7 +11,7 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import { isTakenApart, mergeText } from '../text/merge-text.ts'
+import { isTakenApart, type mergeText } from '../text/merge-text.ts'
 import { itemAt, mergerOf, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
 
 /** One text of a document: a layer's own, or what an instance shows in its place. */
@@ -111,18 +111,16 @@ export class OrderedTexts {
     return Object.fromEntries(texts)
   }
 
-  /** Goes on with what was `written`. False when that can't be read. */
-  read(kept: KeptTexts): boolean {
+  /** Goes on with what was `written`. */
+  read(kept: KeptTexts): void {
     try {
       for (const [key, written] of Object.entries(kept)) {
         const message = written === null ? null : decodeMessage(base64ToBytes(written))
         const text = message?.nodeChanges?.[0]?.textData
         this.#texts.set(key, { text, upTo: 0, written })
       }
-      return true
     } catch {
       this.clear()
-      return false
     }
   }
 
@@ -218,19 +216,6 @@ const done = (
   { base, text, merge }: Pick<TextWrite, 'base' | 'text' | 'merge'>,
   now: TextData | undefined,
 ) => (base && now && text ? merge(base, now, text) : text)
-
-/** A text without the `waiting` changes, which are merged into it. */
-export function withoutWaiting(
-  place: TextPlace,
-  merged: TextData | undefined,
-  waiting: readonly Message[],
-): TextData | undefined {
-  const changes = waiting.flatMap((message) => changeOf(message, place) ?? [])
-  return changes.reduceRight(
-    (now, { base, text }) => (now && base && text ? mergeText(text, now, base) : base),
-    merged,
-  )
-}
 
 function placesOf(messages: readonly Message[]): TextPlace[] {
   const places = new Map<string, TextPlace>()

@@ -1,6 +1,7 @@
 import { SHA1 } from '../../shared/cloud/keys.ts'
 import type { RoomRole } from '../../shared/cloud/room.ts'
 import type { KeptTexts } from '../../shared/document/index.ts'
+import { isObject } from '../../shared/json.ts'
 import type { GuidText } from '../../shared/schema/index.ts'
 import type { Block } from '../../shared/store/index.ts'
 
@@ -50,9 +51,9 @@ export interface LinkRecord {
   partial?: { batch: number; parts: number; echoed: number }
   /**
    * How the texts are in the room at frame `since` in which others wrote while changes of this copy waited: here they have
-   * both. Missing in records of earlier builds.
+   * both.
    */
-  texts?: KeptTexts
+  texts: KeptTexts
   /** Layers that others deleted and brought back: what was done to them meanwhile may still have to follow. */
   returned?: GuidText[]
   /** Pictures that still have to come. */
@@ -74,6 +75,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
     since: wholeOr0(since),
     acked: wholeOr0(acked),
     role: role === 'owner' || role === 'viewer' ? role : 'editor',
+    texts: textsOf(saved.texts),
   }
   if (Number.isInteger(saved.unsharedUntil)) record.unsharedUntil = saved.unsharedUntil as number
   if (Number.isFinite(saved.seenAt)) record.seenAt = saved.seenAt as number
@@ -98,9 +100,6 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   const { batch, parts, echoed } = (saved.partial ?? {}) as Record<string, number>
   if ([batch, parts, echoed].every(Number.isInteger) && echoed! < parts!)
     record.partial = { batch: batch!, parts: parts!, echoed: echoed! }
-  const { texts } = saved
-  if (typeof texts === 'object' && texts && Object.values(texts).every(isKeptText))
-    record.texts = texts as KeptTexts
   const returned = (Array.isArray(saved.returned) ? saved.returned : []).filter(
     (key) => typeof key === 'string',
   )
@@ -114,4 +113,6 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
 
 const isImageId = (id: unknown) => typeof id === 'string' && SHA1.test(id)
 const isKeptText = (text: unknown) => text === null || typeof text === 'string'
+const textsOf = (value: unknown): KeptTexts =>
+  isObject(value) && Object.values(value).every(isKeptText) ? (value as KeptTexts) : {}
 const wholeOr0 = (value: unknown): number => (Number.isInteger(value) ? (value as number) : 0)

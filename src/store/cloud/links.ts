@@ -364,7 +364,7 @@ export class CloudLinks {
   }
 
   /** From now on a file is a copy of a shared one; one that it `replaces` is none any more. */
-  async link(fileKey: string, record: Omit<LinkRecord, 'copy'>, replaces?: string): Promise<void> {
+  async link(fileKey: string, record: Omit<LinkRecord, 'copy' | 'texts'>, replaces?: string): Promise<void> {
     await this.#load()
     this.#leaveRoom(fileKey)
     const before = this.#links[replaces ?? fileKey]

@@ -60,11 +60,11 @@ class Copy {
 
   /** The program ends, and knows only what is on the disk. */
   startAgain() {
-    const parts = this.waiting.parts()
+    const [parts, { texts }] = [this.waiting.parts(), this.merge]
     this.waiting = new Waiting()
     for (const { seq, message } of parts) this.waiting.add(seq, [message])
     this.merge = new Merge(this.waiting, () => {})
-    this.merge.begin(this.journal.length, undefined)
+    this.merge.begin(texts)
   }
 
   async hear({ from, seq, message }: Frame) {

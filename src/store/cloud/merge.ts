@@ -30,7 +30,6 @@ import {
   touchedBy,
   withOverruled,
   withoutPending,
-  withoutWaiting,
   withPendingOnRemade,
 } from '../../shared/document/index.ts'
 import {
@@ -101,30 +100,21 @@ export class Merge {
   readonly #alike = new Set<GuidText>()
   /** What others and this copy write in at once. */
   readonly #texts = new OrderedTexts()
-  /**
-   * The journal's last entry when this began without knowing how texts were in the room: what others wrote up to there has
-   * this copy's letters in it.
-   */
-  #began = 0
 
   constructor(
     private readonly waiting: Waiting,
     private readonly log: Log,
   ) {}
 
-  /**
-   * Goes on from what an earlier start `kept` of the texts, and from the layers that had `returned` by then; `head` is the
-   * journal's last entry.
-   */
-  begin(head: number, kept: KeptTexts | undefined, returned: readonly GuidText[] = []): void {
+  /** Goes on from what an earlier start `kept` of the texts, and from the layers that had `returned` by then. */
+  begin(kept: KeptTexts, returned: readonly GuidText[] = []): void {
     for (const key of returned) for (const keys of [this.#removed, this.#returned]) keys.add(key)
-    if (!kept || !this.#texts.read(kept)) this.#began = head
+    this.#texts.read(kept)
   }
 
   /** How texts that others write in too are in the room, to be kept together with the last frame's number. */
-  get texts(): KeptTexts | undefined {
-    const { first = Number.POSITIVE_INFINITY } = this.waiting
-    return first > this.#began ? this.#texts.written() : undefined
+  get texts(): KeptTexts {
+    return this.#texts.written()
   }
 
   /** The layers that others deleted and brought back: what they still have to repeat may come after a start. */
@@ -156,9 +146,8 @@ export class Merge {
    * any: once the frame is in the journal nobody can tell any more, so that has to be kept before.
    */
   async learn(frame: Message, readRoom: ReadRoom): Promise<boolean> {
-    const typed = this.waiting.typed()
-    const places = this.#texts.unknown(frame, typed)
-    if (places.length > 0) await this.#learn(places, typed, readRoom)
+    const places = this.#texts.unknown(frame, this.waiting.typed())
+    if (places.length > 0) await this.#learn(places, readRoom)
     return places.length > 0
   }
 
@@ -388,28 +377,19 @@ export class Merge {
     ]
   }
 
-  async #learn(places: readonly TextPlace[], typed: readonly Message[], readRoom: ReadRoom) {
+  async #learn(places: readonly TextPlace[], readRoom: ReadRoom) {
     const keys = new Set(places.map(({ guid }) => guidKey(guid)))
-    const read = async (without: readonly number[], more: readonly Message[] = []) => {
-      const messages = await readRoom(without)
-      const table = new NodeTable()
-      for (const message of messages ? [...messages, ...more] : []) {
-        const nodeChanges = message.nodeChanges?.filter(({ guid }) => guid && keys.has(guidKey(guid)))
-        if (nodeChanges?.length) table.apply({ ...message, nodeChanges })
-      }
-      return ({ guid, field, key, base }: TextPlace) => {
-        const record = table.get(guid)
-        return record ? textAt(field, record[field as keyof NodeChange], key) : base
-      }
-    }
+    const messages = await readRoom(this.waiting.seqs())
     const echoed = this.waiting.echoedParts().map(({ message }) => decodeMessage(message))
-    const others = await read(this.waiting.seqs(), echoed)
-    const [first = 0] = this.waiting.seqs()
-    const merged = first <= this.#began ? await read([]) : null
+    const table = new NodeTable()
+    for (const message of messages ? [...messages, ...echoed] : []) {
+      const nodeChanges = message.nodeChanges?.filter(({ guid }) => guid && keys.has(guidKey(guid)))
+      if (nodeChanges?.length) table.apply({ ...message, nodeChanges })
+    }
     for (const place of places) {
-      const text = others(place)
-      // an instance that only this copy gave a text of its own shows its component's in the room
-      this.#texts.know(place, merged && text ? withoutWaiting(place, merged(place), typed) : text)
+      const { guid, field, key, base } = place
+      const record = table.get(guid)
+      this.#texts.know(place, record ? textAt(field, record[field as keyof NodeChange], key) : base)
     }
   }
 

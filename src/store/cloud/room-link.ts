@@ -243,7 +243,7 @@ export class RoomLink {
         const { own, heard } = await host.kept(host.record.acked)
         this.#heard = heard
         const { texts, returned } = host.record
-        this.#merge.begin(own.at(-1)?.seq ?? 0, own.length > 0 ? texts : undefined, returned)
+        this.#merge.begin(own.length > 0 ? texts : {}, returned)
         for (const { seq, message } of own) if (!this.#adopt(seq, message)) return
         this.#keepTexts()
       }
@@ -482,10 +482,8 @@ export class RoomLink {
 
   #keepTexts(): void {
     const { record } = this.host
-    const { texts } = this.#merge
-    if (texts) record.texts = texts
-    else delete record.texts
-    const { returned } = this.#merge
+    const { texts, returned } = this.#merge
+    record.texts = texts
     if (returned.length > 0) record.returned = returned
   }
 

@@ -33,7 +33,7 @@ test('shared files stay shared when the list of them is damaged', async () => {
   }
   const { store, links } = await start()
   const { fileKey } = await store.api({}).workspace.createFile({ name: 'Plan' })
-  await links.link(fileKey, { key: 'k'.repeat(22), role: 'editor', since: 3, acked: 2, texts: {} })
+  await links.link(fileKey, { key: 'k'.repeat(22), role: 'editor', since: 3, acked: 2 })
   await links.keep()
   await store.shutdown()
 
@@ -52,7 +52,7 @@ test('a shared file says as it opens who may only look at it', async () => {
   const { fileKey } = await workspace.createFile({ name: 'Plan' })
   const said = [(await files.open(fileKey)).viewOnly]
   for (const role of ['viewer', 'editor'] as const) {
-    await links.link(fileKey, { key: 'k'.repeat(22), role, since: 0, acked: 0, texts: {} })
+    await links.link(fileKey, { key: 'k'.repeat(22), role, since: 0, acked: 0 })
     said.push((await files.open(fileKey)).viewOnly)
   }
   expect(said).toEqual([undefined, true, undefined])
