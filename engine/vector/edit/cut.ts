@@ -105,6 +105,7 @@ function cutAlong({ net, table, node }: EditedPath, a: Vector, b: Vector): Vecto
     (regions) => new Set(regions.flatMap((r) => r.loops.flat())),
   )
   let open = without((i) => bordering.has(i) && !staying.has(i), whole)
+  let isCut = parts.length > 0
   const isFilled = (style: number) => (table.entry(style)?.fillPaints ?? node.get('fillPaints')).some(isShown)
   const kept = new Set(open.regions.filter((r) => isFilled(r.style)).flatMap((r) => r.loops.flat()))
   for (let i = 0; i < open.segments.length; i++) {
@@ -112,8 +113,12 @@ function cutAlong({ net, table, node }: EditedPath, a: Vector, b: Vector): Vecto
     const along = crossings(segmentCurve(open, open.segments[i]), knife).map(([t]) => t)
     // the rest of the segment becomes the last one, and has its turn
     const t = Math.min(...along.filter((t) => t > 1e-3 && t < 1 - 1e-3))
-    if (t < 1) open = openVertex(open, splitSegment(open, i, t))
+    if (t < 1) {
+      open = openVertex(open, splitSegment(open, i, t))
+      isCut = true
+    }
   }
+  if (!isCut) return net
   return joinedNetworks([open, ...parts].map((net) => ({ net, styleOf })))
 }
 

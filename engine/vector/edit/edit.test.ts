@@ -465,6 +465,7 @@ describe('other tools', () => {
         [x, 150],
       ])
     expect(colours(engine, [120, 150], [180, 150])).toEqual(['100', '100'])
+    expect(first(engine).type).toBe('ROUNDED_RECTANGLE')
     expect(edit.paths.map(({ net }) => [net.regions.length, net.vertices.length])).toEqual([
       [1, 4],
       [0, 6],
