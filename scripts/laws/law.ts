@@ -7,6 +7,8 @@ export interface Law<Case extends object> {
   caseOf(d: Dice): Case
   /** Throws what is wrong. */
   play(each: Case): void | Promise<void>
+  /** Ends what it has opened for all cases. */
+  end?(): Promise<void>
 }
 
 export interface Found {

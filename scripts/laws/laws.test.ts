@@ -9,10 +9,11 @@ import { organising } from './organising.ts'
 import { panels } from './panels.ts'
 import { playing } from './playing.ts'
 import { prototypes } from './prototypes.ts'
+import { textField } from './text-field.ts'
 import { typing } from './typing.ts'
 import { undo } from './undo.ts'
 
-/** Each law with the number of cases that take some seconds. */
+/** Each law with the number of cases that take some seconds; 0 for one that needs a browser: it plays when it is named. */
 const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   instances: { law: instances, cases: 150 },
   copies: { law: copies, cases: 200 },
@@ -24,6 +25,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   panels: { law: panels, cases: 300 },
   callers: { law: callers, cases: 80 },
   typing: { law: typing, cases: 250 },
+  textField: { law: textField, cases: 0 },
 }
 
 /** What `npm run laws` asks for: see `run.mjs`. */
@@ -37,7 +39,9 @@ const { names, seed, seconds } = JSON.parse(
 const unknown = names.filter((name) => !LAWS[name])
 if (unknown.length)
   throw new Error(`No law is called ${unknown.join(', ')}. There are: ${Object.keys(LAWS).join(', ')}.`)
-const played = Object.keys(LAWS).filter((name) => !names.length || names.includes(name))
+const played = Object.keys(LAWS).filter((name) =>
+  names.length ? names.includes(name) : LAWS[name]!.cases > 0,
+)
 
 beforeAll(startStage)
 
@@ -53,6 +57,7 @@ test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
     console.log(`${name} --seed ${at}: ${what}\n  ${JSON.stringify(least)}`)
     found.add(kindOf(what))
   }
+  await law.end?.()
   if (seconds) console.log(`${name}: ${at - seed} cases`)
   expect([...found]).toEqual([])
 })

@@ -44,7 +44,7 @@ export const typing: Law<Case> = {
     steps: Array.from({ length: d.int(3, 18) }, () => stepOf(d)),
   }),
   play({ words, steps }) {
-    const engine = open(words.join(''))
+    const engine = openText(words.join(''))
     const states = [stateOf(engine)]
     for (const step of steps) {
       // a list begins as two letters
@@ -61,11 +61,12 @@ export const typing: Law<Case> = {
   },
 }
 
-function open(characters: string): TestEngine {
+/** With the caret at its start. */
+export function openText(characters: string, width = 200): TestEngine {
   const text = {
     type: 'TEXT',
     fontSize: 16,
-    size: { x: 200, y: 20 },
+    size: { x: width, y: 20 },
     textAutoResize: 'HEIGHT',
     textData: { characters },
   } as Partial<EngineNodeChange>
@@ -74,15 +75,16 @@ function open(characters: string): TestEngine {
   return engine
 }
 
-function editOf(engine: TestEngine): TextEdit {
+export function editOf(engine: TestEngine): TextEdit {
   const { mode } = engine.it
   if (!mode?.typing) throw new Fault('Typing ended')
   return mode as TextEdit
 }
 
-const lettersOf = (text: string) => [...new Intl.Segmenter('en').segment(text)].map(({ segment }) => segment)
+export const lettersOf = (text: string) =>
+  [...new Intl.Segmenter('en').segment(text)].map(({ segment }) => segment)
 
-function press(engine: TestEngine, keys: string) {
+export function press(engine: TestEngine, keys: string) {
   const held = keys.split('+')
   const key = held.pop()!
   const primary = held.includes('Control')

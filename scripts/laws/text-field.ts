@@ -1,0 +1,89 @@
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { findBrowser } from '../setup.mjs'
+import { Fault, type Law } from './law.ts'
+import { editOf, lettersOf, openText, press } from './typing.ts'
+
+type Step = { write: string } | { press: string }
+
+interface Case {
+  words: string[]
+  steps: Step[]
+}
+
+const LETTERS = [
+  'Hello',
+  'a',
+  ' ',
+  'x, y',
+  'e\u0301te\u0301',
+  '日本',
+  'か\u3099',
+  '한국',
+  'ที่นี้',
+  'हिन्दी',
+  'বাংলা',
+]
+const WORDS = [...LETTERS, '葛\u{e0100}', '👩‍👩‍👧', '👍🏽', '🇩🇪', '❤️', '1️⃣']
+const MOVES = ['ArrowLeft', 'ArrowRight', 'Home', 'End', 'Control+Home', 'Control+End']
+const KEYS = [
+  ...MOVES,
+  ...MOVES.map((key) => `Shift+${key}`),
+  ...['Backspace', 'Backspace', 'Delete', 'Delete', 'Enter', 'Control+a'],
+]
+
+let browser: Browser | null = null
+let page: Page | null = null
+
+async function openField(text: string): Promise<Page> {
+  browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  if (!page) {
+    page = await browser.newPage()
+    await page.setContent('<textarea spellcheck="false" style="white-space: pre; width: 900px"></textarea>')
+  }
+  await page.evaluate((value) => {
+    const field = document.querySelector('textarea')!
+    field.value = value
+    field.focus()
+    field.setSelectionRange(0, 0)
+  }, text)
+  return page
+}
+
+/** A text on the canvas answers each key as a browser's own field does. Only by whole words do systems differ. */
+export const textField: Law<Case> = {
+  caseOf: (d) => ({
+    words: Array.from({ length: d.int(0, 6) }, () => d.of([...WORDS, '\n'])),
+    steps: Array.from({ length: d.int(3, 18) }, () =>
+      d.is(0.3) ? { write: d.of(WORDS) } : { press: d.of(KEYS) },
+    ),
+  }),
+  async play({ words, steps }) {
+    const text = words.join('')
+    const field = await openField(text)
+    const engine = openText(text, 5000)
+    for (const step of steps) {
+      if ('press' in step) {
+        press(engine, step.press)
+        await field.keyboard.press(step.press)
+      } else
+        for (const letter of lettersOf(step.write)) {
+          engine.textInput(letter)
+          await field.keyboard.insertText(letter)
+        }
+      const { text: own, from, to } = editOf(engine)
+      const wanted = await field.evaluate(() => {
+        const { value, selectionStart, selectionEnd } = document.querySelector('textarea')!
+        return [value, selectionStart, selectionEnd]
+      })
+      const seen = [own, from, to]
+      if (JSON.stringify(seen) !== JSON.stringify(wanted))
+        throw new Fault(
+          `${'press' in step ? step.press : 'Letters'} differ ${JSON.stringify({ seen, wanted })}`,
+        )
+    }
+  },
+  async end() {
+    await browser?.close()
+    browser = page = null
+  },
+}
