@@ -9,10 +9,10 @@ import {
 } from '../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type GuidText, guidKey, type Message } from '../shared/schema/index.ts'
 import type { BatchKind } from '../shared/store/index.ts'
-import { settleCrossing } from './cloud/crossing.ts'
-import { roomTreeOf } from './cloud/room-tree.ts'
-import { bringBackTaken } from './cloud/taken-out.ts'
-import { placesOf, placingsOf } from './cloud/waiting.ts'
+import { settleCrossing } from './live/crossing.ts'
+import { roomTreeOf } from './live/room-tree.ts'
+import { bringBackTaken } from './live/taken-out.ts'
+import { placesOf, placingsOf } from './live/waiting.ts'
 
 /** A document as it once was, and every change since, as they are stored. */
 export interface Kept {

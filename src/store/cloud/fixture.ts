@@ -2,10 +2,10 @@ import { type ChangeDown, decodeChangeUp, encodeChangeDown, type ToRoom } from '
 import { NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { messagesOf } from '../batches.ts'
+import { type Entry, missedBy, type ReadRoom } from '../live/merge.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LinkEnd, LinkHost, SocketEvents } from './link-host.ts'
 import type { LinkRecord } from './link-record.ts'
-import { type Entry, missedBy, type ReadRoom } from './merge.ts'
 import { RoomLink } from './room-link.ts'
 
 /** What a store keeps of a shared file: it outlives the program. */

@@ -1,7 +1,7 @@
 import type { FromRoom } from '../../shared/cloud/room.ts'
+import type { Entry, ReadRoom } from '../live/merge.ts'
 import type { Log } from '../log.ts'
 import type { LinkRecord } from './link-record.ts'
-import type { Entry, ReadRoom } from './merge.ts'
 
 export interface Socket {
   send(data: string | Uint8Array): void

@@ -10,10 +10,10 @@ import {
 } from '../disk/atomic.ts'
 import { encodeSnapshot, packedSnapshot } from '../disk/snapshot-file.ts'
 import { DiskLibraryCache } from '../libraries/shelf.ts'
+import { missedBy } from '../live/merge.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LocalStore } from '../root.ts'
 import type { CloudState } from './links.ts'
-import { missedBy } from './merge.ts'
 import type { Journals, Workplace } from './workplace.ts'
 
 /** A workspace folder, as the cloud's services need it. */

@@ -16,17 +16,17 @@ import {
 import { bytesEqual, messageImageHashes } from '../../shared/document/index.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import { isStoreError } from '../../shared/store/index.ts'
+import { type Entry, Merge, type Missed, type ReadRoom } from '../live/merge.ts'
+import { splitChange } from '../live/split.ts'
+import { isPlacing, type Part, Waiting } from '../live/waiting.ts'
+import { writesOver } from '../live/written-over.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LateChange } from '../tree-keeper.ts'
 import { Compaction } from './compaction.ts'
 import type { LinkEnd, LinkHost, Socket } from './link-host.ts'
-import { type Entry, Merge, type Missed, type ReadRoom } from './merge.ts'
 import { Patience } from './patience.ts'
 import { closesFile } from './refusals.ts'
 import { asObject, isTransient } from './retry.ts'
-import { splitChange } from './split.ts'
-import { isPlacing, type Part, Waiting } from './waiting.ts'
-import { writesOver } from './written-over.ts'
 
 const DROPPED = 4000
 const BAD_FRAMES = 3

@@ -2,8 +2,8 @@ import { type TestEngine, testEngine } from '../../../../engine/fixture.ts'
 import { diffTables, NodeTable } from '../../../shared/document/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { messagesOf } from '../../batches.ts'
-import { Merge } from '../merge.ts'
-import { Waiting } from '../waiting.ts'
+import { Merge } from '../../live/merge.ts'
+import { Waiting } from '../../live/waiting.ts'
 
 interface Frame {
   from: Person

@@ -22,7 +22,7 @@ import {
 } from '../../shared/schema/index.ts'
 import { replaceText } from '../../shared/text/text-data.ts'
 import { messagesOf } from '../batches.ts'
-import { seeded } from './fixture.ts'
+import { seeded } from '../cloud/fixture.ts'
 import { Merge } from './merge.ts'
 import { Waiting } from './waiting.ts'
 
