@@ -27,7 +27,13 @@ test.each<[string, number[]]>([
   expect(csvText(Uint8Array.from(bytes))).toBe('Şölı')
 })
 
-test.each(['caption\talt\nYaz, güz\tx', 'sep=;\r\ncaption;alt,x\r\nYaz, güz;x'])('cells of %j', (text) => {
+test.each([
+  'caption\talt\nYaz, güz\tx',
+  'sep=;\r\ncaption;alt,x\r\nYaz, güz;x',
+  '\r\ncaption\r\nYaz, güz\r\n',
+  '"caption"\n"Yaz, güz"',
+  '"Price, net, ""new""\n(€)";caption\n5;Yaz, güz',
+])('cells of %j', (text) => {
   expect(readCsvPosts(text)).toMatchObject({ posts: [{ caption: 'Yaz, güz' }] })
 })
 

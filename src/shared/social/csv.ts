@@ -38,11 +38,18 @@ interface Rows {
   openRow: number | null
 }
 
+/** What parts the cells, as the first row shows; null where that has a single one: its column may hold any sign. */
+function delimiterOf(text: string): string | null {
+  const unquoted = text.replace(/(?<![^,;\t\r\n"])"[^"]*"/g, '""')
+  const [first = ''] = unquoted.match(/[^\r\n]+/) ?? []
+  const count = (sign: string) => first.split(sign).length
+  const most = [',', ';', '\t'].reduce((best, sign) => (count(sign) > count(best) ? sign : best))
+  return count(most) > 1 ? most : null
+}
+
 function readRows(given: string, delimiter?: string): Rows {
   const text = given.replace(/^\uFEFF/, '')
-  const [first = ''] = text.split(/[\r\n]/, 1)
-  const count = (sign: string) => first.split(sign).length
-  const ends = delimiter ?? [',', ';', '\t'].reduce((best, sign) => (count(sign) > count(best) ? sign : best))
+  const ends = delimiter ?? delimiterOf(text)
   const rows: string[][] = []
   let row: string[] = []
   let field = ''
