@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { type BigIntStats, constants } from 'node:fs'
-import { copyFile, link, mkdir, open, rename, rm, stat } from 'node:fs/promises'
+import { copyFile, link, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { readWhole } from './read.ts'
 
@@ -106,9 +106,18 @@ export function writeJsonInPlace(tmpDir: string, path: string, value: object): P
   return atomicWrite(tmpDir, path, (writtenTo) => toJson({ ...value, writtenTo }))
 }
 
-/** Whether a record was read from another file than it was written to. Those of earlier builds don't say. */
-export async function isMoved(path: string, { writtenTo }: { writtenTo?: string }): Promise<boolean> {
-  return writtenTo !== undefined && nameOnDisk(await stat(path, { bigint: true })) !== writtenTo
+/**
+ * Whether a record lies in another file than it was written to. Those of earlier builds don't say. Both are asked of one
+ * open file: a store that is just ending may still put another one at its place.
+ */
+export async function isMoved(path: string): Promise<boolean> {
+  const file = await open(path, 'r')
+  try {
+    const { writtenTo } = JSON.parse(await file.readFile('utf8')) as { writtenTo?: string }
+    return writtenTo !== undefined && nameOnDisk(await file.stat({ bigint: true })) !== writtenTo
+  } finally {
+    await file.close()
+  }
 }
 
 /** Null for a file that is missing or no JSON. A file that can't be read now is an error: it may be fine. */

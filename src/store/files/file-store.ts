@@ -66,6 +66,8 @@ const KEPT_SESSIONS = 64
 const KEPT_CLOSED = 8
 const MOST_IDLE_ROUNDS = 100
 const DRAWN = 200
+/** The service and this computer's own count stay below. */
+const FIRST_DRAWN = RESERVED_SESSION_LIMIT / 2
 
 export const shuttingDown = () => new StoreError('shutting-down', t('The store is shutting down'))
 
@@ -148,7 +150,7 @@ export class FileStore {
       log,
     })
     if (head.lastHlc) hlc.observe(head.lastHlc)
-    if (await isMoved(join(dir, 'store.json'), head.state)) {
+    if (await isMoved(join(dir, 'store.json'))) {
       // what was done since the backup, or is done where the original is, has the next ones
       const { id } = this.parts.place
       head.state.sessions.block = { ...drawnNumbers(), ...(id && { place: id }) }
@@ -389,7 +391,9 @@ export class FileStore {
     return this.on(fileKey, (head, actor) => {
       const { deviceOrdinal, n } = splitSessionId(Number(sessionID))
       const { nextLocal, block } = head.state.sessions
-      if (!(deviceOrdinal >= 1 && n >= 1 && n < Math.max(nextLocal, block?.next ?? 0))) {
+      // where the folder was replaced by a copy meanwhile, others were drawn since
+      const isKnown = n < Math.max(nextLocal, block?.next ?? 0) || n >= FIRST_DRAWN
+      if (!(deviceOrdinal >= 1 && n >= 1 && isKnown)) {
         throw invalid(`session ${sessionID} was never opened for this file`)
       }
       actor.sessions.requireFree(sessionID)
@@ -538,7 +542,7 @@ export class FileStore {
 
 /** Session numbers that nobody else has, as good as certainly: few, so that the service is asked for others soon. */
 function drawnNumbers(): SessionBlock {
-  const next = randomInt(RESERVED_SESSION_LIMIT / 2, RESERVED_SESSION_LIMIT - DRAWN)
+  const next = randomInt(FIRST_DRAWN, RESERVED_SESSION_LIMIT - DRAWN)
   return { ordinal: randomInt(ORDINALS.first, ORDINALS.lastInFamily + 1), next, end: next + DRAWN }
 }
 
