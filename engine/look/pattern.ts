@@ -18,7 +18,7 @@ const DEPTH = 4
 const open: DocNode[] = []
 
 /** How a layer is repeated, in the space of the layer that is painted with it. */
-interface Repeat {
+export interface Repeat {
   source: DocNode
   /** All that it shows, beyond its box, too */
   drawn: Box
@@ -30,7 +30,7 @@ interface Repeat {
   scale: number
 }
 
-function repeatOf(paint: Paint, layer: Layer): Repeat | null {
+export function repeatOf(paint: Paint, layer: Layer): Repeat | null {
   const source = sourceOf(layer, paint.sourceNodeId)
   // parents that a colleague's change closed to a circle lie on no page, and have no end
   if (!source?.page || open.length >= DEPTH || open.includes(source)) return null
@@ -165,7 +165,7 @@ export function paintMotifs(
 }
 
 /** Whether something fills a layer to all of its edges. */
-function fillsBox(layer: Layer): boolean {
+export function fillsBox(layer: Layer): boolean {
   const { box, round } = outline(layer)
   if (box && !round && paintsItself(layer) && layer.get('fillPaints').some(isShown)) return true
   const own = { x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }
@@ -239,13 +239,13 @@ function recorded(scratch: Scratch, box: number[], draw: (canvas: Canvas) => voi
 /** So many that overlap in a place are looked at on each side: further ones are hidden. */
 const MOST_NEIGHBOURS = 8
 /** What reaches less far into a box can't be seen. */
-const HAIR = 1e-3
+export const HAIR = 1e-3
 
 /**
  * Where motifs stand that reach into a box with all that sticks out of them: lines, shadows and more. Always in the same
  * order, or overlaps would change at a tile's edges.
  */
-function* placesIn(box: Box, { drawn, step, tiling }: Repeat): Iterable<[number, number]> {
+export function* placesIn(box: Box, { drawn, step, tiling }: Repeat): Iterable<[number, number]> {
   const span = (from: number, side: number, ink: number, inkSide: number, by: number) => {
     const reach = (beyond: number) => Math.max(0, Math.min(MOST_NEIGHBOURS, Math.ceil(beyond / by)))
     return [Math.floor(from / by) - reach(ink + inkSide), Math.ceil((from + side) / by) + reach(-ink)]

@@ -1,9 +1,9 @@
-import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, grown, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import { hyperlinkTarget, type LinkTarget } from '../../src/shared/links.ts'
 import { gradientMap, gradientStops, type Stop } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds } from '../../src/shared/look/path.ts'
-import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
+import type { ExportSettings, Paint, Vector } from '../../src/shared/schema/index.ts'
 import type { CompressedPicture, LoosePicture } from '../engine.ts'
 import { dashLengths } from '../geom/measure.ts'
 import { lineArea } from '../geom/ops.ts'
@@ -171,6 +171,8 @@ class PdfWriter implements Sink {
   private seen: Box | null
   links: Link[] = []
   readonly pictures: PdfPicture[] = []
+  /** Its words would be found once for each place: they are shapes there. */
+  private isRepeated = false
 
   constructor(
     private readonly instance: EngineInstance,
@@ -223,21 +225,41 @@ class PdfWriter implements Sink {
   }
 
   private form(content: string, colors = `${this.space} 0 R`): string {
+    const { width, height } = this
+    const around = { x: -width, y: -height, width: width * 3, height: height * 3 }
+    return this.piece(content, around, `/Group<</S/Transparency/I true/CS ${colors}>>`)
+  }
+
+  /** Content that is written once and shown by its name. */
+  private piece(content: string, { x, y, width, height }: Box, more = ''): string {
+    const box = [x, y, x + width, y + height].map(num).join(' ')
     const id = this.pdf.stream(
-      `/Type/XObject/Subtype/Form/BBox[${num(-this.width)} ${num(-this.height)} ${num(this.width * 2)} ${num(this.height * 2)}]/Resources ${this.pdf.shared} 0 R/Group<</S/Transparency/I true/CS ${colors}>>`,
+      `/Type/XObject/Subtype/Form/BBox[${box}]/Resources ${this.pdf.shared} 0 R${more}`,
       content,
     )
     return this.pdf.resource('XObject', 'X', String(id), () => `${id} 0 R`)
   }
 
-  private softMask(mask: NonNullable<Group['mask']>): string {
+  /** What is written meanwhile, apart from the page: nobody can follow its links. */
+  private written(write: () => void): string {
     const { out, links } = this
-    // nobody can follow a link of a text that only cuts others out
     Object.assign(this, { out: [], links: [] })
-    mask.write()
+    write()
     const content = this.out.join('\n')
     Object.assign(this, { out, links })
-    const form = this.form(content).slice(1)
+    return content
+  }
+
+  repeat(moves: readonly Vector[], box: Box, write: () => void): void {
+    this.isRepeated = true
+    const content = this.written(write)
+    this.isRepeated = false
+    const name = this.piece(content, grown(box, 1))
+    for (const { x, y } of moves) this.out.push(`q 1 0 0 1 ${num(x)} ${num(y)} cm /${name} Do Q`)
+  }
+
+  private softMask(mask: NonNullable<Group['mask']>): string {
+    const form = this.form(this.written(() => mask.write())).slice(1)
     return `<</Type/Mask/S/${mask.type === 'ALPHA' ? 'Alpha' : 'Luminosity'}/G ${form} 0 R>>`
   }
 
@@ -473,11 +495,13 @@ class PdfWriter implements Sink {
   }
 
   text(layer: Layer, matrix: Matrix): boolean {
+    if (this.isRepeated) return false
     this.link(layer, matrix)
     return writeText(this.fonts, this.out, layer, matrix, (opacity, blend) => this.state(opacity, blend))
   }
 
   unseenText(layer: Layer, matrix: Matrix): void {
+    if (this.isRepeated) return
     this.link(layer, matrix)
     writeText(this.fonts, this.out, layer, matrix, null)
   }

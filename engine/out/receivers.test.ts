@@ -155,7 +155,7 @@ describe('a PDF', () => {
   /** Its plain objects, with what stands packed among them. */
   const pdf = (layers: Drawn[], refs?: string[]) => {
     const whole = String(file(layers, { imageType: 'PDF' }, refs))
-    return whole.replace(/stream\n([\s\S]*?)\nendstream/g, (_, data) =>
+    return whole.replace(/(?<=FlateDecode[^>]*>>\n)stream\n([\s\S]*?)\nendstream/g, (_, data) =>
       Buffer.from(unzlibSync(Buffer.from(data, 'latin1'))).toString('latin1'),
     )
   }
@@ -187,6 +187,25 @@ describe('a PDF', () => {
     expect(words.length).toBe(2)
     for (const [, shift] of words.join().matchAll(/>(-?[\d.]+)</g))
       expect(Math.abs(Number(shift))).toBeLessThan(100)
+  })
+
+  it.each<[string, number, Drawn, boolean]>([
+    ['shapes in each of its places', 0.25, { type: 'ELLIPSE', fillPaints: red }, true],
+    ['letters that are found nowhere', 0.25, text('Hi', { w: 20, h: 20 }), true],
+    ['tiles of one colour that touch', 0, { type: 'FRAME', fillPaints: red }, true],
+    // the page would show through where their lines meet
+    ['a picture of others that touch', 0, { type: 'FRAME', fillPaints: red, strokePaints: red }, false],
+  ])('has for a pattern %s', (_, space, motif, isShapes) => {
+    const guid = { sessionID: 5, localID: 5 }
+    const patternSpacing = { x: space, y: space }
+    const pattern = { type: 'PATTERN', sourceNodeId: guid, patternSpacing } as Paint
+    const file = pdf([{ fillPaints: [pattern] }, { ...motif, guid, y: 500, w: 20, h: 20 }])
+    const places = file.match(/ cm \/X\d+ Do Q/g) ?? []
+    expect([places.length >= 16, file.includes('/Image'), file.includes('/Font')]).toEqual([
+      isShapes,
+      !isShapes,
+      false,
+    ])
   })
 
   it('leads from its texts to addresses and to its other pages', () => {

@@ -2,7 +2,7 @@ import { isText } from '../../src/shared/document/kinds.ts'
 import { boundsOf, IDENTITY, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { Pen, pathBounds, transformPath } from '../../src/shared/look/path.ts'
-import type { Effect, Paint } from '../../src/shared/schema/index.ts'
+import type { Effect, Paint, Vector } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
 import { type LineStyle, lineArea } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -22,6 +22,7 @@ import { inkArea, liesOutside, sideWeights, strokePieces, strokeSplit } from '..
 import { lettersHideGround, lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { meet, reachesOut } from './ink-box.ts'
+import { motifsIn } from './motifs.ts'
 import { type Drawing, groundUnder, letterPixels, paintPixels, partPixels } from './parts.ts'
 import type { Ground } from './pixels.ts'
 import { type Figure, movedCentreLine, type PlainShape, plainShape } from './plain-shapes.ts'
@@ -94,6 +95,8 @@ export interface Sink {
   readonly cutsStrokes: boolean
   /** True when it can paint this. */
   paints(paint: Paint): boolean
+  /** Shows what is written inside a box in further places, for formats that keep such things as shapes. */
+  repeat?(moves: readonly Vector[], box: Box, write: () => void): void
 }
 
 /** Walks layers in painting order and hands their parts to a format. Root space starts at the export's corner. */
@@ -279,12 +282,35 @@ export class Visitor {
     const covered = () => (line ? lineArea(kit(), path, line, 10) : path)
     for (const paint of paints.filter(isShown)) {
       const area = { layer, matrix, paint, path, line, plain: figure.plain }
+      if (this.pattern(area, covered)) continue
       if (!this.sink.paints(paint) || hangsOut(area, covered)) this.paintPicture(area, covered())
       // Pictures are cut out by an area: no format lays them along a line.
       else if (line && (paint.type === 'IMAGE' || paint.type === 'VIDEO'))
         this.sink.area({ ...area, ...free(covered()), line: null })
       else this.sink.area(area)
     }
+  }
+
+  /** A pattern's motifs as shapes, cut out by the area; false where the format or the pattern needs a picture. */
+  private pattern({ layer, matrix, paint }: Area, covered: () => PathData): boolean {
+    const { sink } = this
+    if (!sink.repeat || paint.type !== 'PATTERN') return false
+    const clip = covered()
+    const b = pathBounds(transformPath(clip, invert(matrix)))
+    const motifs = b && motifsIn(paint, layer, { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 })
+    if (!motifs) return false
+    const { source, ground } = motifs
+    if (source.node.page) this.instance.open(source.node.page)
+    const [first, ...others] = motifs.places.map((place) => multiply(matrix, place))
+    if (!first) return true
+    const { x, y, width, height } = drawnBounds(source)
+    const blendMode = blends(paint.blendMode) ? paint.blendMode : 'NORMAL'
+    this.open(layer, matrix, { clip, opacity: paint.opacity ?? 1, blendMode })
+    if (ground) sink.area({ layer, matrix, paint: ground, path: clip, line: null, plain: null })
+    const moves = [first, ...others].map(({ m02, m12 }) => ({ x: m02 - first.m02, y: m12 - first.m12 }))
+    sink.repeat(moves, boundsOf(first, x, y, width, height), () => this.layer(source, first))
+    sink.close()
+    return true
   }
 
   /** A paint no vector format has: its picture, cut out by the shape. Strokes take it beyond the layer's box. */
