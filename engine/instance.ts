@@ -390,9 +390,12 @@ export class EngineInstance implements StepsHost {
     }
     hooks.catchUp(doc, view)
     doc.pose?.follow(changed)
-    if (doc.marked.size) hooks.layout(doc, doc.marked.take())
-    else if (!doc.stale.colors.size) return
-    if (followSources(doc)) this.settle()
+    const isLaidOut = doc.marked.size > 0
+    if (isLaidOut) hooks.layout(doc, doc.marked.take())
+    const isPlayed = doc.pose?.playInstances(isLaidOut) ?? false
+    // what plays in instances changes no layout around them
+    if (isPlayed) doc.marked.take()
+    if ((isLaidOut || isPlayed || doc.stale.colors.size) && followSources(doc)) this.settle()
   }
 
   #gestureView(): GestureView | null {

@@ -56,6 +56,11 @@ export interface Posing {
   readonly design: DocNode | null
   /** Brings layers to that time once they changed, or off it for those who write by the document itself. */
   follow(changed: boolean): void
+  /**
+   * Brings what instances show to that time, in the sizes that they have by now; `resized`: some may have another one.
+   * Answers whether any looks different.
+   */
+  playInstances(resized: boolean): boolean
   /** Runs with all layers as the document has them. */
   atRest<T>(fn: () => T): T
   /** Runs writes that go by what people see, as their hands do. */

@@ -119,3 +119,14 @@ test('a design that is scaled plays the same film, smaller', () => {
   show(SECOND)
   expect(engine.readNode(made!)!.transform!.m02).toBe(30)
 })
+
+test('what moves in an instance goes on while the instance gets wider', () => {
+  const { engine, key, show, places } = scene()
+  key(ONE, 'WIDTH', 0, 100)
+  key(ONE, 'WIDTH', SECOND, 200)
+  for (const share of [0.25, 0.5, 0.25, 1, 0]) {
+    show(share * SECOND)
+    expect(engine.readNode(ONE)!.size!.x).toBeCloseTo(100 + 100 * share, 3)
+    for (const x of places()) expect(x).toBeCloseTo(10 + 50 * share, 3)
+  }
+})

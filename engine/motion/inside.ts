@@ -51,7 +51,9 @@ export class PosedInstances {
     this.doc.touch(node, FieldGroup.COLORS)
   }
 
-  show(timeUs: number) {
+  /** Answers whether any looks different. */
+  show(timeUs: number): boolean {
+    let stirred = false
     const seen = new Set<Body>()
     for (const node of this.#instances) {
       const offset = offsetOf(node.rec)
@@ -64,8 +66,11 @@ export class PosedInstances {
       const main = shownMain(node)
       if (!body || !main) continue
       const moved = this.#put(body, main, timeUs - offset, own, seen)
-      if (moved || changed) this.doc.touch(node, FieldGroup.COLORS)
+      if (!moved && !changed) continue
+      stirred = true
+      this.doc.touch(node, FieldGroup.COLORS)
     }
+    return stirred
   }
 
   /** `own`: what an instance further out makes of these layers. Answers whether anything in it looks different. */

@@ -38,6 +38,8 @@ export class Pose implements Posing {
   readonly #instances: PosedInstances
   #version = -1
   #stale = false
+  /** Layers came to another time, and instances didn't yet. */
+  #stirred = false
   #resting = 0
   #restsFor: Write | null = null
   #byHand = false
@@ -142,11 +144,23 @@ export class Pose implements Posing {
     try {
       const { timeUs } = this
       for (const [node, plan] of this.#plans) this.#put(node, plan, timeUs)
-      this.#instances.show(timeUs)
     } finally {
       doc.posing = false
     }
+    this.#stirred = true
     this.it.redraw()
+  }
+
+  playInstances(resized: boolean): boolean {
+    if (!this.design || !(this.#stirred || resized)) return false
+    this.#stirred = false
+    const { doc } = this.it
+    doc.posing = true
+    try {
+      return this.#instances.show(this.timeUs)
+    } finally {
+      doc.posing = false
+    }
   }
 
   #plan(design: DocNode) {
