@@ -181,8 +181,9 @@ export class KeptEdits {
     const key = guidKey(guid)
     const edit = this.whole.get(key)
     if (edit) {
-      const whole = new Map(this.whole).set(key, { ...edit, [side]: { ...edit[side], [field]: value } })
-      return new KeptEdits(whole, this.rows, this.numbers, this.plain)
+      return this.withWhole(
+        new Map(this.whole).set(key, { ...edit, [side]: { ...edit[side], [field]: value } }),
+      )
     }
     const rows = [...this.rows]
     const row = this.#rowOf(guid, field)
@@ -204,7 +205,10 @@ export class KeptEdits {
   /** The same step, which brings a layer that it removed back with other fields. */
   withRemoved(key: string, fields: Partial<NodeChange>): KeptEdits {
     const edit = this.whole.get(key)!
-    const whole = new Map(this.whole).set(key, { ...edit, removed: { ...edit.removed, ...fields } })
+    return this.withWhole(new Map(this.whole).set(key, { ...edit, removed: { ...edit.removed, ...fields } }))
+  }
+
+  withWhole(whole: Edits): KeptEdits {
     return new KeptEdits(whole, this.rows, this.numbers, this.plain)
   }
 

@@ -11,6 +11,7 @@ import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
 import { mergeEdits } from './joined.ts'
 import { KeptEdits } from './kept.ts'
 import { laidIn, storeLayout } from './laid.ts'
+import { Homeless, leaveRemoved } from './left-to-them.ts'
 import { nestsDeeper } from './nesting.ts'
 import { keepOverruled } from './overruled.ts'
 import { letPathsGo } from './passing.ts'
@@ -100,6 +101,7 @@ export class Steps {
   #fresh = false
   /** The layers that colleagues did more to than move them: a person's own undo leaves those to them. */
   readonly theirs = new Set<string>()
+  readonly #homeless = new Homeless()
   /**
    * The layers that undo or redo brings back. Colleagues may have worked on them without a connection, before they knew
    * that they were removed.
@@ -539,6 +541,9 @@ export class Steps {
       if (guid && parentIndex) othersPlaced.set(guidKey(guid), newest)
     for (const [key, { fit }] of laid)
       if (fit) othersFits.set(key, [...(othersFits.get(key) ?? []).slice(-MOST_FITS), fit])
+    const removal = (key: string) => this.#removal(key)
+    leaveRemoved(message, removal)
+    this.#homeless.met(this.host.doc, message, removal)
     if (message.overruled) this.#keepOverruled(message.overruled)
   }
 
@@ -565,6 +570,7 @@ export class Steps {
     this.#redo.clear()
     this.#fresh = false
     this.theirs.clear()
+    this.#homeless.clear()
   }
 
   /** The user's steps, oldest first. */

@@ -466,7 +466,9 @@ function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>)
     const old = edits.get(node.key)?.before?.parentIndex
     if (!old || 'parentIndex' in fields || doc.node(old.guid) || !own.has(node.parent!)) continue
     const top = chain(node.parent).findLast((up) => own.has(up))!
-    leaving.set(top, [...(leaving.get(top) ?? []), node])
+    const nodes = leaving.get(top)
+    if (nodes) nodes.push(node)
+    else leaving.set(top, [node])
   }
   for (const [top, nodes] of leaving) {
     for (const node of nodes) delete plan.get(node)!.transform
@@ -480,33 +482,41 @@ function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>)
  */
 function keepAmongOthers(doc: Doc, plan: Plan, own: ReadonlySet<DocNode>, at: number) {
   const returning = new Map<DocNode, DocNode[]>()
+  const indices = new Map<DocNode, number>()
+  /** Whether there are layers between one that a step made and an old place beside it, all of them put there since. */
+  const isSplit = (made: DocNode, before: DocNode) => {
+    const { nodes } = made.parent!
+    if (!indices.has(made)) indices.set(made, nodes.indexOf(made))
+    const way = byPosition(before, made) < 0 ? -1 : 1
+    let count = 0
+    for (let i = indices.get(made)! + way; nodes[i] && byPosition(nodes[i]!, before) * way < 0; i += way) {
+      if (own.has(nodes[i]!)) continue
+      if ((doc.othersPlaced.get(nodes[i]!.key) ?? 0) < at) return false
+      count++
+    }
+    return count > 0
+  }
   for (const [node, fields] of plan) {
     const old = fields.parentIndex as NodeChange['parentIndex']
     const made = node.parent!
     if (!old || !own.has(made) || made.parent?.key !== guidKey(old.guid)) continue
-    const before = { position: old.position, guid: node.guid } as DocNode
-    const isLower = byPosition(before, made) < 0
-    const [low, high] = isLower ? [before, made] : [made, before]
-    const between = made.parent.nodes.filter(
-      (each) => !own.has(each) && byPosition(low, each) < 0 && byPosition(each, high) < 0,
-    )
-    if (between.length && between.every(({ key }) => (doc.othersPlaced.get(key) ?? 0) >= at))
-      returning.set(made, [...(returning.get(made) ?? []), node])
+    if (!isSplit(made, { position: old.position, guid: node.guid } as DocNode)) continue
+    const nodes = returning.get(made)
+    if (nodes) nodes.push(node)
+    else returning.set(made, [node])
   }
   const keyOf = (node: DocNode) => (plan.get(node)!.parentIndex as ParentIndex).position
-  for (const [made, nodes] of returning)
-    putBeside(
-      made,
-      nodes.sort((a, b) => (keyOf(a) < keyOf(b) ? -1 : 1)),
-      plan,
-    )
+  for (const [made, nodes] of returning) {
+    nodes.sort((a, b) => (keyOf(a) < keyOf(b) ? -1 : 1))
+    putBeside(made, nodes, plan)
+  }
 }
 
-function putBeside({ parent, rec }: DocNode, nodes: readonly DocNode[], plan: Plan) {
-  const index = parent!.nodes.findIndex((each) => each.rec === rec)
-  const keys = freeKeys(parent!.nodes, index, nodes.length)
+function putBeside(made: DocNode, nodes: readonly DocNode[], plan: Plan) {
+  const { parent, position: own } = made
+  const keys = freeKeys(parent!.nodes, parent!.nodes.indexOf(made), nodes.length)
   for (const [i, node] of nodes.entries()) {
-    const position = keys?.[i] ?? rec.parentIndex!.position
+    const position = keys?.[i] ?? own
     plan.set(node, { ...plan.get(node), parentIndex: { guid: parent!.guid, position } })
   }
 }

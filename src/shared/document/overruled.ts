@@ -9,6 +9,8 @@ import {
   MODEL,
   type NodeChange,
   nodeFieldName,
+  type Overruled,
+  parseGuid,
 } from '../schema/index.ts'
 import { isRepeat } from './intents.ts'
 import { laidIn } from './laid.ts'
@@ -71,16 +73,34 @@ export function addFirsts(firsts: Firsts, message: Message): Firsts {
   return firsts
 }
 
-/** `left` of a colleague's change, which tells as well what this copy's waiting changes write over; `firsts`: see there. */
+/** The layers that a message removes, and doesn't make anew as another kind. */
+export function removedIn({ nodeChanges = [] }: Message): Set<GuidText> {
+  const gone = new Set<GuidText>()
+  for (const { guid, phase } of nodeChanges) {
+    if (phase === 'REMOVED') gone.add(guidKey(guid!))
+    else if (phase && guid) gone.delete(guidKey(guid))
+  }
+  return gone
+}
+
+/**
+ * `left` of a colleague's change, which tells as well what this copy's waiting changes write over: the values of which they
+ * give others first, and what they remove, too. `rehoused` are new layers for which merging found another place than the
+ * colleague's.
+ */
 export function withOverruled(
   left: Uint8Array | undefined,
   theirs: Uint8Array,
   firsts: () => Firsts,
+  rehoused: ReadonlySet<GuidText> = new Set(),
 ): Uint8Array | undefined {
-  if (left === theirs) return left
+  if (left === theirs && rehoused.size === 0) return left
   const whole = decodeMessage(theirs)
+  const message: Message = left
+    ? decodeMessage(left)
+    : { ...whole, nodeChanges: [], itemChanges: [], blobs: [] }
   const waiting = firsts()
-  const overruled = decided(whole).flatMap(([key, change]) => {
+  const overruled: Overruled[] = decided(whole).flatMap(([key, change]) => {
     const first = waiting.get(key)
     if (!first) return []
     const names = new Set(fieldsOfChange(first))
@@ -88,9 +108,12 @@ export function withOverruled(
     const isBoth = (field: string) => both.has(field)
     return both.size > 0 ? { theirs: only(change, isBoth), ours: only(first, isBoth) } : []
   })
+  const stillRemoved = removedIn(message)
+  for (const key of removedIn(whole))
+    if (!stillRemoved.has(key)) overruled.push({ theirs: { guid: parseGuid(key), phase: 'REMOVED' } })
+  for (const { guid, phase, parentIndex, transform } of whole.nodeChanges ?? [])
+    if (phase === 'CREATED' && guid && rehoused.has(guidKey(guid)))
+      overruled.push({ theirs: { guid, parentIndex, transform } })
   if (overruled.length === 0) return left
-  const message: Message = left
-    ? decodeMessage(left)
-    : { ...whole, nodeChanges: [], itemChanges: [], blobs: [] }
   return encodeMessage({ ...message, overruled: [...(message.overruled ?? []), ...overruled] })
 }

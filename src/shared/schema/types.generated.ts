@@ -70,10 +70,10 @@ export interface TextBase {
   data?: TextData
 }
 
-/** What a colleague gave a layer at the same moment as this copy, whose change counts: that's what undoing it brings forth. */
+/** What a colleague did to a layer at the same moment as this copy, whose change counts: undoing that goes by it. */
 export interface Overruled {
   theirs?: NodeChange
-  /** as the first of this copy's changes on their way has it */
+  /** the same fields as the first of this copy's changes on their way has it */
   ours?: NodeChange
 }
 

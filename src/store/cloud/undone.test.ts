@@ -205,6 +205,42 @@ test.each<[string, Day]>([
       expected: ['1:5 in 0:1 at 300,0, 200x200', '1:6 in 1:5 at 310,10, 20x20'],
     },
   ],
+  [
+    'a frame that was deleted holds what a colleague drew in it, and nothing that they deleted there',
+    {
+      layers: [layer('1:1', '0:1', '!', { type: 'FRAME', ...box(100, 0, 200, 200) }), ...three(0, 80, 180)],
+      mine: [command('DELETE', '1:1')],
+      theirs: [
+        (engine) =>
+          engine.applyChanges(
+            {
+              type: 'NODE_CHANGES',
+              sessionID: 51,
+              nodeChanges: [layer('51:90', '1:1', '~', box(30, 40, 20, 20))],
+            },
+            'user',
+          ),
+        command('DELETE', '1:3'),
+      ],
+      isAtOnce: true,
+      expected: [
+        '1:1 in 0:1 at 100,0, 200x200',
+        '1:2 in 1:1 at 100,0, 20x20',
+        '1:4 in 1:1 at 280,180, 20x20',
+        'new in 1:1 at 130,40, 20x20',
+      ],
+    },
+  ],
+  [
+    'a frame is there that a colleague deleted as well',
+    {
+      layers: [layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }), ...three(0)],
+      mine: [command('DELETE', '1:1')],
+      theirs: [command('DELETE', '1:1')],
+      isAtOnce: true,
+      expected: ['1:1 in 0:1 at 0,0, 200x200', '1:2 in 1:1 at 0,0, 20x20'],
+    },
+  ],
 ])('once it is undone, %s', async (_, { layers, mine, theirs, isAtOnce, expected }) => {
   const begun = testEngine(documentOf(...layers))
   // the records say where layout puts them

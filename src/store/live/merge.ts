@@ -399,7 +399,8 @@ export class Merge {
     if (corrections.length > 0) touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
     for (const correction of corrections) touchedBy(decodeMessage(correction), touched)
     const left = withoutPending(frame, touched)
-    const kept = withOverruled(left, frame, () => this.waiting.firsts())
+    const rehoused = new Set(corrections.flatMap((each) => [...placedIn(decodeMessage(each))]))
+    const kept = withOverruled(left, frame, () => this.waiting.firsts(), rehoused)
     return kept && withPendingOnRemade(kept, touched, waiting)
   }
 
@@ -514,6 +515,9 @@ function only(change: NodeChange, fields: readonly string[]): NodeChange {
 
 const keysOf = ({ nodeChanges = [] }: Message): Set<GuidText> =>
   new Set(nodeChanges.flatMap(({ guid }) => (guid ? guidKey(guid) : [])))
+
+const placedIn = ({ nodeChanges = [] }: Message): GuidText[] =>
+  nodeChanges.flatMap(({ guid, phase, parentIndex }) => (guid && parentIndex && !phase ? guidKey(guid) : []))
 
 /** What messages change in instances that are detached goes to the layers made of those. */
 const insideOf = (messages: readonly Message[], made: MadeLayers, hand: typeof forMade = forMade): Entry[] =>

@@ -56,48 +56,54 @@ test.each([
   ['a row', 'the drawing'],
   ['a page', 'the deletion'],
   ['a page', 'the drawing'],
-])('what somebody draws in %s that another deletes stays where it is, %s first', async (what, first) => {
-  const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
-  const { sessions, settled } = await room(
-    2,
-    frame('1:1', '0:5', at(100, 40)),
-    frame('1:2', '1:1', { ...at(10, 10), ...(what === 'a row' && { stackMode: 'HORIZONTAL' }) }),
-    frame('1:3', '1:1'),
-  )
-  const [ada, ben] = sessions as [Session, Session]
-  ada.does((engine) => engine.setCurrentPage('0:5'))
-  ada.does(draw('1:2', { name: 'Mine', ...at(1, 2) }))
-  const { x, y } = ada.engine.pageBox([ada.engine.readNode('1:2', { childIds: true })!.childIds![0]!])!
-  ben.does(
-    what === 'a page'
-      ? (engine) => engine.setCurrentPage('0:5') || engine.runCommand('DELETE_PAGE')
-      : remove('1:1'),
-  )
-  await (first === 'the drawing' ? ada : ben).send()
-  // nothing leaves the screen while the store hasn't decided
-  for (let i = 0; i < 3; i++) ada.receive()
-  expect(ada.engine.getSelection().pageId).toBe('0:5')
-  const home = what === 'a page' ? '0:1' : '0:5'
-  const isWhole = async (...layers: string[]) => {
-    for (const engine of await settled()) {
-      const found = engine.readNodes(engine.readNode(home, { childIds: true })!.childIds!)
-      expect(found.map(({ name }) => name).sort()).toEqual(layers)
-      const mine = found.find(({ name }) => name === 'Mine')
-      if (mine) expect(engine.pageBox([mine.guid])).toMatchObject({ x, y })
+])(
+  'what somebody draws in %s that another deletes stays where it is, and lies in there again once that is undone, %s first',
+  async (what, first) => {
+    const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+    const { sessions, settled } = await room(
+      2,
+      frame('1:1', '0:5', at(100, 40)),
+      frame('1:2', '1:1', { ...at(10, 10), ...(what === 'a row' && { stackMode: 'HORIZONTAL' }) }),
+      frame('1:3', '1:1'),
+    )
+    const [ada, ben] = sessions as [Session, Session]
+    ada.does((engine) => engine.setCurrentPage('0:5'))
+    ada.does(draw('1:2', { name: 'Mine', ...at(1, 2) }))
+    const { x, y } = ada.engine.pageBox([ada.engine.readNode('1:2', { childIds: true })!.childIds![0]!])!
+    ben.does(
+      what === 'a page'
+        ? (engine) => engine.setCurrentPage('0:5') || engine.runCommand('DELETE_PAGE')
+        : remove('1:1'),
+    )
+    await (first === 'the drawing' ? ada : ben).send()
+    // nothing leaves the screen while the store hasn't decided
+    for (let i = 0; i < 3; i++) ada.receive()
+    expect(ada.engine.getSelection().pageId).toBe('0:5')
+    const home = what === 'a page' ? '0:1' : '0:5'
+    const isWhole = async (...layers: string[]) => {
+      for (const engine of await settled()) {
+        const found = engine.readNodes(engine.readNode(home, { childIds: true })!.childIds!)
+        expect(found.map(({ name }) => name).sort()).toEqual(layers)
+        const mine = found.find(({ name }) => name === 'Mine')
+        if (mine) expect(engine.pageBox([mine.guid])).toMatchObject({ x, y })
+      }
     }
-  }
-  await isWhole('Mine')
-  const around = what === 'a page' ? [] : ['1:1']
-  ben.does((engine) => engine.undo())
-  await isWhole(...around, 'Mine')
-  for (const engine of await settled()) expect(names(engine, '1:1')).toEqual(['1:2', '1:3'])
-  ben.does((engine) => engine.redo())
-  await isWhole('Mine')
-  ada.does((engine) => engine.undo())
-  await isWhole()
-  ada.does((engine) => engine.redo())
-  await isWhole('Mine')
-})
+    await isWhole('Mine')
+    const around = what === 'a page' ? [] : ['1:1']
+    ben.does((engine) => engine.undo())
+    await isWhole(...around)
+    for (const engine of await settled()) {
+      expect([names(engine, '1:1'), names(engine, '1:2')]).toEqual([['1:2', '1:3'], ['Mine']])
+      expect(engine.pageBox(engine.readNode('1:2', { childIds: true })!.childIds!)).toMatchObject({ x, y })
+    }
+    ben.does((engine) => engine.redo())
+    await isWhole('Mine')
+    ada.does((engine) => engine.undo())
+    await isWhole()
+    ada.does((engine) => engine.redo())
+    await isWhole('Mine')
+  },
+)
 
 test('what somebody draws has a page, though two others delete the last two', async () => {
   const { sessions, settled } = await room(3)

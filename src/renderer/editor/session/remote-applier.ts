@@ -1,4 +1,5 @@
 import { E_BUSY, type Engine, OK, type Status } from '../../../../engine/index.ts'
+import { decodeMessage } from '../../../shared/schema/index.ts'
 import type { DocumentSource, ExternalChange } from '../source/contract.ts'
 import { HeldBack } from './held-back.ts'
 
@@ -81,7 +82,7 @@ export class RemoteApplier {
   /** A change counts as applied once nothing of any waits. */
   #note(...applied: number[]) {
     this.#unnoted.push(...applied)
-    const released = this.#heldBack.release(this.engine, (bytes, seq) => !!this.#left(bytes, seq))
+    const released = this.#heldBack.release(this.engine, (bytes, seq) => this.#stands(bytes, seq))
     if (released) this.engine.applyChangesKiwi(released, 'peer')
     if (this.#heldBack.isEmpty) for (const seq of this.#unnoted.splice(0)) this.local.noteApplied?.(seq)
   }
@@ -93,6 +94,12 @@ export class RemoteApplier {
   #apply({ bytes, seq }: ExternalChange): Status {
     const left = this.#left(bytes, seq)
     return left ? this.engine.applyChangesKiwi(this.#heldBack.sift(this.engine, left, seq), 'peer') : OK
+  }
+
+  #stands(bytes: Uint8Array, seq: number): boolean {
+    const left = this.#left(bytes, seq)
+    // it may only tell what was written over
+    return !!left && !!decodeMessage(left).nodeChanges?.length
   }
 
   /** Asked late, not on arrival: what was acknowledged meanwhile no longer holds fields back. */
