@@ -30,7 +30,7 @@ it('leaves what is typed where it was when others delete the letters before it',
   expect(merge('some ds', 'some woxrds')).toBe('some xds')
 })
 
-it('takes in pasted text of any length', () => {
+it('takes in pasted text of any length, and what is typed into that', () => {
   const pasted = 'many words '.repeat(15_000)
   const merged = mergeText(
     { characters: 'A day' },
@@ -38,6 +38,12 @@ it('takes in pasted text of any length', () => {
     { characters: `A ${pasted}day` },
   )
   expect(merged.characters).toBe(`A ${pasted}day!`)
+  const typed = mergeText(
+    merged,
+    { characters: `${merged.characters}!` },
+    { characters: `1${merged.characters}` },
+  )
+  expect(typed.characters).toBe(`1A ${pasted}day!!`)
 })
 
 it.each([

@@ -152,7 +152,8 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, fold = fol
     const twin = typed.end - typed.from === 1 ? there.text[typed.from] : ''
     const behind = units.splice(placeIn(from.text, here.text, typed.from, toHere, twin))
     put('next', typed.from, typed.end)
-    units.push(...behind)
+    // a novel has more letters than a call can take
+    for (const unit of behind) units.push(unit)
   }
   const left = withoutReplaced(units, here, there)
   return {
