@@ -107,14 +107,15 @@ export function writeJsonInPlace(tmpDir: string, path: string, value: object): P
 }
 
 /**
- * Whether a record lies in another file than it was written to. Those of earlier builds don't say. Both are asked of one
- * open file: a store that is just ending may still put another one at its place.
+ * Whether a record lies in another file than it was written to. Those of earlier builds don't say, nor do lost and damaged ones.
+ * Both are asked of one open file: a store that is just ending may still put another one at its place.
  */
 export async function isMoved(path: string): Promise<boolean> {
-  const file = await open(path, 'r')
+  const file = await open(path, 'r').catch(unlessMissing(null))
+  if (!file) return false
   try {
-    const { writtenTo } = JSON.parse(await file.readFile('utf8')) as { writtenTo?: string }
-    return writtenTo !== undefined && nameOnDisk(await file.stat({ bigint: true })) !== writtenTo
+    const record = parsedOrNull<{ writtenTo?: string }>(await file.readFile('utf8'))
+    return !!record?.writtenTo && nameOnDisk(await file.stat({ bigint: true })) !== record.writtenTo
   } finally {
     await file.close()
   }
@@ -129,6 +130,10 @@ export async function readJsonOrNull<T>(path: string): Promise<T | null> {
     if (isMissing(error)) return null
     throw error
   }
+  return parsedOrNull(text)
+}
+
+function parsedOrNull<T>(text: string): T | null {
   try {
     return JSON.parse(text) as T
   } catch {
