@@ -70,3 +70,11 @@ test.each(MAKING)('%s leaves a variant in its set', (name) => {
   expect(engine.command(name, { refs: ['1:1', '1:3'] })).toBe(E_INVALID)
   expect(engine.readNodes(['0:1'], { subtree: true })).toEqual(before)
 })
+
+test('a mask goes on masking what lies beside it once something is around it', () => {
+  for (const name of ['GROUP', 'FRAME_SELECTION', 'CREATE_COMPONENT'] as const) {
+    const engine = pair({}, { mask: true })
+    const [around] = engine.runCommand(name, { refs: ['1:4'] }).created
+    expect(engine.readNodes([around!, '1:4']).map(({ mask }) => mask ?? false)).toEqual([true, false])
+  }
+})

@@ -1,4 +1,4 @@
-import { flag, type Given, optional } from '../../src/shared/calls/args.ts'
+import { flag, type Given, optional, refs } from '../../src/shared/calls/args.ts'
 import { holdsDesigns, isFlow, isGroup, isInstance, isMain } from '../../src/shared/document/kinds.ts'
 import {
   IDENTITY,
@@ -35,7 +35,7 @@ import { inOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
 import { makeRoom, showsApart, stepAside } from './aside.ts'
-import { layerCommand } from './command.ts'
+import { command, layerCommand } from './command.ts'
 import { SECTION_FILL } from './defaults.ts'
 import { freeName } from './free-name.ts'
 import { placeInFront } from './in-front.ts'
@@ -87,8 +87,16 @@ export function wrap(
   const left = new Set(nodes.map((node) => node.parent!))
   write.moveAll(nodes, container, 0)
   for (const node of nodes) forgetPlace(write, node)
+  if (nodes.length === 1 && container.type !== 'SECTION') passMaskOn(write, nodes[0]!, container)
   removeEmptied(write, left)
   return container
+}
+
+/** What a layer masks lies beside the one that came around it. */
+function passMaskOn(write: Write, node: DocNode, container: DocNode) {
+  if (!node.get('mask')) return
+  write.set(container, { mask: true, maskType: node.rec.maskType })
+  write.set(node, { mask: undefined, maskType: undefined })
 }
 
 /** The same with a frame or component, which goes on filling the room that a layer filled. */
@@ -261,11 +269,16 @@ export const structureCommands: Record<string, Command> = {
     it.select([section.key])
     return [section.key]
   }),
-  UNGROUP: layerCommand('Ungroup', {}, (it, _args, refs) => {
-    const nodes = needSome(it, refs).filter((node) => node.nodes.length && canUnwrap(node))
-    if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
-    it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
-  }),
+  UNGROUP: command(
+    'Ungroup',
+    { refs },
+    (it, _args, refs) => {
+      const nodes = needSome(it, refs).filter((node) => node.nodes.length && canUnwrap(node))
+      if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
+      it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
+    },
+    (it, refs) => refs.some((ref) => !!it.doc.node(ref)?.nodes.length),
+  ),
   REMOVE_KEEP_CONTENTS: layerCommand('Remove section', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(
       (node) => (node.type === 'SECTION' || node.type === 'FRAME') && canUnwrap(node),

@@ -27,6 +27,8 @@ const mayEndLayout = (node: DocNode) => hasLayout(node) && !isInstance(node)
 const takesLayout = (node: DocNode) =>
   !isInstance(node) && (isFrame(node) || isGroup(node)) && !node.nodes.some((child) => child.get('mask'))
 
+const needsLayout = (node: DocNode | null) => !!node?.nodes.length && takesLayout(node) && !hasLayout(node)
+
 const hugsText = ({ rec }: DocNode, axis: 'x' | 'y') => rec.type === 'TEXT' && hugs(rec as SizingNode, axis)
 const itemOf = (node: DocNode): Item => ({
   box: boundsOf(node.laid.transform, 0, 0, node.laid.size.x, node.laid.size.y),
@@ -215,13 +217,17 @@ export const layoutCommands: Record<string, Command> = {
     const frames = needFrames(withLayout(needSome(it, refs)), it, () => true)
     for (const frame of frames) endFlow(it.steps.write!, frame)
   }),
-  SUGGEST_AUTO_LAYOUT: layerCommand('Suggest auto layout', {}, (it, _args, refs) => {
-    const fits = (node: DocNode) => takesLayout(node) && !hasLayout(node) && node.nodes.length
-    const frames = needFrames(needSome(it, refs), it, fits)
-    const name = freeNames(it, 'Frame')
-    for (const frame of frames) suggest(it, it.steps.write!, frame, name)
-    it.select(frames.map((frame) => frame.key))
-  }),
+  SUGGEST_AUTO_LAYOUT: command(
+    'Suggest auto layout',
+    { refs },
+    (it, _args, refs) => {
+      const frames = needFrames(needSome(it, refs), it, needsLayout)
+      const name = freeNames(it, 'Frame')
+      for (const frame of frames) suggest(it, it.steps.write!, frame, name)
+      it.select(frames.map((frame) => frame.key))
+    },
+    (it, refs) => refs.some((ref) => needsLayout(it.doc.node(ref))),
+  ),
   SET_STACK_LAYOUT_VERSION: layerCommand('Update layout', { version: number() }, (it, { version }, refs) => {
     for (const node of needSome(it, refs)) it.steps.write!.set(node, { stackLayoutVersion: version })
   }),

@@ -33,8 +33,14 @@ function convert(it: EngineInstance, _args: unknown, refs: readonly string[]): s
   return frames.map(({ key }) => key)
 }
 
-function wrapIn(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
+/** A slot belongs to one component, and so does what it shows first. */
+function inOneMain(it: EngineInstance, refs: readonly string[]): DocNode[] {
   const nodes = inMain(it, refs)
+  return new Set(nodes.map(mainAround)).size === 1 ? nodes : []
+}
+
+function wrapIn(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
+  const nodes = inOneMain(it, refs)
   if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
   const frame = wrapInFrame(it, nodes, { type: 'FRAME', name: 'Slot', frameMaskDisabled: true })
   it.settle()
@@ -55,7 +61,12 @@ export const slotCommands: Record<string, Command> = {
   CONVERT_TO_SLOT: command('Convert to slot', { refs }, convert, (it, refs) =>
     inMain(it, refs).some(({ rec }) => rec.type === 'FRAME' && !rec.isSlot),
   ),
-  WRAP_IN_NEW_SLOT: command('Wrap in new slot', { refs }, wrapIn, (it, refs) => inMain(it, refs).length > 0),
+  WRAP_IN_NEW_SLOT: command(
+    'Wrap in new slot',
+    { refs },
+    wrapIn,
+    (it, refs) => inOneMain(it, refs).length > 0,
+  ),
   RESET_SLOT: command('Reset slot', { refs }, (it, _args, refs) => {
     const slot = needSlot(it, refs)
     const { filling } = slot.sub
