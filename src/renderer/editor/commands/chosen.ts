@@ -9,6 +9,10 @@ export interface Chosen {
   resizeToFit?: boolean
   isStateGroup?: boolean
   parent: string
+  /** A variant of a set. */
+  inSet: boolean
+  /** How the layout around it places it; absent for one that lies freely. */
+  flow?: string
   /** Inside an instance. */
   derived: boolean
   autoLayout: boolean
@@ -16,7 +20,7 @@ export interface Chosen {
 
 /** The first of a large selection speak for all. */
 const MOST = 2000
-const FIELDS = ['parentIndex', 'resizeToFit', 'isStateGroup', 'stackMode']
+const FIELDS = ['parentIndex', 'resizeToFit', 'isStateGroup', 'stackMode', 'stackPositioning']
 
 interface Kept {
   refs: readonly string[] | null
@@ -48,8 +52,12 @@ export function chosen(ed: EditorController): readonly Chosen[] {
   return known.nodes
 }
 
-const readChosen = (engine: Engine, refs: readonly string[]): Chosen[] =>
-  engine.readNodes(refs, { fields: FIELDS }).map(facts)
+function readChosen(engine: Engine, refs: readonly string[]): Chosen[] {
+  const nodes = engine.readNodes(refs, { fields: FIELDS })
+  const around = [...new Set(nodes.flatMap(({ parentIndex }) => parentIndex?.guid ?? []))]
+  const parents = new Map(engine.readNodes(around, { fields: FIELDS }).map((node) => [node.guid, node]))
+  return nodes.map((node) => facts(node, parents.get(node.parentIndex?.guid ?? '')))
+}
 
 /** Every selected layer, where each counts. */
 export function allChosen(ed: EditorController): readonly Chosen[] {
@@ -57,14 +65,17 @@ export function allChosen(ed: EditorController): readonly Chosen[] {
   return refs.length > MOST ? readChosen(ed.engine, refs) : chosen(ed)
 }
 
-function facts(node: NodeRecord): Chosen {
-  const { type, resizeToFit, isStateGroup, stackMode } = node
+function facts(node: NodeRecord, parent: NodeRecord | undefined): Chosen {
+  const { type, resizeToFit, isStateGroup, stackMode, stackPositioning } = node
+  const isPlaced = isFlow(parent?.stackMode) && stackPositioning !== 'ABSOLUTE'
   return {
     id: node.guid,
     type,
     resizeToFit,
     isStateGroup,
     parent: node.parentIndex?.guid ?? '',
+    inSet: parent?.isStateGroup === true,
+    flow: isPlaced ? parent?.stackMode : undefined,
     derived: node.derived === true,
     autoLayout: isFlow(stackMode),
   }

@@ -7,6 +7,7 @@ import {
   isMain,
   isPath,
   isPlainFrame,
+  isShape,
 } from '../../../../shared/document/kinds.ts'
 import { POINT_ALIGN } from '../../../../shared/look/constants.ts'
 import {
@@ -30,37 +31,62 @@ const any = (test: (layer: Chosen) => boolean) => (ed: EditorController) => chos
 const every = (test: (layer: Chosen) => boolean) => (ed: EditorController) =>
   some(ed) && chosen(ed).every(test)
 
+const ownOf = (ed: EditorController) => chosen(ed).filter((layer) => !layer.derived)
 const own = any((layer) => !layer.derived)
 
-/** To each other, to the frame that holds it, or the points of a path to theirs. */
-const alignable = (ed: EditorController) =>
-  own(ed) &&
-  (several(ed) || ed.vector.state.get().active || chosen(ed).some(({ parent }) => parent !== ed.store.page))
+/** Something else can be made of them: variants stay what they are. */
+const makes = (ed: EditorController) => own(ed) && !chosen(ed).some(({ inSet }) => inSet)
+
+/** So many that lie freely can be put in order. */
+const arrangeable = (least: number) => (ed: EditorController) => {
+  const layers = several(ed) ? ownOf(ed) : []
+  return layers.length >= least && layers.some(({ flow }) => !flow)
+}
 
 /** What is joined already takes another operation. */
 const joinable = (ed: EditorController) =>
-  several(ed) || every(({ type }) => type === 'BOOLEAN_OPERATION')(ed)
+  (several(ed) && ownOf(ed).length > 1 && makes(ed)) || every(({ type }) => type === 'BOOLEAN_OPERATION')(ed)
+
+/** Some have an outline of their own. */
+const drawn = any(({ type, derived }) => !derived && (isShape(type) || type === 'TEXT_PATH'))
 
 /** A section holds frames and other sections of the page. */
 const onPage = (ed: EditorController) =>
   every(({ parent }) => parent === ed.store.page || ed.store.readNode(parent)?.type === 'SECTION')(ed)
 
-/** Sections have no layout, and lie in none. */
-const canFlow = (ed: EditorController) => own(ed) && chosen(ed).every(({ type }) => type !== 'SECTION')
+/** Sections have no layout, and lie in none. A variant gets its own. */
+const canFlow = (ed: EditorController) =>
+  own(ed) &&
+  chosen(ed).every(({ type }) => type !== 'SECTION') &&
+  (makes(ed) || (!several(ed) && !chosen(ed)[0]?.autoLayout))
 
 const layout = (id: string, label: string, flow: Parameters<typeof addLayout>[1]): EditorCommand => ({
   id,
   label,
-  enabled: (ed) => canFlow(ed) && mayDraw(ed),
+  enabled: (ed) =>
+    (canFlow(ed) || (!several(ed) && own(ed) && any(({ autoLayout }) => autoLayout)(ed))) && mayDraw(ed),
   run: (ed) => addLayout(ed, flow),
   agents: 'write',
 })
 
 type Alignment = 'LEFT' | 'HORIZONTAL_CENTER' | 'RIGHT' | 'TOP' | 'VERTICAL_CENTER' | 'BOTTOM'
 
+/**
+ * To each other, to the frame that holds it, or the points of a path to theirs. What a layout places can be aligned across
+ * it alone.
+ */
+const alignable = (to: Alignment) => (ed: EditorController) => {
+  if (ed.vector.state.get().active) return own(ed)
+  const along = ['TOP', 'VERTICAL_CENTER', 'BOTTOM'].includes(to) ? 'VERTICAL' : 'HORIZONTAL'
+  const layers = ownOf(ed)
+  return layers.some(({ flow, parent }) =>
+    flow ? (flow === 'VERTICAL') !== (along === 'VERTICAL') : layers.length > 1 || parent !== ed.store.page,
+  )
+}
+
 /** Lines layers up; while a path is edited, its selected points. */
 const align = (id: string, label: string, to: Alignment): EditorCommand => ({
-  ...engineCommand(`arrange.align-${id}`, label, `ALIGN_${to}`, { when: alignable }),
+  ...engineCommand(`arrange.align-${id}`, label, `ALIGN_${to}`, { when: alignable(to) }),
   run(ed) {
     if (ed.vector.state.get().active) runEngine(ed, POINT_ALIGN, { align: to })
     else runEngine(ed, `ALIGN_${to}`)
@@ -71,13 +97,13 @@ const align = (id: string, label: string, to: Alignment): EditorCommand => ({
 const pathfinder = (id: string, label: string, name: CommandName): EditorCommand => ({
   id: `vector.pathfinder-${id}`,
   label,
-  enabled: (ed) => several(ed) && own(ed) && engineAllows(ed, name),
+  enabled: (ed) => several(ed) && ownOf(ed).length > 1 && makes(ed) && engineAllows(ed, name),
   run: (ed) => void runEngine(ed, name, { ...(ed.ui.get().pathfinder ?? loadPathfinderOptions()) }),
   agents: 'write',
 })
 
 export const objectCommands: readonly EditorCommand[] = [
-  engineCommand('object.group', 'Group selection', 'GROUP', { when: own }),
+  engineCommand('object.group', 'Group selection', 'GROUP', { when: makes }),
   engineCommand('object.ungroup', 'Ungroup selection', 'UNGROUP', {
     when: any(
       (layer) =>
@@ -86,7 +112,7 @@ export const objectCommands: readonly EditorCommand[] = [
         (isGroup(layer) || isPlainFrame(layer) || layer.type === 'SECTION'),
     ),
   }),
-  engineCommand('object.frame-selection', 'Frame selection', 'FRAME_SELECTION', { when: own }),
+  engineCommand('object.frame-selection', 'Frame selection', 'FRAME_SELECTION', { when: makes }),
   engineCommand('object.wrap-in-section', 'Wrap in new section', 'WRAP_IN_SECTION', { when: onPage }),
   engineCommand('object.convert-to-section', 'Convert to section', 'CONVERT_TO_SECTION', {
     when: (ed) => any((layer) => isPlainFrame(layer) && !isComponentSet(layer))(ed) && onPage(ed),
@@ -138,7 +164,7 @@ export const objectCommands: readonly EditorCommand[] = [
   engineCommand('object.convert-to-slot', 'Convert to slot', 'CONVERT_TO_SLOT'),
   engineCommand('object.wrap-in-new-slot', 'Wrap in new slot', 'WRAP_IN_NEW_SLOT'),
 
-  engineCommand('object.use-as-mask', 'Use as mask', 'USE_AS_MASK', { when: own }),
+  engineCommand('object.use-as-mask', 'Use as mask', 'USE_AS_MASK', { when: makes }),
   engineCommand('object.bring-forward', 'Bring forward', 'BRING_FORWARD', { when: own }),
   engineCommand('object.send-backward', 'Send backward', 'SEND_BACKWARD', { when: own }),
   engineCommand('object.bring-to-front', 'Bring to front', 'BRING_TO_FRONT', { when: own }),
@@ -184,15 +210,15 @@ export const objectCommands: readonly EditorCommand[] = [
   align('top', 'Align top', 'TOP'),
   align('vertical-centers', 'Align vertical centers', 'VERTICAL_CENTER'),
   align('bottom', 'Align bottom', 'BOTTOM'),
-  engineCommand('arrange.tidy-up', 'Tidy up', 'TIDY_UP', { when: several }),
+  engineCommand('arrange.tidy-up', 'Tidy up', 'TIDY_UP', { when: arrangeable(2) }),
   engineCommand('arrange.distribute-horizontal', 'Distribute horizontal spacing', 'DISTRIBUTE_HORIZONTAL', {
-    when: (ed) => ed.store.selection.refs.length > 2,
+    when: arrangeable(3),
   }),
   engineCommand('arrange.distribute-vertical', 'Distribute vertical spacing', 'DISTRIBUTE_VERTICAL', {
-    when: (ed) => ed.store.selection.refs.length > 2,
+    when: arrangeable(3),
   }),
-  engineCommand('arrange.pack-horizontal', 'Pack horizontal', 'PACK_HORIZONTAL', { when: several }),
-  engineCommand('arrange.pack-vertical', 'Pack vertical', 'PACK_VERTICAL', { when: several }),
+  engineCommand('arrange.pack-horizontal', 'Pack horizontal', 'PACK_HORIZONTAL', { when: arrangeable(2) }),
+  engineCommand('arrange.pack-vertical', 'Pack vertical', 'PACK_VERTICAL', { when: arrangeable(2) }),
   engineCommand('arrange.round-to-pixel', 'Round to pixel', 'ROUND_TO_PIXEL', { when: own }),
 
   engineCommand('vector.union', 'Union selection', 'BOOLEAN_UNION', { when: joinable }),
@@ -205,14 +231,14 @@ export const objectCommands: readonly EditorCommand[] = [
   pathfinder('crop', 'Crop', 'PATHFINDER_CROP'),
   pathfinder('outline', 'Outline', 'PATHFINDER_OUTLINE'),
   pathfinder('minus-back', 'Minus back', 'PATHFINDER_MINUS_BACK'),
-  engineCommand('vector.flatten', 'Flatten selection', 'FLATTEN', { when: own }),
+  engineCommand('vector.flatten', 'Flatten selection', 'FLATTEN', { when: makes }),
   engineCommand('vector.outline-stroke', 'Outline stroke', 'OUTLINE_STROKE', { when: own }),
   engineCommand('vector.join', 'Join points', 'VECTOR_JOIN', {
     when: any(({ type }) => isPath(type)),
   }),
   engineCommand('vector.split', 'Split path', 'VECTOR_SPLIT', { when: any(({ type }) => type === 'VECTOR') }),
-  engineCommand('vector.simplify', 'Simplify…', 'VECTOR_SIMPLIFY', { when: own }),
-  engineCommand('vector.offset', 'Offset…', 'VECTOR_OFFSET', { when: own }),
+  engineCommand('vector.simplify', 'Simplify…', 'VECTOR_SIMPLIFY', { when: drawn }),
+  engineCommand('vector.offset', 'Offset…', 'VECTOR_OFFSET', { when: drawn }),
   engineCommand('vector.update-boolean', 'Update boolean groups', 'UPGRADE_VECTOR_OPERATION', {
     when: any(({ type }) => type === 'BOOLEAN_OPERATION'),
   }),
