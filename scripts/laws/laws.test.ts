@@ -9,6 +9,7 @@ import { organising } from './organising.ts'
 import { panels } from './panels.ts'
 import { playing } from './playing.ts'
 import { prototypes } from './prototypes.ts'
+import { selections } from './selections.ts'
 import { textField } from './text-field.ts'
 import { typing } from './typing.ts'
 import { undo } from './undo.ts'
@@ -23,6 +24,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   prototypes: { law: prototypes, cases: 30 },
   libraries: { law: libraries, cases: 60 },
   panels: { law: panels, cases: 300 },
+  selections: { law: selections, cases: 150 },
   callers: { law: callers, cases: 80 },
   typing: { law: typing, cases: 250 },
   textField: { law: textField, cases: 0 },

@@ -2,9 +2,9 @@ import { documentByChance, stepsByChance } from '../../engine/paint/chance/actio
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { act, type Call, open, type Play } from '../../engine/paint/chance/play.ts'
 import type { Stage } from '../../engine/paint/chance/stage.ts'
-import { guidKey } from '../../src/shared/schema/index.ts'
 import { commandByChance } from './any-command.ts'
 import { Fault, type Law } from './law.ts'
+import { recordsOf, unlikeIn } from './records.ts'
 
 /** What somebody does alone: no colleagues, and no undo but the law's own. */
 const WRITES = new Set(['setProps', 'runCommand', 'moveNodes', 'applyChanges'])
@@ -48,23 +48,11 @@ function stateOf(stage: Stage): State {
       if (it.selection.includes(up.id)) return false
     return true
   }
-  const records = it
-    .encode()
-    .nodeChanges!.map(
-      ({ editInfo, ...record }) => [guidKey(record.guid!), JSON.stringify(record, inOrder)] as const,
-    )
   return {
-    records: new Map(records),
+    records: recordsOf(it.encode()),
     shown: stage.read(),
     view: `page ${it.pageKey}, selected ${it.selection.filter(isOuter).sort().join(' ')}`,
   }
-}
-
-const inOrder = (_: string, value: unknown) => {
-  if (typeof value === 'bigint') return `${value}`
-  if (typeof value !== 'object' || value === null || Array.isArray(value) || ArrayBuffer.isView(value))
-    return value
-  return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
 }
 
 function expectState(what: string, was: State, is: State, inAnyView: boolean) {
@@ -75,22 +63,6 @@ function expectState(what: string, was: State, is: State, inAnyView: boolean) {
       if (unlike) throw new Fault(`${what}: ${field} of ${key}: ${unlike}`)
     }
   if (!inAnyView && was.view !== is.view) throw new Fault(`${what}: ${was.view} became ${is.view}`)
-}
-
-function unlikeIn(before: string | undefined, after: string | undefined): string {
-  if (!before || !after) return before ? 'it is gone' : 'it is still there'
-  const [a, b] = [JSON.parse(before), JSON.parse(after)]
-  return Object.keys({ ...a, ...b })
-    .filter((each) => !isLike(a[each], b[each]))
-    .map((each) => `${each} ${JSON.stringify(a[each])} became ${JSON.stringify(b[each])}`.slice(0, 400))
-    .join(', ')
-}
-
-/** Layout counts more exactly than records: its last digits may be others. */
-function isLike(a: unknown, b: unknown): boolean {
-  if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 0.06
-  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return a === b
-  return Object.keys({ ...a, ...b }).every((key) => isLike(a[key as never], b[key as never]))
 }
 
 /** Undo and redo lead back to the same document, selection and page, step by step and over all of them. */

@@ -1,0 +1,31 @@
+import { guidKey, type Message } from '../../src/shared/schema/index.ts'
+
+/** A document's records as texts, without who edited them when. */
+export const recordsOf = ({ nodeChanges = [] }: Message): Map<string, string> =>
+  new Map(
+    nodeChanges.map(({ editInfo, ...record }) => [guidKey(record.guid!), JSON.stringify(record, inOrder)]),
+  )
+
+const inOrder = (_: string, value: unknown) => {
+  if (typeof value === 'bigint') return `${value}`
+  if (typeof value !== 'object' || value === null || Array.isArray(value) || ArrayBuffer.isView(value))
+    return value
+  return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
+}
+
+/** What differs between two records or rows; empty when nothing does. */
+export function unlikeIn(before: string | undefined, after: string | undefined): string {
+  if (!before || !after) return before ? 'it is gone' : 'it is still there'
+  const [a, b] = [JSON.parse(before), JSON.parse(after)]
+  return Object.keys({ ...a, ...b })
+    .filter((each) => !isLike(a[each], b[each]))
+    .map((each) => `${each} ${JSON.stringify(a[each])} became ${JSON.stringify(b[each])}`.slice(0, 400))
+    .join(', ')
+}
+
+/** Layout counts more exactly than records: its last digits may be others. */
+function isLike(a: unknown, b: unknown): boolean {
+  if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 0.06
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return a === b
+  return Object.keys({ ...a, ...b }).every((key) => isLike(a[key as never], b[key as never]))
+}

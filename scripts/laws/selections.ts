@@ -1,0 +1,229 @@
+import { buildCards } from '../../engine/components/fixture.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
+import { kit } from '../../engine/look/kit.ts'
+import { COMMANDS, isEnabled } from '../../src/renderer/editor/commands/index.ts'
+import type { EditorCommand } from '../../src/renderer/editor/commands/types.ts'
+import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
+import { isFlow } from '../../src/shared/document/kinds.ts'
+import { decodeMessage, type EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { Fault, type Law } from './law.ts'
+import { recordsOf, unlikeIn } from './records.ts'
+
+type Fields = Partial<EngineNodeChange>
+
+const solid = (r: number, g: number, b: number) => [
+  { type: 'SOLID' as const, color: { r, g, b, a: 1 }, opacity: 1, visible: true },
+]
+const BLUE = { fillPaints: solid(0, 0, 1) }
+const box = (x: number, y: number, width = 40, height = 30, degrees = 0): Fields => {
+  const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
+  return {
+    size: { x: width, y: height },
+    transform: { m00: cos, m01: -sin, m02: x, m10: sin, m11: cos, m12: y },
+  }
+}
+const words = (characters: string, more: Fields = {}): Fields => ({
+  type: 'TEXT',
+  textData: { characters },
+  textAutoResize: 'WIDTH_AND_HEIGHT',
+  fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+  fontSize: 12,
+  ...BLUE,
+  ...more,
+})
+const group: Fields = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
+const row: Fields = { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 8, ...BLUE }
+
+/** What people select, by what it is, each with what lies in it. */
+const KINDS: Record<string, [Fields, Record<string, Fields>?]> = {
+  frame: [
+    { type: 'FRAME', ...BLUE },
+    { shape: BLUE, words: words('Title'), line: { type: 'LINE', strokePaints: solid(1, 0, 0) } },
+  ],
+  row: [row, { first: BLUE, second: { stackChildPrimaryGrow: 1, ...BLUE }, label: words('Buy') }],
+  group: [group, { first: BLUE, second: { ...box(60, 10), ...BLUE } }],
+  mask: [group, { mask: { mask: true, type: 'ELLIPSE', ...BLUE }, photo: { ...box(10, 0), ...BLUE } }],
+  joined: [
+    { type: 'BOOLEAN_OPERATION', booleanOperation: 'SUBTRACT', ...BLUE },
+    { first: BLUE, second: { ...box(20, 10), ...BLUE } },
+  ],
+  section: [{ type: 'SECTION', ...BLUE }, { screen: { type: 'FRAME', ...BLUE } }],
+  turned: [
+    { type: 'FRAME', ...box(0, 0, 100, 100, 30), ...BLUE },
+    { inside: { ...box(20, 20, 40, 30, 15), ...BLUE } },
+  ],
+  text: [
+    words('One Two', {
+      textData: {
+        characters: 'One Two',
+        characterStyleIDs: [1, 1, 1, 0, 2, 2, 2],
+        styleOverrideTable: [
+          { styleID: 1, fillPaints: solid(1, 0, 0) },
+          { styleID: 2, fontSize: 20 },
+        ],
+      },
+    }),
+  ],
+  hidden: [{ visible: false, strokePaints: solid(1, 0, 0), strokeWeight: 4, ...BLUE }],
+  locked: [{ locked: true, ...BLUE }],
+  outline: [{ type: 'ELLIPSE', strokePaints: solid(1, 0, 0), strokeWeight: 4 }],
+}
+
+/** The document that commands are played on, and what can be selected in it. */
+let known: { bytes: Uint8Array; refs: string[] } | null = null
+
+function documentOfKinds() {
+  if (known) return known
+  let next = 1
+  const layers: EngineNodeChange[] = []
+  const add = (parent: string, name: string, fields: Fields) => {
+    const guid = `9:${next++}`
+    layers.push(layer(guid, parent, `a${String(next).padStart(3, '0')}`, { name, ...fields }))
+    return guid
+  }
+  for (const [i, [name, [fields, inside = {}]]] of Object.entries(KINDS).entries()) {
+    const place = box((i % 4) * 160, 700 + Math.floor(i / 4) * 160, 120, 120)
+    const turned = { ...place.transform, ...(fields.transform && { m00: fields.transform.m00 }) }
+    const at = fields.transform
+      ? { transform: { ...fields.transform, m02: turned.m02, m12: turned.m12 } }
+      : { transform: place.transform }
+    const outer = add('0:1', name, { size: place.size, ...fields, ...at } as Fields)
+    for (const [called, own] of Object.entries(inside))
+      add(outer, `${name}/${called}`, { ...box(5, 5), ...own })
+  }
+  const engine = testEngine(documentOf(...layers), 1, kit())
+  // groups take their places with their first change
+  engine.setProps(
+    layers.map(({ guid }) => guid as unknown as string),
+    { opacity: 0.9 },
+  )
+  const run = (name: Parameters<typeof engine.runCommand>[0], args: object) =>
+    engine.runCommand(name, { ...args }).created
+  const { cards } = buildCards(engine)
+  const inside = engine.readNodes([cards[0]!], { subtree: true })
+  engine.setProps([inside.find(({ type }) => type === 'TEXT')!.guid], { textData: { characters: 'Mine' } })
+  const [collection] = run('CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
+  const [dark] = run('ADD_VARIABLE_MODE', { collection, name: 'Dark' })
+  const [variable] = run('CREATE_VARIABLE', { collection, type: 'COLOR', name: 'Ground' })
+  run('SET_VARIABLE_VALUE', { variable, mode: dark, value: { r: 0, g: 0, b: 0.5, a: 1 } })
+  const [frame] = layers.map(({ guid }) => guid as unknown as string)
+  run('BIND_VARIABLE', { refs: [frame], target: 'fillPaints[0].color', variable })
+  run('SET_VARIABLE_MODE', { refs: [frame], collection, mode: dark })
+  const refs = engine.readNodes(['0:1'], { subtree: true, fields: [] }).map(({ guid }) => guid)
+  known = { bytes: engine.encodeDocumentKiwi(), refs: refs.slice(1) }
+  return known
+}
+
+/** What only trying tells: whether shapes are painted and overlap, or how deep somebody has nested. */
+const BY_PLACE = new Set([
+  'no-overlap',
+  'needs-two-shapes',
+  'locked',
+  'too-large',
+  'too-deep',
+  'circular',
+  'branching-path',
+])
+
+/** They make something else of layers that looks the same. */
+const KEEP_PICTURE = new Set([
+  ...['group', 'frame-selection', 'create-component', 'create-multiple-components'],
+  ...['detach-instance', 'remove-auto-layout', 'remove-all-auto-layout', 'flatten', 'outline-stroke'],
+])
+
+/**
+ * Whether nothing else follows when something comes around layers: no layout closes the gap that they leave, no instances
+ * follow their component, and no joined shapes the outline of their parts.
+ */
+function standAlone(engine: Pick<TestEngine, 'readNode'>, refs: readonly string[]): boolean {
+  const upOf = (ref: string) => {
+    const up = engine.readNode(ref)?.parentIndex?.guid as string | undefined
+    return up ? engine.readNode(up) : null
+  }
+  const componentOf = (ref: string): string | undefined => {
+    const up = upOf(ref)
+    return up && up.type !== 'SYMBOL' ? componentOf(up.guid) : up?.guid
+  }
+  const isTied = (ref: string) => {
+    const up = upOf(ref)
+    return isFlow(up?.stackMode) || up?.type === 'BOOLEAN_OPERATION'
+  }
+  return new Set(refs.map(componentOf)).size === 1 && !refs.some(isTied)
+}
+
+interface Case {
+  /** Which of all commands. */
+  nth: number
+  refs: string[]
+}
+
+/** The engine answers for what fails in it, and tells the console. */
+function crashOf(run: () => void): string {
+  const { error } = console
+  let crash = ''
+  console.error = (...told: unknown[]) => {
+    crash ||= told.map((each) => (each instanceof Error ? each.stack : each)).join(' ')
+  }
+  try {
+    run()
+  } finally {
+    console.error = error
+  }
+  return crash
+}
+
+/** All commands that write, once the editor's features have brought them. */
+let commands: readonly EditorCommand[] = []
+
+/**
+ * Whatever is selected, a command that is offered does something, one undo takes all of it back, and what it isn't
+ * about looks as before.
+ */
+export const selections: Law<Case> = {
+  caseOf(d) {
+    const { refs } = documentOfKinds()
+    const chosen = Array.from({ length: d.of([1, 1, 2, 3]) }, () => d.of(refs))
+    return { nth: d.int(0, 1e6), refs: [...new Set(chosen)] }
+  },
+  async play(each) {
+    if (!commands.length) {
+      await import('../../src/renderer/editor/features/all.ts')
+      commands = COMMANDS.filter(({ agents }) => agents === 'write')
+    }
+    const command = commands[each.nth % commands.length]!
+    const ed = await testEditor(documentOf())
+    const { engine } = ed
+    engine.loadKiwi(documentOfKinds().bytes)
+    engine.setSelection(each.refs)
+    const chosen = engine.readNodes(each.refs, { fields: ['name'] })
+    const named = `on ${chosen.map(({ guid, type, name }) => `${type} ${name} ${guid}`)}`
+    if (!isEnabled(ed, command)) return
+    const records = () => recordsOf(decodeMessage(engine.encodeDocumentKiwi({ derived: false })))
+    const picture = () =>
+      engine.renderRegionPixels({ x: -100, y: -100, w: 900, h: 1400, width: 450, height: 700 })!.pixels
+    const keepsPicture = KEEP_PICTURE.has(command.id.split('.')[1]!) && standAlone(engine, each.refs)
+    const [before, seen] = [records(), keepsPicture ? picture() : null]
+    const from = engine.undoAt()
+    const crash = crashOf(() => command.run(ed))
+    if (crash) throw new Fault(`${command.id} crashed\n${named}: ${crash}`)
+    const refusal = engine.refusal
+    if (refusal && !BY_PLACE.has(refusal.code))
+      throw new Fault(`${command.id} is offered and refused: ${refusal.code}\n${named}`)
+    if (refusal || engine.undoAt() === from) return
+    if (seen) {
+      const now = picture()
+      let count = 0
+      for (let i = 0; i < now.length; i += 4)
+        if ([0, 1, 2].some((k) => Math.abs(now[i + k]! - seen[i + k]!) > 90)) count++
+      if (count > 40) throw new Fault(`${command.id} changes the picture\n${named}: ${count} pixels`)
+    }
+    engine.undo()
+    const after = records()
+    engine.destroy()
+    for (const key of new Set([...before.keys(), ...after.keys()])) {
+      const [was, is] = [before.get(key), after.get(key)]
+      const unlike = was !== is && unlikeIn(was, is)
+      if (unlike) throw new Fault(`undo of ${command.id}\n${named}: ${key}: ${unlike}`)
+    }
+  },
+}
