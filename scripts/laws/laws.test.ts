@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { startStage } from '../../engine/paint/chance/stage.ts'
 import { callers } from './callers.ts'
 import { copies } from './copies.ts'
+import { fields } from './fields.ts'
 import { instances } from './instances.ts'
 import { kindOf, type Law, playSeed } from './law.ts'
 import { libraries } from './libraries.ts'
@@ -26,6 +27,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   panels: { law: panels, cases: 300 },
   selections: { law: selections, cases: 150 },
   callers: { law: callers, cases: 80 },
+  fields: { law: fields, cases: 400 },
   typing: { law: typing, cases: 250 },
   textField: { law: textField, cases: 0 },
 }

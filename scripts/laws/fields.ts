@@ -1,0 +1,200 @@
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { renameAll } from '../../src/renderer/editor/features/rename-layers/rename.ts'
+import { commitTyped } from '../../src/shared/design/expression.ts'
+import { colorAt, HUE_METHODS, INTERPOLATION_SPACES } from '../../src/shared/design/mix.ts'
+import { addStop, flipGradient, type PickerPaint } from '../../src/shared/design/paint.ts'
+import { Fault, type Law } from './law.ts'
+
+/** A number with its decimals, or a sum in brackets. */
+type Term = string | Sum
+interface Sum {
+  terms: Term[]
+  /** Between the terms. */
+  signs: string[]
+}
+interface Typed {
+  sum: Sum
+  unit?: string
+  /** Of the numbers in it, so many in a row are written with the unit. */
+  units: number
+  comma: boolean
+  /** What the field has, and goes on from. */
+  current: string
+  goesOn?: string
+  precision: number
+}
+interface Renamed {
+  names: string[]
+  match: string
+  to: string
+  start: number
+}
+interface Case {
+  typed: Typed[]
+  gradients: { paint: PickerPaint; stop: number }[]
+  renamed: Renamed[]
+}
+
+const SIGNS = ['+', '-', '*', '/', '×', '÷', '−']
+const UNITS = [undefined, 'px', '%', '°', 'ms']
+
+const numberOf = (d: Dice) => (d.next() * d.of([10, 100, 900])).toFixed(d.of([0, 0, 0, 1, 2]))
+function sumOf(d: Dice, deep: number): Sum {
+  const terms = Array.from({ length: d.int(1, 3) }, () =>
+    deep > 0 && d.is(0.3) ? sumOf(d, deep - 1) : numberOf(d),
+  )
+  return { terms, signs: terms.slice(1).map(() => d.of(SIGNS)) }
+}
+
+const PARTS = ['a', 'A', 'Copy', ' ', '$&', '$1', '$nn', '.*', '👩‍💻', 'é', '\\', '1', '$$', '-']
+const nameOf = (d: Dice, most: number) => Array.from({ length: d.int(0, most) }, () => d.of(PARTS)).join('')
+
+/** What is typed into a field means what it means to a calculator, a mirror and a text editor. */
+export const fields: Law<Case> = {
+  caseOf: (d) => ({
+    typed: Array.from({ length: 8 }, () => ({
+      sum: sumOf(d, 2),
+      unit: d.of(UNITS),
+      units: d.int(0, 3),
+      comma: d.is(0.25),
+      current: (d.next() * 400 + 1).toFixed(2),
+      ...(d.is(0.3) && { goesOn: d.of(SIGNS) }),
+      precision: d.of([0, 2, 2, 3]),
+    })),
+    gradients: Array.from({ length: 4 }, () => ({ paint: gradientOf(d), stop: d.next() })),
+    renamed: Array.from({ length: 4 }, () => ({
+      names: Array.from({ length: d.int(1, 4) }, () => nameOf(d, 5)),
+      match: d.is(0.3) ? '' : nameOf(d, 2),
+      to: nameOf(d, 3),
+      start: d.of([0, 1, 9]),
+    })),
+  }),
+  play({ typed, gradients, renamed }) {
+    typed.forEach(checkTyped)
+    gradients.forEach(checkGradient)
+    renamed.forEach(checkRenamed)
+  },
+}
+
+// ---------------------------------------------------------------- sums, in whole numbers
+
+type Fraction = readonly [over: bigint, under: bigint]
+
+const plus = ([a, b]: Fraction, [c, e]: Fraction): Fraction => [a * e + c * b, b * e]
+const times = ([a, b]: Fraction, [c, e]: Fraction): Fraction => [a * c, b * e]
+const less = ([a, b]: Fraction): Fraction => [-a, b]
+const under = ([a, b]: Fraction): Fraction => [b, a]
+
+function exact(text: string): Fraction {
+  const [whole = '0', part = ''] = text.split('.')
+  return [BigInt(whole + part), 10n ** BigInt(part.length)]
+}
+
+/** Null where something is divided by nothing. */
+function valueOf(sum: Term): Fraction | null {
+  if (typeof sum === 'string') return exact(sum)
+  let total: Fraction = [0n, 1n]
+  let product = valueOf(sum.terms[0]!)
+  for (const [i, sign] of sum.signs.entries()) {
+    const next = valueOf(sum.terms[i + 1]!)
+    if (!next || !product) return null
+    const divides = sign === '/' || sign === '÷'
+    if (divides && next[0] === 0n) return null
+    if (divides || sign === '*' || sign === '×') product = times(product, divides ? under(next) : next)
+    else {
+      total = plus(total, product)
+      product = sign === '+' ? next : less(next)
+    }
+  }
+  return product && plus(total, product)
+}
+
+function textOf(sum: Term, unitOf: () => string, comma: boolean): string {
+  if (typeof sum === 'string') return `${comma ? sum.replace('.', ',') : sum}${unitOf()}`
+  return sum.terms
+    .map((term, i) => {
+      const text = textOf(term, unitOf, comma)
+      return `${i ? sum.signs[i - 1] : ''}${typeof term === 'string' ? text : `(${text})`}`
+    })
+    .join('')
+}
+
+const asNumber = ([a, b]: Fraction) => Number((a * 10n ** 9n) / b) / 1e9
+
+function checkTyped({ sum, unit, units, comma, current, goesOn, precision }: Typed) {
+  const whole: Sum = goesOn ? { terms: [current, sum], signs: [goesOn] } : sum
+  const value = valueOf(whole)
+  if (!value) return
+  let left = units
+  const text = textOf(whole, () => (unit && left-- > 0 ? unit : ''), comma)
+  const got = commitTyped(text, Number(current), { unit, precision })
+  const meant = asNumber(value)
+  // half a step either way is rounding
+  const near = 0.5000001 / 10 ** precision + Math.abs(meant) * 1e-9
+  const shown = got ?? Number(current)
+  if (typeof shown !== 'number' || Math.abs(shown - meant) > near)
+    throw new Fault(`A sum is wrong {${text} gives ${String(shown)}, not ${meant}`)
+}
+
+// ---------------------------------------------------------------- gradients
+
+function gradientOf(d: Dice): PickerPaint {
+  const channel = () => d.int(0, 4) / 4
+  return {
+    type: 'GRADIENT_LINEAR',
+    stops: Array.from({ length: d.int(2, 5) }, () => ({
+      position: d.of([0, 0.5, 1, d.next(), d.next()]),
+      color: { r: channel(), g: channel(), b: channel(), a: d.of([1, 1, 0.5, 0]) },
+    })),
+    interpolationColorSpace: d.of(INTERPOLATION_SPACES),
+    interpolationHueMethod: d.of(HUE_METHODS),
+  }
+}
+
+const PLACES = [0.03, 0.27, 0.51, 0.77, 0.97]
+
+const lookAt = (
+  { stops = [], interpolationColorSpace, interpolationHueMethod }: PickerPaint,
+  place: number,
+) => colorAt(stops, place, interpolationColorSpace, interpolationHueMethod)
+
+function checkGradient({ paint, stop }: Case['gradients'][number]) {
+  const { stops = [], interpolationHueMethod: hue } = paint
+  const isApart = (place: number) => stops.every(({ position }) => Math.abs(position - place) > 1e-6)
+  const compare = (what: string, other: PickerPaint, placeIn: (place: number) => number) => {
+    for (const place of PLACES.filter(isApart)) {
+      const [a, b] = [lookAt(paint, place), lookAt(other, placeIn(place))]
+      if (['r', 'g', 'b', 'a'].some((c) => Math.abs(a[c as 'r'] - b[c as 'r']) > 0.02))
+        throw new Fault(`${what} {at ${place}: ${JSON.stringify([a, b])}`)
+    }
+  }
+  // the longer way from a colour back to itself has no direction, and a further stop halves it
+  if (hue === 'LONGER') return
+  compare('A flipped gradient is no mirror image', flipGradient(paint), (place) => 1 - place)
+  // elsewhere the way between two colours may lead through ones that no screen shows
+  if (!['DEFAULT', 'SRGB_LINEAR'].includes(paint.interpolationColorSpace!)) return
+  compare('A new stop is seen', { ...paint, stops: addStop(stops, stop, paint).stops }, (place) => place)
+}
+
+// ---------------------------------------------------------------- names
+
+function checkRenamed({ names, match, to, start }: Renamed) {
+  const got = renameAll(names, { match, renameTo: to, start })
+  names.forEach((name, at) => {
+    const filled = (found: string) =>
+      to
+        .split(/(\$&|\$nn|\$NN)/)
+        .map((part) =>
+          part === '$&'
+            ? found
+            : part === '$nn'
+              ? start + names.length - 1 - at
+              : part === '$NN'
+                ? start + at
+                : part,
+        )
+        .join('')
+    const meant = match ? name.split(match).join(filled(match)) : to ? filled(name) : name
+    if (got[at] !== meant) throw new Fault(`A name is wrong {${JSON.stringify([name, got[at], meant])}`)
+  })
+}
