@@ -437,7 +437,7 @@ function shiftFor(
   const box = boxOf(layers)
   const view = seenPart(it)
   const room = parent.type === 'CANVAS' ? view : layerBox(parent)
-  const shows = same || parent.type !== 'CANVAS' ? overlaps : fillsOrFits
+  const shows = same ? overlaps : fillsOrFits
   if (shows(room, box) && (parent.type === 'CANVAS' || overlaps(view, box))) return { x: 0, y: 0 }
   return {
     x: Math.round(room.x + room.width / 2 - box.x - box.width / 2),
@@ -445,7 +445,7 @@ function shiftFor(
   }
 }
 
-/** As much of the box shows as the view has room for. */
+/** As much of the box shows as the view, or the frame, has room for. */
 function fillsOrFits(view: Box, box: Box): boolean {
   const across = { ...box, y: view.y, height: view.height }
   const down = { ...box, x: view.x, width: view.width }

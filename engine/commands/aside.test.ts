@@ -116,6 +116,7 @@ test('layers from another file come whole into view, and stay where they were if
     documentOf(
       layer('1:1', '0:1', '!', { size: { x: 200, y: 100 }, ...at(20, 40) }),
       page('0:3', 'Page 2', '"'),
+      layer('3:1', '0:3', '!', { type: 'FRAME', size: { x: 400, y: 300 }, ...at(50, 60) }),
     ),
   )
   engine.setFileKey('own')
@@ -141,6 +142,12 @@ test('layers from another file come whole into view, and stay where they were if
     [20, 40],
     [-25, 38],
   ])
+
+  // a frame cuts off what reaches over its edge
+  engine.setCamera({ x: 0, y: 0, zoom: 1 })
+  engine.setSelection(['3:1'])
+  engine.pasteKiwi(copied)
+  expect(boxes(engine)[0]!.slice(0, 2)).toEqual([150, 160])
 })
 
 test('copies of variants find a free place in their set, which grows around them', () => {
