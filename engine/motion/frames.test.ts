@@ -87,6 +87,57 @@ test.each([
   expect([text.includes('<clipPath'), text.includes('operator="out"')]).toEqual([isCut, !isCut])
 })
 
+const line = { strokePaints: [{ type: 'SOLID', color: red }], strokeCap: 'ROUND' } as const
+const stops = [0, 1].map((position) => ({ position, color: { ...red, g: position } }))
+test.each([
+  [
+    'a fill that nobody sees at first',
+    { fillPaints: [{ type: 'SOLID', color: red, opacity: 0 }] },
+    { type: 'INDEXED_ITEM', collection: 'fills', index: 0, opacity: true },
+    [0, 1],
+    ['100%{fill-opacity:1}'],
+  ],
+  [
+    'a line without any width at first',
+    { ...line, strokeAlign: 'CENTER', strokeWeight: 0 },
+    'STROKE_WEIGHT',
+    [0, 8],
+    ['100%{stroke-width:8px}'],
+  ],
+  [
+    'dashes that draw themselves',
+    { ...line, type: 'LINE', size: { x: 90, y: 0 }, strokeWeight: 4, dashPattern: [6, 6] },
+    'PATH_TRIM_END',
+    [0, 1],
+    ["0%{d:path('M0 0')", "100%{d:path('M0 0L90 0')"],
+  ],
+  [
+    'no dot of a line that didn’t begin',
+    { ...line, type: 'LINE', size: { x: 90, y: 0 }, strokeWeight: 4 },
+    'PATH_TRIM_END',
+    [0, 1],
+    ['0%{stroke-opacity:0}', 'stroke-dasharray="0 2"'],
+  ],
+  [
+    'a gradient as wide as its layer',
+    { fillPaints: [{ type: 'GRADIENT_LINEAR', stops }] },
+    'WIDTH',
+    [100, 300],
+    ['x2="100"', 'x2="300"', '100%{fill:url(#'],
+  ],
+])('files show what the canvas shows: %s', (_, look, field, [first, last], told) => {
+  const engine = scene(layer('1:4', '1:1', '#', look as Partial<EngineNodeChange>))
+  const key = (timeUs: number, value: unknown) =>
+    engine.runMotionCommand('MOTION_ADD_KEYFRAME', { nodes: ['1:4'], field, timeUs, value, easing: 'LINEAR' })
+  key(0, first)
+  key(SECOND, last)
+  const times = [0, SECOND / 2, SECOND]
+  const moving = engine.motionSamples('1:1', times)!
+  const film = sceneOf(planFrames(SECOND, 'ONCE', 30)!, times, engine.motionShapes('1:1')!, moving)!
+  const text = writeAnimatedSvg(film, 1, new Map())
+  for (const part of told) expect(text).toContain(part)
+})
+
 test('the canvas stands still meanwhile, and the frames of one export know nothing of later edits', () => {
   const engine = scene()
   const before = engine.readNode('1:2')

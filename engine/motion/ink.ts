@@ -2,7 +2,14 @@ import { isText } from '../../src/shared/document/kinds.ts'
 import { apply, invert } from '../../src/shared/geometry/matrix.ts'
 import { gradientMap, gradientStops } from '../../src/shared/look/gradient.ts'
 import { MOVE, type PathData, pathText } from '../../src/shared/look/path.ts'
-import type { Rgba, ScenePaint, ScenePath } from '../../src/shared/motion/scene.ts'
+import {
+  type GradientPlace,
+  isRound,
+  NO_PATH,
+  type Rgba,
+  type ScenePaint,
+  type ScenePath,
+} from '../../src/shared/motion/scene.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { paintsItself } from '../doc/layers.ts'
 import { dashLengths } from '../geom/measure.ts'
@@ -11,7 +18,7 @@ import { blends } from '../look/blend.ts'
 import { colorLetters } from '../look/color-letters.ts'
 import { outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
-import { strokePieces } from '../look/stroke.ts'
+import { sideWeights, strokePieces } from '../look/stroke.ts'
 import { type Letters, lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 
@@ -24,62 +31,84 @@ export const rgba = (color: Paint['color'], opacity = 1): Rgba => ({
   a: (color?.a ?? 1) * opacity,
 })
 
+/** Where a gradient's colours lie in a layer of this size; null for one that has no room to lie in. */
+export function gradientPlace({ type, transform }: Paint, { laid }: Layer): GradientPlace | null {
+  const map = gradientMap(transform, laid.size.x, laid.size.y)
+  if (!map) return null
+  const back = invert(map)
+  if (type === 'GRADIENT_RADIAL')
+    return { from: apply(back, 0.5, 0.5), to: apply(back, 1, 0.5), side: apply(back, 0.5, 1) }
+  // colours go across the lines of equal colour, which a skewed box slants
+  const from = apply(back, 0, 0)
+  const steep = map.m00 ** 2 + map.m01 ** 2
+  return { from, to: { x: from.x + map.m00 / steep, y: from.y + map.m01 / steep } }
+}
+
 /** Null for paints that only pixels show. */
-function scenePaint(paint: Paint, { laid }: Layer): ScenePaint | null {
+function scenePaint(paint: Paint, layer: Layer): ScenePaint | null {
   const { type = 'SOLID', opacity = 1, color } = paint
   if (blends(paint.blendMode)) return null
   if (type === 'SOLID') return { type, color: rgba(color, opacity) }
   if (type !== 'GRADIENT_LINEAR' && type !== 'GRADIENT_RADIAL') return null
-  const map = gradientMap(paint.transform, laid.size.x, laid.size.y)
   const stops = gradientStops(paint).map((stop) => ({
     position: stop.position,
     color: rgba(stop.color, opacity),
   }))
-  if (!map || stops.length < 2) return stops[0] ? { type: 'SOLID', color: stops.at(-1)!.color } : null
-  const back = invert(map)
-  if (type === 'GRADIENT_RADIAL') {
-    const [from, to, side] = [apply(back, 0.5, 0.5), apply(back, 1, 0.5), apply(back, 0.5, 1)]
-    const [x, y] = [to.x - from.x, to.y - from.y]
-    const [u, v] = [side.x - from.x, side.y - from.y]
-    // only a circle is said by two points
-    const isRound = Math.abs(Math.hypot(x, y) - Math.hypot(u, v)) < 0.5 && Math.abs(x * u + y * v) < 0.5
-    return isRound ? { type, stops, from, to } : null
-  }
-  // colours go across the lines of equal colour, which a skewed box slants
-  const from = apply(back, 0, 0)
-  const steep = map.m00 ** 2 + map.m01 ** 2
-  return { type, stops, from, to: { x: from.x + map.m00 / steep, y: from.y + map.m01 / steep } }
+  const place = gradientPlace(paint, layer)
+  if (!place || stops.length < 2) return stops[0] ? { type: 'SOLID', color: stops.at(-1)!.color } : null
+  // only a circle is said by two points
+  if (!isRound(place)) return null
+  return { type, stops, from: place.from, to: place.to }
+}
+
+/** One area or line of a layer, with the paints for it. */
+interface Part {
+  shape: Figure
+  paints: readonly Paint[]
+  source: ScenePath['source']
+  /** It has no width yet, or nothing of it is left. */
+  isBare?: boolean
 }
 
 export interface Ink {
   paths: ScenePath[]
+  /** Of each path: the name of its part, the same whatever time the layer shows. */
+  parts: string[]
   /** Whether they are all that the layer paints itself. */
   whole: boolean
 }
+export const noInk = (): Ink => ({ paths: [], parts: [], whole: true })
 
 type Figure = Pick<ScenePath, 'data' | 'evenOdd' | 'stroke'>
 export const figure = (path: PathData): Figure => ({ data: pathText(path), evenOdd: path.evenOdd === true })
 
-export function add(
-  ink: Ink,
-  layer: Layer,
-  shape: Figure,
-  paints: readonly Paint[],
-  source: ScenePath['source'],
-): void {
+function add(ink: Ink, layer: Layer, name: string, { shape, paints, source, isBare }: Part): void {
   for (const [index, paint] of paints.entries()) {
-    if (!isShown(paint)) continue
+    const isSeen = isShown(paint) && !isBare
+    // keyframes may bring it out
+    if (!isSeen && (!source || paint.visible === false)) continue
     const shown = scenePaint(paint, layer)
-    if (shown) ink.paths.push({ ...shape, paint: shown, source, index })
-    else ink.whole = false
+    if (!shown) {
+      if (isSeen) ink.whole = false
+      continue
+    }
+    ink.paths.push({ ...shape, paint: shown, source, index, ...(!isSeen && { isHidden: true }) })
+    ink.parts.push(name)
   }
 }
 
 /** Letters of a style of their own keep its paints. */
-export function addLetters(ink: Ink, layer: Layer, letters: readonly Letters[]): void {
-  const fills = layer.get('fillPaints')
-  for (const { path, paints } of letters)
-    add(ink, layer, figure(path), paints, paints === fills ? 'fills' : null)
+const letterParts = (layer: Layer, letters: readonly Letters[]): Part[] =>
+  letters.map(({ path, paints }) => ({
+    shape: figure(path),
+    paints,
+    source: paints === layer.get('fillPaints') ? 'fills' : null,
+  }))
+
+export function inkOfLetters(layer: Layer, letters: readonly Letters[]): Ink {
+  const ink = noInk()
+  for (const [i, part] of letterParts(layer, letters).entries()) add(ink, layer, `fill ${i}`, part)
+  return ink
 }
 
 /** A single whole line can be trimmed by whoever draws it. */
@@ -93,23 +122,37 @@ export function untrimmed(layer: Layer): Layer | null {
   return isLine ? all : null
 }
 
-export function inkOf(layer: Layer): Ink {
-  const ink: Ink = { paths: [], whole: true }
-  if (!paintsItself(layer)) return ink
+function filledParts(layer: Layer): Part[] {
+  if (isText(layer.get('type'))) return letterParts(layer, lettersOf(layer))
   const fills = layer.get('fillPaints')
-  if (isText(layer.get('type'))) {
-    if (colorLetters(layer).length) ink.whole = false
-    addLetters(ink, layer, lettersOf(layer))
-  } else {
-    const shape = outline(layer)
-    if (shape.regions)
-      for (const { path, style } of shape.regions)
-        add(ink, layer, figure(path), style?.fillPaints ?? fills, style?.fillPaints ? null : 'fills')
-    else if (shape.filled) add(ink, layer, figure(shape.fill), fills, 'fills')
-  }
-  const strokes = layer.get('strokePaints')
-  if (!strokes.some(isShown)) return ink
-  for (const { path, line } of strokePieces(untrimmed(layer) ?? layer)) {
+  const { regions, filled, fill } = outline(layer)
+  if (regions)
+    return regions.map(({ path, style }) => ({
+      shape: figure(path),
+      paints: style?.fillPaints ?? fills,
+      source: style?.fillPaints ? null : 'fills',
+    }))
+  return filled ? [{ shape: figure(fill), paints: fills, source: 'fills' }] : []
+}
+
+/** So wide is a line that has no width yet: it is there, and nobody sees it. */
+export const HAIR = 0.001
+
+function withWidth(layer: Layer): Layer | null {
+  const sides = sideWeights(layer)
+  if (sides ? sides.some((weight) => weight > 0) : layer.get('strokeWeight') > 0) return null
+  return variant(layer, { strokeWeight: HAIR, ...(sides && { borderTopWeight: HAIR }) })
+}
+
+function lineParts(layer: Layer): Part[] {
+  const paints = layer.get('strokePaints')
+  if (!paints.some(({ visible }) => visible !== false)) return []
+  const wider = withWidth(layer)
+  const own = wider ?? layer
+  let pieces = strokePieces(untrimmed(own) ?? own)
+  const isCutOff = !pieces.length && own.get('pathTrim') !== undefined
+  if (isCutOff) pieces = strokePieces(variant(own, { pathTrim: undefined }))
+  return pieces.map(({ path, line }) => {
     const { width = 1, cap, join, miterLimit = 4, dash } = line ?? {}
     const stroke: Figure['stroke'] = line
       ? {
@@ -120,7 +163,23 @@ export function inkOf(layer: Layer): Ink {
           dashes: dashLengths(dash) ?? [],
         }
       : undefined
-    add(ink, layer, { ...figure(path), ...(stroke && { stroke }) }, strokes, 'strokes')
-  }
+    const shape = { ...figure(path), ...(isCutOff && { data: NO_PATH }), ...(stroke && { stroke }) }
+    return { shape, paints, source: 'strokes', isBare: wider !== null || isCutOff }
+  })
+}
+
+/** All areas and lines of a layer, by names that they keep at all times. */
+export function partsOf(layer: Layer): Map<string, Part> {
+  if (!paintsItself(layer)) return new Map()
+  return new Map([
+    ...filledParts(layer).map((part, i) => [`fill ${i}`, part] as const),
+    ...lineParts(layer).map((part, i) => [`line ${i}`, part] as const),
+  ])
+}
+
+export function inkOf(layer: Layer): Ink {
+  const ink = noInk()
+  for (const [name, part] of partsOf(layer)) add(ink, layer, name, part)
+  if (isText(layer.get('type')) && paintsItself(layer) && colorLetters(layer).length) ink.whole = false
   return ink
 }

@@ -1,10 +1,17 @@
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
-import { type MotionSample, type MotionSamples, type Six, sixOf } from '../../src/shared/motion/scene.ts'
+import {
+  type MotionSample,
+  type MotionSamples,
+  NO_PATH,
+  type Six,
+  sixOf,
+} from '../../src/shared/motion/scene.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Fields, Layer } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
-import { inkOf, rgba, untrimmed } from './ink.ts'
+import { sideWeights } from '../look/stroke.ts'
+import { gradientPlace, HAIR, type Ink, inkOf, partsOf, rgba, untrimmed } from './ink.ts'
 import { clipOf, elementName, intoBox, restingTwin, seenEffects } from './shapes.ts'
 
 /** What the shapes of a design do at some times. */
@@ -34,26 +41,27 @@ function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
     h: size.y,
     fills: colorsOf(layer.get('fillPaints')),
     strokes: colorsOf(layer.get('strokePaints')),
-    sw: layer.get('strokePaints').length ? layer.get('strokeWeight') : 0,
+    // sides that have weights of their own keep those
+    sw:
+      layer.get('strokePaints').length && !sideWeights(layer) ? Math.max(HAIR, layer.get('strokeWeight')) : 0,
     trim: trimOf(layer),
   }
 }
 
-/** Fields that move no path. */
+/** Fields that move no path, unless a trim cuts it. */
 const PAINTED = new Set<keyof Fields>(['opacity', 'fillPaints', 'strokePaints', 'effects', 'pathTrim'])
 
 const same = (a: Six, b: Six) => a.every((value, i) => value === b[i])
 const differs = (a: MotionSample, b: MotionSample) =>
   a !== b && (!same(a.t, b.t) || JSON.stringify(a) !== JSON.stringify(b))
 
-const dataOf = (layer: Layer) => inkOf(layer).paths.map(({ data }) => data)
-
 /** One layer through the times. */
 class Followed {
   readonly samples: MotionSample[] = []
   readonly parts = new Map<number, MotionSample[]>()
   readonly rest: MotionSample
-  readonly #paths: string
+  readonly #ink: Ink
+  readonly #effects: string
   readonly #clip: string | null
   #last: MotionSample
   #rev: number
@@ -63,7 +71,8 @@ class Followed {
     readonly isRoot: boolean,
   ) {
     this.rest = this.#last = sampleOf(layer, isRoot)
-    this.#paths = dataOf(layer).join()
+    this.#ink = inkOf(layer)
+    this.#effects = JSON.stringify(seenEffects(layer))
     this.#clip = clipOf(layer)
     this.#rev = layer.rev
   }
@@ -73,8 +82,11 @@ class Followed {
     // most layers rest most of the time
     if (layer.rev !== this.#rev) {
       this.#rev = layer.rev
-      const effects = 'effects' in (layer.posed?.fields ?? {}) && { effects: seenEffects(layer) }
-      this.#last = { ...sampleOf(layer, isRoot), ...(this.#isOtherShape() && this.#otherPaths()), ...effects }
+      this.#last = {
+        ...sampleOf(layer, isRoot),
+        ...(this.#isOtherShape() && this.#otherPaths()),
+        ...this.#otherEffects(),
+      }
     }
     this.samples.push(this.#last)
     for (const [i, { matrix, opacity, colors, clips, box }] of (layer.posed?.elements ?? []).entries()) {
@@ -86,18 +98,43 @@ class Followed {
     }
   }
 
-  #otherPaths(): Pick<MotionSample, 'paths' | 'clip'> {
-    const [paths, clip] = [dataOf(this.layer), clipOf(this.layer)]
+  #otherPaths(): Pick<MotionSample, 'paths' | 'gradients' | 'clip'> {
+    const { layer } = this
+    const { paths: resting, parts: names } = this.#ink
+    const parts = partsOf(layer)
+    const paths = names.map((name) => parts.get(name)?.shape.data ?? NO_PATH)
+    const gradients = resting.map(({ paint, index }, i) => {
+      const lies = paint.type !== 'SOLID' && this.#isResized
+      const own = lies && parts.get(names[i]!)?.paints[index]
+      return own ? gradientPlace(own, layer) : null
+    })
+    const clip = clipOf(layer)
     return {
-      ...(paths.join() !== this.#paths && { paths }),
+      ...(paths.some((data, i) => data !== resting[i]!.data) && { paths }),
+      ...(gradients.some(Boolean) && { gradients }),
       ...(clip && clip !== this.#clip && { clip }),
     }
   }
 
+  #otherEffects(): Pick<MotionSample, 'effects'> {
+    if (!('effects' in (this.layer.posed?.fields ?? {}))) return {}
+    const effects = seenEffects(this.layer)
+    return JSON.stringify(effects) === this.#effects ? {} : { effects }
+  }
+
+  get #isResized(): boolean {
+    const { x, y } = this.layer.laid.size
+    return x !== this.rest.w || y !== this.rest.h
+  }
+
   #isOtherShape(): boolean {
-    const { size } = this.layer.laid
-    const fields = Object.keys(this.layer.posed?.fields ?? {}) as (keyof Fields)[]
-    return size.x !== this.rest.w || size.y !== this.rest.h || fields.some((field) => !PAINTED.has(field))
+    const { layer } = this
+    const fields = Object.keys(layer.posed?.fields ?? {}) as (keyof Fields)[]
+    return (
+      this.#isResized ||
+      fields.some((field) => !PAINTED.has(field)) ||
+      (fields.includes('pathTrim') && !untrimmed(layer))
+    )
   }
 }
 

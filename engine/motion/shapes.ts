@@ -28,7 +28,7 @@ import { elementLetters } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { drawPixels, pictureLook, pictureSize } from '../out/pixels.ts'
 import { elementParts } from './elements.ts'
-import { addLetters, figure, type Ink, inkOf } from './ink.ts'
+import { figure, inkOf, inkOfLetters } from './ink.ts'
 import { type LayerPlan, planOf } from './plan.ts'
 import { turnsOf } from './turns.ts'
 import { twinFor } from './twin.ts'
@@ -115,8 +115,7 @@ function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
   const text = layer.get('textData')?.characters ?? ''
   return (
     all?.flatMap(({ element, parts }, i): MotionShape[] => {
-      const ink: Ink = { paths: [], whole: true }
-      addLetters(ink, layer, elementLetters(layer, element, elements))
+      const { paths } = inkOfLetters(layer, elementLetters(layer, element, elements))
       const { from, to, box } = element
       const { x, y, width, height } = box
       const letters: MotionShape = {
@@ -127,7 +126,7 @@ function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
         transform: sixOf(IDENTITY),
         width,
         height,
-        paths: ink.paths,
+        paths,
         anchor: [x + width / 2, y + height / 2],
         ...turnsOf(parts),
       }

@@ -11,15 +11,31 @@ export interface Rgba {
   a: number
 }
 
+type Point = { x: number; y: number }
+/** In the layer's space: the first stop's place, and the last one's. */
+export interface GradientPlace {
+  from: Point
+  to: Point
+  /** Of one that goes round: where its last stop lies on the other axis. */
+  side?: Point
+}
 export type ScenePaint =
   | { type: 'SOLID'; color: Rgba }
-  | {
+  | ({
       type: 'GRADIENT_LINEAR' | 'GRADIENT_RADIAL'
       stops: { position: number; color: Rgba }[]
-      /** In the layer's space: the first stop's place, and the last one's. */
-      from: { x: number; y: number }
-      to: { x: number; y: number }
-    }
+    } & GradientPlace)
+
+/** Whether it reaches as far on both axes, if it has two. */
+export function isRound({ from, to, side }: GradientPlace): boolean {
+  if (!side) return true
+  const [x, y] = [to.x - from.x, to.y - from.y]
+  const [u, v] = [side.x - from.x, side.y - from.y]
+  return Math.abs(Math.hypot(x, y) - Math.hypot(u, v)) < 0.5 && Math.abs(x * u + y * v) < 0.5
+}
+
+/** The data of a path that shows nothing. */
+export const NO_PATH = 'M0 0'
 
 export interface ScenePath {
   /** As SVG writes it. */
@@ -32,6 +48,8 @@ export interface ScenePath {
    */
   source: 'fills' | 'strokes' | null
   index: number
+  /** Nobody sees it while the layer rests; keyframes may bring it out. */
+  isHidden?: true
   /** Absent: the path is filled. */
   stroke?: {
     weight: number
@@ -121,6 +139,8 @@ export interface MotionSample {
   trim: readonly [start: number, end: number] | null
   /** The data of all its paths, where they aren't as they rest. */
   paths?: readonly string[]
+  /** Where the paths' gradients lie then; null for other paints. */
+  gradients?: readonly (GradientPlace | null)[]
   clip?: string
   /** Where they aren't as they rest. */
   effects?: readonly Effect[]

@@ -1,4 +1,4 @@
-import type { MotionSample, MotionSamples, RasterPart } from '../../motion/scene.ts'
+import { isRound, type MotionSample, type MotionSamples, type RasterPart } from '../../motion/scene.ts'
 import type { Effect } from '../../schema/index.ts'
 import type { Scene, SceneLayer } from './scene.ts'
 
@@ -26,12 +26,15 @@ const isMovable = WORDS.LOTTIE
 
 const isMoving = ({ samples, children }: SceneLayer): boolean => samples.length > 1 || children.some(isMoving)
 
-/** Whether it shows the same at all times, wherever it goes. */
-function keepsLook({ samples }: SceneLayer): boolean {
-  const [first] = samples
-  const look = ({ t: _, o: __, ...rest }: MotionSample) => JSON.stringify(rest)
-  const known = look(first!)
-  return samples.every((sample) => sample === first || look(sample) === known)
+/** Lottie's round gradients are circles. */
+const hasOval = ({ samples }: SceneLayer): boolean =>
+  samples.some(({ gradients }) => gradients?.some((place) => place && !isRound(place)))
+
+/** Whether it looks as it does at rest at all times, wherever it goes. */
+function keepsLook({ samples }: SceneLayer, rest = samples[0]!): boolean {
+  const look = ({ t: _, o: __, ...own }: MotionSample) => JSON.stringify(own)
+  const known = look(rest)
+  return samples.every((sample) => sample === rest || look(sample) === known)
 }
 
 /** Whether its outline, lines and effects stay as they rest, wherever it goes and whatever its colours. */
@@ -45,15 +48,17 @@ export const keepsShape = ({ samples }: SceneLayer): boolean =>
 export function sayEffects({ root }: Scene, { layers }: MotionSamples, format: keyof typeof WORDS): Said {
   const said: Said = { pictures: [], lost: [] }
   const nodes = new Set<string>()
+  const resting = new Map(layers.map(({ node, rest }) => [node, rest]))
   const visit = (layer: SceneLayer) => {
     const { shape, children } = layer
     nodes.add(shape.node)
-    const isStill = keepsLook(layer)
+    const isStill = keepsLook(layer, resting.get(shape.node))
     if (shape.effects) layer.shape = sayOne(layer, isStill, format, said)
     else if (shape.raster) {
       said.pictures.push({ node: shape.node, part: 'ink' })
       if (!isStill) said.lost.push(shape.name)
     }
+    if (format === 'LOTTIE' && hasOval(layer)) said.lost.push(shape.name)
     for (const child of children) visit(child)
   }
   visit(root)

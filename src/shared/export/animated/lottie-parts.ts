@@ -108,16 +108,14 @@ export function pathShapes(
   })
 }
 
+/** Its colours; where they lie moves. */
 export function gradient(paint: Exclude<ScenePaint, { type: 'SOLID' }>): Json {
-  const { type, stops, from, to } = paint
+  const { type, stops } = paint
   const colors = stops.flatMap(({ position, color }) => [position, color.r, color.g, color.b])
   const alphas = stops.flatMap(({ position, color }) => [position, color.a])
   return {
     t: type === 'GRADIENT_LINEAR' ? 1 : 2,
-    s: stillList([from.x, from.y]),
-    e: stillList([to.x, to.y]),
     g: { p: stops.length, k: stillList([...colors, ...alphas]) },
-    o: still(100),
   }
 }
 

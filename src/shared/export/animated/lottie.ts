@@ -14,8 +14,10 @@ import {
   stillList,
 } from './lottie-parts.ts'
 import {
+  alphaAt,
   clipData,
   colorAt,
+  gradientPlaces,
   Keys,
   MISS,
   type Placed,
@@ -117,6 +119,7 @@ class Writer {
         into.push(this.entry(shape.name, 4, from, { ks: { ...RESTING, o: opacity }, shapes, ...laid }))
     }
     const ground = groups(false)
+    if (laid.ef && ground.length && Math.min(shape.width, shape.height) < 1) ground.push(roomFor(shape))
     const clip = children.length ? clipData(layer) : null
     const isGrounded = clip !== null && mixesIn(layer) && hasOpaqueGround(layer)
     if (!children.length && ground.length && !shape.raster) {
@@ -218,7 +221,12 @@ class Writer {
     const paths = pathShapes(data, this.#keys.paths(layer, data), this.#fps)
     const shapes = paths.map((ks, i) => ({ ty: 'sh', nm: `Path ${i + 1}`, ks }))
     const nm = `${path.stroke ? 'Stroke' : 'Fill'} ${index + 1}`
-    const it = [...shapes, ...this.#trim(layer, path), this.#style(layer, path), { ty: 'tr', ...RESTING }]
+    const it = [
+      ...shapes,
+      ...this.#trim(layer, path),
+      this.#style(layer, path, index),
+      { ty: 'tr', ...RESTING },
+    ]
     return { ty: 'gr', nm, it }
   }
 
@@ -235,14 +243,23 @@ class Writer {
     return [{ ty: 'tm', nm: 'Trim', ...range, m: 1 }]
   }
 
-  #style(layer: SceneLayer, path: ScenePath): Json {
+  #style(layer: SceneLayer, path: ScenePath, index: number): Json {
     const { paint, stroke, evenOdd } = path
     const line = stroke && {
       ...lineShape(stroke),
       w: this.#number(layer, (at) => weightAt(path, at), MISS.place),
     }
     const how = line ?? { r: evenOdd ? 2 : 1 }
-    if (paint.type !== 'SOLID') return { ty: stroke ? 'gs' : 'gf', ...gradient(paint), ...how }
+    const o = this.#number(layer, (sample) => alphaAt(path, sample), MISS.share, 100)
+    if (paint.type !== 'SOLID') {
+      const places = gradientPlaces(layer, index)
+      const end = (which: 'from' | 'to') => {
+        const values = (places ?? [paint]).map(({ [which]: { x, y } }) => [x, y])
+        const keys = this.#keys.series(layer, values, MISS.place)
+        return keys ? moving(keys, this.#fps, ({ value }) => value.map(round)) : stillList(values[0]!)
+      }
+      return { ty: stroke ? 'gs' : 'gf', ...gradient(paint), s: end('from'), e: end('to'), o, ...how }
+    }
     const colors = (sample: MotionSample) => {
       const { r, g, b } = colorAt(path, sample)
       return [r, g, b]
@@ -253,10 +270,22 @@ class Writer {
       c: keys
         ? moving(keys, this.#fps, ({ value }) => value.map(round))
         : stillList(colors(layer.samples[0]!)),
-      o: this.#number(layer, (sample) => colorAt(path, sample).a, MISS.share, 100),
+      o,
       ...how,
     }
   }
+}
+
+/** Players measure how far effects reach by the layer's box, and show nothing of a level line. */
+function roomFor({ width, height }: SceneLayer['shape']): Json {
+  const [w, h] = [Math.max(1, width), Math.max(1, height)]
+  const box = pathShapes([`M0 0L${w} 0L${w} ${h}L0 ${h}Z`], null, 0).map((ks) => ({
+    ty: 'sh',
+    nm: 'Room',
+    ks,
+  }))
+  const clear = { ty: 'fl', c: stillList([0, 0, 0]), o: still(0), r: 1 }
+  return { ty: 'gr', nm: 'Room', it: [...box, clear, { ty: 'tr', ...RESTING }] }
 }
 
 /** `images` are pictures of layers by their ids. */

@@ -1,5 +1,6 @@
 import type {
   Curve,
+  GradientPlace,
   MotionSample,
   MotionSamples,
   MotionShape,
@@ -90,12 +91,20 @@ export function sceneOf(
   let root: SceneLayer | null = null
   // parents come first
   for (const shape of shapes) {
-    const layer: SceneLayer = { shape, samples: samples.get(shape.node) ?? [restOf(shape)], children: [] }
+    const moves = samples.get(shape.node)
+    const layer: SceneLayer = moves
+      ? { shape, samples: moves, children: [] }
+      : { shape: withoutHidden(shape), samples: [restOf(shape)], children: [] }
     layers.set(shape.node, layer)
     if (shape.parent === null) root = layer
     else layers.get(shape.parent)?.children.push(layer)
   }
   return root && { plan, root, times }
+}
+
+function withoutHidden(shape: MotionShape): MotionShape {
+  const paths = shape.paths.filter(({ isHidden }) => !isHidden)
+  return paths.length < shape.paths.length ? { ...shape, paths } : shape
 }
 
 /** The timeline's times for those of the file. */
@@ -125,12 +134,20 @@ export class Keys {
   /** Of paths, by their data: those with other corners than the last one can't be reached gradually. */
   paths(layer: SceneLayer, data: readonly string[]): ValueKey[] | null {
     if (data.length < 2) return null
-    if (new Set(data.map((text) => text.replace(/[^A-Z]/g, ''))).size > 1)
-      return data.flatMap((text, at) =>
-        text === data[at - 1] ? [] : { timeUs: this.scene.times[at]!, at, value: [], way: 'HOLD' as const },
-      )
+    if (new Set(data.map((text) => text.replace(/[^A-Z]/g, ''))).size > 1) return this.jumps(data)
     const values = data.map((text) => (text.match(/-?[\d.]+(e-?\d+)?/g) ?? []).map(Number))
     return this.series(layer, values, MISS.path)
+  }
+
+  /** Of what can only be one thing or another. */
+  jumps(all: readonly string[]): ValueKey[] | null {
+    if (all.every((one) => one === all[0])) return null
+    const last = all.length - 1
+    return all.flatMap((one, at) =>
+      one === all[at - 1] && at < last
+        ? []
+        : { timeUs: this.scene.times[at]!, at, value: [], way: 'HOLD' as const },
+    )
   }
 
   #turnsOf({ turns }: MotionShape): number[] {
@@ -196,6 +213,19 @@ export function colorAt(path: ScenePath, sample: MotionSample): Rgba {
   const found = path.source && sample[path.source][path.index]
   if (found) return found
   return path.paint.type === 'SOLID' ? path.paint.color : path.paint.stops[0]!.color
+}
+
+/** How much of a path's paint shows: round ends make a dot even of a line that didn't begin yet. */
+export function alphaAt(path: ScenePath, sample: MotionSample): number {
+  if (path.stroke && sample.trim && sample.trim[0] === sample.trim[1]) return 0
+  return path.paint.type === 'SOLID' ? colorAt(path, sample).a : 1
+}
+
+/** Where a path's gradient lies at each time; null where it stays. */
+export function gradientPlaces({ shape, samples }: SceneLayer, index: number): GradientPlace[] | null {
+  const { paint } = shape.paths[index]!
+  if (paint.type === 'SOLID' || !samples.some(({ gradients }) => gradients?.[index])) return null
+  return samples.map(({ gradients }) => gradients?.[index] ?? paint)
 }
 
 /** The line's weight at a time. */

@@ -1,12 +1,22 @@
 import { IDENTITY } from '../../geometry/matrix.ts'
 import { filterParts } from '../../look/svg-filter.ts'
-import type { MotionSample, Rgba, ScenePath, SceneShadow, Six } from '../../motion/scene.ts'
+import {
+  type GradientPlace,
+  isRound,
+  type MotionSample,
+  type Rgba,
+  type ScenePath,
+  type SceneShadow,
+  type Six,
+} from '../../motion/scene.ts'
 import type { Effect } from '../../schema/index.ts'
 import { cutParts, effectsAt, effectValues, hasOpaqueGround, keepsShape, mixesIn } from './effects.ts'
 import type { ValueKey } from './keys.ts'
 import {
+  alphaAt,
   clipData,
   colorAt,
+  gradientPlaces,
   isIdentity,
   Keys,
   MISS,
@@ -246,7 +256,9 @@ class Writer {
       const lists = samples.map((sample) => effectsAt(shape, sample))
       const values = lists.map((list) => list.flatMap(effectValues))
       const keys = this.#keys.series(layer, values, MISS.share)
-      if (keys) this.#add(motion, 'filter', keys, ({ at }) => lists[at]!.map(cssEffect).join(' '))
+      const css = (at: number) => lists[at]!.map(cssEffect).join(' ')
+      if (keys) this.#add(motion, 'filter', keys, ({ at }) => css(at))
+      else motion.still.push(`filter:${css(0)}`)
       return tag('g', { style: motion.style }, content)
     }
     const filter = this.#filter(layer, effects.list)
@@ -306,14 +318,12 @@ class Writer {
     const d = this.#data(motion, layer, pathData(layer, path, index))
     const kind = stroke ? 'stroke' : 'fill'
     let color = ''
-    let alpha = 1
     if (paint.type === 'SOLID') {
-      const start = colorAt(path, samples[0]!)
-      color = rgb(parts(start))
-      alpha = start.a
+      color = rgb(parts(colorAt(path, samples[0]!)))
       this.#number(motion, layer, kind, (sample) => parts(colorAt(path, sample)), MISS.share, rgb)
-      this.#number(motion, layer, `${kind}-opacity`, (sample) => [colorAt(path, sample).a], MISS.share)
-    } else color = this.#gradient(paint)
+    } else color = this.#gradient(paint, gradientPlaces(layer, index), kind, motion)
+    const alpha = alphaAt(path, samples[0]!)
+    this.#number(motion, layer, `${kind}-opacity`, (sample) => [alphaAt(path, sample)], MISS.share)
     const opacity = { [`${kind}-opacity`]: alpha < 1 ? fine(alpha) : null }
     const look = stroke
       ? { fill: 'none', stroke: color, ...this.#line(layer, path, motion) }
@@ -334,10 +344,12 @@ class Writer {
     )
     const trimOf = ({ trim }: MotionSample) => trim ?? [0, 1]
     const isTrimmed = samples.some((sample) => trimOf(sample)[0] > 0 || trimOf(sample)[1] < 1)
-    // dash and gap are the whole line together, so a part that runs past its end comes round to its start
+    // where dash and gap are the whole line together, a part that runs past its end comes round to its start;
+    // elsewhere the next dash lies beyond the end, where its round cap doesn't show
+    const period = samples.some((sample) => trimOf(sample)[1] > 1) ? 1 : 2
     const dash = (sample: MotionSample) => {
       const [start, end] = trimOf(sample)
-      return [end - start, 1 - end + start]
+      return [end - start, period - end + start]
     }
     const dashText = (list: readonly number[]) => list.map(fine).join(' ')
     if (isTrimmed) {
@@ -355,8 +367,14 @@ class Writer {
     }
   }
 
-  #gradient({ type, stops, from, to }: Exclude<ScenePath['paint'], { type: 'SOLID' }>): string {
-    const id = this.#id('g')
+  /** One that changes its place is several, which share their stops: no style moves a gradient in all browsers. */
+  #gradient(
+    { type, stops, ...place }: Gradient,
+    places: readonly GradientPlace[] | null,
+    kind: string,
+    motion: Motion,
+  ): string {
+    const name = type === 'GRADIENT_LINEAR' ? 'linearGradient' : 'radialGradient'
     const each = stops.map(({ position, color }) =>
       tag('stop', {
         offset: fine(position) || '0',
@@ -364,17 +382,36 @@ class Writer {
         'stop-opacity': color.a < 1 ? fine(color.a) : null,
       }),
     )
-    const units = { id, gradientUnits: 'userSpaceOnUse' }
-    const line = { x1: n(from.x), y1: n(from.y), x2: n(to.x), y2: n(to.y) }
-    const circle = { cx: n(from.x), cy: n(from.y), r: n(Math.hypot(to.x - from.x, to.y - from.y)) }
-    this.defs.push(
-      type === 'GRADIENT_LINEAR'
-        ? tag('linearGradient', { ...units, ...line }, each.join(''))
-        : tag('radialGradient', { ...units, ...circle }, each.join('')),
-    )
-    return `url(#${id})`
+    const made = new Map<string, string>()
+    const put = (at: GradientPlace): string => {
+      const lies = placeOf(type, at)
+      const key = JSON.stringify(lies)
+      const known = made.get(key)
+      if (known) return known
+      const id = this.#id('g')
+      const [first] = made.values()
+      const common = { id, gradientUnits: 'userSpaceOnUse', href: first && `#${first}` }
+      this.defs.push(tag(name, { ...common, ...lies }, first ? undefined : each.join('')))
+      made.set(key, id)
+      return id
+    }
+    const ids = (places ?? [place]).map(put)
+    const keys = this.#keys.jumps(ids)
+    if (keys) this.#add(motion, kind, keys, ({ at }) => `url(#${ids[at]})`)
+    return `url(#${ids[0]})`
   }
 }
+
+type Gradient = Exclude<ScenePath['paint'], { type: 'SOLID' }>
+
+function placeOf(type: Gradient['type'], place: GradientPlace): Record<string, string> {
+  const { from, to, side } = place
+  if (type === 'GRADIENT_LINEAR') return { x1: n(from.x), y1: n(from.y), x2: n(to.x), y2: n(to.y) }
+  if (isRound(place)) return { cx: n(from.x), cy: n(from.y), r: n(Math.hypot(to.x - from.x, to.y - from.y)) }
+  const [u, v] = [to, side!].map(({ x, y }) => [x - from.x, y - from.y] as const) as [Pair, Pair]
+  return { cx: '0', cy: '0', r: '1', gradientTransform: matrix([...u, ...v, from.x, from.y]) }
+}
+type Pair = readonly [number, number]
 
 /** `images` are pictures of layers by their ids. */
 export function writeAnimatedSvg(scene: Scene, scale: number, images: ReadonlyMap<string, SvgImage>): string {
