@@ -701,6 +701,13 @@ test('who goes on typing a number that a colleague writes anew at that moment ha
   write('$4')
   engine.textInput('9')
   expect(text(engine)).toBe('$9')
+
+  // and so has who begins where a colleague just did
+  press(engine, 'a', { primary: true })
+  engine.textInput('Soup ')
+  write('Soup 1')
+  engine.textInput('2')
+  expect(text(engine)).toBe('Soup 2')
 })
 
 test.each([

@@ -216,7 +216,7 @@ export class TextEdit implements InputMode {
    */
   typePrice(text: string): boolean {
     const { own, from, to } = this
-    if (!own || from < to || Date.now() - own.time >= BURST) return false
+    if (!own || from < to || this.pending || Date.now() - own.time >= BURST) return false
     const left = replaceText(own.left, own.at, own.at, text)
     const at = own.at + text.length
     if (!endsInPrice(left.characters!.slice(0, at))) return false

@@ -17,7 +17,7 @@ export function formerMerger(
   return undefined
 }
 
-export function mergeAsBefore<T extends StyledText>(base: T, now: T, next: T): T {
+function mergeAsBefore<T extends StyledText>(base: T, now: T, next: T): T {
   const met = isSame(base, next) ? null : numbersMet(base, now, next)
   if (!met) return mergeLetters(base, now, next)
   const { was, own, is, from, to } = met
@@ -29,7 +29,7 @@ export function mergeAsBefore<T extends StyledText>(base: T, now: T, next: T): T
   return /\d/.test(own) ? mergeLetters(base, replaceText(now, from, to, was), next) : now
 }
 
-export function repeatAsBefore<T extends StyledText>(base: T, now: T, next: T): T {
+function repeatAsBefore<T extends StyledText>(base: T, now: T, next: T): T {
   const without = mergeLetters(next, now, base)
   const isThere =
     without.characters !== now.characters && mergeLetters(base, without, next).characters === now.characters

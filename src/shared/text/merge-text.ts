@@ -17,10 +17,6 @@ export function mergeRepeated<T extends StyledText>(base: T, now: T, next: T): T
   return isThere ? now : mergeText(base, now, next)
 }
 
-/** Whether both wrote a price or a number in one place: of `now` it goes. */
-export const isPriceReplaced = (base: StyledText, now: StyledText, next: StyledText): boolean =>
-  merge(base, now, next).isPriceReplaced
-
 /**
  * The same where the two changed different places, so that both get what they meant; null where one of them would find
  * words among their own, such as a headline that both wrote anew.
@@ -44,7 +40,7 @@ export function mergeApart<T extends StyledText>(base: T, now: T, next: T): T | 
  * letter by letter they would make no sense.
  */
 export function isTakenApart(base: StyledText, now: StyledText, next: StyledText): boolean {
-  if (isPriceReplaced(base, now, next)) return true
+  if (merge(base, now, next).isPriceReplaced) return true
   const from = base.characters ?? ''
   const isMet = (a: Change, b: Change) => {
     if (a.from < b.to && b.from < a.to) return true
@@ -109,6 +105,7 @@ interface Unit {
 
 interface Merged<T> {
   text: T
+  /** Both wrote a price or a number in one place: that of `now` went. */
   isPriceReplaced: boolean
 }
 
