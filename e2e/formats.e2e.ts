@@ -230,10 +230,32 @@ describe.each([
 it('lets the texts of a PDF be found, however they are painted', () => {
   const text = poppler('pdftotext', exported(sheetOf(sheet.layers), 'PDF'), '-', '-').toString()
   for (const word of ['Hello', 'Ångström', 'Ag', 'Misty']) expect(text).toContain(word)
-  // the arrow is one sign that stands for two letters
+})
+
+it('lets words of a PDF be found and copied as they stand', () => {
   const [words] = sheet.layers.filter(({ type }) => type === 'TEXT')
-  const next = sheetOf([{ ...words, textData: { characters: 'Next ->' } }])
-  expect(poppler('pdftotext', exported(next, 'PDF'), '-', '-').toString()).toContain('Next ->')
+  const small = { styleID: 1, fontSize: 9 }
+  const bold = { styleID: 1, fontName: { family: 'Inter', style: 'Bold', postscript: '' } }
+  const shown: Record<string, Drawn> = {
+    // the arrow is one sign that stands for two letters
+    'Next ->': { textData: { characters: 'Next ->' } },
+    'H2O here': {
+      textData: { characters: 'H2O here', characterStyleIDs: [0, 1], styleOverrideTable: [small] },
+    },
+    'halfbold words': {
+      textData: {
+        characters: 'halfbold words',
+        characterStyleIDs: [0, 0, 0, 0, 1, 1, 1, 1],
+        styleOverrideTable: [bold],
+      },
+    },
+    'STRASSE 5': { textCase: 'UPPER', textData: { characters: 'Straße 5' } },
+  }
+  const read = Object.values(shown).map((text) => {
+    const design = sheetOf([{ ...words, ...text, w: 400, fontSize: 24 }])
+    return poppler('pdftotext', exported(design, 'PDF'), '-', '-').toString().trim()
+  })
+  expect(read).toEqual(Object.keys(shown))
 })
 
 it('makes the same files in a page, which hands the pictures in and encodes the pixels', async () => {

@@ -1,5 +1,6 @@
+import { union } from '../../src/shared/geometry/matrix.ts'
 import { CLOSE, CUBIC, LINE, MOVE, type PathData, pathBounds, QUAD } from '../../src/shared/look/path.ts'
-import type { Vector } from '../../src/shared/schema/index.ts'
+import type { Box } from '../layer.ts'
 import { glyphOutline } from '../text/texts.ts'
 import type { FaceInstance } from '../text/types.ts'
 import { num, type PdfDocument } from './pdf-document.ts'
@@ -34,14 +35,21 @@ export function pathOperators(path: PathData, sx = 1, sy = 1): string {
   return out.join('\n')
 }
 
-/** Readers select by a letter's box, and take lines whose boxes overlap for one. */
-function letterBox(shape: PathData, width: number, by: Vector): string {
-  const { x0, y0, x1, y1 } = pathBounds(shape) ?? { x0: 0, y0: -0.5, x1: width / 1000, y1: 0 }
-  const sides = [x0 * 1000 + by.x, -y1 * 1000 + by.y, x1 * 1000 + by.x, -y0 * 1000 + by.y]
-  return sides.map(num).join(' ')
+/** What a file's letter means and how it looks; lengths are thousandths of the font size. */
+export interface Drawn {
+  text: string
+  width: number
+  /** Of its glyphs */
+  scale: number
+  /** With their places, up from the line */
+  glyphs: readonly { id: number; x: number; y: number }[]
 }
 
-const IN_PLACE: Vector = { x: 0, y: 0 }
+/**
+ * Readers guess from the width of its m how large a font's letters are, and end a word where that changes. So each has an m
+ * that nothing uses, as wide as in ordinary fonts, in the last place: other names for a place may come before it.
+ */
+const M = { code: 255, width: 600 }
 
 interface Letter {
   code: number
@@ -54,7 +62,7 @@ interface Letter {
  */
 class LetterFont {
   private letters = new Map<string, Letter>()
-  private glyphs: { glyph: number; text: string; width: number; by: Vector }[] = []
+  private drawn: Drawn[] = []
   readonly id: number
 
   constructor(
@@ -67,30 +75,49 @@ class LetterFont {
   }
 
   get full(): boolean {
-    return this.glyphs.length >= 255
+    return this.drawn.length >= M.code - 1
   }
 
-  letter(glyph: number, text: string, width: number, by: Vector): Letter | null {
+  letter(drawn: Drawn): Letter | null {
+    const { text, width, scale, glyphs } = drawn
     // readers take a gap that a letter's own width doesn't explain for a space: words set apart would come in pieces
-    const key = `${glyph} ${text} ${Math.round(width / 100)} ${by.x} ${by.y}`
+    const places = glyphs.map(({ id, x, y }) => `${id} ${x} ${y}`).join()
+    const key = `${places} ${text} ${Math.round(width / 100)} ${scale}`
     const known = this.letters.get(key)
     if (known) return known
     if (this.full) return null
-    const letter = { code: this.glyphs.push({ glyph, text, width, by }), width }
+    const letter = { code: this.drawn.push(drawn), width }
     this.letters.set(key, letter)
     return letter
   }
 
+  /** Its box, by which readers select, and its shape. Lines whose boxes overlap would be taken for one. */
+  private shapeOf({ width, scale, glyphs }: Drawn): string {
+    let box: Box | null = null
+    const shapes: string[] = []
+    for (const { id, x, y } of glyphs) {
+      const outline = glyphOutline(this.instance, id)
+      const size = scale * 1000
+      const b = pathBounds(outline)
+      if (!b) continue
+      box = union(box, {
+        x: b.x0 * size + x,
+        y: -b.y1 * size + y,
+        width: (b.x1 - b.x0) * size,
+        height: (b.y1 - b.y0) * size,
+      })
+      const path = `${pathOperators(outline, size, -size)}\nf`
+      shapes.push(x || y ? `q 1 0 0 1 ${x} ${y} cm\n${path}\nQ` : path)
+    }
+    const { x, y, width: across, height } = box ?? { x: 0, y: 0, width, height: 500 }
+    const sides = [x, y, x + across, y + height].map(num).join(' ')
+    return `${num(width)} 0 ${sides} d1\n${this.invisible ? '' : shapes.join('\n')}`
+  }
+
   write(): void {
-    const procs = this.glyphs.map(({ glyph, width, by }, i) => {
-      const shape = glyphOutline(this.instance, glyph)
-      const moved = by === IN_PLACE ? '' : `1 0 0 1 ${by.x} ${by.y} cm\n`
-      const outline = this.invisible ? '' : `${moved}${pathOperators(shape, 1000, -1000)}\nf`
-      const id = this.pdf.stream('', `${num(width)} 0 ${letterBox(shape, width, by)} d1\n${outline}`)
-      return `/g${i + 1} ${id} 0 R`
-    })
+    const procs = this.drawn.map((each, i) => `/g${i + 1} ${this.pdf.stream('', this.shapeOf(each))} 0 R`)
     // without a meaning a letter still has its line here: readers would guess one from its name
-    const meanings = this.glyphs.map(({ text }, i) => {
+    const meanings = this.drawn.map(({ text }, i) => {
       const hex = [...Array(text.length).keys()]
         .map((k) => text.charCodeAt(k).toString(16).padStart(4, '0'))
         .join('')
@@ -105,10 +132,13 @@ class LetterFont {
       '',
       `/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n/CMapName /Letters def\n/CMapType 2 def\n1 begincodespacerange\n<00> <ff>\nendcodespacerange\n${blocks.join('\n')}\nendcmap\nend\nend`,
     )
-    const count = this.glyphs.length
+    const names = this.drawn.map((_, i) => `/g${i + 1}`).join(' ')
+    const unused = Array<number>(M.code - 1 - this.drawn.length).fill(0)
+    const widths = [...this.drawn.map(({ width }) => num(width)), ...unused, M.width].join(' ')
+    const m = this.pdf.stream('', `${M.width} 0 d0`)
     this.pdf.set(
       this.id,
-      `<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.001 0 0 0.001 0 0]/CharProcs<<${procs.join(' ')}>>/Encoding<</Type/Encoding/Differences[1 ${this.glyphs.map((_, i) => `/g${i + 1}`).join(' ')}]>>/FirstChar 1/LastChar ${count}/Widths[${this.glyphs.map((g) => num(g.width)).join(' ')}]/Resources<<>>/ToUnicode ${map} 0 R>>`,
+      `<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.001 0 0 0.001 0 0]/CharProcs<<${procs.join(' ')}/m ${m} 0 R>>/Encoding<</Type/Encoding/Differences[1 ${names} ${M.code}/m]>>/FirstChar 1/LastChar ${M.code}/Widths[${widths}]/Resources<<>>/ToUnicode ${map} 0 R>>`,
     )
   }
 }
@@ -118,25 +148,17 @@ export class PdfFonts {
 
   constructor(private readonly pdf: PdfDocument) {}
 
-  /** `width`, and `by` how much the letter is drawn away from its place, in thousandths of the font size. */
-  letter(
-    instance: FaceInstance,
-    invisible: boolean,
-    glyph: number,
-    text: string,
-    width: number,
-    by: Vector = IN_PLACE,
-  ) {
+  letter(instance: FaceInstance, invisible: boolean, drawn: Drawn): Letter & { font: string } {
     const key = `${instance.id}${invisible ? 'i' : ''}`
     let own = this.fonts.get(key)
     if (!own) this.fonts.set(key, (own = []))
     for (const [i, font] of own.entries()) {
-      const letter = font.letter(glyph, text, width, by)
+      const letter = font.letter(drawn)
       if (letter) return { ...letter, font: this.name(key, i, font) }
     }
     const font = new LetterFont(this.pdf, instance, invisible)
     own.push(font)
-    return { ...(font.letter(glyph, text, width, by) as Letter), font: this.name(key, own.length - 1, font) }
+    return { ...(font.letter(drawn) as Letter), font: this.name(key, own.length - 1, font) }
   }
 
   private name(key: string, index: number, font: LetterFont): string {

@@ -5,6 +5,8 @@ import type { Paint } from '../../src/shared/schema/index.ts'
 import type { LoosePicture } from '../engine.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
 import { hooks } from '../parts.ts'
+import { faceOf } from '../text/fixture.ts'
+import { texts } from '../text/texts.ts'
 import { compressPicture } from './compress.ts'
 
 /** What other programs make of exported files. */
@@ -160,13 +162,22 @@ describe('a PDF', () => {
     )
   }
 
-  it('says what each sign means: those of lists, and accents beside their letters', () => {
+  it('says what each sign means: those of lists, and letters with their accents', () => {
     const lines = [{ lineType: 'ORDERED_LIST' as const, indentationLevel: 1 }]
     const file = pdf([text('Qx\u0302', { textData: { characters: 'Qx\u0302', lines } })])
     const meanings = [...file.matchAll(/^<\w\w> <((?:\w{4})*)>$/gm)].map(([, hex]) => hex)
-    expect(meanings).toEqual(['0051', '0078', '0302', '0031', '002e'])
+    expect(meanings).toEqual(['0031', '002e', '0051', '00780302'])
     // readers take a step back to the letter for a new line
     expect(file.match(/\[<.*\] TJ/g)?.join()).not.toMatch(/>\d/)
+  })
+
+  it('has a place for each sign of what runs right to left: readers turn them round', async () => {
+    const { fonts } = texts()
+    fonts.bind('Hebrew', 'Regular', fonts.add(await faceOf('ב\u05bcג')))
+    const fontName = { family: 'Hebrew', style: 'Regular', postscript: '' }
+    const file = pdf([text('ב\u05bcג', { fontName })])
+    const meanings = [...file.matchAll(/^<\w\w> <((?:\w{4})*)>$/gm)].map(([, hex]) => hex)
+    expect(meanings).toEqual(['05d2', '05bc', '05d1'])
   })
 
   it('keeps letters within their lines, or readers select and copy several lines as one', () => {

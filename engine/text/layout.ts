@@ -235,6 +235,8 @@ function gapsOf({ shaped, text, base, map, to, piece }: Slice, inked: string): n
   })
 }
 
+const CASES = new Set(['UPPER', 'LOWER', 'TITLE'])
+
 /** A slice as painters see it. Most texts are only measured and drawn, so the rest is worked out when asked for. */
 class SlicedRun implements GlyphRun {
   readonly rotations = null
@@ -265,7 +267,12 @@ class SlicedRun implements GlyphRun {
     return this.slice.to
   }
   get says() {
-    return this.added ? this.slice.text : undefined
+    const { text, piece } = this.slice
+    // small capitals stand for small letters
+    return this.added || CASES.has(piece.style.textCase) ? text.slice(0, this.#end) : undefined
+  }
+  get signs() {
+    return this.slice.shaped.clusters
   }
   get ids() {
     return this.slice.shaped.ids
@@ -303,6 +310,15 @@ class SlicedRun implements GlyphRun {
       (advance, i) => advance * piece.size + (clusters[i] !== clusters[i + 1] ? spacing : 0),
     )
     return this.#advances
+  }
+
+  /** Where it ends in the text that its shaped clusters count in */
+  get #end(): number {
+    const { text, base, map, to } = this.slice
+    if (this.added) return text.length
+    let end = text.length
+    while (end > 0 && base + (map ? map[end - 1] : end - 1) >= to) end--
+    return end
   }
 
   get clusters(): Uint32Array {

@@ -123,6 +123,7 @@ function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: 
     level: run.level,
     added: run.added,
     says: run.says,
+    signs: run.signs && Uint32Array.from(kept, (i) => run.signs![i]),
     ids: Uint16Array.from(kept, (i) => run.ids[i]),
     advances: Float32Array.from(kept, (i) => run.advances[i]),
     clusters: Uint32Array.from(kept, (i) => run.clusters[i]),

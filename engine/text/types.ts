@@ -87,8 +87,10 @@ export interface GlyphRun {
   level: number
   /** Part of a list marker or an ellipsis: drawn, but no characters of the text. */
   added: boolean
-  /** What an added one says; its clusters are places in it. Unknown in texts as they were stored. */
+  /** What it shows, where that isn't in the text: what was added, or letters in another case. Stored texts don't know. */
   says?: string
+  /** Per glyph: where its cluster begins in that. */
+  signs?: Uint32Array
 }
 
 export interface TextLine {
