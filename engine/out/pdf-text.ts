@@ -8,6 +8,8 @@ import type { GlyphRun, TextLayout } from '../text/types.ts'
 import { matrixText, num } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
 
+const isSeen = (paint: Paint): boolean => isShown(paint) && paint.color?.a !== 0
+
 /** The one solid colour of a style; null when its letters take more than that. */
 function plainPaint(layer: Layer, style: number): Paint | null {
   const [paint, more] = stylePaints(layer, style).filter(isShown)
@@ -28,11 +30,12 @@ export function writeText(
   if (!textStarted()) return false
   const layout = textLayoutOf(layer)
   const characters = layer.get('textData')?.characters ?? ''
+  const isOutlined = layer.get('strokePaints').some(isShown)
+  // what nobody sees isn't found, either
+  const seen = inLines(layout).filter(({ style }) => isOutlined || stylePaints(layer, style).some(isSeen))
   const plain =
-    state !== null &&
-    !layer.get('strokePaints').some(isShown) &&
-    layout.runs.every((run) => !run.rotations && plainPaint(layer, run.style))
-  const runs = inLines(layout).map((run) => ({ run, signs: signsOf(run, characters) }))
+    state !== null && !isOutlined && seen.every((run) => !run.rotations && plainPaint(layer, run.style))
+  const runs = seen.map((run) => ({ run, signs: signsOf(run, characters) }))
   joinWords(runs)
   for (const { run, signs } of runs) {
     const paint = plain ? plainPaint(layer, run.style) : null

@@ -171,8 +171,8 @@ class PdfWriter implements Sink {
   private seen: Box | null
   links: Link[] = []
   readonly pictures: PdfPicture[] = []
-  /** Its words would be found once for each place: they are shapes there. */
-  private isRepeated = false
+  /** Letters are shapes for now: their words aren't found here. */
+  private drawsLetters = false
 
   constructor(
     private readonly instance: EngineInstance,
@@ -240,21 +240,18 @@ class PdfWriter implements Sink {
     return this.pdf.resource('XObject', 'X', String(id), () => `${id} 0 R`)
   }
 
-  /** What is written meanwhile, apart from the page: nobody can follow its links. */
+  /** What is written meanwhile, apart from the page: it may show in many places, or only cut others out. */
   private written(write: () => void): string {
-    const { out, links } = this
-    Object.assign(this, { out: [], links: [] })
+    const { out, drawsLetters } = this
+    Object.assign(this, { out: [], drawsLetters: true })
     write()
     const content = this.out.join('\n')
-    Object.assign(this, { out, links })
+    Object.assign(this, { out, drawsLetters })
     return content
   }
 
   repeat(moves: readonly Vector[], box: Box, write: () => void): void {
-    this.isRepeated = true
-    const content = this.written(write)
-    this.isRepeated = false
-    const name = this.piece(content, grown(box, 1))
+    const name = this.piece(this.written(write), grown(box, 1))
     for (const { x, y } of moves) this.out.push(`q 1 0 0 1 ${num(x)} ${num(y)} cm /${name} Do Q`)
   }
 
@@ -495,13 +492,13 @@ class PdfWriter implements Sink {
   }
 
   text(layer: Layer, matrix: Matrix): boolean {
-    if (this.isRepeated) return false
+    if (this.drawsLetters) return false
     this.link(layer, matrix)
     return writeText(this.fonts, this.out, layer, matrix, (opacity, blend) => this.state(opacity, blend))
   }
 
   unseenText(layer: Layer, matrix: Matrix): void {
-    if (this.isRepeated) return
+    if (this.drawsLetters) return
     this.link(layer, matrix)
     writeText(this.fonts, this.out, layer, matrix, null)
   }

@@ -162,11 +162,12 @@ describe('a PDF', () => {
     )
   }
 
+  const meaningsIn = (file: string) => [...file.matchAll(/^<\w\w> <((?:\w{4})*)>$/gm)].map(([, hex]) => hex)
+
   it('says what each sign means: those of lists, and letters with their accents', () => {
     const lines = [{ lineType: 'ORDERED_LIST' as const, indentationLevel: 1 }]
     const file = pdf([text('Qx\u0302', { textData: { characters: 'Qx\u0302', lines } })])
-    const meanings = [...file.matchAll(/^<\w\w> <((?:\w{4})*)>$/gm)].map(([, hex]) => hex)
-    expect(meanings).toEqual(['0031', '002e', '0051', '00780302'])
+    expect(meaningsIn(file)).toEqual(['0031', '002e', '0051', '00780302'])
     // readers take a step back to the letter for a new line
     expect(file.match(/\[<.*\] TJ/g)?.join()).not.toMatch(/>\d/)
   })
@@ -176,8 +177,24 @@ describe('a PDF', () => {
     fonts.bind('Hebrew', 'Regular', fonts.add(await faceOf('ב\u05bcג')))
     const fontName = { family: 'Hebrew', style: 'Regular', postscript: '' }
     const file = pdf([text('ב\u05bcג', { fontName })])
-    const meanings = [...file.matchAll(/^<\w\w> <((?:\w{4})*)>$/gm)].map(([, hex]) => hex)
-    expect(meanings).toEqual(['05d2', '05bc', '05d1'])
+    expect(meaningsIn(file)).toEqual(['05d2', '05bc', '05d1'])
+  })
+
+  it('holds the words that are seen: in a blur and as a mask, but none without a colour', () => {
+    const blurred = [text('b', { opacity: 0 }), text('c'), text('d', { fillPaints: [] })]
+    const effects = [{ type: 'FOREGROUND_BLUR', radius: 2 } as never]
+    const behind = [text('e', { mask: true }), { fillPaints: red }]
+    const file = pdf([
+      {
+        type: 'FRAME',
+        children: [
+          text('a', { fillPaints: [] }),
+          { type: 'FRAME', effects, children: blurred },
+          { type: 'FRAME', children: behind },
+        ],
+      },
+    ])
+    expect(meaningsIn(file)).toEqual(['0063', '0065'])
   })
 
   it('keeps letters within their lines, or readers select and copy several lines as one', () => {

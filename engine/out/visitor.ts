@@ -165,7 +165,7 @@ export class Visitor {
         effects: effects.filter((e) => !isBackdropEffect(e)),
       })
       this.picture(whole, m, drawnBounds(whole))
-      if (sink.unseenText) this.unseenTexts(layer, m)
+      this.unseenTexts(layer, m)
       if (apart) sink.close()
       return
     }
@@ -201,10 +201,16 @@ export class Visitor {
     if (apart) sink.close()
   }
 
+  /** The words that a picture shows, for those who look for them. */
   private unseenTexts(layer: Layer, m: Matrix): void {
-    if (isText(layer.get('type'))) this.sink.unseenText?.(layer, m)
-    for (const child of layer.children)
-      if (child.get('visible') && !child.get('mask')) this.unseenTexts(child, multiply(m, placeWithin(child)))
+    if (!this.sink.unseenText || !(layer.get('opacity') > 0)) return
+    if (isText(layer.get('type'))) this.sink.unseenText(layer, m)
+    const shown = paintOrder(layer, layer.children).filter((child) => child.get('visible'))
+    for (const [i, child] of shown.entries()) {
+      const next = shown[i + 1]
+      const isEmptyMask = child.get('mask') && (!next || next.get('mask'))
+      if (!isEmptyMask) this.unseenTexts(child, multiply(m, placeWithin(child)))
+    }
   }
 
   private open(layer: Layer, matrix: Matrix, more: Partial<Group>): void {
@@ -485,6 +491,8 @@ export class Visitor {
       else this.open(layer, at, { mask: { type, write: () => this.layer(layer, at) } })
       this.siblings(shown, m)
       this.sink.close()
+      // what lies behind a word shows it
+      this.unseenTexts(layer, at)
     }
   }
 }
