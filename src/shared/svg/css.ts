@@ -58,7 +58,7 @@ function withoutComments(text: string): string {
 /** Rules for the dark theme, a printer or a font: none of them says how the drawing looks here. */
 function withoutAtRules(text: string): string {
   let kept = ''
-  let open = 0
+  let open = -1
   for (let at = 0; ; ) {
     const start = text.indexOf('@', at)
     if (open < start) open = text.indexOf('{', start)

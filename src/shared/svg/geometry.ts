@@ -140,6 +140,23 @@ const pointsOf = ({ start, segs }: Subpath): Point[] => [
   ...segs.flatMap(({ c1, c2, p }) => (c1 && c2 ? [c1, c2, p] : [p])),
 ]
 
+/** The same shape drawn clockwise: shapes that are drawn alike never leave a hole where they overlap. */
+export function clockwise(paths: Subpath[]): Subpath[] {
+  let area = 0
+  for (const points of paths.map(pointsOf))
+    for (const [i, { x, y }] of points.entries()) {
+      const next = points[(i + 1) % points.length]
+      area += x * next.y - y * next.x
+    }
+  return area < 0 ? paths.map(turnedBack) : paths
+}
+
+function turnedBack({ start, segs, closed }: Subpath): Subpath {
+  const ends = [start, ...segs.map(({ p }) => p)]
+  const back = segs.map(({ c1, c2 }, i) => (c1 && c2 ? { c1: c2, c2: c1, p: ends[i] } : { p: ends[i] }))
+  return { start: ends[segs.length], segs: back.reverse(), closed }
+}
+
 /** Whether a fill would show in a subpath: not all its points lie on one line. */
 export function hasArea(subpath: Subpath): boolean {
   const [start, ...others] = pointsOf(subpath)

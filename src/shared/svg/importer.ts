@@ -2,7 +2,7 @@ import { fromUnitBox, IDENTITY, type Matrix, multiply, scaling, translation } fr
 import type { Subpath } from '../look/network-blob.ts'
 import type { Declarations } from './css.ts'
 import { nameOf, type SvgDocument, transformOf } from './document.ts'
-import { bounds, transformed } from './geometry.ts'
+import { bounds, clockwise, transformed } from './geometry.ts'
 import { group, type ShapeItem, type SvgItem } from './items.ts'
 import { geometryOf, maskShape, shape } from './shapes.ts'
 import { INITIAL_STYLE, type Style, styleOf } from './style.ts'
@@ -151,7 +151,7 @@ export class Importer {
       place = multiply(place, fromUnitBox(box))
     }
     const parts = clip.children.flatMap((child) => this.#clipParts(child, place))
-    const paths = parts.flatMap((part) => part.paths)
+    const paths = parts.flatMap((part) => clockwise(part.paths))
     return maskShape(
       nameOf(clip) ?? 'Clip path',
       paths,

@@ -105,7 +105,7 @@ describe('path data', () => {
 
 it('keeps the plain selectors of a style sheet', () => {
   const sheet =
-    '@import "a.css"; @media print { q{} *{} } .a.b, g .c, a:hover, #d.e {Fill: red !IMPORTANT; x} /* p{} */ @x{'
+    '@import "a.css"; .a.b, g .c, a:hover, #d.e {Fill: red !IMPORTANT; x} @media print { q{} *{} } /* p{} */ @x{'
   const rules = parseCss(sheet, { n: 5 })
   expect(rules.map(({ specificity, order }) => [specificity, order])).toEqual([
     [20, 5],
