@@ -75,9 +75,10 @@ export const DRAWINGS: Record<string, string> = {
     `<defs><path id="ring" clip-rule="evenodd" d="M10 10h80v80H10zM30 30h40v40H30z"/>
      <clipPath id="a"><use xlink:href="#ring"/></clipPath><clipPath id="b" transform="translate(0 5)"><circle cx="60" cy="45" r="45"/></clipPath>
      <clipPath id="c" clipPathUnits="objectBoundingBox"><path d="M.5 0L1 1H0z"/></clipPath>
+     <clipPath id="e"><path d="M110 100h50v50h-50z"/><path d="M140 120v50h50v-50z"/></clipPath>
      <clipPath id="d"><circle cx="30" cy="40" r="30"/><rect x="40" y="30" width="110" height="20" transform="rotate(8)"/></clipPath></defs>
      <g clip-path="url(#a)"><rect width="100" height="100" fill="pink"/><g style="clip-path:url(#b)"><rect width="100" height="100" fill="crimson"/></g></g>
-     <rect x="110" y="10" width="80" height="80" fill="#28c" clip-path="url(#c)"/>
+     <rect x="110" y="10" width="80" height="80" fill="#28c" clip-path="url(#c)"/><rect width="200" height="200" fill="#a5c" clip-path="url(#e)"/>
      <g transform="translate(20 110)" clip-path="url(#d)"><rect width="200" height="40" fill="#693"/><rect y="40" width="200" height="40" fill="#fc3"/></g>`,
   ),
   opacities: svg(
@@ -98,4 +99,9 @@ export const DRAWINGS: Record<string, string> = {
      <svg x="35" y="30" width="15" height="20" viewBox="0 0 10 10" preserveAspectRatio="none"><circle cx="5" cy="5" r="5" fill="#0a5"/></svg>`,
     'viewBox="0 0 52.916667 52.916667"',
   ),
+  'half a size, and parts as large as what is around them': svg(
+    `<symbol id="s" viewBox="0 0 8 8"><path d="M1 1h6v6z" fill="#28c"/></symbol><use href="#s"/>
+     <svg viewBox="0 0 4 2"><circle cx="1" cy="1" r="25%" fill="gold"/></svg>`,
+    'viewBox="-50 -50 100 100"',
+  ).replace(' height="200"', ''),
 }

@@ -16,16 +16,28 @@ const ELEMENT_WORK = 200
 const RULE_WORK = 20
 const LONGEST_NAME = 200
 
+/** How a drawing is read */
+export interface Reading {
+  /** Its colours go into a document of the Display P3 profile */
+  wide?: boolean
+  /**
+   * As browsers show it: what has no size takes that of what is around it. Programs that make drawings place them by the
+   * numbers in their view boxes.
+   */
+  asShown?: boolean
+}
+
 /** A drawing as all its elements see it: their ids, its style sheets, its size. */
 export class SvgDocument {
   /** Its width and height, as its layers have them */
   readonly size: Size
-  /** Its own width and height are both given */
-  readonly isSized: boolean
+  /** Its view box is fitted into that. */
+  readonly isFitted: boolean
   /** Of its pixels, before a view box is fitted into them */
   readonly scale: number
-  /** What percentages refer to */
-  readonly viewport: Size
+  readonly wide: boolean
+  readonly asShown: boolean
+  #viewport: Size
   /** Something in it is painted another way than it says: no layer can show that. */
   isChanged = false
   readonly #byId = new Map<string, XmlElement>()
@@ -35,16 +47,21 @@ export class SvgDocument {
   constructor(
     readonly root: XmlElement,
     readonly budget: Budget,
-    /** Its colours go into a document of the Display P3 profile */
-    readonly wide = false,
+    { wide = false, asShown = false }: Reading = {},
   ) {
+    this.wide = wide
+    this.asShown = asShown
     const [, , w = 0, h = 0] = parseViewBox(root.attrs.get('viewBox')) ?? []
     const [across, down] = [root.attrs.get('width'), root.attrs.get('height')]
-    const [width, height] = [num(across, w), num(down, h)]
-    this.isSized = across !== undefined && down !== undefined
-    this.scale = this.isSized ? printScale(across, down) : 1
+    // a side alone brings the other along
+    const [width, height] =
+      asShown && w > 0
+        ? [num(across, (num(down, h) * w) / h), num(down, (num(across, w) * h) / w)]
+        : [num(across, w), num(down, h)]
+    this.isFitted = (across !== undefined && down !== undefined) || (asShown && w > 0)
+    this.scale = this.isFitted ? printScale(across, down) : 1
     this.size = { width: width * this.scale, height: height * this.scale }
-    this.viewport = w > 0 ? { width: w, height: h } : { width, height }
+    this.#viewport = w > 0 ? { width: w, height: h } : { width, height }
     const order = { n: 0 }
     const waiting = [root]
     for (let element = waiting.pop(); element; element = waiting.pop()) {
@@ -52,6 +69,22 @@ export class SvgDocument {
       if (id && !this.#byId.has(id)) this.#byId.set(id, element)
       if (element.name === 'style') this.#addSheet(element.text, order)
       for (let i = element.children.length - 1; i >= 0; i--) waiting.push(element.children[i])
+    }
+  }
+
+  /** What percentages refer to */
+  get viewport(): Size {
+    return this.#viewport
+  }
+
+  /** Reads a part whose percentages refer to a size of its own. */
+  within<T>(viewport: Size, read: () => T): T {
+    const around = this.#viewport
+    this.#viewport = viewport
+    try {
+      return read()
+    } finally {
+      this.#viewport = around
     }
   }
 

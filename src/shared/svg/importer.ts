@@ -6,7 +6,15 @@ import { bounds, clockwise, transformed } from './geometry.ts'
 import { group, type ShapeItem, type SvgItem } from './items.ts'
 import { geometryOf, maskShape, shape } from './shapes.ts'
 import { INITIAL_STYLE, type Style, styleOf } from './style.ts'
-import { num, parseReference, parseTransform, parseViewBox, share, viewBoxMatrix } from './values.ts'
+import {
+  num,
+  parseReference,
+  parseTransform,
+  parseViewBox,
+  type Size,
+  share,
+  viewBoxMatrix,
+} from './values.ts'
 import type { XmlElement } from './xml.ts'
 
 export interface Skipped {
@@ -36,8 +44,8 @@ export class Importer {
   constructor(private readonly document: SvgDocument) {}
 
   run(): SvgItem[] {
-    const { root, size, viewport, isSized, scale } = this.document
-    const matrix = isSized ? fitted(root, () => [size.width, size.height], scaling(scale, scale)) : IDENTITY
+    const { root, size, viewport, isFitted, scale } = this.document
+    const matrix = isFitted ? fitted(root, () => [size.width, size.height], scaling(scale, scale)) : IDENTITY
     const items = this.#children(root, matrix, styleOf(this.document.declared(root), INITIAL_STYLE, viewport))
     if (this.document.isChanged) this.skipped.looks = true
     return items
@@ -94,13 +102,28 @@ export class Importer {
     return name === 'svg' ? multiply(moved, this.#fittedInto(element, element)) : moved
   }
 
-  /** The view box of `content` in the width and height of `place`. */
-  #fittedInto(content: XmlElement, { attrs }: XmlElement): Matrix {
-    const { viewport } = this.document
-    return fitted(content, (w, h) => [
-      num(attrs.get('width'), w, viewport.width),
-      num(attrs.get('height'), h, viewport.height),
-    ])
+  /** The view box of `content` in the width and height of `place`, its reference or itself. */
+  #fittedInto(content: XmlElement, place: XmlElement): Matrix {
+    return fitted(content, (w, h) => this.#sizeOf(content, place, { width: w, height: h }))
+  }
+
+  #sizeOf(content: XmlElement, place: XmlElement, own: Size): [width: number, height: number] {
+    const { viewport, asShown } = this.document
+    const side = (name: 'width' | 'height') =>
+      asShown
+        ? num(place.attrs.get(name) ?? content.attrs.get(name), viewport[name], viewport[name])
+        : num(place.attrs.get(name), own[name], viewport[name])
+    return [side('width'), side('height')]
+  }
+
+  /** The children of a drawing inside the drawing; their percentages refer to its view box or size. */
+  #inner(content: XmlElement, place: XmlElement, matrix: Matrix, style: Style): SvgItem[] {
+    const { document } = this
+    const read = () => this.#children(content, matrix, style)
+    if (!document.asShown) return read()
+    const viewBox = parseViewBox(content.attrs.get('viewBox'))
+    const [width, height] = viewBox?.slice(2) ?? this.#sizeOf(content, place, document.viewport)
+    return document.within({ width, height }, read)
   }
 
   #content(element: XmlElement, matrix: Matrix, style: Style, opacity: number): SvgItem[] {
@@ -108,8 +131,9 @@ export class Importer {
       case 'g':
       case 'a':
       case 'switch':
-      case 'svg':
         return group(this.#children(element, matrix, style), nameOf(element), opacity)
+      case 'svg':
+        return group(this.#inner(element, element, matrix, style), nameOf(element), opacity)
       case 'use':
         return this.#follow(element, (target) => this.#used(element, target, matrix, style, opacity))
       default:
@@ -132,7 +156,7 @@ export class Importer {
     if (target.name === 'symbol') {
       // icon sprites say on the symbol how its paths are painted
       const own = styleOf(this.document.declared(target), style, this.document.viewport)
-      const items = this.#children(target, multiply(matrix, this.#fittedInto(target, use)), own)
+      const items = this.#inner(target, use, multiply(matrix, this.#fittedInto(target, use)), own)
       return group(items, nameOf(use) ?? nameOf(target), opacity)
     }
     const items = this.#element(target, matrix, style)

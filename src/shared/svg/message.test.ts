@@ -64,6 +64,30 @@ it.each([
   expect(square.size?.x).toBeCloseTo(side, 1)
 })
 
+it.each([
+  ['viewBox="-50 -50 100 100"', RECT, [100, 100], [50, 50, 20]],
+  ['viewBox="0 0 100 50" width="200"', RECT, [200, 100], [0, 0, 40]],
+  ['viewBox="0 0 100 50" height="200"', RECT, [400, 200], [0, 0, 80]],
+  ['viewBox="0 0 100 100"', `<svg viewBox="0 0 40 40">${RECT}</svg>`, [100, 100], [0, 0, 50]],
+  [
+    'viewBox="0 0 100 100"',
+    '<svg viewBox="0 0 9 9"><rect width="50%" height="9"/></svg>',
+    [100, 100],
+    [0, 0, 50],
+  ],
+  [
+    'viewBox="0 0 100 100"',
+    `<symbol id="s" viewBox="0 0 20 20" width="60">${RECT}</symbol><use href="#s" x="10"/>`,
+    [100, 100],
+    [10, 20, 60],
+  ],
+])('shows what has no size as browsers do: %s %s', (root, body, [width, height], [x, y, side]) => {
+  const [frame, ...inner] = layers(body, root, { frame: true, asShown: true })
+  expect(frame.size).toEqual({ x: width, y: height })
+  expect(inner[0].transform).toMatchObject({ m02: x, m12: y })
+  expect(inner[0].size?.x).toBeCloseTo(side)
+})
+
 it('leaves room for layers behind thousands in a group', () => {
   const positions = layers(`<g>${RECT.repeat(7000)}</g>`).map(({ parentIndex }) => parentIndex!.position)
   expect(positions).toHaveLength(7001)

@@ -2,13 +2,13 @@ import { type Point, translation } from '../geometry/matrix.ts'
 import { networkBlob } from '../look/network-blob.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../schema/index.ts'
 import { Budget, TooLarge } from './budget.ts'
-import { SvgDocument } from './document.ts'
+import { type Reading, SvgDocument } from './document.ts'
 import { Importer, type Skipped } from './importer.ts'
 import { type GroupItem, group, type ShapeItem, type SvgItem } from './items.ts'
 import { isStorable, toPaint } from './paints.ts'
 import { parseXml } from './xml.ts'
 
-export interface SvgOptions {
+export interface SvgOptions extends Pick<Reading, 'asShown'> {
   /** All in one frame of the drawing's size */
   frame?: boolean
   /** Of the document that the layers go into */
@@ -39,7 +39,10 @@ export function svgToMessage(
     const budget = new Budget()
     const root = parseXml(text, budget)
     if (root?.name !== 'svg') return nothing
-    const document = new SvgDocument(root, budget, options.colorProfile === 'DISPLAY_P3')
+    const document = new SvgDocument(root, budget, {
+      wide: options.colorProfile === 'DISPLAY_P3',
+      asShown: options.asShown,
+    })
     const importer = new Importer(document)
     const items = importer.run()
     const [top] = options.frame ? framed(items, document) : group(items, undefined, 1)

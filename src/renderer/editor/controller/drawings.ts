@@ -19,7 +19,7 @@ const NOTHING: SvgImport = { message: null, skipped: { text: 0, images: 0 }, lay
 export async function readDrawing(ed: EditorController, markup: string, frame = false): Promise<SvgImport> {
   const { svgToMessage } = await import('../../../shared/svg/message.ts')
   if (ed.engine.destroyed) return NOTHING
-  return svgToMessage(markup, undefined, { frame, colorProfile: ed.engine.colorProfile })
+  return svgToMessage(markup, undefined, { frame, asShown: true, colorProfile: ed.engine.colorProfile })
 }
 
 /** What several drawings came in without. */
