@@ -305,7 +305,7 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
       ? { x: 0, y: 0 }
       : beside
         ? shiftTo(beside, boxOf(onPage))
-        : shiftFor(it, onPage, parent, same)
+        : shiftFor(it, onPage, parent, same || isTwin(message, parent, doc.pageMatrix(parent)))
     for (const [node, matrix] of onPage) {
       const placed = multiply(translation(by.x, by.y), matrix)
       write.set(node, { transform: space ? multiply(space, placed) : placed })
@@ -443,6 +443,19 @@ function shiftFor(
     x: Math.round(room.x + room.width / 2 - box.x - box.width / 2),
     y: Math.round(room.y + room.height / 2 - box.y - box.height / 2),
   }
+}
+
+/** Whether the layers lay in a frame that stood where this one does, as in a copy of their file. */
+function isTwin(
+  { clipboardSelectionRegions: regions, pastePageId }: Message,
+  frame: DocNode,
+  { m02: x, m12: y }: Matrix,
+): boolean {
+  if (frame.type === 'CANVAS' || !regions?.length || !pastePageId) return false
+  const page = keyOf(pastePageId)
+  return regions.every(
+    ({ parent, enclosingFrameOffset: at }) => parent && keyOf(parent) !== page && at?.x === x && at.y === y,
+  )
 }
 
 /** As much of the box shows as the view, or the frame, has room for. */
