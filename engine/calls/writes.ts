@@ -285,7 +285,10 @@ function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status
   }
   if (kind === 'peer' || kind === 'remote') {
     if (it.steps.open) return E_BUSY
-    const apply = () => applyMessage(it.doc, message, { removed: it.steps.removed })
+    const apply = () => {
+      it.steps.meet(message)
+      applyMessage(it.doc, message, { removed: it.steps.removed })
+    }
     if (it.player) it.player.meet(apply)
     else apply()
     it.steps.met(message)

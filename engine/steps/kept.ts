@@ -2,6 +2,7 @@ import { isFlatValue, valueIn } from '../../src/shared/document/index.ts'
 import {
   type ByteBuffer,
   type GUID as Guid,
+  type GuidText,
   guidKey,
   type Matrix,
   type NodeChange,
@@ -21,6 +22,12 @@ export const [GUID, FIELD, BEFORE, AFTER, LAID, CORNER, ROW] = [0, 1, 2, 3, 4, 5
 
 /** So many numbers say where a layer was and is, or how large. */
 const BOX = 4
+
+/** A layer that a step put elsewhere, and what it lay in. */
+interface Placed {
+  key: GuidText
+  from: Guid
+}
 
 /** Stands in a row for an old place or size, with the new one's: AFTER says where the numbers of both begin. */
 const PACKED = Symbol('packed')
@@ -192,14 +199,27 @@ export class KeptEdits {
     return new KeptEdits(this.whole, rows, this.numbers, this.plain)
   }
 
+  #placed: readonly Placed[] | undefined
+  /** The layers that it gave another place among others, or put into something else. */
+  get placed(): readonly Placed[] {
+    return (this.#placed ??= this.#findPlaced())
+  }
+
+  #findPlaced(): Placed[] {
+    const placed: Placed[] = []
+    for (const [key, { before }] of this.whole)
+      if (before?.parentIndex) placed.push({ key, from: before.parentIndex.guid })
+    const { rows } = this
+    for (let at = 0; at < rows.length; at += ROW) {
+      const from = rows[at + FIELD] === 'parentIndex' && (rows[at + BEFORE] as ParentIndex | undefined)
+      if (from) placed.push({ key: guidKey(rows[at + GUID] as Guid), from: from.guid })
+    }
+    return placed
+  }
+
   /** Whether it puts layers of a group into something else. */
   takesOutOf(group: Guid): boolean {
-    const { rows } = this
-    const isOut = (from: unknown) => !!from && sameGuid((from as ParentIndex).guid, group)
-    for (const { before } of this.whole.values()) if (isOut(before?.parentIndex)) return true
-    for (let at = 0; at < rows.length; at += ROW)
-      if (rows[at + FIELD] === 'parentIndex' && isOut(rows[at + BEFORE])) return true
-    return false
+    return this.placed.some(({ from }) => sameGuid(from, group))
   }
 
   /** The same step, which brings a layer that it removed back with other fields. */

@@ -18,6 +18,7 @@ import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
 import { leavesStill } from './still.ts'
 import { turnedRound } from './stored.ts'
+import { asMoved, TakenAlong } from './taken-along.ts'
 import {
   changesNothing,
   dropEmptied,
@@ -102,6 +103,7 @@ export class Steps {
   /** The layers that colleagues did more to than move them: a person's own undo leaves those to them. */
   readonly theirs = new Set<string>()
   readonly #homeless = new Homeless()
+  readonly #takenAlong = new TakenAlong()
   /**
    * The layers that undo or redo brings back. Colleagues may have worked on them without a connection, before they knew
    * that they were removed.
@@ -497,6 +499,7 @@ export class Steps {
     const made = kept.unpack()
     const whole = standsWhole(doc, made)
     const sizes = sizesOfOthers(doc, made)
+    const returned = this.#takenAlong.putBack(doc, made)
     revert(doc, made, editedSince(doc, made, theirs), at)
     // others may have grouped what goes, or what was to come back into its group
     if (!whole) dropEmptied(doc, trace)
@@ -508,7 +511,7 @@ export class Steps {
     if (!trace.size) return null
     noteLaidBack(doc, made, trace)
     restampEdited(doc, trace)
-    const edits = turnedRound(kept, KeptEdits.of(trace))
+    const edits = asMoved(turnedRound(kept, KeptEdits.of(trace)), returned)
     return { edits, ...messageOf(doc, trace, edits) }
   }
 
@@ -525,6 +528,11 @@ export class Steps {
 
   get undoAt(): number {
     return this.#undo.get(0)?.at(-1)?.at ?? 0
+  }
+
+  /** A colleague's change is about to be applied. */
+  meet(message: Message) {
+    this.#takenAlong.meet(this.host.doc, message, this.#undo.values())
   }
 
   /** A colleague's change was applied. */
@@ -571,6 +579,7 @@ export class Steps {
     this.#fresh = false
     this.theirs.clear()
     this.#homeless.clear()
+    this.#takenAlong.clear()
   }
 
   /** The user's steps, oldest first. */

@@ -205,6 +205,25 @@ test.each<[string, Day]>([
       expected: ['1:5 in 0:1 at 300,0, 200x200', '1:6 in 1:5 at 310,10, 20x20'],
     },
   ],
+  ...[false, true].map((isAtOnce): [string, Day] => [
+    `a frame with what is in it is out of the one that a colleague deleted ${isAtOnce ? 'meanwhile' : 'later'}`,
+    {
+      layers: [
+        layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
+        layer('1:5', '0:1', '#', { type: 'FRAME', ...box(300, 0, 200, 200) }),
+        layer('1:6', '1:5', '!', { type: 'FRAME', ...box(10, 10, 50, 50) }),
+        layer('1:7', '1:6', '!', box(5, 5, 20, 20)),
+      ],
+      mine: [(engine) => engine.moveNodes(['1:6'], '1:1', 0), set('1:6', at(70, 70))],
+      theirs: [command('DELETE', '1:1')],
+      ...(isAtOnce && { isAtOnce }),
+      expected: [
+        '1:5 in 0:1 at 300,0, 200x200',
+        '1:6 in 1:5 at 310,10, 50x50',
+        '1:7 in 1:6 at 315,15, 20x20',
+      ],
+    },
+  ]),
   [
     'a frame that was deleted holds what a colleague drew in it, and nothing that they deleted there',
     {
@@ -263,4 +282,33 @@ test.each<[string, Day]>([
     await meet()
     for (const { engine } of meeting.people) expect(lying(engine)).toEqual(expected)
   }
+})
+
+test('a layer that came back out of a deleted frame goes in there again with redo, once that is back', async () => {
+  const begun = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
+      layer('1:2', '0:1', '#', { type: 'FRAME', ...box(300, 0, 50, 50) }),
+      layer('1:3', '1:2', '!', box(5, 5, 20, 20)),
+    ),
+  ).encodeDocumentKiwi()
+  const [ada, ben] = [new Person(50, begun), new Person(51, begun)]
+  const meeting = new Meeting([ada, ben])
+  const expectAfter = async ({ engine }: Person, run: Run, expected: string[]) => {
+    run(engine)
+    for (const person of meeting.people) await person.save()
+    await meeting.show()
+    for (const { engine } of meeting.people) expect(lying(engine)).toEqual(expected)
+  }
+  const undo: Run = (engine) => engine.undo()
+  const redo: Run = (engine) => engine.redo()
+  const target = '1:1 in 0:1 at 0,0, 200x200'
+  const apart = ['1:2 in 0:1 at 300,0, 50x50', '1:3 in 1:2 at 305,5, 20x20']
+  const inside = ['1:2 in 1:1 at 300,0, 50x50', '1:3 in 1:2 at 305,5, 20x20']
+  await expectAfter(ada, (engine) => engine.moveNodes(['1:2'], '1:1', 0), [target, ...inside])
+  await expectAfter(ben, command('DELETE', '1:1'), [])
+  await expectAfter(ada, undo, apart)
+  await expectAfter(ben, undo, [target, ...apart])
+  await expectAfter(ada, redo, [target, ...inside])
+  await expectAfter(ada, undo, [target, ...apart])
 })

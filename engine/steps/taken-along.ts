@@ -1,0 +1,96 @@
+import { removedIn, sameValue } from '../../src/shared/document/index.ts'
+import { groupBy } from '../../src/shared/group-by.ts'
+import { type GuidText, guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import { type Edits, type NodeEdit, spaceOf } from './change.ts'
+import type { KeptEdits } from './kept.ts'
+import { isElsewhere } from './others.ts'
+import type { Step } from './steps.ts'
+
+/**
+ * Somebody puts a layer into a frame, and a colleague deletes that with all that lies in it. Had it never gone in there, it
+ * would still be: undo brings it back to where it was. So what goes that way is kept.
+ */
+export class TakenAlong {
+  readonly #layers = new Map<GuidText, NodeChange>()
+
+  /** A colleague's change is about to be applied. */
+  meet(doc: Doc, message: Message, histories: Iterable<readonly Step[]>): void {
+    const gone = removedIn(message)
+    if (gone.size === 0) return
+    if (this.#layers.size > 0) for (const key of gone) this.#layers.delete(key)
+    for (const { edits } of [...histories].flat())
+      for (const { key } of edits.placed) {
+        const node = gone.has(key) && doc.node(key)
+        if (node && node.parent && gone.has(node.parent.key)) this.#keep(node)
+      }
+  }
+
+  #keep(top: DocNode) {
+    const tree = [top]
+    for (const node of tree) {
+      this.#layers.set(node.key, node.rec)
+      tree.push(...node.nodes, ...node.motion)
+    }
+  }
+
+  /** Before a step is undone: what it put into something that is gone lies where it lay, if that is there. */
+  putBack(doc: Doc, edits: Edits): Returned {
+    const returned: Returned = new Map()
+    for (const [key, edit] of edits) {
+      const rec = this.#layers.get(key)
+      if (!rec || doc.node(key)) continue
+      if (isBackFrom(rec, edit, edits) && doc.node(edit.before!.parentIndex!.guid)) {
+        const { parentIndex, transform } = edit.before!
+        for (const node of this.#putTree(doc, { ...rec, parentIndex, transform })) returned.set(node, null)
+        returned.set(doc.node(key)!, edit)
+      } else this.#layers.set(key, withoutStep(rec, edit))
+    }
+    return returned
+  }
+
+  #putTree(doc: Doc, top: NodeChange): DocNode[] {
+    const inside = groupBy([...this.#layers.values()], ({ parentIndex }) => guidKey(parentIndex!.guid))
+    const tree = [top]
+    for (const { guid } of tree) tree.push(...(inside.get(guidKey(guid!)) ?? []))
+    return tree.map((rec) => {
+      this.#layers.delete(guidKey(rec.guid!))
+      return doc.put(rec)
+    })
+  }
+
+  clear(): void {
+    this.#layers.clear()
+  }
+}
+
+/** The layers that came back with a step's undo, and what the step had done to those that it had moved. */
+type Returned = Map<DocNode, NodeEdit | null>
+
+/** The way forth again moves them, as the step did: removing them would take them from whoever works on them by then. */
+export function asMoved(undone: KeptEdits, returned: Returned): KeptEdits {
+  if (returned.size === 0) return undone
+  const whole = new Map(undone.whole)
+  for (const [{ key, rec, parent }, edit] of returned) {
+    whole.delete(key)
+    if (!edit || !parent) continue
+    const fields = Object.keys(edit.after!) as (keyof NodeChange)[]
+    const after = Object.fromEntries(fields.map((field) => [field, rec[field]]))
+    whole.set(key, { before: edit.after!, after, laid: edit.laid, corner: spaceOf(parent) })
+  }
+  return undone.withWhole(whole)
+}
+
+/** Whether a step put a layer where it lay last, which wasn't made for it: who deletes a new group means what is in it. */
+function isBackFrom(rec: NodeChange, { before, after }: NodeEdit, edits: Edits): boolean {
+  if (!before?.parentIndex || !after?.parentIndex || !isElsewhere(before, after)) return false
+  return !isElsewhere(rec, after) && !edits.get(guidKey(after.parentIndex.guid))?.created
+}
+
+/** What else is undone of a layer meanwhile doesn't come back with it. */
+function withoutStep(rec: NodeChange, { before = {}, after = {} }: NodeEdit): NodeChange {
+  const fields = Object.keys(before) as (keyof NodeChange)[]
+  const standing = fields.filter((field) => field !== 'parentIndex' && sameValue(rec[field], after[field]))
+  return { ...rec, ...Object.fromEntries(standing.map((field) => [field, before[field]])) }
+}
