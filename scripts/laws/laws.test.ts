@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { startStage } from '../../engine/paint/chance/stage.ts'
 import { callers } from './callers.ts'
+import { code } from './code.ts'
 import { copies } from './copies.ts'
 import { fields } from './fields.ts'
 import { instances } from './instances.ts'
@@ -30,6 +31,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   fields: { law: fields, cases: 400 },
   typing: { law: typing, cases: 250 },
   textField: { law: textField, cases: 0 },
+  code: { law: code, cases: 0 },
 }
 
 /** What `npm run laws` asks for: see `run.mjs`. */

@@ -104,6 +104,7 @@ function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
   limit('min-height', 'MIN_HEIGHT', node.minSize?.value?.y)
   limit('max-height', 'MAX_HEIGHT', node.maxSize?.value?.y)
   if (input.holdsRow && !node.minSize?.value?.y) set('min-height', px(size.y))
+  if (input.holdsColumn && !node.minSize?.value?.x) set('min-width', px(size.x))
   if (node.proportionsConstrained && size.x > 0 && size.y > 0)
     set('aspect-ratio', aspectRatio(size.x, size.y))
 }
@@ -248,29 +249,33 @@ const SIDES = ['top', 'right', 'bottom', 'left']
 
 interface ShownTracks {
   tracks: { sizing: { type: string; value: number } }[]
-  /** Those that hold nothing of a size of its own share what the others leave. */
-  shares: boolean
+  /** Some that hold nothing take room: a browser makes only those that it needs. */
+  isWhole: boolean
   /** Room is left beside the tracks. */
   rests: boolean
 }
 
 /** The columns or rows of a grid as the canvas lays them out. */
 function shownTracks(input: InspectInput, axis: GridAxis): ShownTracks {
-  const { node, openTracks } = input
-  const side = cssSizing(input)[axis === 'columns' ? 'width' : 'height']
-  const tracks = tracksOf(node, axis).map(({ sizing }) => ({ sizing }))
+  const { node, tracks: held } = input
+  const tracks: ShownTracks['tracks'] = tracksOf(node, axis).map(({ sizing }) => ({ sizing }))
   const as = (type: string, wanted: (at: number, type: string) => boolean) =>
     tracks.map((track, at) => (wanted(at, track.sizing.type) ? { sizing: { type, value: 1 } } : track))
-  // what takes its size from the tracks has nothing for them to share
-  if (side === 'Hug') return { tracks: as('HUG', (_, type) => type === 'FLEX'), shares: false, rests: false }
-  const hugs = tracks.some(({ sizing }) => sizing.type === 'HUG')
-  if (!hugs || tracks.some(({ sizing }) => sizing.type === 'FLEX'))
-    return { tracks, shares: false, rests: false }
-  const open = openTracks?.[axis] ?? []
+  const used = axis === 'rows' ? (held?.usedRows ?? tracks.length) : tracks.length
+  if (cssSizing(input)[axis === 'columns' ? 'width' : 'height'] === 'Hug') {
+    while (tracks.length > Math.max(1, used) && tracks.at(-1)?.sizing.type !== 'FIXED') tracks.pop()
+    // what takes its size from the tracks has nothing for them to share
+    return { tracks: as('HUG', (_, type) => type === 'FLEX'), isWhole: tracks.length > used, rests: false }
+  }
+  const open = held?.open[axis] ?? []
   for (let more = tracks.length; more < open.length; more++)
     tracks.push({ sizing: { type: 'HUG', value: 1 } })
-  const shares = tracks.some(({ sizing }, at) => sizing.type === 'HUG' && open[at])
-  return { tracks: as('FLEX', (at, type) => type === 'HUG' && !!open[at]), shares, rests: !shares }
+  const has = (type: string) => tracks.some(({ sizing }) => sizing.type === type)
+  if (has('FLEX') || !has('HUG'))
+    return { tracks, isWhole: has('FLEX') && tracks.length > used, rests: false }
+  // those that hold nothing of a size of its own share what the others leave
+  const isWhole = tracks.some(({ sizing }, at) => sizing.type === 'HUG' && open[at])
+  return { tracks: as('FLEX', (at, type) => type === 'HUG' && !!open[at]), isWhole, rests: !isWhole }
 }
 
 function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
@@ -286,7 +291,7 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
     set('display', 'grid')
     const [columns, rows] = [shownTracks(input, 'columns'), shownTracks(input, 'rows')]
     // as many as the layers in it need: the record may still have rows that stand empty
-    if (isAutoRows(node) && !rows.shares) set('grid-auto-rows', autoRows(rows.tracks))
+    if (isAutoRows(node) && !rows.isWhole) set('grid-auto-rows', autoRows(rows.tracks))
     else set('grid-template-rows', gridTemplate(rows.tracks))
     set('grid-template-columns', gridTemplate(columns.tracks))
     // browsers would stretch what only hugs its layers

@@ -46,10 +46,12 @@ export interface InspectInput {
   after?: number
   /** Nothing stands in its row, column or grid: what it would hug. */
   isEmpty?: boolean
-  /** It fills its cell in a grid as high as its rows, and nothing in its row has a height of its own. */
+  /** It fills its cell in a grid whose row is as high as what it holds, and nothing there has a height of its own. */
   holdsRow?: boolean
-  /** Of a grid: the tracks that hold nothing but what fills them. */
-  openTracks?: GridPlaces['open']
+  /** The same for the width of a column. */
+  holdsColumn?: boolean
+  /** Of a grid: what its tracks hold. */
+  tracks?: Pick<GridPlaces, 'open' | 'usedRows'>
   /** The most that a layer which fills the rest of its row or column has there at least, for its paddings and border. */
   fillFrom?: number
   /** Something is placed freely in it. */

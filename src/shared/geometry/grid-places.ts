@@ -63,6 +63,8 @@ export interface GridPlaces {
    * were needed are among them.
    */
   open: Readonly<Record<GridAxis, readonly boolean[]>>
+  /** Up to the last one that holds something. */
+  usedRows: number
 }
 
 /** Where the children of a grid stand, by the fields of `GRID_CELL_FIELDS`. */
@@ -84,7 +86,8 @@ export function gridPlaces(grid: EngineNodeChange, cells: readonly EngineNodeCha
     hold('columns', place.column, place.columns)
     hold('rows', place.row, place.rows)
   })
-  return { places, open }
+  const usedRows = places.reduce((used, { row, rows: span }) => Math.max(used, row + span), 0)
+  return { places, open, usedRows }
 }
 
 export const GRID_CELL_FIELDS = [

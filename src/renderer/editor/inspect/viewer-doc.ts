@@ -14,6 +14,7 @@ import {
   gridPlaces,
   type Place,
 } from '../../../shared/geometry/grid-places.ts'
+import { type GridAxis, tracksOf } from '../../../shared/geometry/grid-tracks.ts'
 import {
   type Box,
   IDENTITY,
@@ -131,7 +132,7 @@ export class ViewerDoc {
   private readonly rows = new Map<string, readonly string[]>()
   private readonly grids = new Map<
     string,
-    { hugsHeight: boolean; places: Map<string, Place>; open: GridPlaces['open'] } | null
+    (Omit<GridPlaces, 'places'> & { isTight: Record<GridAxis, boolean>; places: Map<string, Place> }) | null
   >()
   private readonly fills = new Map<string, number>()
   private readonly onPlaced = new Map<string, ReadonlySet<string>>()
@@ -318,8 +319,12 @@ export class ViewerDoc {
       parentInFlow: parentId !== null && this.inFlow(parentId),
       first: row[0] === id,
       after: row.length - 1 - row.indexOf(id),
-      holdsRow: parentId !== null && parent?.stackMode === 'GRID' && this.holdsRow(id, parentId),
-      openTracks: node.stackMode === 'GRID' ? this.grid(id)?.open : undefined,
+      ...(parentId !== null &&
+        parent?.stackMode === 'GRID' && {
+          holdsRow: this.holdsTracks(id, parentId, 'rows'),
+          holdsColumn: this.holdsTracks(id, parentId, 'columns'),
+        }),
+      tracks: (node.stackMode === 'GRID' && this.grid(id)) || undefined,
       fillFrom: parentId !== null && parent && row.length > 1 ? this.fillFrom(parentId, parent) : 0,
       holdsPlaced: this.holdsPlaced(id),
       isEmpty: isFlow(node.stackMode) && this.flowing(id).length === 0,
@@ -360,10 +365,13 @@ export class ViewerDoc {
     )
   }
 
-  private holdsRow(id: string, parent: string): boolean {
+  /** Whether its tracks have their length from a layer that fills them: nothing else does, and no room is left to share. */
+  private holdsTracks(id: string, parent: string, axis: GridAxis): boolean {
     const grid = this.grid(parent)
-    const place = grid?.hugsHeight && grid.places.get(id)
-    return !!place && grid.open.rows.slice(place.row, place.row + place.rows).every(Boolean)
+    const place = grid?.places.get(id)
+    if (!grid || !place || !grid.isTight[axis]) return false
+    const [from, span] = axis === 'rows' ? [place.row, place.rows] : [place.column, place.columns]
+    return grid.open[axis].slice(from, from + span).every(Boolean)
   }
 
   private grid(id: string) {
@@ -372,11 +380,14 @@ export class ViewerDoc {
       const grid = this.engine.readNode(id, { fields: GRID_FIELDS })
       if (!grid) return null
       const cells = ids.length ? this.engine.readNodes(ids, { fields: [...GRID_CELL_FIELDS] }) : []
-      const { places, open } = gridPlaces(grid, cells)
+      const { places, ...tracks } = gridPlaces(grid, cells)
       return {
-        hugsHeight: hugs(grid, 'y'),
+        isTight: {
+          columns: hugs(grid, 'x') || hasShares(grid, 'columns'),
+          rows: hugs(grid, 'y') || hasShares(grid, 'rows'),
+        },
         places: new Map(cells.map((cell, i) => [cell.guid, places[i]])),
-        open,
+        ...tracks,
       }
     })
   }
@@ -438,6 +449,9 @@ export class ViewerDoc {
     return children.length > 0 && children.every((child) => child.stackChildAlignSelf === 'STRETCH')
   }
 }
+
+const hasShares = (grid: NodeRecord, axis: GridAxis) =>
+  tracksOf(grid, axis).some(({ sizing }) => sizing.type === 'FLEX')
 
 function kept<T>(cache: Map<string, T>, key: string, answer: () => T): T {
   if (!cache.has(key)) cache.set(key, answer())

@@ -1,0 +1,158 @@
+import { readFileSync } from 'node:fs'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { documentOf, type TestEngine, testEngine } from '../../engine/fixture.ts'
+import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
+import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
+import { isVectorClass } from '../../src/shared/dev/css-layer.ts'
+import { isFlow } from '../../src/shared/document/kinds.ts'
+import { hugs, sizingOf } from '../../src/shared/geometry/sizing.ts'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { findBrowser } from '../setup.mjs'
+import { Fault, type Law } from './law.ts'
+import { SCREEN, screenOf } from './screens.ts'
+
+interface Case {
+  layers: EngineNodeChange[]
+}
+
+const FACE = new URL('../../engine/text/faces/InterVariable.ttf', import.meta.url)
+/** Browsers put letters and borders on whole pixels, in px. */
+const NEAR = 1
+
+let browser: Browser | null = null
+let page: Page | null = null
+
+async function openPage(): Promise<Page> {
+  browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  if (!page) {
+    page = await browser.newPage({ viewport: { width: SCREEN.x + 40, height: SCREEN.y + 40 } })
+    const face = readFileSync(FACE).toString('base64')
+    await page.setContent(`<!doctype html><style>
+@font-face { font-family: Inter; font-weight: 100 900; src: url(data:font/ttf;base64,${face}) }
+body { margin: 0 }</style><style id="rules"></style><main></main>`)
+  }
+  return page
+}
+
+/** What a developer makes of copied code shows each layer where the canvas has it. */
+export const code: Law<Case> = {
+  caseOf: (d) => ({ layers: screenOf(d) }),
+  async play({ layers }) {
+    const known = new Set(['0:1'])
+    const held = layers.filter(({ guid, parentIndex }) => {
+      const isHeld = known.has(String(parentIndex!.guid))
+      if (isHeld) known.add(String(guid))
+      return isHeld
+    })
+    if (!held.length) return
+    const engine = testEngine(documentOf(...structuredClone(held)))
+    laidOut(engine)
+    const doc = new ViewerDoc(engine)
+    const root = String(held[0]!.guid)
+    const { markup, order } = written(doc, root)
+    const field = await openPage()
+    await field.evaluate(
+      ([rules, body]) => {
+        document.querySelector('#rules')!.textContent = rules!
+        document.querySelector('main')!.innerHTML = body!
+      },
+      [rulesOf(await codeOf(engine, [root], 'css-all'), doc, order), markup],
+    )
+    await field.evaluate(() => document.fonts.ready)
+    const boxes = await field.evaluate(() =>
+      [...document.querySelectorAll('main div')].map((each) => {
+        const { x, y, width, height } = each.getBoundingClientRect()
+        return [x, y, width, height]
+      }),
+    )
+    const start = doc.pageBox(root)!
+    for (const [i, ref] of order.entries()) {
+      const { x, y, width, height } = doc.pageBox(ref)!
+      const meant = [x - start.x, y - start.y, width, height]
+      if (isOverfull(engine, ref)) return
+      if (meant.some((side, at) => Math.abs(side - boxes[i]![at]!) > NEAR))
+        throw new Fault(
+          `${kindIn(doc, ref)} lies elsewhere {${JSON.stringify({ ref, meant, seen: boxes[i] })}`,
+        )
+    }
+  },
+  async end() {
+    await browser?.close()
+    browser = page = null
+  },
+}
+
+/** A page that is opened keeps the boxes that it was stored with until something in it changes. */
+function laidOut(engine: TestEngine) {
+  const refs = engine.readNodes(['0:1'], { subtree: true, fields: [] }).map(({ guid }) => guid)
+  const all = engine.readNodes(refs.slice(1), { fields: ['opacity'] })
+  engine.setProps(refs.slice(1), { opacity: 0.9 })
+  for (const { guid, opacity = 1 } of all) engine.setProps([guid], { opacity })
+  engine.it.settle()
+}
+
+const escaped = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;')
+
+/** An element for each style of words, with the class that the code names. */
+function wordsIn({ textData = {} }: EngineNodeChange): string {
+  const { characters = '', characterStyleIDs: ids = [] } = textData
+  const seen: number[] = []
+  let markup = ''
+  for (let from = 0, to = 0; from < characters.length; from = to) {
+    const id = ids[from] ?? 0
+    while (to < characters.length && (ids[to] ?? 0) === id) to++
+    const text = characters.slice(from, to)
+    if (id && text.trim() && !seen.includes(id)) seen.push(id)
+    markup += id ? `<span class="run-${seen.indexOf(id) + 1}">${escaped(text)}</span>` : escaped(text)
+  }
+  return markup
+}
+
+function written(doc: ViewerDoc, root: string) {
+  const order: string[] = []
+  const elementOf = (ref: string): string => {
+    order.push(ref)
+    const { node } = doc.inspect(ref)!
+    const id = `l${order.length - 1}`
+    const children = isVectorClass(node) ? [] : doc.assetNode(ref)!.children
+    return `<div id="${id}">${node.type === 'TEXT' ? wordsIn(node) : children.map(elementOf).join('')}</div>`
+  }
+  return { markup: elementOf(root), order }
+}
+
+/** Each layer's code stands under its name, in the order of the layers. */
+function rulesOf(css: string, doc: ViewerDoc, order: readonly string[]): string {
+  let at = 0
+  const heads = order.map((ref) => {
+    const head = `/* ${doc.assetNode(ref)!.name} */\n`
+    const from = css.indexOf(head, at)
+    if (from < 0) throw new Fault('A layer has no code')
+    at = from + head.length
+    return { from, at }
+  })
+  return heads.map((head, i) => `#l${i} {\n${css.slice(head.at, heads[i + 1]?.from)}\n}`).join('\n')
+}
+
+const kindIn = (doc: ViewerDoc, ref: string) => {
+  const parent = doc.parentOf(ref)
+  const kindOf = (each: string) => doc.assetNode(each)!.name.split(' ')[0]
+  return `${kindOf(ref)} in ${parent ? kindOf(parent) : 'the page'}`
+}
+
+/**
+ * What holds more than it has room for is shrunk by browsers and runs over on the canvas, and so does a text that fills
+ * less than its words need. And nobody can make a layer fill what takes its size from it.
+ */
+function isOverfull(engine: TestEngine, ref: string): boolean {
+  const parent = engine.readNode(ref, { childIds: true })!
+  const { size, childIds = [] } = parent
+  if (!isFlow(parent.stackMode)) return false
+  return engine.readNodes([...childIds]).some((child) => {
+    const { transform, size: own, type } = child
+    if (child.stackPositioning === 'ABSOLUTE') return false
+    const fills = (['x', 'y'] as const).filter((axis) => sizingOf(child, parent, axis) === 'FILL')
+    if (fills.some((axis) => type === 'TEXT' || hugs(parent, axis))) return true
+    const { m02 = 0, m12 = 0 } = transform ?? {}
+    return m02 < -NEAR || m12 < -NEAR || m02 + own!.x > size!.x + NEAR || m12 + own!.y > size!.y + NEAR
+  })
+}
