@@ -3,6 +3,7 @@ import { startStage } from '../../engine/paint/chance/stage.ts'
 import { callers } from './callers.ts'
 import { code } from './code.ts'
 import { copies } from './copies.ts'
+import { drawings } from './drawings.ts'
 import { fields } from './fields.ts'
 import { instances } from './instances.ts'
 import { kindOf, type Law, playSeed } from './law.ts'
@@ -12,6 +13,7 @@ import { panels } from './panels.ts'
 import { playing } from './playing.ts'
 import { prototypes } from './prototypes.ts'
 import { selections } from './selections.ts'
+import { tables } from './tables.ts'
 import { textField } from './text-field.ts'
 import { typing } from './typing.ts'
 import { undo } from './undo.ts'
@@ -30,6 +32,8 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   callers: { law: callers, cases: 80 },
   fields: { law: fields, cases: 400 },
   typing: { law: typing, cases: 250 },
+  drawings: { law: drawings, cases: 100 },
+  tables: { law: tables, cases: 2000 },
   textField: { law: textField, cases: 0 },
   code: { law: code, cases: 0 },
 }
