@@ -86,6 +86,13 @@ test('closing remembers files, not new-tab pages, and shows the neighbour', () =
   expect(run(back, { type: 'drop-file', fileKey: 'file-a' }).closed).toEqual([])
 })
 
+test('closing a presentation goes back to the file that it shows', () => {
+  const shows = tab('p', { kind: 'prototype', fileKey: 'file-a' })
+  const s = state([tab('a'), shows, tab('b')], { active: 'p' })
+  expect(run(s, { type: 'close', ids: ['p'] }).active).toBe('a')
+  expect(run(s, { type: 'close', ids: ['a', 'p'] }).active).toBe('b')
+})
+
 test('a dragged tab joins the group it lands in, leaves its own, and takes its split half along', () => {
   const s = state([tab('a', { groupId: 'g' }), tab('b', { groupId: 'g' }), tab('c'), tab('d')], {
     groups: [group('g')],

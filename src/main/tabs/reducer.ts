@@ -207,13 +207,21 @@ function remove(state: TabsState, ids: string[], remember: boolean): TabsState {
     : next
 }
 
-/** Its split partner, else the next tab to the right, else the last to the left, else Home. */
+/**
+ * Its split partner, else the file that a presentation shows, else the next tab to the right, else the last to the left,
+ * else Home.
+ */
 function successor(state: TabsState, leaving: TabRecord[]): string {
   const index = state.tabs.findIndex((tab) => tab.id === state.active)
-  const partner = state.tabs.find((tab) => tab.id === state.tabs[index]?.splitWith)
+  const front = state.tabs[index]
+  const partner = state.tabs.filter((tab) => tab.id === front?.splitWith)
+  const shown =
+    front?.kind === 'prototype'
+      ? state.tabs.filter((tab) => tab.kind === 'file' && tab.fileKey === front.fileKey)
+      : []
   const after = state.tabs.slice(index + 1)
   const before = state.tabs.slice(0, index).reverse()
-  const next = [...(partner ? [partner] : []), ...after, ...before].find((tab) => !leaving.includes(tab))
+  const next = [...partner, ...shown, ...after, ...before].find((tab) => !leaving.includes(tab))
   return next?.id ?? HOME
 }
 
