@@ -17,6 +17,7 @@ import { tables } from './tables.ts'
 import { textField } from './text-field.ts'
 import { typing } from './typing.ts'
 import { undo } from './undo.ts'
+import { undoBeside } from './undo-beside.ts'
 
 /** Each law with the number of cases that take some seconds; 0 for one that needs a browser: it plays when it is named. */
 const LAWS: Record<string, { law: Law<object>; cases: number }> = {
@@ -24,6 +25,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   copies: { law: copies, cases: 200 },
   organising: { law: organising, cases: 340 },
   undo: { law: undo, cases: 100 },
+  undoBeside: { law: undoBeside, cases: 40 },
   playing: { law: playing, cases: 60 },
   prototypes: { law: prototypes, cases: 30 },
   libraries: { law: libraries, cases: 60 },

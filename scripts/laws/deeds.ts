@@ -1,0 +1,128 @@
+import type { CommandName } from '../../engine/engine.ts'
+import { layer, type TestEngine } from '../../engine/fixture.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { isFlow, isGroup, isMain } from '../../src/shared/document/kinds.ts'
+import { type EngineNodeChange, guidKey } from '../../src/shared/schema/index.ts'
+
+type Fields = Partial<EngineNodeChange>
+
+/** One thing that somebody does to one layer, or to two that lie beside each other. */
+interface Deed {
+  /** Whether it can be done to a layer. */
+  isFor?(engine: TestEngine, layer: EngineNodeChange): boolean
+  /** It takes a second layer: one beside the first, or one to put that into. */
+  second?: 'beside' | 'around'
+  does(engine: TestEngine, refs: string[], value: number): void
+}
+
+const at = (x: number, y: number): Fields => ({
+  transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+})
+const fill = (r: number): Fields => ({
+  fillPaints: [{ type: 'SOLID', color: { r, g: 0.5, b: 0.5, a: 1 }, opacity: 1, visible: true }],
+})
+
+const isText = (_: TestEngine, { type }: EngineNodeChange) => type === 'TEXT'
+const isFrame = (_: TestEngine, each: EngineNodeChange) => each.type === 'FRAME' && !isGroup(each as never)
+const isFree = (engine: TestEngine, { parentIndex }: EngineNodeChange) =>
+  !isFlow(engine.readNode(parentIndex!.guid as never)?.stackMode)
+
+const set = (fields: (value: number) => Fields): Deed['does'] => {
+  return (engine, refs, value) => void engine.setProps(refs, fields(value))
+}
+const run = (name: CommandName): Deed['does'] => {
+  return (engine, refs) => {
+    engine.setSelection(refs)
+    engine.runCommand(name)
+  }
+}
+const type = (write: (old: string, word: string) => string): Deed['does'] => {
+  return (engine, [ref], value) => {
+    const old = engine.readNode(ref!)!.textData?.characters ?? ''
+    engine.setProps([ref!], { textData: { characters: write(old, ` ${'word'.repeat(1 + (value % 3))} `) } })
+  }
+}
+
+/** What leads to the same whatever somebody else did before. */
+export const PLAIN: Record<string, Deed> = {
+  move: { isFor: isFree, does: set((value) => at(value * 10, value * 7)) },
+  resize: {
+    isFor: (engine, each) =>
+      isFree(engine, each) && each.type !== 'TEXT' && !isGroup(each as never) && !isFlow(each.stackMode),
+    does: set((value) => ({ size: { x: 30 + value * 10, y: 200 - value * 5 } })),
+  },
+  colour: { does: set((value) => fill(value / 20)) },
+  fade: { does: set((value) => ({ opacity: (1 + value) / 22 })) },
+  rename: { does: set((value) => ({ name: `Named ${value}` })) },
+  'type at the start of': { isFor: isText, does: type((old, word) => word + old) },
+  'type at the end of': { isFor: isText, does: type((old, word) => old + word) },
+  'set the size of': { isFor: isText, does: set((value) => ({ fontSize: 10 + value })) },
+  delete: { does: run('DELETE') },
+  'draw in': {
+    isFor: (engine, each) => isFrame(engine, each) && !isFlow(each.stackMode),
+    does(engine, [ref], value) {
+      const guid = guidKey(engine.it.doc.newGuid())
+      const made = layer(guid, ref!, '}', {
+        name: 'Drawn',
+        ...at(value * 5, value * 3),
+        size: { x: 40, y: 40 },
+      })
+      engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [made] }, 'user')
+    },
+  },
+}
+
+/** What makes other layers of layers, or puts them elsewhere. */
+export const ORGANISING: Record<string, Deed> = {
+  'put into another': {
+    second: 'around',
+    does: (engine, [ref, around], value) => void engine.moveNodes([ref!], around!, value % 3),
+  },
+  group: { second: 'beside', does: run('GROUP') },
+  frame: { second: 'beside', does: run('FRAME_SELECTION') },
+  'lay out': { second: 'beside', does: run('ADD_AUTO_LAYOUT') },
+  'add auto layout to': { isFor: isFrame, does: run('ADD_AUTO_LAYOUT') },
+  'remove auto layout from': {
+    isFor: (_, { stackMode }) => isFlow(stackMode),
+    does: run('REMOVE_AUTO_LAYOUT'),
+  },
+  ungroup: { isFor: (_, each) => each.type === 'FRAME', does: run('UNGROUP') },
+  'make a component of': { isFor: (_, each) => !isMain(each as never), does: run('CREATE_COMPONENT') },
+  duplicate: { does: run('DUPLICATE') },
+  'bring to front': { does: run('BRING_TO_FRONT') },
+  'send to back': { does: run('SEND_TO_BACK') },
+  hide: { does: run('TOGGLE_VISIBLE') },
+  flip: { does: run('FLIP_HORIZONTAL') },
+}
+
+const KINDS: Record<string, Fields> = {
+  FRAME: { type: 'FRAME' },
+  GROUP: { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true },
+  COLUMN: { type: 'FRAME', stackMode: 'VERTICAL', stackSpacing: 10, stackCounterSizing: 'FIXED' },
+  TEXT: { type: 'TEXT', textData: { characters: 'Sign up' }, fontSize: 16, textAutoResize: 'HEIGHT' },
+  SHAPE: {},
+}
+
+/** A page of upright layers in one another. */
+export function pageByChance(d: Dice): EngineNodeChange[] {
+  const layers: EngineNodeChange[] = []
+  const add = (parent: string, nth: number, deep: number) => {
+    const guid = `1:${layers.length + 1}`
+    const kind = d.of(deep < 3 ? Object.keys(KINDS) : ['TEXT', 'SHAPE'])
+    const holds = kind !== 'TEXT' && kind !== 'SHAPE'
+    const side = deep ? 160 : 400
+    layers.push(
+      layer(guid, parent, String.fromCharCode(33 + nth), {
+        name: `${kind} ${guid}`,
+        size: holds ? { x: side, y: side } : { x: d.int(2, 12) * 10, y: d.int(2, 6) * 10 },
+        ...(deep ? at(d.int(0, 14) * 10, d.int(0, 14) * 10) : at(nth * 600, 0)),
+        ...fill(d.int(0, 10) / 10),
+        opacity: 1,
+        ...KINDS[kind],
+      }),
+    )
+    if (holds) for (let i = 0, count = d.int(2, 4); i < count; i++) add(guid, i, deep + 1)
+  }
+  for (let i = 0, count = d.int(2, 4); i < count; i++) add('0:1', i, 0)
+  return layers
+}
