@@ -1,10 +1,12 @@
 import { beforeAll, expect, test } from 'vitest'
 import { startStage } from '../../engine/paint/chance/stage.ts'
+import { browserFilms } from './browser-films.ts'
 import { callers } from './callers.ts'
 import { code } from './code.ts'
 import { copies } from './copies.ts'
 import { drawings } from './drawings.ts'
 import { fields } from './fields.ts'
+import { films } from './films.ts'
 import { instances } from './instances.ts'
 import { kindOf, type Law, playSeed } from './law.ts'
 import { libraries } from './libraries.ts'
@@ -27,6 +29,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   undo: { law: undo, cases: 100 },
   undoBeside: { law: undoBeside, cases: 40 },
   playing: { law: playing, cases: 60 },
+  films: { law: films, cases: 30 },
   prototypes: { law: prototypes, cases: 30 },
   libraries: { law: libraries, cases: 60 },
   panels: { law: panels, cases: 300 },
@@ -36,6 +39,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   typing: { law: typing, cases: 250 },
   drawings: { law: drawings, cases: 100 },
   tables: { law: tables, cases: 2000 },
+  browserFilms: { law: browserFilms, cases: 0 },
   textField: { law: textField, cases: 0 },
   code: { law: code, cases: 0 },
 }

@@ -98,9 +98,10 @@ class Writer {
     if (!children.length || isPlain)
       return this.#own(layer, this.#transform(layer, places), opacity, parent, out, { ...laid, ...ef })
     // what lies in it fades, blends and throws its shadow as one with it
-    const all = this.#composition(shape.name, layer, (inner, origin) =>
-      this.#own(layer, RESTING, still(100), origin, inner, isWhole ? {} : ef),
-    )
+    const all = this.#composition(shape.name, layer, (inner, origin) => {
+      if (isWhole) inner.push(this.entry(shape.name, 4, origin, { shapes: [roomFor(shape)] }))
+      this.#own(layer, RESTING, still(100), origin, inner, isWhole ? {} : ef)
+    })
     const ks = { ...this.#transform(layer, places, all.shift), o: opacity }
     out.push(this.entry(shape.name, 0, parent, { ...all.look, ks, ...laid, ...(isWhole && ef) }))
   }

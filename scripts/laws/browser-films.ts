@@ -1,0 +1,79 @@
+import { createRequire } from 'node:module'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { kit } from '../../engine/look/kit.ts'
+import { writeAnimatedSvg } from '../../src/shared/export/animated/svg.ts'
+import { findBrowser } from '../setup.mjs'
+import { type Film, filmOf, HEIGHT, WIDTH } from './film-scenes.ts'
+import { addressOf, compare, filmed, imageInfo, lottieOf } from './films.ts'
+import type { Law } from './law.ts'
+
+interface Player {
+  goToAndStop(frame: number, isFrame: boolean): void
+  destroy(): void
+}
+type Window = typeof globalThis & { lottie: { loadAnimation(options: object): Player }; player?: Player }
+
+interface Case extends Film {
+  format: 'SVG' | 'LOTTIE'
+}
+
+let browser: Browser | null = null
+let page: Page | null = null
+
+async function openPage(): Promise<Page> {
+  if (page) return page
+  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined, args: ['--no-sandbox'] })
+  page = await browser.newPage({ viewport: { width: WIDTH, height: HEIGHT } })
+  await page.setContent('<body style="margin: 0; background: #fff"></body>')
+  const path = createRequire(import.meta.url).resolve('lottie-web/build/player/lottie.js')
+  await page.addScriptTag({ path })
+  return page
+}
+
+/** What moves on the canvas moves the same in a browser: as CSS in an SVG, and in the player that most pages have. */
+export const browserFilms: Law<Case> = {
+  caseOf: (d) => ({ ...filmOf(d), format: d.of(['SVG', 'LOTTIE']) }),
+  async play({ format, ...film }) {
+    const all = filmed(film, format)
+    if (!all) return
+    const shown = await openPage()
+    if (format === 'SVG') {
+      const images = all.images.map(
+        ({ node, png, width, height }) => [node, { href: addressOf(png), width, height }] as const,
+      )
+      const text = writeAnimatedSvg(all.scene, 1, new Map(images))
+      await shown.evaluate((svg) => {
+        document.body.innerHTML = svg
+      }, text)
+    } else
+      await shown.evaluate((animationData) => {
+        document.body.innerHTML = ''
+        const own = globalThis as Window
+        own.player?.destroy()
+        const options = { container: document.body, loop: false, autoplay: false, animationData }
+        own.player = own.lottie.loadAnimation(options)
+      }, lottieOf(all))
+    await compare(all, async (frame) => {
+      // a little later than the frame's start, which rounding may miss
+      await shown.evaluate(
+        async ([at, ms]) => {
+          for (const one of document.getAnimations()) {
+            one.pause()
+            one.currentTime = ms
+          }
+          if (!document.querySelector('style')) (globalThis as Window).player?.goToAndStop(at, true)
+          await new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
+        },
+        [frame, (frame * 1000) / all.plan.fps + 0.01] as const,
+      )
+      const image = kit().MakeImageFromEncoded(await shown.screenshot())!
+      const pixels = image.readPixels(0, 0, imageInfo(kit(), WIDTH, HEIGHT)) as Uint8Array
+      image.delete()
+      return pixels
+    })
+  },
+  async end() {
+    await browser?.close()
+    browser = page = null
+  },
+}

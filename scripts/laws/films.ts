@@ -1,0 +1,132 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import type { EnginePixels } from '../../engine/engine.ts'
+import type { TestEngine } from '../../engine/fixture.ts'
+import { kit } from '../../engine/look/kit.ts'
+import { sayEffects } from '../../src/shared/export/animated/effects.ts'
+import { writeLottie } from '../../src/shared/export/animated/lottie.ts'
+import { type Scene, sceneOf, sceneTimes, timelineTimes } from '../../src/shared/export/animated/scene.ts'
+import { type FramePlan, planFrames, timelineUs } from '../../src/shared/export/animated/settings.ts'
+import { type Film, filmOf, HEIGHT, openFilm, ROOT, WIDTH } from './film-scenes.ts'
+import { Fault, type Law } from './law.ts'
+
+const SECOND = 1_000_000
+const FPS = 30
+const RUN = 1
+/** Of all frames. */
+const MOMENTS = [0, 0.13, 0.31, 0.5, 0.66, 0.9]
+
+export interface Filmed {
+  engine: TestEngine
+  plan: FramePlan
+  scene: Scene
+  images: { node: string; width: number; height: number; png: Uint8Array }[]
+}
+
+/** Null for a film without a timeline, and where the format says itself that it can't tell all. */
+export function filmed(film: Film, format: 'SVG' | 'LOTTIE'): Filmed | null {
+  const engine = openFilm(film)
+  const model = engine.motionTimeline(ROOT)
+  const plan = model && planFrames(model.durationUs, model.playback, FPS)
+  const shapes = plan && engine.motionShapes(ROOT, RUN)
+  if (!shapes) return null
+  const times = sceneTimes(plan, shapes)
+  const moving = engine.motionSamples(ROOT, timelineTimes(plan, times), RUN)!
+  const scene = sceneOf(plan, times, shapes, moving)!
+  const { pictures, lost } = sayEffects(scene, moving, format)
+  if (lost.length) return null
+  const images = pictures.flatMap(({ node, part }) => {
+    const picture = engine.motionRaster(ROOT, node, 1, { run: RUN, part })
+    return picture ? [{ node, ...picture, png: pngOf(kit(), picture) }] : []
+  })
+  return { engine, plan, scene, images }
+}
+
+export const imageInfo = (module: CanvasKit, width: number, height: number) => ({
+  width,
+  height,
+  colorType: module.ColorType.RGBA_8888,
+  alphaType: module.AlphaType.Unpremul,
+  colorSpace: module.ColorSpace.SRGB,
+})
+
+function pngOf(module: CanvasKit, { pixels, width, height }: EnginePixels) {
+  const image = module.MakeImage(imageInfo(module, width, height), Uint8Array.from(pixels), width * 4)!
+  const png = image.encodeToBytes()!
+  image.delete()
+  return png
+}
+
+/** Compares what a player shows with the canvas, at whole frames, which all formats have. */
+export async function compare(
+  { engine, plan }: Filmed,
+  shown: (frame: number) => Uint8Array | Promise<Uint8Array>,
+) {
+  for (const share of MOMENTS) {
+    const frame = Math.floor(share * plan.frames)
+    const timeUs = timelineUs(plan, Math.round((frame * SECOND) / FPS))
+    const own = engine.motionRenderFrame(ROOT, timeUs, 1, { run: RUN, allowPending: true })
+    const off = apart(await shown(frame), (own as { pixels: ArrayLike<number> }).pixels)
+    if (off) throw new Fault(`The file shows something else {at frame ${frame}, ${off}}`)
+  }
+}
+
+const VISIBLE = 70
+/** Edges are smoothed in many ways: only spots of several pixels count, of which none beside looks alike. */
+const LEAST = 12
+function apart(a: ArrayLike<number>, b: ArrayLike<number>): string | null {
+  const isOther = (i: number, k: number) =>
+    [0, 1, 2].some((part) => Math.abs(a[i + part]! - b[k + part]!) > VISIBLE)
+  const around = (x: number, y: number) => {
+    const all: number[] = []
+    for (let v = Math.max(0, y - 1); v <= Math.min(HEIGHT - 1, y + 1); v++)
+      for (let u = Math.max(0, x - 1); u <= Math.min(WIDTH - 1, x + 1); u++) all.push((v * WIDTH + u) * 4)
+    return all
+  }
+  const off = new Uint8Array(WIDTH * HEIGHT)
+  for (let at = 0; at < off.length; at++) {
+    const i = at * 4
+    if (!isOther(i, i)) continue
+    const beside = around(at % WIDTH, Math.floor(at / WIDTH))
+    off[at] = Number(beside.every((k) => isOther(i, k)) || beside.every((k) => isOther(k, i)))
+  }
+  const spots = [...off.keys()].filter((at) =>
+    [0, 1, 2].every((row) => [0, 1, 2].every((column) => off[at + row * WIDTH + column])),
+  )
+  if (spots.length < LEAST) return null
+  return `${spots.length} pixels from ${spots[0]! % WIDTH}, ${Math.floor(spots[0]! / WIDTH)}`
+}
+
+export const addressOf = (png: Uint8Array) => `data:image/png;base64,${Buffer.from(png).toString('base64')}`
+
+export function lottieOf({ scene, images }: Filmed) {
+  const assets = images.map(({ node, png, width, height }, i) => {
+    const image = { id: `image_${i}`, w: width, h: height, u: '', p: addressOf(png), e: 1 }
+    return [node, image] as const
+  })
+  return writeLottie(scene, 'Film', 1, new Map(assets))
+}
+
+/** What moves on the canvas moves the same in a Lottie file, as another program plays it. */
+export const films: Law<Film> = {
+  caseOf: filmOf,
+  async play(film) {
+    const all = filmed(film, 'LOTTIE')
+    if (!all) return
+    const module = kit()
+    const player = module.MakeManagedAnimation(JSON.stringify(lottieOf(all)))
+    const surface = module.MakeSurface(WIDTH, HEIGHT)!
+    const canvas = surface.getCanvas()
+    try {
+      await compare(all, (frame) => {
+        player.seekFrame(frame)
+        canvas.clear(module.WHITE)
+        player.render(canvas, module.XYWHRect(0, 0, WIDTH, HEIGHT))
+        return canvas.readPixels(0, 0, imageInfo(module, WIDTH, HEIGHT)) as Uint8Array
+      })
+    } finally {
+      player.delete()
+      surface.delete()
+      all.engine.motionRunEnded(RUN)
+    }
+  },
+}
