@@ -96,6 +96,23 @@ test('what has no room in a card’s icon or button lies on the card, and a phot
   ]).toEqual(['card', 'card', 'card', 'card', 'button', 'icon', 'icon', 'column'])
 })
 
+test('a row takes in several words that lay far apart, where each of them has room', () => {
+  const word = { type: 'TEXT', textAutoResize: 'NONE', fillPaints } as const
+  const engine = withHands(
+    layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints, ...box(0, 300, 400, 400) }),
+    layer('1:2', '1:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', fillPaints, ...box(10, 10, 120, 20) }),
+    layer('1:3', '1:2', '!', { ...word, ...box(0, 0, 120, 20) }),
+    layer('1:4', '0:1', '"', { ...word, ...box(0, 0, 70, 20) }),
+    layer('1:5', '0:1', '#', { ...word, ...box(500, 200, 70, 20) }),
+  )
+  engine.setSelection(['1:4', '1:5'])
+  drag(engine, [
+    [35, 10],
+    [60, 320],
+  ])
+  expect(engine.readNode('1:2', { childIds: true })!.childIds!.toSorted()).toEqual(['1:3', '1:4', '1:5'])
+})
+
 test('a card that filled its row is as wide in wrapped ones', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED' }
   const engine = withHands(

@@ -56,6 +56,8 @@ export class Moving implements Gesture {
   readonly #moved: Moved[]
   readonly #sources: readonly DocNode[]
   readonly #box: Box
+  /** The most that one of them is wide and high: rows and columns take them in one by one, however far apart they lie. */
+  readonly #largest = { width: 0, height: 0 }
   readonly #snap: Snapping
   readonly #board: BoardDrag | null
   #copies: DocNode[] | null = null
@@ -96,7 +98,10 @@ export class Moving implements Gesture {
     const homes = new Map<DocNode, readonly Home[]>()
     const places = placesOf(layers)
     this.#moved = layers.map((source, i) => {
-      box = union(box, layerBox(source))
+      const own = layerBox(source)
+      box = union(box, own)
+      this.#largest.width = Math.max(this.#largest.width, own.width)
+      this.#largest.height = Math.max(this.#largest.height, own.height)
       const parent = source.parent!
       let around = homes.get(parent)
       if (!around) homes.set(parent, (around = homesOf(it, parent)))
@@ -239,7 +244,7 @@ export class Moving implements Gesture {
     if (this.#photos || layer.holder || layer.node.rec.isSlotContent) return false
     // designs on a page or in a section take in layers of any size
     if (!parent || holdsDesigns(parent.node.type) || this.#parents.has(layer)) return false
-    const { width, height } = this.#box
+    const { width, height } = isFlow(layer.get('stackMode')) ? this.#largest : this.#box
     const { x, y } = laid.size
     // a long line of text has no room in a button that is higher than it, while a column grows with what it takes in
     if (!this.#framed) return width + height > x + y && (width > x || layer.get('stackMode') !== 'VERTICAL')
