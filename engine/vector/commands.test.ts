@@ -6,6 +6,7 @@ import { type CommandName, E_READONLY, OK } from '../engine.ts'
 import { CanvasInput } from '../input/input.ts'
 import type { EngineInstance } from '../instance.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import { networkOf } from '../look/outline.ts'
 import { regionPixels } from '../out/thumbnails.ts'
 import { hooks } from '../parts.ts'
 
@@ -556,6 +557,13 @@ describe('the path tool', () => {
     tool({ op: 'apply' })
     expect(engine.doc.node('1:10')?.laid.size).toEqual({ x: 60, y: 100 })
     expect(engine.steps.undoState().undoLabel).toBe('Offset')
+  })
+
+  it('fills the hole of a ring that grows by more than its radius', () => {
+    const arcData = { startingAngle: 0, endingAngle: 2 * Math.PI, innerRadius: 0.3 }
+    const engine = engineOf(kit, [{ type: 'ELLIPSE', x: 50, y: 50, fillPaints: red, arcData }])
+    runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'], offset: 25, join: 'ROUND' })
+    expect(networkOf(engine.doc.node('1:10')!)?.regions.map(({ loops }) => loops.length)).toEqual([1])
   })
 
   it('grows a flower evenly into its hole', () => {
