@@ -20,6 +20,7 @@ import { textField } from './text-field.ts'
 import { typing } from './typing.ts'
 import { undo } from './undo.ts'
 import { undoBeside } from './undo-beside.ts'
+import { vectors } from './vectors.ts'
 
 /** Each law with the number of cases that take some seconds; 0 for one that needs a browser: it plays when it is named. */
 const LAWS: Record<string, { law: Law<object>; cases: number }> = {
@@ -40,6 +41,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   drawings: { law: drawings, cases: 100 },
   tables: { law: tables, cases: 2000 },
   browserFilms: { law: browserFilms, cases: 0 },
+  vectors: { law: vectors, cases: 40 },
   textField: { law: textField, cases: 0 },
   code: { law: code, cases: 0 },
 }

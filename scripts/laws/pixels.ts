@@ -1,0 +1,114 @@
+import type { EngineInstance } from '../../engine/instance.ts'
+import { exportBox } from '../../engine/out/target.ts'
+import { regionPixels } from '../../engine/out/thumbnails.ts'
+
+/** The part of a page that is looked at, and how many pixels it has. */
+export interface View {
+  x: number
+  y: number
+  w: number
+  h: number
+  width: number
+  height: number
+  scale: number
+}
+
+/** One for each pixel that belongs to a set. */
+export type Mask = Uint8Array
+
+/** All that the page shows, with room around it; null where there is nothing. */
+export function viewOf({ doc }: EngineInstance, room = 0.05): View | null {
+  const layers = doc.pages[0]!.nodes.map((layer) => ({ layer, matrix: layer.laid.transform }))
+  const box = exportBox(layers, false)
+  const size = box && Math.max(box.width, box.height)
+  if (!size) return null
+  const whole = size * (1 + 2 * room)
+  const scale = whole > 250 || whole < 25 ? 700 / whole : 4
+  const edge = size * room + 4 / scale
+  const width = Math.ceil((box.width + 2 * edge) * scale)
+  const height = Math.ceil((box.height + 2 * edge) * scale)
+  return { x: box.x - edge, y: box.y - edge, w: width / scale, h: height / scale, width, height, scale }
+}
+
+export const picture = (engine: EngineInstance, view: View): Uint8ClampedArray =>
+  regionPixels(engine, view)!.pixels
+
+/** What is dark there. */
+export function inked(engine: EngineInstance, view: View): Mask {
+  const pixels = picture(engine, view)
+  return Uint8Array.from({ length: pixels.length / 4 }, (_, i) => Number(pixels[i * 4 + 1]! < 123))
+}
+
+export const combined = (a: Mask, b: Mask, both: (a: number, b: number) => number): Mask =>
+  a.map((each, i) => both(each, b[i]!))
+
+const VISIBLE = 90
+
+/** Where two pictures differ. */
+export const unlike = (a: Uint8ClampedArray, b: Uint8ClampedArray): Mask =>
+  Uint8Array.from({ length: a.length / 4 }, (_, i) =>
+    Number([0, 1, 2].some((channel) => Math.abs(a[i * 4 + channel]! - b[i * 4 + channel]!) > VISIBLE)),
+  )
+
+/** Without what lies within `rim` pixels of its edge. */
+function core(mask: Mask, { width, height }: View, rim: number): Mask {
+  const left = new Uint8Array(mask.length)
+  for (let y = rim; y < height - rim; y++)
+    for (let x = rim; x < width - rim; x++) {
+      let isInside = mask[y * width + x] === 1
+      for (let row = y - rim; isInside && row <= y + rim; row++)
+        for (let at = row * width + x - rim; isInside && at <= row * width + x + rim; at++)
+          isInside = mask[at] === 1
+      if (isInside) left[y * width + x] = 1
+    }
+  return left
+}
+
+/** Where the set is wider than a line along an edge, which nobody sees; null when it is nowhere. */
+export function seenAt(mask: Mask, view: View, rim = 1): string | null {
+  const left = core(mask, view, Math.max(rim, Math.round(0.08 * view.scale)))
+  const first = left.indexOf(1)
+  if (first < 0) return null
+  const [x, y] = [first % view.width, Math.floor(first / view.width)]
+  const place = [view.x + x / view.scale, view.y + y / view.scale].map((each) => each.toFixed(2))
+  return `${left.reduce((sum, each) => sum + each, 0)} pixels from ${place} on`
+}
+
+export const differenceOf = (a: Mask, b: Mask, view: View, rim?: number) =>
+  seenAt(
+    combined(a, b, (one, other) => one ^ other),
+    view,
+    rim,
+  )
+
+/** How far each pixel lies from the next one of the set, by the lower envelope of parabolas: rows, then columns. */
+export function distances(mask: Mask, { width, height }: View): Float64Array {
+  const squares = Float64Array.from(mask, (each) => (each ? 0 : 1e12))
+  const longest = Math.max(width, height)
+  const [from, tops, line] = [
+    new Float64Array(longest + 1),
+    new Int32Array(longest),
+    new Float64Array(longest),
+  ]
+  const pass = (start: number, step: number, count: number) => {
+    for (let i = 0; i < count; i++) line[i] = squares[start + i * step]!
+    let last = 0
+    tops[0] = 0
+    from[0] = Number.NEGATIVE_INFINITY
+    for (let i = 1; i < count; i++) {
+      const meets = (top: number) => (line[i]! + i * i - line[top]! - top * top) / (2 * (i - top))
+      while (last > 0 && meets(tops[last]!) <= from[last]!) last--
+      const at = meets(tops[last]!)
+      tops[++last] = i
+      from[last] = at
+    }
+    from[last + 1] = Number.POSITIVE_INFINITY
+    for (let i = 0, top = 0; i < count; i++) {
+      while (from[top + 1]! < i) top++
+      squares[start + i * step] = (i - tops[top]!) ** 2 + line[tops[top]!]!
+    }
+  }
+  for (let x = 0; x < width; x++) pass(x, width, height)
+  for (let y = 0; y < height; y++) pass(y * width, 1, width)
+  return squares.map(Math.sqrt)
+}

@@ -1,0 +1,401 @@
+import { runCommand } from '../../engine/commands/run.ts'
+import type { CommandName, CommandResult } from '../../engine/engine.ts'
+import type { EngineInstance } from '../../engine/instance.ts'
+import { solid } from '../../engine/look/fixture.ts'
+import { networkOf } from '../../engine/look/outline.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { Fault, type Law } from './law.ts'
+import {
+  combined,
+  differenceOf,
+  distances,
+  inked,
+  type Mask,
+  picture,
+  seenAt,
+  unlike,
+  type View,
+  viewOf,
+} from './pixels.ts'
+import { recordsOf } from './records.ts'
+import {
+  BLACK,
+  COLORS,
+  JOINING,
+  openPath,
+  openShapes,
+  type Shape,
+  shapeByChance,
+  shapesByChance,
+  unitOf,
+} from './shapes.ts'
+
+interface Case {
+  work: string
+  /** The shapes, back to front. */
+  layers: Shape[]
+  /** Which command, where the work has several. */
+  way: string
+  /** How far, how much or how large. */
+  by: number
+}
+
+interface Work {
+  caseOf(d: Dice, unit: number): Omit<Case, 'work'>
+  play(each: Case): void
+}
+
+/** What is done to shapes gives the shape that their pixels tell, and one undo takes it back. */
+export const vectors: Law<Case> = {
+  caseOf(d) {
+    const work = d.of(Object.keys(WORKS))
+    return { work, ...WORKS[work]!.caseOf(d, unitOf(d)) }
+  },
+  play: (each) => WORKS[each.work]!.play(each),
+}
+
+// ---------------------------------------------------------------- what all have in common
+
+const allOf = ({ doc }: EngineInstance) => doc.pages[0]!.nodes.map(({ key }) => key)
+const written = (engine: EngineInstance) => JSON.stringify([...recordsOf(engine.encode())].sort())
+
+/** Runs it and takes it back; what is to be seen in between is seen by `look`. */
+function expectDone(
+  engine: EngineInstance,
+  name: CommandName,
+  args: object,
+  look: (done: CommandResult) => void,
+) {
+  const before = written(engine)
+  const done = runCommand(engine, name, { refs: allOf(engine), ...args })
+  if (done.status) throw new Fault(`${name} is refused: ${done.error?.code}`)
+  look(done)
+  engine.steps.undo()
+  if (written(engine) !== before) throw new Fault(`Undo of ${name} leaves something`)
+}
+
+function expectSeen(what: string, at: string | null) {
+  if (at) throw new Fault(`${what} {${at}`)
+}
+
+/** Nobody can edit a path of hundreds of points where some would do. */
+function expectFewPoints(engine: EngineInstance, { created }: CommandResult, layers: readonly Shape[]) {
+  const had = layers.reduce((sum, each) => sum + pointsOf(each), 0)
+  const nodes = created.map((ref) => engine.doc.node(ref)).filter((node) => node !== undefined)
+  const has = nodes.reduce((sum, node) => sum + (networkOf(node!)?.vertices.length ?? 0), 0)
+  if (has > 40 + 12 * had) throw new Fault(`Too many points {${has} of ${had}`)
+}
+
+function pointsOf({ type, contours, children, count = 5, dashPattern }: Shape): number {
+  if (children) return children.reduce((sum, child) => sum + pointsOf(child), 0)
+  if (type === 'TEXT') return 80
+  return (contours ? contours.flat().length * 3 : 4 * count) + (dashPattern ? 40 : 0)
+}
+
+const lineOf = (d: Dice, unit: number): Partial<Shape> => ({
+  strokePaints: BLACK,
+  strokeWeight: d.of([1, 2, 5, 10, 20, 40, d.next() * 15]) * unit,
+  strokeAlign: d.of(['INSIDE', 'CENTER', 'OUTSIDE'] as const),
+  strokeJoin: d.of(['MITER', 'MITER', 'ROUND', 'BEVEL'] as const),
+  strokeCap: d.of(['NONE', 'ROUND', 'SQUARE'] as const),
+  ...(d.is(0.3) && { miterLimit: d.of([1, 2, 4, 10, 28]) }),
+})
+const lineShape = (d: Dice, unit: number): Shape => ({
+  ...(d.is(0.4) ? openPath(d, unit) : shapeByChance(d, unit)),
+  ...lineOf(d, unit),
+  fillPaints: [],
+})
+
+const colored = (d: Dice, layers: readonly Shape[]): Shape[] =>
+  layers.map((layer, i) => ({ ...layer, fillPaints: [COLORS[(i + d.int(0, 1)) % COLORS.length]!] }))
+
+/** Shapes of several colours, the topmost one often in a group or a frame with others, or with a line. */
+function picturesByChance(d: Dice, unit: number): Shape[] {
+  const layers = colored(d, shapesByChance(d, d.int(1, 3), unit, d.is(0.4)))
+  if (d.is(0.4)) {
+    const children = colored(d, shapesByChance(d, 2, unit))
+    const holder = d.is(0.5)
+      ? { resizeToFit: true, frameMaskDisabled: true, fillPaints: [] }
+      : { fillPaints: d.is(0.5) ? [] : [solid(0.9, 0.5, 0)], w: 100 * unit, h: 100 * unit }
+    return [...layers, { type: 'FRAME', x: 20 * unit, ...holder, children }]
+  }
+  const weight = d.int(1, 8) * unit
+  return d.is(0.5)
+    ? layers
+    : [{ ...layers[0]!, ...lineOf(d, unit), strokeWeight: weight }, ...layers.slice(1)]
+}
+
+/** The same shapes with a hair of a line along their edges. */
+const edgeOf = (layers: readonly Shape[], view: View): Mask =>
+  inked(
+    openShapes(
+      layers.map((layer) => ({
+        ...layer,
+        fillPaints: [],
+        strokePaints: BLACK,
+        strokeWeight: 1.5 / view.scale,
+        strokeAlign: 'CENTER',
+      })),
+    ),
+    view,
+  )
+const fillOf = (layers: readonly Shape[], view: View): Mask =>
+  inked(openShapes(layers.map((layer) => ({ ...layer, strokePaints: [], fillPaints: BLACK }))), view)
+
+const SETS: Record<string, (a: number, b: number) => number> = {
+  UNION: (a, b) => a | b,
+  SUBTRACT: (a, b) => a & ~b & 1,
+  INTERSECT: (a, b) => a & b,
+  XOR: (a, b) => a ^ b,
+}
+const WAYS = Object.keys(SETS)
+
+function maskOf(layer: Shape, view: View): Mask {
+  if (!layer.children) return fillOf([layer], view)
+  return layer.children
+    .map((child) => maskOf(child, view))
+    .reduce((a, b) => combined(a, b, SETS[layer.booleanOperation!]!))
+}
+
+// ---------------------------------------------------------------- the works
+
+const joined: Work = {
+  caseOf(d, unit) {
+    const layers = shapesByChance(d, d.int(2, 4), unit, d.is(0.3))
+    const inner = { type: 'BOOLEAN_OPERATION', booleanOperation: d.of(WAYS) } as Shape
+    if (d.is(0.25)) layers[0] = { ...inner, fillPaints: BLACK, children: shapesByChance(d, 2, unit) }
+    return { layers, way: d.of(WAYS), by: 0 }
+  },
+  play({ layers, way }) {
+    const engine = openShapes(layers)
+    const view = viewOf(engine)
+    if (layers.length < 2 || !view) return
+    const wanted = layers.map((layer) => maskOf(layer, view)).reduce((a, b) => combined(a, b, SETS[way]!))
+    // what leaves nothing is refused
+    if (!seenAt(wanted, view)) return
+    expectDone(engine, JOINING[way as keyof typeof JOINING], {}, ({ created: [ref] }) => {
+      engine.settle()
+      expectSeen(`${way} is another shape`, differenceOf(wanted, inked(engine, view), view))
+      expectDone(engine, 'FLATTEN', { refs: [ref] }, (flat) => {
+        expectSeen(`${way} flattened is another shape`, differenceOf(wanted, inked(engine, view), view))
+        expectFewPoints(engine, flat, layers)
+      })
+    })
+  },
+}
+
+/** A line covers all that lies as near to its path as it is wide. */
+const lines: Work = {
+  caseOf: (d, unit) => ({
+    layers: [{ ...lineShape(d, unit), strokeCap: 'ROUND', strokeJoin: 'ROUND', miterLimit: undefined }],
+    way: '',
+    by: 0,
+  }),
+  play({ layers }) {
+    const engine = openShapes(layers)
+    const view = viewOf(engine)
+    const [line] = layers
+    if (!view || !line?.strokeWeight || line.strokeCap !== 'ROUND' || line.strokeJoin !== 'ROUND') return
+    const width = line.strokeWeight * view.scale
+    const side = line.isOpen ? 'CENTER' : (line.strokeAlign ?? 'CENTER')
+    if (width < 3) return
+    const fill = side === 'CENTER' ? null : fillOf(layers, view)
+    const reach = fill ? width : width / 2
+    const wanted = Uint8Array.from(distances(edgeOf(layers, view), view), (far, i) =>
+      Number(far <= reach && (!fill || (side === 'INSIDE') === !!fill[i])),
+    )
+    expectSeen(`A line (${side}) lies elsewhere`, differenceOf(wanted, inked(engine, view), view, 2))
+  },
+}
+
+const outlined: Work = {
+  caseOf(d, unit) {
+    const dashes = d.of([[10, 5], [4], [0, 12], [20, 4, 2, 4]]).map((each) => each * unit)
+    return { layers: [{ ...lineShape(d, unit), ...(d.is(0.25) && { dashPattern: dashes }) }], way: '', by: 0 }
+  },
+  play({ layers }) {
+    const engine = openShapes(layers)
+    const view = viewOf(engine)
+    const wanted = view && inked(engine, view)
+    if (!wanted || !seenAt(wanted, view)) return
+    expectDone(engine, 'OUTLINE_STROKE', {}, (done) => {
+      expectSeen('An outlined line is another shape', differenceOf(wanted, inked(engine, view), view))
+      expectFewPoints(engine, done, layers)
+    })
+  },
+}
+
+const flattened: Work = {
+  caseOf: (d, unit) => ({ layers: picturesByChance(d, unit), way: '', by: 0 }),
+  play({ layers }) {
+    const engine = openShapes(layers)
+    const view = viewOf(engine)
+    if (!view) return
+    const before = picture(engine, view)
+    expectDone(engine, 'FLATTEN', {}, (done) => {
+      expectSeen('Flattened is another picture', seenAt(unlike(before, picture(engine, view)), view))
+      expectFewPoints(engine, done, layers)
+    })
+  },
+}
+
+/** Grown, a shape is all that lies as near to it; shrunk, what lies that deep in it. */
+const offset: Work = {
+  caseOf: (d, unit) => ({ layers: [shapeByChance(d, unit)], way: '', by: d.int(-30, 40) * unit }),
+  play({ layers, by }) {
+    const engine = openShapes(layers)
+    const { x, y } = engine.doc.pages[0]!.nodes[0]!.laid.size
+    // no shape shrinks by more than half its width
+    const far = Math.min(Math.max(x, y), Math.max(-Math.min(x, y) / 2, by))
+    const view = viewOf(engine, 0.1 + Math.max(0, far) / Math.max(x, y))
+    if (!view || Math.abs(far) * view.scale < 2) return
+    const source = fillOf(layers, view)
+    const edge = distances(edgeOf(layers, view), view)
+    const wanted = source.map((isIn, i) =>
+      Number(far > 0 ? isIn || edge[i]! <= far * view.scale : isIn && edge[i]! > -far * view.scale),
+    )
+    if (!seenAt(wanted, view, 2)) return
+    expectDone(engine, 'VECTOR_OFFSET', { offset: by, join: 'ROUND' }, () =>
+      expectSeen(
+        far > 0 ? 'Grown is another shape' : 'Shrunk is another shape',
+        differenceOf(wanted, inked(engine, view), view, 2),
+      ),
+    )
+  },
+}
+
+const simplified: Work = {
+  caseOf: (d, unit) => ({
+    layers: [shapeByChance(d, unit)],
+    way: '',
+    by: d.of([-1, 0, 0, 0.5, 1, 2]),
+  }),
+  play({ layers, by }) {
+    const engine = openShapes(layers)
+    const view = viewOf(engine)
+    if (!view) return
+    const before = inked(engine, view)
+    const { x, y } = engine.doc.pages[0]!.nodes[0]!.laid.size
+    const may = Math.max(x, y) * 10 ** (-by - 2) * view.scale
+    const edge = distances(edgeOf(layers, view), view)
+    expectDone(engine, 'VECTOR_SIMPLIFY', { threshold: by }, () => {
+      const moved = combined(before, inked(engine, view), (a, b) => a ^ b)
+      expectSeen(
+        'Simplified is another shape',
+        seenAt(
+          moved.map((each, i) => Number(each && edge[i]! > may * 2 + 1)),
+          view,
+        ),
+      )
+    })
+  },
+}
+
+const scaled: Work = {
+  caseOf: (d, unit) => ({
+    layers: picturesByChance(d, unit).slice(-1),
+    way: '',
+    by: d.of([0.1, 0.5, 1.7, 3, 12]),
+  }),
+  play({ layers, by }) {
+    const engine = openShapes(layers)
+    const view = viewOf(engine)
+    if (!view) return
+    const [layer] = engine.doc.pages[0]!.nodes
+    const from = layer!.laid.transform
+    const before = picture(engine, view)
+    expectDone(engine, 'SCALE_LAYERS', { factor: by }, () => {
+      engine.settle()
+      const to = layer!.laid.transform
+      const place = { x: to.m02 + (view.x - from.m02) * by, y: to.m12 + (view.y - from.m12) * by }
+      const now = picture(engine, { ...view, ...place, w: view.w * by, h: view.h * by })
+      expectSeen('Scaled is another picture', seenAt(unlike(before, now), view))
+    })
+  },
+}
+
+const flipped: Work = {
+  caseOf: (d, unit) => ({
+    layers: picturesByChance(d, unit).slice(-1),
+    way: d.of(['FLIP_HORIZONTAL', 'FLIP_VERTICAL']),
+    by: 0,
+  }),
+  play({ layers, way }) {
+    const engine = openShapes(layers)
+    const view = viewOf(engine)
+    if (!view) return
+    const [layer] = engine.doc.pages[0]!.nodes
+    const { m00, m01, m02, m10, m11, m12 } = layer!.laid.transform
+    const { x: w, y: h } = layer!.laid.size
+    const isAcross = way === 'FLIP_HORIZONTAL'
+    const before = picture(engine, view)
+    // the mirror stands in the middle of the layer's box
+    const mirrored = isAcross
+      ? { x: 2 * m02 + m00 * w + m01 * h - view.x - view.w }
+      : { y: 2 * m12 + m10 * w + m11 * h - view.y - view.h }
+    expectDone(engine, way as CommandName, {}, () => {
+      const now = picture(engine, { ...view, ...mirrored })
+      const { width, height } = view
+      const back = new Uint8ClampedArray(now.length)
+      for (let y = 0; y < height; y++)
+        for (let x = 0; x < width; x++) {
+          const from = isAcross ? y * width + width - 1 - x : (height - 1 - y) * width + x
+          back.set(now.subarray(from * 4, from * 4 + 4), (y * width + x) * 4)
+        }
+      expectSeen('Flipped is no mirror image', seenAt(unlike(before, back), view))
+    })
+  },
+}
+
+/** Each pixel has the colour of the topmost shape there, or of the ground where the command takes it away. */
+const cut: Work = {
+  caseOf(d, unit) {
+    const shapes = shapesByChance(d, d.int(2, 4), unit, d.is(0.2))
+    return {
+      layers: shapes.map((shape, i) => ({ ...shape, fillPaints: [COLORS[i]!] })),
+      way: d.of(['DIVIDE', 'TRIM', 'MERGE', 'CROP', 'MINUS_BACK']),
+      by: 0,
+    }
+  },
+  play({ layers, way }) {
+    const engine = openShapes(layers)
+    const view = viewOf(engine)
+    if (layers.length < 2 || !view) return
+    const masks = layers.map((layer) => fillOf([layer], view))
+    const front = masks.pop()!
+    const owners = Int8Array.from(front, (isFront, i) => {
+      const below = masks.findLastIndex((mask) => mask[i])
+      if (way === 'CROP') return isFront ? below : -1
+      if (way === 'MINUS_BACK') return isFront && below < 0 ? masks.length : -1
+      return isFront ? masks.length : below
+    })
+    if (
+      !seenAt(
+        Uint8Array.from(owners, (owner) => Number(owner >= 0)),
+        view,
+      )
+    )
+      return
+    const ground = { r: 245 / 255, g: 245 / 255, b: 245 / 255 }
+    const wanted = new Uint8ClampedArray(owners.length * 4)
+    owners.forEach((owner, i) => {
+      const { r, g, b } = layers[owner]?.fillPaints?.[0]?.color ?? ground
+      wanted.set([r * 255, g * 255, b * 255, 255], i * 4)
+    })
+    expectDone(engine, `PATHFINDER_${way}` as CommandName, {}, () =>
+      expectSeen(`${way} gives another picture`, seenAt(unlike(wanted, picture(engine, view)), view)),
+    )
+  },
+}
+
+const WORKS: Record<string, Work> = {
+  joined,
+  lines,
+  outlined,
+  flattened,
+  offset,
+  simplified,
+  scaled,
+  flipped,
+  cut,
+}
