@@ -7,6 +7,7 @@ import { copies } from './copies.ts'
 import { drawings } from './drawings.ts'
 import { fields } from './fields.ts'
 import { films } from './films.ts'
+import { home } from './home.ts'
 import { instances } from './instances.ts'
 import { kindOf, type Law, playSeed } from './law.ts'
 import { libraries } from './libraries.ts'
@@ -42,6 +43,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   tables: { law: tables, cases: 2000 },
   browserFilms: { law: browserFilms, cases: 0 },
   vectors: { law: vectors, cases: 40 },
+  home: { law: home, cases: 60 },
   textField: { law: textField, cases: 0 },
   code: { law: code, cases: 0 },
 }

@@ -1,0 +1,413 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { currentToast, dismissToast } from '../../src/renderer/design/overlay/toasts.ts'
+import { FolderIndex } from '../../src/renderer/home/folders.ts'
+import type { HomeTargets } from '../../src/renderer/home/items.ts'
+import { droppable, moveTo, moveToTrash } from '../../src/renderer/home/moves.ts'
+import { NodeTable } from '../../src/shared/document/index.ts'
+import { decodeMessage, encodeMessage, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
+import type { StoreRepositories } from '../../src/shared/store/index.ts'
+import { createDevStore } from '../../src/store/page/dev-store.ts'
+import { memoryStorage } from '../../src/store/page/storage.ts'
+import { LocalStore } from '../../src/store/root.ts'
+import { Fault, type Law } from './law.ts'
+
+/** The numbers, from 0 to 1, pick among what there is then. */
+interface Step {
+  act: string
+  which: number
+  where: number
+}
+
+interface Case {
+  /** A workspace lies in a page, or on a computer's disk. */
+  isOnDisk: boolean
+  steps: Step[]
+}
+
+interface File {
+  name: string
+  folder: string | null
+  isTrashed: boolean
+  isStarred: boolean
+  layers: string[]
+  versions: { id: string; layers: string[] }[]
+}
+interface Folder {
+  name: string
+  parent: string | null
+  isTrashed: boolean
+}
+
+interface Place {
+  api: StoreRepositories
+  end(): Promise<void>
+}
+
+/** Opens the same workspace again and again, as an application that is started anew. */
+async function placeOf(isOnDisk: boolean): Promise<{ open(): Promise<Place>; end(): Promise<void> }> {
+  if (!isOnDisk) {
+    const storage = memoryStorage()
+    return {
+      async open() {
+        const store = createDevStore({ storage, seed: false })
+        await store.ready
+        return { api: store.client as unknown as StoreRepositories, end: async () => store.close() }
+      },
+      end: async () => {},
+    }
+  }
+  const workspaceDir = await mkdtemp(join(tmpdir(), 'home-'))
+  return {
+    async open() {
+      const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
+      return { api: store.api({}), end: () => store.shutdown() }
+    },
+    end: () => rm(workspaceDir, { recursive: true, force: true }),
+  }
+}
+
+/** What a person has in mind of their files: where each lies, what it is called and what was drawn in it. */
+class Mind {
+  files = new Map<string, File>()
+  folders = new Map<string, Folder>()
+
+  /** Whether it or a folder around it lies in Trash. */
+  isGone(id: string | null): boolean {
+    const folder = id === null ? null : this.folders.get(id)!
+    return !!folder && (folder.isTrashed || this.isGone(folder.parent))
+  }
+  isIn(id: string | null, top: string): boolean {
+    return id !== null && (id === top || this.isIn(this.folders.get(id)!.parent, top))
+  }
+  readonly isShown = ({ folder, isTrashed }: File) => !isTrashed && !this.isGone(folder)
+
+  /** What Home's lists should say. */
+  rows(): string[] {
+    const rows: string[] = []
+    for (const [id, { name, parent, isTrashed }] of this.folders)
+      if (!this.isGone(id)) rows.push(`folder ${id} ${name} in ${parent}`)
+      else if (isTrashed && !this.isGone(parent)) rows.push(`folder ${id} ${name} in Trash`)
+    for (const [key, file] of this.files) {
+      if (file.isTrashed) rows.push(`file ${key} ${file.name} in Trash`)
+      if (!this.isShown(file)) continue
+      rows.push(`file ${key} ${file.name} in ${file.folder}`, `file ${key} found`)
+      if (file.isStarred) rows.push(`file ${key} starred`)
+    }
+    for (const id of this.folders.keys()) {
+      const count = [...this.files.values()].filter((file) => file.folder === id && this.isShown(file)).length
+      if (count) rows.push(`folder ${id} holds ${count}`)
+    }
+    return rows.sort()
+  }
+}
+
+async function rowsOf({ workspace }: StoreRepositories): Promise<string[]> {
+  const listed = await workspace.listFolders()
+  const folders = new FolderIndex(listed)
+  const rows: string[] = []
+  const visit = (parent: string | null) => {
+    for (const { id, name } of folders.children(parent)) {
+      rows.push(`folder ${id} ${name} in ${parent}`)
+      visit(id)
+    }
+  }
+  visit(null)
+  for (const { id, name } of folders.trashed()) rows.push(`folder ${id} ${name} in Trash`)
+  const list = async (place: Parameters<typeof workspace.listFiles>[0], where: string) => {
+    for (const { fileKey, name } of await workspace.listFiles(place))
+      rows.push(`file ${fileKey} ${where.startsWith('in ') ? `${name} ` : ''}${where}`)
+  }
+  await list({ in: 'drafts' }, 'in null')
+  for (const { id } of listed) await list({ in: 'folder', folderId: id }, `in ${id}`)
+  await list({ in: 'trash' }, 'in Trash')
+  await list({ in: 'starred' }, 'starred')
+  await list({ in: 'search', text: 'file' }, 'found')
+  for (const [id, { count }] of Object.entries(await workspace.folderContents()))
+    if (!folders.hidden(id)) rows.push(`folder ${id} holds ${count}`)
+  return rows.sort()
+}
+
+async function tableIn({ files }: StoreRepositories, key: string) {
+  const { snapshot, journal, sessionID } = await files.open(key, { mode: 'edit' })
+  const table = NodeTable.fromMessage(decodeMessage(snapshot))
+  for (const { message } of journal) table.apply(decodeMessage(message))
+  const frames = [...table.nodes.values()].filter(
+    ({ type, name }) => type === 'FRAME' && name !== 'Thumbnail',
+  )
+  return { sessionID, frames }
+}
+
+class Home {
+  mind = new Mind()
+  /** What was changed, and is looked into. */
+  touched: string[] = []
+  #made = 0
+
+  constructor(public api: StoreRepositories) {}
+
+  pick = <T>(list: Iterable<T>, at: number): T | undefined => {
+    const all = [...list]
+    return all[Math.floor(at * all.length)]
+  }
+  readonly shown = () =>
+    [...this.mind.files].filter(([, file]) => this.mind.isShown(file)).map(([key]) => key)
+  readonly openFolders = () => [...this.mind.folders.keys()].filter((id) => !this.mind.isGone(id))
+  readonly trash = (): HomeTargets => ({
+    files: [...this.mind.files].filter(([, { isTrashed }]) => isTrashed).map(([key]) => key),
+    folders: [...this.mind.folders]
+      .filter(([, { isTrashed, parent }]) => isTrashed && !this.mind.isGone(parent))
+      .map(([id]) => id),
+  })
+  /** One in three lies at the top. */
+  readonly folderAt = (where: number) =>
+    where < 0.3 ? null : (this.pick(this.openFolders(), (where - 0.3) / 0.7) ?? null)
+  /** Some in a row. */
+  readonly some = ({ files, folders }: HomeTargets, which: number, where: number): HomeTargets => {
+    const part = <T>(list: readonly T[], from: number, count: number) =>
+      list.slice(Math.floor(from * list.length), Math.floor(from * list.length) + count)
+    return {
+      files: where < 0.8 ? part(files, which, 1 + Math.floor(where * 4)) : [],
+      folders: where > 0.4 ? part(folders, where, 1 + Math.floor(which * 2)) : [],
+    }
+  }
+  readonly named = (what: string) => `${what} ${++this.#made}`
+  readonly keep = (key: string, name: string, folder: string | null, layers: readonly string[] = []) => {
+    const file = { name, folder, layers: [...layers], isTrashed: false, isStarred: false, versions: [] }
+    this.mind.files.set(key, file)
+    this.touched.push(key)
+  }
+
+  async edit(key: string, change: (sessionID: number, frames: readonly NodeChange[]) => NodeChange[]) {
+    const { sessionID, frames } = await tableIn(this.api, key)
+    const nodeChanges = change(sessionID, frames)
+    const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
+    await this.api.files.append(key, { sessionID, batchSeq: 1, kind: 'edit', message })
+    await this.api.files.close(key, sessionID)
+    this.touched.push(key)
+  }
+
+  /** Does it as Home's own lists do, and now and then takes it back with the message's "Undo". */
+  async moved(isUndone: boolean, move: (context: Parameters<typeof moveTo>[0]) => Promise<boolean>) {
+    const { api, mind } = this
+    const calls = new Set<Promise<unknown>>()
+    const workspace = new Proxy(api.workspace, {
+      get(all, name) {
+        const call = all[name as 'trash'] as unknown
+        if (typeof call !== 'function') return call
+        return (...args: unknown[]) => {
+          const answer = Promise.resolve(call.apply(all, args))
+          calls.add(answer)
+          void answer.catch(() => {}).then(() => calls.delete(answer))
+          return answer
+        }
+      },
+    })
+    const folders = new FolderIndex(await workspace.listFolders())
+    const files = await Promise.all([...mind.files.keys()].map((key) => workspace.getFile(key)))
+    const isDone = await move({ workspace, files, folders })
+    const told = currentToast()
+    if (told) dismissToast(told.id)
+    if (told?.kind === 'error') throw new Fault(`Home refuses: ${told.message}`)
+    if (!isUndone || !isDone) return isDone
+    told?.action?.onAction()
+    while (calls.size) {
+      await Promise.allSettled(calls)
+      await new Promise(setImmediate)
+    }
+    const failed = currentToast()
+    if (failed) throw new Fault(`Undo refuses: ${failed.message}`)
+    return false
+  }
+
+  async expectRight(act: string) {
+    const [rows, wanted] = [await rowsOf(this.api), this.mind.rows()]
+    const unlike = {
+      shown: rows.filter((row) => !wanted.includes(row)),
+      missing: wanted.filter((row) => !rows.includes(row)),
+      twice: rows.filter((row, i) => rows.indexOf(row) !== i),
+    }
+    if (Object.values(unlike).some(({ length }) => length))
+      throw new Fault(`Lists are wrong after ${act} ${JSON.stringify(unlike)}`)
+    for (const key of this.touched.splice(0)) {
+      const file = this.mind.files.get(key)
+      if (!file || !this.mind.isShown(file)) continue
+      const { sessionID, frames } = await tableIn(this.api, key)
+      await this.api.files.close(key, sessionID)
+      const has = frames.map(({ name }) => name).sort()
+      if (`${has}` !== `${file.layers.toSorted()}`)
+        throw new Fault(`A file is wrong after ${act} {${has} instead of ${file.layers}`)
+    }
+  }
+}
+
+const trashed = (isUndone: boolean) => async (home: Home, which: number, where: number) => {
+  const targets = home.some({ files: home.shown(), folders: home.openFolders() }, which, where)
+  if (!(await home.moved(isUndone, (context) => moveToTrash(context, targets)))) return
+  for (const key of targets.files) home.mind.files.get(key)!.isTrashed = true
+  for (const id of targets.folders) home.mind.folders.get(id)!.isTrashed = true
+}
+
+const moved = (isUndone: boolean) => async (home: Home, which: number, where: number) => {
+  const to = home.folderAt(which)
+  const some = home.some({ files: home.shown(), folders: home.openFolders() }, where, which)
+  let targets = some
+  const isDone = await home.moved(isUndone, (context) => {
+    targets = droppable(some, to, context.folders)
+    return moveTo(context, targets, to)
+  })
+  if (!isDone) return
+  for (const key of targets.files) home.mind.files.get(key)!.folder = to
+  for (const id of targets.folders) if (id !== to) home.mind.folders.get(id)!.parent = to
+}
+
+const deleted = (isAll: boolean) => async (home: Home, which: number, where: number) => {
+  const { mind, api } = home
+  const targets = isAll ? home.trash() : home.some(home.trash(), which, where)
+  if (!targets.files.length && !targets.folders.length) return
+  await (isAll ? api.workspace.emptyTrash() : api.workspace.deleteForever(targets))
+  const isIn = (folder: string | null) => targets.folders.some((top) => mind.isIn(folder, top))
+  for (const [key, { folder }] of [...mind.files])
+    if (targets.files.includes(key) || isIn(folder)) mind.files.delete(key)
+  for (const id of [...mind.folders.keys()].filter(isIn)) mind.folders.delete(id)
+}
+
+/** For a file that is shown, where there is one. */
+const withFile =
+  (act: (home: Home, key: string, file: File, where: number) => Promise<void>) =>
+  async (home: Home, which: number, where: number) => {
+    const key = home.pick(home.shown(), which)
+    if (key) await act(home, key, home.mind.files.get(key)!, where)
+  }
+
+const ACTS: Record<string, (home: Home, which: number, where: number) => Promise<void>> = {
+  async make(home, _, where) {
+    const [name, folderId] = [home.named('File'), home.folderAt(where)]
+    const { fileKey } = await home.api.workspace.createFile({ name, folderId })
+    home.keep(fileKey, name, folderId)
+  },
+  async makeFolder({ api, mind, named, folderAt }, _, where) {
+    const [name, parent] = [named('Folder'), folderAt(where)]
+    const { id } = await api.workspace.createFolder({ name, parentId: parent })
+    mind.folders.set(id, { name, parent, isTrashed: false })
+  },
+  rename: withFile(async ({ api, named }, key, file) => {
+    file.name = named('Other file')
+    await api.workspace.renameFile(key, file.name)
+  }),
+  async renameFolder({ api, mind, named, pick, openFolders }, which) {
+    const id = pick(openFolders(), which)
+    if (!id) return
+    const name = named('Other folder')
+    mind.folders.get(id)!.name = name
+    await api.workspace.updateFolder(id, { name })
+  },
+  duplicate: withFile(async (home, key, { name, folder, layers }) => {
+    const { fileKey } = await home.api.workspace.duplicateFile(key)
+    home.keep(fileKey, `${name} (Copy)`, folder, layers)
+  }),
+  star: withFile(async ({ api }, key, file) => {
+    file.isStarred = !file.isStarred
+    await api.workspace.setStarred({ fileKey: key }, file.isStarred)
+  }),
+  draw: withFile(async (home, key, file) => {
+    const name = home.named('Frame')
+    file.layers.push(name)
+    await home.edit(key, (sessionID) => [
+      {
+        guid: { sessionID, localID: 1 },
+        phase: 'CREATED',
+        type: 'FRAME',
+        name,
+        parentIndex: { guid: parseGuid('0:1'), position: name },
+      },
+    ])
+  }),
+  erase: withFile(async (home, key, file, where) => {
+    const name = home.pick(file.layers, where)
+    if (!name) return
+    file.layers = file.layers.filter((each) => each !== name)
+    await home.edit(key, (_, frames) =>
+      frames.filter((frame) => frame.name === name).map(({ guid }) => ({ guid, phase: 'REMOVED' })),
+    )
+  }),
+  keepVersion: withFile(async ({ api, named }, key, { layers, versions }) => {
+    const { id } = await api.files.createVersion(key, { title: named('Version') })
+    versions.push({ id, layers: [...layers] })
+  }),
+  restoreVersion: withFile(async ({ api, pick, touched }, key, file, where) => {
+    const version = pick(file.versions, where)
+    if (!version) return
+    const { sessionID } = await api.files.open(key, { mode: 'edit' })
+    const message = await api.files.restoreDiff(key, version.id)
+    await api.files.append(key, { sessionID, batchSeq: 1, kind: 'restore', message })
+    await api.files.close(key, sessionID)
+    file.layers = [...version.layers]
+    touched.push(key)
+  }),
+  duplicateVersion: withFile(async (home, key, { versions }, where) => {
+    const version = home.pick(versions, where)
+    if (!version) return
+    const { fileKey, name } = await home.api.files.duplicateVersion(key, version.id)
+    home.keep(fileKey, name, null, version.layers)
+  }),
+  saveAndOpen: withFile(async (home, key, { name, layers }, where) => {
+    const folder = home.folderAt(where)
+    const { bytes } = await home.api.files.exportFigBytes(key)
+    const made = await home.api.files.importFigBytes(bytes, `${name}.fig`, folder)
+    home.keep(made.fileKey, made.name, folder, layers)
+  }),
+  move: moved(false),
+  moveAndUndo: moved(true),
+  trash: trashed(false),
+  trashAndUndo: trashed(true),
+  async restore({ api, mind, some, trash }, which, where) {
+    const targets = some(trash(), which, where)
+    if (!targets.files.length && !targets.folders.length) return
+    await api.workspace.restore(targets)
+    for (const id of targets.folders) mind.folders.get(id)!.isTrashed = false
+    for (const key of targets.files) {
+      const file = mind.files.get(key)!
+      file.isTrashed = false
+      // what lay in a folder that is still in Trash comes to Drafts
+      if (mind.isGone(file.folder)) file.folder = null
+    }
+  },
+  delete: deleted(false),
+  emptyTrash: deleted(true),
+}
+
+const OFTEN = ['make', 'makeFolder', 'draw', 'move', 'trash', 'restore', 'keepVersion', 'startAgain']
+
+/** Files and folders behave as in any file manager: nothing vanishes, nothing comes twice, and each is what it was. */
+export const home: Law<Case> = {
+  caseOf: (d: Dice) => ({
+    isOnDisk: d.is(0.15),
+    steps: Array.from({ length: d.int(8, 30) }, () => ({
+      act: d.of([...Object.keys(ACTS), ...OFTEN]),
+      which: d.next(),
+      where: d.next(),
+    })),
+  }),
+  async play({ isOnDisk, steps }) {
+    const place = await placeOf(isOnDisk)
+    let workspace = await place.open()
+    const played = new Home(workspace.api)
+    try {
+      for (const { act, which, where } of steps) {
+        if (act === 'startAgain') {
+          await workspace.end()
+          workspace = await place.open()
+          played.api = workspace.api
+          played.touched.push(...played.shown())
+        } else await ACTS[act]!(played, which, where)
+        await played.expectRight(act)
+      }
+    } finally {
+      await workspace.end()
+      await place.end()
+    }
+  },
+}
