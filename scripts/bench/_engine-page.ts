@@ -1,7 +1,7 @@
 // Runs in the browser: one mixed page on the engine's canvas, or on a library's.
 import { playLargePage, playTenPages } from '../../e2e/large-page.ts'
 import { createEngine, PointerType } from '../../engine/index.ts'
-import { type Bench, fit, HEIGHT, measure, readBack, type Times, WIDTH } from './_engine-steps.ts'
+import { type Bench, fit, HEIGHT, measure, type Times, WIDTH } from './_engine-steps.ts'
 import { INNER, MIDDLE, OUTER, refOf } from './_mixed-page.ts'
 
 const pause = () => new Promise<void>((done) => setTimeout(done, 0))
@@ -20,13 +20,12 @@ async function engineOnCanvas(gfx: 'auto' | 'webgl2' = 'auto') {
 }
 
 async function engineBench(bytes: Uint8Array): Promise<Bench> {
-  const { engine, canvas, close } = await engineOnCanvas()
+  const { engine, close } = await engineOnCanvas()
   const sharp = async () => {
     do {
       engine.frameNow()
       if (engine.stats().unfinished) await pause()
     } while (engine.stats().unfinished)
-    readBack(canvas)
   }
   let at = { x: 0, y: 0 }
   return {
@@ -38,7 +37,6 @@ async function engineBench(bytes: Uint8Array): Promise<Bench> {
     look(view) {
       engine.setCamera(view)
       engine.frameNow()
-      readBack(canvas)
     },
     sharp,
     drag(edge, step) {
@@ -52,7 +50,6 @@ async function engineBench(bytes: Uint8Array): Promise<Bench> {
       }
       engine.pointer(PointerType.MOVE, at.x + 6 + step, at.y + (step % 2), 0, 1, 0, 0.5, 1, 0, 0)
       engine.frameNow()
-      readBack(canvas)
     },
     drop: () => void engine.pointer(PointerType.UP, at.x + 22, at.y, 0, 0, 0, 0, 1, 0, 0),
     close,

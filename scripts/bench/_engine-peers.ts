@@ -2,7 +2,7 @@
 // pictures, those out of view hidden, and what is dragged lies on a canvas or in a container of its own.
 import Konva from 'konva'
 import { Application, BitmapText, Container, Graphics } from 'pixi.js'
-import { type Bench, fit, HEIGHT, readBack, WIDTH } from './_engine-steps.ts'
+import { type Bench, fit, HEIGHT, WIDTH } from './_engine-steps.ts'
 import { FONT, GROUP, groups, INNER, MIDDLE, OUTER, type Shape, SIZE, WORD } from './_mixed-page.ts'
 
 const hex = (color: number) => `#${color.toString(16).padStart(6, '0')}`
@@ -37,7 +37,6 @@ export function konvaBench(): Bench {
       kept.set(group, view.zoom)
     }
     layer.draw()
-    readBack(layer.getNativeCanvasElement())
   }
   const shapeOf = ({ kind, x, y, color }: Shape) => {
     const common = { x, y, fill: hex(color), perfectDrawEnabled: false }
@@ -82,7 +81,6 @@ export function konvaBench(): Bench {
       }
       dragged.position({ x: dragged.x() + 1, y: dragged.y() + (step % 2) })
       hand.draw()
-      readBack(hand.getNativeCanvasElement())
     },
     drop() {
       const { x, y } = groups[MIDDLE]!
@@ -120,7 +118,6 @@ export async function pixiBench(): Promise<Bench> {
       kept.set(group, view.zoom)
     }
     app.render()
-    readBack(app.canvas)
   }
   const shapeOf = ({ kind, x, y, color }: Shape) => {
     const { w, h } = SIZE
@@ -162,7 +159,6 @@ export async function pixiBench(): Promise<Bench> {
       }
       dragged.position.set(dragged.x + 1, dragged.y + (step % 2))
       app.render()
-      readBack(app.canvas)
     },
     drop() {
       held[MIDDLE].reparentChild(dragged)

@@ -1,4 +1,5 @@
-// What is done on each canvas, and how long it takes. Each step ends when its pixels can be read back.
+// What is done on each canvas, and how long it takes until a person sees it. Nothing reads pixels back: of a canvas that
+// is read often, the browser keeps a copy in plain memory, which is another canvas than people have.
 import { GROUP, groups, MIDDLE } from './_mixed-page.ts'
 
 export const WIDTH = 1280
@@ -42,12 +43,8 @@ const near: View = {
   zoom: 1,
 }
 
-/** Waits until everything drawn so far is there. */
-export function readBack(canvas: HTMLCanvasElement) {
-  const gl = canvas.getContext('webgl2') ?? canvas.getContext('webgl')
-  if (gl) return gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4))
-  canvas.getContext('2d')?.getImageData(0, 0, 1, 1)
-}
+/** The browser runs without a limit for its frames, so the next one begins as soon as this one is on its way. */
+const nextFrame = () => new Promise<number>((done) => requestAnimationFrame(() => done(performance.now())))
 
 export const STEPS = ['open', 'pan', 'zoom', 'drag', 'stretch'] as const
 export type Times = Record<(typeof STEPS)[number], number>
@@ -58,7 +55,9 @@ const rest = () => new Promise((done) => setTimeout(done, 300))
 async function timed(run: () => unknown): Promise<number> {
   const start = performance.now()
   await run()
-  return performance.now() - start
+  // the frame that takes it up, and the one after that
+  await nextFrame()
+  return (await nextFrame()) - start
 }
 
 /** Opens the page; the rest is measured once somebody has weighed it. */
@@ -67,7 +66,13 @@ export async function measure(bench: Bench): Promise<{ open: number; use(): Prom
   const use = async () => {
     const frames = async (run: (i: number) => void, count = 31) => {
       const times: number[] = []
-      for (let i = 0; i < count; i++) times.push(await timed(() => run(i)))
+      let last = await nextFrame()
+      for (let i = 0; i < count; i++) {
+        run(i)
+        const now = await nextFrame()
+        times.push(now - last)
+        last = now
+      }
       // the first one takes things up
       return median(times.slice(1))
     }

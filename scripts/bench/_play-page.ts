@@ -2,7 +2,14 @@
 import Konva from 'konva'
 import { Application, Graphics } from 'pixi.js'
 import { createEngine } from '../../engine/index.ts'
-import { HEIGHT, readBack, WIDTH } from './_engine-steps.ts'
+import { HEIGHT, WIDTH } from './_engine-steps.ts'
+
+/** Waits until everything drawn so far is there. */
+function readBack(canvas: HTMLCanvasElement) {
+  const gl = canvas.getContext('webgl2') ?? canvas.getContext('webgl')
+  if (gl) return gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4))
+  canvas.getContext('2d')?.getImageData(0, 0, 1, 1)
+}
 
 const COUNT = 500
 const FRAMES = 60

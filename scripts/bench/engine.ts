@@ -14,10 +14,15 @@ const COUNT = 50_000
 const NAMES = ['engine', 'konva', 'pixi'] as const
 type Name = (typeof NAMES)[number]
 const ROUNDS = 3
+/** What a display shows one for, in milliseconds: whatever takes longer is felt. */
+const FRAME = 1000 / 60
 
 /** A browser of its own for each: what one leaves behind would be weighed with the next. */
 async function play(address: string, name: Name): Promise<Times & { memory: number }> {
-  const own = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
+  const own = await chromium.launch({
+    executablePath: process.env.MIRELO_BROWSER,
+    args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'],
+  })
   try {
     const page = await own.newPage({ viewport: { width: 1400, height: 900 } })
     page.on('pageerror', (error) => console.error(error))
@@ -68,11 +73,13 @@ try {
       .sort((a, b) => a - b)[ROUNDS >> 1]!
   for (const step of [...STEPS, 'memory'] as const) {
     const [engine, konva, pixi] = NAMES.map((name) => middle(name, step))
-    const unit = step === 'memory' ? 'MB' : 'ms'
-    print(`engine.${step}`, engine! / Math.min(konva!, pixi!), 'ratio')
-    print(`engine.${step}.own`, engine!, unit)
-    print(`engine.${step}.konva`, konva!, unit)
-    print(`engine.${step}.pixi`, pixi!, unit)
+    const unit = (value: number) =>
+      step === 'memory' ? 'MB' : `ms (${value > FRAME ? 'felt' : 'within a frame'})`
+    const isFelt = step === 'memory' || Math.max(engine!, Math.min(konva!, pixi!)) > FRAME
+    print(`engine.${step}`, engine! / Math.min(konva!, pixi!), `ratio${isFelt ? '' : ' (nobody feels it)'}`)
+    print(`engine.${step}.own`, engine!, unit(engine!))
+    print(`engine.${step}.konva`, konva!, unit(konva!))
+    print(`engine.${step}.pixi`, pixi!, unit(pixi!))
   }
 } finally {
   await browser.close()
