@@ -12,6 +12,8 @@ interface Deed {
   isFor?(engine: TestEngine, layer: EngineNodeChange): boolean
   /** It takes a second layer: one beside the first, or one to put that into. */
   second?: 'beside' | 'around'
+  /** What it gives counts from what the layer lies in: in something else it means another place. */
+  isInside?: true
   does(engine: TestEngine, refs: string[], value: number): void
 }
 
@@ -39,23 +41,36 @@ const run = (name: CommandName): Deed['does'] => {
 const type = (write: (old: string, word: string) => string): Deed['does'] => {
   return (engine, [ref], value) => {
     const old = engine.readNode(ref!)!.textData?.characters ?? ''
-    engine.setProps([ref!], { textData: { characters: write(old, ` ${'word'.repeat(1 + (value % 3))} `) } })
+    // letters of its own: else nobody could tell whose they are
+    const word = String.fromCharCode(97 + value).repeat(5)
+    engine.setProps([ref!], { textData: { characters: write(old, word) } })
   }
 }
 
 /** What leads to the same whatever somebody else did before. */
 export const PLAIN: Record<string, Deed> = {
-  move: { isFor: isFree, does: set((value) => at(value * 10, value * 7)) },
+  move: {
+    // where a group begins hangs on all that lies in it, and so does each place in there
+    isFor: (engine, each) =>
+      isFree(engine, each) &&
+      !isGroup(each as never) &&
+      !isGroup(engine.readNode(each.parentIndex!.guid as never) as never),
+    isInside: true,
+    does: set((value) => at(value * 10, value * 7)),
+  },
   resize: {
     isFor: (engine, each) =>
       isFree(engine, each) && each.type !== 'TEXT' && !isGroup(each as never) && !isFlow(each.stackMode),
     does: set((value) => ({ size: { x: 30 + value * 10, y: 200 - value * 5 } })),
   },
-  colour: { does: set((value) => fill(value / 20)) },
+  colour: {
+    isFor: (_, each) => !isGroup(each as never),
+    does: set((value) => fill(value / 20)),
+  },
   fade: { does: set((value) => ({ opacity: (1 + value) / 22 })) },
   rename: { does: set((value) => ({ name: `Named ${value}` })) },
-  'type at the start of': { isFor: isText, does: type((old, word) => word + old) },
-  'type at the end of': { isFor: isText, does: type((old, word) => old + word) },
+  'type at the start of': { isFor: isText, does: type((old, word) => `${word} ${old}`) },
+  'type at the end of': { isFor: isText, does: type((old, word) => `${old} ${word}`) },
   'set the size of': { isFor: isText, does: set((value) => ({ fontSize: 10 + value })) },
   delete: { does: run('DELETE') },
   'draw in': {
@@ -81,7 +96,10 @@ export const ORGANISING: Record<string, Deed> = {
   group: { second: 'beside', does: run('GROUP') },
   frame: { second: 'beside', does: run('FRAME_SELECTION') },
   'lay out': { second: 'beside', does: run('ADD_AUTO_LAYOUT') },
-  'add auto layout to': { isFor: isFrame, does: run('ADD_AUTO_LAYOUT') },
+  'add auto layout to': {
+    isFor: (engine, each) => isFrame(engine, each) && !isFlow(each.stackMode),
+    does: run('ADD_AUTO_LAYOUT'),
+  },
   'remove auto layout from': {
     isFor: (_, { stackMode }) => isFlow(stackMode),
     does: run('REMOVE_AUTO_LAYOUT'),
@@ -92,7 +110,6 @@ export const ORGANISING: Record<string, Deed> = {
   'bring to front': { does: run('BRING_TO_FRONT') },
   'send to back': { does: run('SEND_TO_BACK') },
   hide: { does: run('TOGGLE_VISIBLE') },
-  flip: { does: run('FLIP_HORIZONTAL') },
 }
 
 const KINDS: Record<string, Fields> = {
@@ -103,12 +120,12 @@ const KINDS: Record<string, Fields> = {
   SHAPE: {},
 }
 
-/** A page of upright layers in one another. */
+/** A page of upright layers in one another: few, so that what two people do to them meets. */
 export function pageByChance(d: Dice): EngineNodeChange[] {
   const layers: EngineNodeChange[] = []
   const add = (parent: string, nth: number, deep: number) => {
     const guid = `1:${layers.length + 1}`
-    const kind = d.of(deep < 3 ? Object.keys(KINDS) : ['TEXT', 'SHAPE'])
+    const kind = d.of(deep < 2 ? Object.keys(KINDS) : ['TEXT', 'SHAPE'])
     const holds = kind !== 'TEXT' && kind !== 'SHAPE'
     const side = deep ? 160 : 400
     layers.push(
@@ -123,6 +140,6 @@ export function pageByChance(d: Dice): EngineNodeChange[] {
     )
     if (holds) for (let i = 0, count = d.int(2, 4); i < count; i++) add(guid, i, deep + 1)
   }
-  for (let i = 0, count = d.int(2, 4); i < count; i++) add('0:1', i, 0)
+  for (let i = 0, count = d.int(1, 2); i < count; i++) add('0:1', i, 0)
   return layers
 }

@@ -29,7 +29,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   copies: { law: copies, cases: 200 },
   organising: { law: organising, cases: 340 },
   undo: { law: undo, cases: 100 },
-  undoBeside: { law: undoBeside, cases: 40 },
+  undoBeside: { law: undoBeside, cases: 100 },
   playing: { law: playing, cases: 60 },
   films: { law: films, cases: 30 },
   prototypes: { law: prototypes, cases: 30 },

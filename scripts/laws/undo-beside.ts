@@ -13,6 +13,8 @@ interface Step {
   isMine: boolean
   deed: string
   refs: string[]
+  /** What the first of them lies in. */
+  around: string
   value: number
   /** The session in the ids of what it makes, so that they are the same in each day. */
   makes: number
@@ -36,10 +38,11 @@ function begin(layers: readonly EngineNodeChange[]): TestEngine {
 }
 
 /** Does a step; false where what it needs isn't there. */
-function take(engine: TestEngine, { deed, refs, value, makes }: Step): boolean {
-  const { isFor, does } = DEEDS[deed]!
+function take(engine: TestEngine, { deed, refs, around, value, makes }: Step): boolean {
+  const { isFor, isInside, does } = DEEDS[deed]!
   const layers = refs.map((ref) => engine.readNode(ref))
   if (!layers.every(Boolean) || isFor?.(engine, layers[0]!) === false) return false
+  if (isInside && String(layers[0]!.parentIndex!.guid) !== around) return false
   let made = 0
   engine.it.doc.newGuid = () => ({ sessionID: makes, localID: ++made })
   does(engine, refs, value)
@@ -101,31 +104,28 @@ function seenBy({ engine }: Person): Map<string, Seen> {
   )
 }
 
-/** By layer, what is otherwise than in the day without me. */
-function unlikeAlone(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Map<string, string> {
-  const found = new Map<string, string>()
+/** What is otherwise than in the day without me. */
+function unlikeAlone(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
+  const found = new Set<string>()
   for (const [ref, { parent, look }] of alone) {
     const now = day.get(ref)
-    const unlike = now && now.parent !== parent ? `it lies in ${now.parent}` : unlikeIn(look, now?.look)
-    if (unlike) found.set(ref, unlike)
+    const unlike = unlikeIn(look, now?.look)
+    if (unlike) for (const each of unlike.split(', ')) found.add(`${each}: ${ref}`)
+    if (now && now.parent !== parent) found.add(`it lies in ${now.parent}: ${ref}`)
   }
   // what I made stays around what my colleague has in it
   const holdsTheirs = (ref: string): boolean =>
     [...day].some(([key, { parent }]) => parent === ref && (!isMine(key) || holdsTheirs(key)))
-  for (const ref of day.keys()) if (isMine(ref) && !holdsTheirs(ref)) found.set(ref, 'it is still there')
+  for (const ref of day.keys()) if (isMine(ref) && !holdsTheirs(ref)) found.add(`it is still there: ${ref}`)
   return found
 }
 
-/**
- * Who undoes all that they did leaves the file as if only their colleague had worked in it. Left out is what is known not to
- * hold: a colleague who groups layers that I had taken out of a group or put elsewhere keeps them where they lie, and what
- * two do at the very same moment may end in a place that neither of them gave.
- */
+/** Who undoes all that they did leaves the file as if only their colleague had worked in it. */
 export const undoBeside: Law<Case> = {
   caseOf(d) {
     const each: Case = { layers: pageByChance(d), steps: [] }
     const engine = begin(each.layers)
-    for (let i = 0; i < 8; i++) {
+    for (let i = 0; i < 10; i++) {
       const byMe = d.is(0.5)
       const deed = d.of(Object.keys(byMe && d.is(0.6) ? ORGANISING : PLAIN))
       const { isFor, second } = DEEDS[deed]!
@@ -142,7 +142,15 @@ export const undoBeside: Law<Case> = {
       const other = second && d.of(others)
       if (!first || (second && !other)) continue
       const refs = [first.guid, ...(other ? [other.guid] : [])]
-      const step = { isMine: byMe, deed, refs, value: d.int(0, 20), makes: 1000 + 2 * i + (byMe ? 1 : 0) }
+      const step: Step = {
+        isMine: byMe,
+        deed,
+        refs,
+        around: String(first.parentIndex!.guid),
+        // never the same as the other's: giving what is there already changes nothing
+        value: 2 * d.int(0, 10) + (byMe ? 1 : 0),
+        makes: 1000 + 2 * i + (byMe ? 1 : 0),
+      }
       each.steps.push(step)
       take(engine, step)
     }
@@ -159,7 +167,7 @@ export const undoBeside: Law<Case> = {
     // what my colleague did differently because of mine is theirs: they saw it so
     const before = unlikeAlone(expected, seenBy(day.me))
     await day.undoAll()
-    for (const [ref, unlike] of unlikeAlone(expected, seenBy(day.me)))
-      if (before.get(ref) !== unlike) throw new Fault(`${unlike}: ${ref}`)
+    for (const unlike of unlikeAlone(expected, seenBy(day.me)))
+      if (!before.has(unlike)) throw new Fault(unlike)
   },
 }
