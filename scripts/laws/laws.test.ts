@@ -22,8 +22,9 @@ import { typing } from './typing.ts'
 import { undo } from './undo.ts'
 import { undoBeside } from './undo-beside.ts'
 import { vectors } from './vectors.ts'
+import { words } from './words.ts'
 
-/** Each law with the number of cases that take some seconds; 0 for one that needs a browser: it plays when it is named. */
+/** Each law with the number of cases that take some seconds; 0 for one that needs another program: it plays when it is named. */
 const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   instances: { law: instances, cases: 150 },
   copies: { law: copies, cases: 200 },
@@ -46,6 +47,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   home: { law: home, cases: 60 },
   textField: { law: textField, cases: 0 },
   code: { law: code, cases: 0 },
+  words: { law: words, cases: 0 },
 }
 
 /** What `npm run laws` asks for: see `run.mjs`. */
