@@ -495,6 +495,24 @@ it('makes a draft of a guest’s unsent work when their time is over, and of an 
   expect(await found(here)).toEqual([])
 })
 
+it('closes a guest’s file at once when their time is over: an answer that comes late would close it again behind them', async () => {
+  const { there, fileKey } = await edited('team')
+  let answered = () => {}
+  const late = new Promise<void>((done) => {
+    answered = done
+  })
+  there.net.pass = async (url, answer) => {
+    if (/\/files\/[^/]+$/.test(url)) await late
+    return answer
+  }
+  const closing = there.links.refuse(fileKey, { code: 'guest_expired' })
+  await soon(() => expect(there.links.isClosed(fileKey)).toBe(true))
+  there.links.knock(fileKey)
+  answered()
+  await closing
+  await live(there, fileKey)
+})
+
 it('gives the files of a deleted organisation back to their owners, and closes them for everybody else', async () => {
   const { owner, editor } = cloud.people
   const own = await organisation(cloud)

@@ -425,7 +425,9 @@ export class CloudLinks {
     const isKeptByOthers =
       record.role !== 'owner' && (record.viewersCanCopy === false || isKept(this.state(fileKey)))
     const closes = isKeptByOthers || this.host.closesWithAccess?.(fileKey) === true
-    const isOnlyHere = async () => !isKeptByOthers && !this.isGuest && (await this.#isUnknown(record.key))
+    // whoever says more of a file than that nobody shares it knows it
+    const mayBeUnknown = closed?.code === 'unshared' && !isKeptByOthers && !this.isGuest
+    const isOnlyHere = async () => mayBeUnknown && (await this.#isUnknown(record.key))
     if (closes && !(await holdsWork()) && !(await isOnlyHere())) {
       if (closed) this.block(fileKey, closed)
       else this.lock(fileKey)
