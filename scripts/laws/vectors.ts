@@ -170,7 +170,10 @@ const joined: Work = {
     const engine = openShapes(layers)
     const view = viewOf(engine)
     if (layers.length < 2 || !view) return
-    const wanted = layers.map((layer) => maskOf(layer, view)).reduce((a, b) => combined(a, b, SETS[way]!))
+    const masks = layers.map((layer) => maskOf(layer, view))
+    // shapes that only meet in a corner can't be joined to begin with
+    if (masks.some((mask) => !seenAt(mask, view))) return
+    const wanted = masks.reduce((a, b) => combined(a, b, SETS[way]!))
     // what leaves nothing is refused
     if (!seenAt(wanted, view)) return
     expectDone(engine, JOINING[way as keyof typeof JOINING], {}, ({ created: [ref] }) => {
@@ -250,9 +253,10 @@ const offset: Work = {
     const view = viewOf(engine, 0.1 + Math.max(0, far) / Math.max(x, y))
     if (!view || Math.abs(far) * view.scale < 2) return
     const source = fillOf(layers, view)
-    const edge = distances(edgeOf(layers, view), view)
-    const wanted = source.map((isIn, i) =>
-      Number(far > 0 ? isIn || edge[i]! <= far * view.scale : isIn && edge[i]! > -far * view.scale),
+    // lines that lie within the shape are no edge of it
+    const outside = far > 0 ? edgeOf(layers, view) : source.map((isIn) => 1 - isIn)
+    const wanted = Uint8Array.from(distances(outside, view), (away, i) =>
+      Number(far > 0 ? source[i] || away <= far * view.scale : away > -far * view.scale),
     )
     if (!seenAt(wanted, view, 2)) return
     expectDone(engine, 'VECTOR_OFFSET', { offset: by, join: 'ROUND' }, () =>
