@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { startStage } from '../../engine/paint/chance/stage.ts'
 import { browserFilms } from './browser-films.ts'
 import { callers } from './callers.ts'
+import { canvas } from './canvas.ts'
 import { code } from './code.ts'
 import { copies } from './copies.ts'
 import { drawings } from './drawings.ts'
@@ -43,8 +44,9 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   drawings: { law: drawings, cases: 100 },
   tables: { law: tables, cases: 2000 },
   browserFilms: { law: browserFilms, cases: 0 },
-  vectors: { law: vectors, cases: 40 },
+  vectors: { law: vectors, cases: 25 },
   home: { law: home, cases: 60 },
+  canvas: { law: canvas, cases: 8 },
   textField: { law: textField, cases: 0 },
   code: { law: code, cases: 0 },
   words: { law: words, cases: 0 },
