@@ -120,7 +120,11 @@ function unlikeAlone(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, 
   return found
 }
 
-/** Who undoes all that they did leaves the file as if only their colleague had worked in it. */
+/**
+ * Who undoes all that they did leaves the file as if only their colleague had worked in it. Left out is what is known not to
+ * hold: layers that a colleague groups, or moves in a group, may end elsewhere once I take back what I did to that group. What
+ * two do at the very same moment isn't played either.
+ */
 export const undoBeside: Law<Case> = {
   caseOf(d) {
     const each: Case = { layers: pageByChance(d), steps: [] }
