@@ -153,6 +153,18 @@ describe('chunks', () => {
     expect(set.get('1:30')!.canvasIsInternal).toBe(true)
   })
 
+  it('says of a text that was retyped in an instance that it changed, and nothing of its component', () => {
+    const card = { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } } as const
+    const before = change(base, node('3:1', '0:1', '~', card))
+    const symbolOverrides = [{ guidPath: { guids: [id('1:2')] }, textData: { characters: 'Tea' } }]
+    const branch = change(before, {
+      guid: id('3:1'),
+      symbolData: { symbolID: id('1:1'), symbolOverrides },
+    })
+    const { chunks } = mergeTables({ base: before, main: before, branch, direction: 'merge' }).result
+    expect(chunks[0]!.details).toMatchObject([{ guid: '3:1', fields: [{ field: 'textData' }] }])
+  })
+
   it('lists so many details and no more', () => {
     const many = Array.from({ length: CHUNK_DETAILS_MAX + 20 }, (_, i) => node(`3:${i + 1}`, '1:10', '~'))
     const branch = change(base, ...many)
