@@ -113,6 +113,27 @@ test('a row takes in several words that lay far apart, where each of them has ro
   expect(engine.readNode('1:2', { childIds: true })!.childIds!.toSorted()).toEqual(['1:3', '1:4', '1:5'])
 })
 
+test('an empty row as large as its content takes in what is dropped there, and keeps its size under what passes', () => {
+  const after = (way: readonly Place[], fields: EngineNodeChange) => {
+    const engine = withHands(
+      layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints, ...box(0, 300, 400, 400) }),
+      layer('1:2', '1:1', '!', { type: 'FRAME', fillPaints, ...box(50, 50, 200, 100), ...fields }),
+      layer('1:3', '0:1', '"', { fillPaints, ...box(0, 0, 40, 40) }),
+    )
+    drag(engine, [[20, 20], ...way])
+    return [engine.readNode('1:3')!.parentIndex!.guid, engine.readNode('1:2')!.size!.x]
+  }
+  const inside: readonly Place[] = [
+    [100, 400],
+    [120, 410],
+  ]
+  const row = { stackMode: 'HORIZONTAL', stackHorizontalPadding: 10 } as const
+  const grid = { stackMode: 'GRID', stackCounterSizing: 'RESIZE_TO_FIT' } as const
+  expect(after(inside, row)).toEqual(['1:2', 60])
+  expect(after(inside, grid)[0]).toBe('1:2')
+  expect(after([...inside, [350, 650]], row)).toEqual(['1:1', 200])
+})
+
 test('a card that filled its row is as wide in wrapped ones', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED' }
   const engine = withHands(

@@ -7,7 +7,7 @@ import {
   isSizedByContent,
 } from '../../../src/shared/document/kinds.ts'
 import { apply, invert, multiply, translation, union } from '../../../src/shared/geometry/matrix.ts'
-import { sizingOf } from '../../../src/shared/geometry/sizing.ts'
+import { hugs, sizingOf } from '../../../src/shared/geometry/sizing.ts'
 import { canFill, chain, isPinned, layerBox, placesOf } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
@@ -68,7 +68,7 @@ export class Moving implements Gesture {
   #filled: Filled | null = null
   /** Slots that got a node of their own for what is copied. */
   readonly #opened: Filled[] = []
-  /** A neighbour that takes the layers when they are let go: before, its row would close up under the pointer. */
+  /** What takes the layers only when they are let go: before, it or the row around it would close up under the pointer. */
   #into: DocNode | null = null
   readonly #refused = new Map<DocNode, boolean>()
   /** All of them are containers. */
@@ -178,7 +178,8 @@ export class Moving implements Gesture {
       const index = home === parent ? (this.#places?.[i] ?? start.index) : Number.POSITIVE_INFINITY
       const node = this.#nodeFor(i, home, index)
       if (node.parent !== home) this.#write.move(node, home, index)
-      const flows = !this.#posed && isFlow(home.get('stackMode')) && start.positioning !== 'ABSOLUTE'
+      const isFree = start.positioning === 'ABSOLUTE'
+      const flows = !this.#posed && !isFree && isFlow(home.get('stackMode'))
       // at home the flow keeps its place; anywhere else it gets one when it is dropped
       const stays = flows && home === parent && !this.#copies
       // it comes to the front until the end: both times it is written, and so painted anew
@@ -189,7 +190,7 @@ export class Moving implements Gesture {
       const fields: Partial<NodeChange> = { transform: space ? multiply(space, onPage) : onPage }
       if (node.rec.stackPositioning !== positioning) fields.stackPositioning = positioning
       this.#write.setShown(node, fields)
-      if (flows && !this.#slot) {
+      if ((flows || (this.#into && !isFree)) && !this.#slot) {
         it.settle()
         const container = this.#into ?? home
         const point = apply(invert(it.doc.pageMatrix(container)), p.page.x, p.page.y)
@@ -230,9 +231,9 @@ export class Moving implements Gesture {
       this.#refused.set(target, (refused = hooks.barredFrom(this.#sources, target) !== null))
     }
     if (refused) return null
-    if (!flow || target === flow) return target
+    if (target === flow || !(flow || closesUp(target))) return target
     this.#into = target
-    return flow
+    return flow ?? it.page
   }
 
   /**
@@ -387,6 +388,12 @@ export class Moving implements Gesture {
     const to = this.it.toScreen(b.x, b.y)
     pen.line(from.x, from.y, to.x, to.y, 'selection', 2)
   }
+}
+
+/** An empty row keeps its size until something lies in it, and that has no place in the flow while it is in hand. */
+function closesUp(container: DocNode): boolean {
+  const own = sizingNode(container)
+  return !container.nodes.length && (hugs(own, 'x') || hugs(own, 'y'))
 }
 
 const isPhoto = (layer: Layer) =>
