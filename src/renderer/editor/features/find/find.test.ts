@@ -28,7 +28,13 @@ test.each([
   ['accents of their own', 'Cafe\u0301 Café', 'café', {}, ['Cafe\u0301', 'Café']],
   ['accents that were typed so', 'Café', 'cafe\u0301', {}, ['Café']],
   ['no letter without its accent', 'Cafe\u0301 Café', 'cafe', {}, []],
+  ['no part of a picture', '👍🏽 👍 👩‍👩‍👧', '👍', {}, ['👍']],
+  ['no member of a family', '👩‍👩‍👧 👩', '👩', {}, ['👩']],
+  ['no digit on a key', '1️⃣ 1', '1', {}, ['1']],
+  ['keys', '1️⃣ 1', '1️⃣', {}, ['1️⃣']],
+  ['pictures in colour or not', '❤️ ❤ ❤️‍🔥', '❤', {}, ['❤️', '❤']],
   ['words', 'art cart art-work çart', 'art', { wholeWords: true }, ['art', 'art']],
+  ['words beside pictures', '❤️art', 'art', { wholeWords: true }, ['art']],
   ['words with signs at their ends', 'a (b) c(b)', '(b)', { wholeWords: true }, ['(b)', '(b)']],
 ])('finds: %s', (_, text, query, options, expected) => {
   expect(found(text, query, options)).toEqual(expected)

@@ -20,13 +20,15 @@ export interface FindResult extends Omit<FindRow, 'text'> {
   inText: boolean
 }
 
-const WORD = '[\\p{L}\\p{M}\\p{N}_]'
+/** The sign that asks for a picture in colour counts as a mark, but makes no word. */
+const WORD = '(?:(?!\\ufe0f)[\\p{L}\\p{M}\\p{N}_])'
 const BEGINS_WORD = new RegExp(`^${WORD}`, 'u')
 const ENDS_WORD = new RegExp(`${WORD}$`, 'u')
-/** Soft hyphens, which show at the end of a line only. */
-const HYPHENS = '\\u00ad*'
-/** Accents that are signs of their own. */
-const ACCENT = '[\\u0300-\\u036f]'
+/** Soft hyphens, which show at the end of a line only, and the sign that asks for a picture in colour. */
+const UNSEEN = '[\\u00ad\\ufe0f]*'
+/** What changes the letter or picture before it: accents that are signs of their own, keys, skin tones, further pictures. */
+const GOES_ON = '\\ufe0f?(?:[\\u0300-\\u036f\\u20e3\\p{Emoji_Modifier}]|\\u200d\\p{Extended_Pictographic})'
+const BEGINS_PICTURE = /^\p{Extended_Pictographic}/u
 const ESCAPED = /[\\^$.*+?()[\]{}|/]/
 
 /** Typed quotes become curly ones on the canvas, and people search with the keys they have. */
@@ -48,12 +50,13 @@ function letterPattern(letter: string, matchCase: boolean): string {
 export function findPattern(query: string, { matchCase, wholeWords }: FindOptions): RegExp | null {
   // normalizing changes more than accents, such as Chinese signs that exist twice
   const composed = /\p{M}/u.test(query) ? query.normalize('NFC') : query
-  const wanted = composed.replaceAll('\u00ad', '')
+  const wanted = composed.replace(/[\u00ad\ufe0f]/g, '')
   if (!wanted) return null
-  const letters = Array.from(wanted, (letter) => letterPattern(letter, matchCase)).join(HYPHENS)
-  const before = wholeWords && BEGINS_WORD.test(wanted) ? `(?<!${WORD}${HYPHENS})` : ''
-  const after = wholeWords && ENDS_WORD.test(wanted) ? `(?!${HYPHENS}${WORD})` : `(?!${ACCENT})`
-  return new RegExp(before + letters + after, matchCase ? 'gu' : 'giu')
+  const letters = Array.from(wanted, (letter) => letterPattern(letter, matchCase)).join(UNSEEN)
+  const joined = BEGINS_PICTURE.test(wanted) ? '(?<!\\u200d)' : ''
+  const before = wholeWords && BEGINS_WORD.test(wanted) ? `(?<!${WORD}${UNSEEN})` : joined
+  const after = wholeWords && ENDS_WORD.test(wanted) ? `(?!${UNSEEN}${WORD})` : `(?!${GOES_ON})`
+  return new RegExp(`${before}${letters}\\ufe0f?${after}`, matchCase ? 'gu' : 'giu')
 }
 
 export function matchRanges(text: string, pattern: RegExp): Range[] {
