@@ -8,6 +8,7 @@ import { copies } from './copies.ts'
 import { drawings } from './drawings.ts'
 import { fields } from './fields.ts'
 import { films } from './films.ts'
+import { find } from './find.ts'
 import { home } from './home.ts'
 import { instances } from './instances.ts'
 import { kindOf, type Law, playSeed } from './law.ts'
@@ -40,6 +41,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   selections: { law: selections, cases: 150 },
   callers: { law: callers, cases: 80 },
   fields: { law: fields, cases: 400 },
+  find: { law: find, cases: 300 },
   typing: { law: typing, cases: 250 },
   drawings: { law: drawings, cases: 100 },
   tables: { law: tables, cases: 2000 },

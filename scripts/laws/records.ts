@@ -13,6 +13,16 @@ const inOrder = (_: string, value: unknown) => {
   return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
 }
 
+/** The first record that differs, and in what; null when none does. */
+export function firstUnlike(before: ReadonlyMap<string, string>, after: ReadonlyMap<string, string>) {
+  for (const key of new Set([...before.keys(), ...after.keys()])) {
+    const [was, is] = [before.get(key), after.get(key)]
+    const unlike = was !== is && unlikeIn(was, is)
+    if (unlike) return `${key}: ${unlike}`
+  }
+  return null
+}
+
 /** What differs between two records or rows; empty when nothing does. */
 export function unlikeIn(before: string | undefined, after: string | undefined): string {
   if (!before || !after) return before ? 'it is gone' : 'it is still there'

@@ -7,7 +7,7 @@ import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
 import { decodeMessage, type EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Fault, type Law } from './law.ts'
-import { recordsOf, unlikeIn } from './records.ts'
+import { firstUnlike, recordsOf } from './records.ts'
 
 type Fields = Partial<EngineNodeChange>
 
@@ -220,10 +220,7 @@ export const selections: Law<Case> = {
     engine.undo()
     const after = records()
     engine.destroy()
-    for (const key of new Set([...before.keys(), ...after.keys()])) {
-      const [was, is] = [before.get(key), after.get(key)]
-      const unlike = was !== is && unlikeIn(was, is)
-      if (unlike) throw new Fault(`undo of ${command.id}\n${named}: ${key}: ${unlike}`)
-    }
+    const unlike = firstUnlike(before, after)
+    if (unlike) throw new Fault(`undo of ${command.id}\n${named}: ${unlike}`)
   },
 }

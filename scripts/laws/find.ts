@@ -1,0 +1,339 @@
+import { documentOf, layer } from '../../engine/fixture.ts'
+import type { NodeRecord } from '../../engine/index.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
+import { replaceInLayers } from '../../src/renderer/editor/features/find/replace.ts'
+import { readPageForFind } from '../../src/renderer/editor/features/find/rows.ts'
+import { findLayers } from '../../src/renderer/editor/features/find/search.ts'
+import { decodeMessage } from '../../src/shared/schema/index.ts'
+import { Fault, type Law } from './law.ts'
+import { firstUnlike, recordsOf } from './records.ts'
+
+/** A text as somebody wrote it. */
+interface Written {
+  words: string
+  name: string
+  inComponent: boolean
+  isHidden: boolean
+  inCapitals: boolean
+  /** Its last word has a look of its own. */
+  isStyled: boolean
+  /** What writes its words, if not the text itself. */
+  by: 'variable' | 'property' | null
+}
+
+/** An instance of the component, or of the card that holds one. */
+interface Placed {
+  isCard: boolean
+  isDark: boolean
+  retyped: { nth: number; words: string }[]
+}
+
+interface Case {
+  texts: Written[]
+  instances: Placed[]
+  query: string
+  replaceWith: string
+  matchCase: boolean
+  wholeWords: boolean
+  /** Only what is found at this place is replaced; all without one. */
+  only: number | null
+}
+
+const WORDS = [
+  ...[
+    'Buy',
+    'buy',
+    'BUY',
+    'now',
+    'Buy now',
+    'İstanbul',
+    'ISTANBUL',
+    'ısı',
+    'ışık',
+    'Café',
+    'Cafe\u0301',
+    'cafe',
+  ],
+  ...[
+    '👍',
+    '👍🏽',
+    '👩‍👩‍👧',
+    '👩',
+    '❤️',
+    '❤️‍🔥',
+    '1️⃣',
+    '1',
+    '❤',
+    '10\u00a0kg',
+    '10 kg',
+    'don’t',
+    "don't",
+    'a.c',
+    'abc',
+    '$1',
+    '$&',
+    'Straße',
+  ],
+  ...[
+    'Haupt\u00adschiff',
+    'x\ny',
+    '(b)',
+    'Çağrı',
+    'çağ',
+    'naïve',
+    '“go”',
+    'привет',
+    'A',
+    'n',
+    'i',
+    'I',
+    '50%',
+  ],
+]
+const VALUES = { light: 'Buy now', dark: 'İstanbul cafe' }
+
+const phrase = (d: Dice) =>
+  Array.from({ length: d.int(1, 4) }, () => d.of(WORDS)).join(d.of([' ', ' ', ' ', '']))
+
+const writtenOf = (d: Dice): Written => ({
+  words: phrase(d),
+  name: d.of([...WORDS, 'Title']),
+  inComponent: d.is(0.5),
+  isHidden: d.is(0.15),
+  inCapitals: d.is(0.15),
+  isStyled: d.is(0.4),
+  by: d.of([null, null, null, null, 'variable', 'property'] as const),
+})
+
+// ---------------------------------------------------------------- a plain search, sign by sign
+
+const signs = new Intl.Segmenter('en', { granularity: 'grapheme' })
+const QUOTES: Readonly<Record<string, string>> = { '‘': "'", '’': "'", '“': '"', '”': '"' }
+const isInWord = (sign: string | undefined) => !!sign && /^[\p{L}\p{N}_]/u.test(sign)
+
+/** The signs that a person sees, and where each begins. */
+const seen = (text: string) =>
+  [...signs.segment(text)]
+    .map(({ segment, index }) => ({ sign: segment.replaceAll('\u00ad', ''), index }))
+    .filter(({ sign }) => sign)
+
+function sameSign(a: string, b: string, matchCase: boolean): boolean {
+  const plain = (sign: string) => {
+    const one = (QUOTES[sign] ?? sign)
+      .normalize('NFC')
+      .replace(/\p{Zs}/gu, ' ')
+      .replace('\ufe0f', '')
+    return matchCase ? one : /^[iıIİ]$/.test(one) ? 'i' : one.toLowerCase()
+  }
+  return plain(a) === plain(b)
+}
+
+function placesIn(text: string, { query, matchCase, wholeWords }: Case): [number, number][] {
+  const [all, wanted] = [seen(text), seen(query)]
+  const places: [number, number][] = []
+  for (let at = 0; at + wanted.length <= all.length; at++) {
+    const end = at + wanted.length
+    if (!wanted.every(({ sign }, i) => sameSign(sign, all[at + i]!.sign, matchCase))) continue
+    const cuts = (a: number) => isInWord(all[a - 1]?.sign) && isInWord(all[a]?.sign)
+    if (wholeWords && (cuts(at) || cuts(end))) continue
+    const last = all[end - 1]!
+    places.push([all[at]!.index, last.index + signs.segment(text).containing(last.index)!.segment.length])
+    at = end - 1
+  }
+  return places
+}
+
+/** The text, or something else for each of its letters, with the places changed. */
+function replaced(
+  letters: string,
+  places: readonly [number, number][],
+  by: (from: number) => string,
+): string {
+  let result = letters
+  for (const [from, to] of places.toReversed()) result = result.slice(0, from) + by(from) + result.slice(to)
+  return result
+}
+
+// ---------------------------------------------------------------- the file
+
+const refOf = (nth: number) => `2:${nth + 1}`
+
+async function open({ texts, instances }: Case) {
+  const text = ({ words, name, ...each }: Written, nth: number) => {
+    const from = words.lastIndexOf(' ') + 1
+    return layer(refOf(nth), each.inComponent ? '1:1' : '0:1', `b${String(nth).padStart(2, '0')}`, {
+      type: 'TEXT',
+      name,
+      visible: !each.isHidden,
+      textCase: each.inCapitals ? 'UPPER' : 'ORIGINAL',
+      textData: each.isStyled
+        ? {
+            characters: words,
+            characterStyleIDs: Array.from({ length: words.length }, (_, i) => (i < from ? 0 : 1)),
+            styleOverrideTable: [{ styleID: 1, fontSize: 30 }],
+          }
+        : { characters: words },
+    })
+  }
+  const ed = await testEditor(
+    documentOf(
+      layer('1:1', '0:1', 'a1', { type: 'SYMBOL', name: 'Main' }),
+      layer('1:2', '0:1', 'a2', { type: 'SYMBOL', name: 'Card' }),
+      layer('1:3', '1:2', 'a1', { type: 'INSTANCE', name: 'Inner', symbolData: { symbolID: '1:1' } }),
+      ...texts.map(text),
+      ...instances.map(({ isCard }, i) =>
+        layer(`3:${i + 1}`, '0:1', `c${i}`, {
+          type: 'INSTANCE',
+          name: 'Placed',
+          symbolData: { symbolID: isCard ? '1:2' : '1:1' },
+        }),
+      ),
+    ),
+  )
+  const { engine } = ed
+  const run = (name: Parameters<typeof engine.runCommand>[0], args: object) => {
+    const { status, created } = engine.runCommand(name, { ...args })
+    if (status) throw new Fault(`${name} is refused`)
+    return created[0]!
+  }
+  const collection = run('CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
+  const dark = run('ADD_VARIABLE_MODE', { collection, name: 'Dark' })
+  const variable = run('CREATE_VARIABLE', { collection, type: 'STRING', name: 'Words' })
+  const [light] = engine.variableCollections().find(({ id }) => id === collection)!.modes
+  run('SET_VARIABLE_VALUE', { variable, mode: light!.modeId, value: VALUES.light })
+  run('SET_VARIABLE_VALUE', { variable, mode: dark, value: VALUES.dark })
+  for (const [nth, { by, inComponent }] of texts.entries()) {
+    if (by === 'variable') run('BIND_VARIABLE', { refs: [refOf(nth)], target: 'TEXT_DATA', variable })
+    if (by === 'property' && inComponent)
+      run('ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: `Words ${nth}`, bind: [refOf(nth)] })
+  }
+  for (const [i, { isDark, isCard, retyped }] of instances.entries()) {
+    const ref = `3:${i + 1}`
+    if (isDark) run('SET_VARIABLE_MODE', { refs: [ref], collection, mode: dark })
+    for (const { nth, words } of retyped)
+      if (texts[nth]?.inComponent && texts[nth].by !== 'variable')
+        engine.setProps([`I${ref};${isCard ? '1:3;' : ''}${refOf(nth)}`], { textData: { characters: words } })
+  }
+  return ed
+}
+
+/** The words that each text shows. */
+function wordsShown({ texts, instances }: Case): Map<string, { words: string; isDriven: boolean }> {
+  const shown = new Map<string, { words: string; isDriven: boolean }>()
+  for (const [nth, { words, by, inComponent }] of texts.entries()) {
+    const isDriven = by === 'variable'
+    shown.set(refOf(nth), { words: isDriven ? VALUES.light : words, isDriven })
+    if (!inComponent) continue
+    shown.set(`I1:3;${refOf(nth)}`, shown.get(refOf(nth))!)
+    for (const [i, { isCard, isDark, retyped }] of instances.entries()) {
+      const own = retyped.findLast((each) => each.nth === nth)?.words ?? words
+      shown.set(`I3:${i + 1};${isCard ? '1:3;' : ''}${refOf(nth)}`, {
+        words: isDriven ? VALUES[isDark ? 'dark' : 'light'] : own,
+        isDriven,
+      })
+    }
+  }
+  return shown
+}
+
+type Editor = Awaited<ReturnType<typeof open>>
+
+/** Which letters are large. */
+const looksOf = ({
+  textData: { characters = '', characterStyleIDs: ids = [], styleOverrideTable = [] } = {},
+}: NodeRecord) =>
+  Array.from({ length: characters.length }, (_, i) => {
+    const style = styleOverrideTable.find(({ styleID }) => styleID === (ids[i] ?? 0))
+    return style?.fontSize ? 'L' : 's'
+  }).join('')
+
+const textsIn = ({ engine }: Editor) =>
+  new Map(
+    engine
+      .readNodes(['0:1'], { subtree: true })
+      .filter(({ type }) => type === 'TEXT')
+      .map((node) => [node.guid, node]),
+  )
+
+function expectWords(what: string, ed: Editor, wanted: ReadonlyMap<string, string>) {
+  const texts = textsIn(ed)
+  for (const [ref, words] of wanted) {
+    const is = texts.get(ref)?.textData?.characters
+    if (is !== words) throw new Fault(`${what} { ${ref}: ${JSON.stringify({ is, wanted: words })}`)
+  }
+}
+
+/** What is searched for is found and replaced where a person sees it, nowhere else, and one undo takes it back. */
+export const find: Law<Case> = {
+  caseOf(d) {
+    const texts = Array.from({ length: d.int(1, 6) }, () => writtenOf(d))
+    const instances = Array.from({ length: d.int(0, 3) }, () => ({
+      isCard: d.is(0.4),
+      isDark: d.is(0.4),
+      retyped: Array.from({ length: d.int(0, 2) }, () => ({ nth: d.int(0, 5), words: phrase(d) })),
+    }))
+    return {
+      texts,
+      instances,
+      query: d.is(0.8) ? d.of(WORDS) : phrase(d),
+      replaceWith: d.of([...WORDS, '', 'Sell it']),
+      matchCase: d.is(0.25),
+      wholeWords: d.is(0.25),
+      only: d.is(0.3) ? d.int(0, 5) : null,
+    }
+  },
+  async play(each) {
+    const ed = await open(each)
+    const { engine } = ed
+    try {
+      const shown = wordsShown(each)
+      expectWords('it shows other words', ed, new Map([...shown].map(([ref, { words }]) => [ref, words])))
+      const found = findLayers(readPageForFind(ed, '0:1'), each.query, each)
+      for (const { guid: ref, name = '', type } of engine.readNodes(['0:1'], { subtree: true }).slice(1)) {
+        const inWords = placesIn(shown.get(ref)?.words ?? '', each)
+        const wanted = inWords.length ? inWords : placesIn(name, each)
+        const { ranges = [], label } = found.find(({ id }) => id === ref) ?? {}
+        if (JSON.stringify(ranges) !== JSON.stringify(wanted))
+          throw new Fault(`found elsewhere { ${type} ${ref} ${JSON.stringify({ label, ranges, wanted })}`)
+      }
+      const inText = found.filter(({ inText }) => inText)
+      if (!inText.length) return
+      const chosen = each.only === null ? inText : [inText[each.only % inText.length]!]
+      const records = () => recordsOf(decodeMessage(engine.encodeDocumentKiwi({ derived: false })))
+      const before = records()
+      const from = engine.undoAt()
+      const looks = new Map([...textsIn(ed)].map(([ref, node]) => [ref, looksOf(node)]))
+      replaceInLayers(ed, each, chosen)
+      const what = each.only === null ? 'all replaced' : 'one replaced'
+      const after = new Map<string, string>()
+      const texts = textsIn(ed)
+      for (const [id, { words, isDriven }] of shown) {
+        if (!chosen.some((one) => one.id === id)) {
+          // instances follow what they show
+          if (!chosen.some((one) => id.endsWith(`;${one.id.replace('I', '')}`))) after.set(id, words)
+          continue
+        }
+        const places = isDriven ? [] : placesIn(words, each)
+        after.set(
+          id,
+          replaced(words, places, () => each.replaceWith),
+        )
+        // what reads as before keeps its looks
+        if (after.get(id) === words) continue
+        const look = looks.get(id)!
+        const wanted = replaced(look, places, (at) => look[at]!.repeat(each.replaceWith.length))
+        const is = looksOf(texts.get(id)!)
+        if (is !== wanted)
+          throw new Fault(`${what}, with other looks { ${id} ${JSON.stringify({ is, wanted })}`)
+      }
+      expectWords(what, ed, after)
+      if (engine.undoAt() === from) return
+      engine.undo()
+      const unlike = firstUnlike(before, records())
+      if (unlike) throw new Fault(`undo of replacing { ${unlike}`)
+    } finally {
+      engine.destroy()
+    }
+  },
+}
