@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import type { EngineToolName } from '../engine.ts'
 import { layer } from '../fixture.ts'
 import { drag, type Place, withHands } from './fixture.ts'
 
@@ -113,15 +114,16 @@ test('a row takes in several words that lay far apart, where each of them has ro
   expect(engine.readNode('1:2', { childIds: true })!.childIds!.toSorted()).toEqual(['1:3', '1:4', '1:5'])
 })
 
-test('an empty row as large as its content takes in what is dropped there, and keeps its size under what passes', () => {
-  const after = (way: readonly Place[], fields: EngineNodeChange) => {
+test('an empty row as large as its content takes in what is dropped or drawn there, and keeps its size under what passes', () => {
+  const after = (way: readonly Place[], fields: EngineNodeChange, tool: EngineToolName = 'MOVE') => {
     const engine = withHands(
       layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints, ...box(0, 300, 400, 400) }),
       layer('1:2', '1:1', '!', { type: 'FRAME', fillPaints, ...box(50, 50, 200, 100), ...fields }),
       layer('1:3', '0:1', '"', { fillPaints, ...box(0, 0, 40, 40) }),
     )
-    drag(engine, [[20, 20], ...way])
-    return [engine.readNode('1:3')!.parentIndex!.guid, engine.readNode('1:2')!.size!.x]
+    engine.setTool(tool)
+    drag(engine, tool === 'MOVE' ? [[20, 20], ...way] : way)
+    return [engine.readNode(engine.it.selection[0]!)!.parentIndex!.guid, engine.readNode('1:2')!.size!.x]
   }
   const inside: readonly Place[] = [
     [100, 400],
@@ -132,6 +134,8 @@ test('an empty row as large as its content takes in what is dropped there, and k
   expect(after(inside, row)).toEqual(['1:2', 60])
   expect(after(inside, grid)[0]).toBe('1:2')
   expect(after([...inside, [350, 650]], row)).toEqual(['1:1', 200])
+  expect(after(inside, row, 'RECTANGLE')).toEqual(['1:2', 40])
+  expect(after(inside, grid, 'FRAME')[0]).toBe('1:2')
 })
 
 test('a card that filled its row is as wide in wrapped ones', () => {

@@ -14,6 +14,12 @@ import { anchorsAt, laidGrid, sizingNode } from './slots.ts'
 export const isPlacedByFlow = (layer: Layer): boolean =>
   isFlow(layer.parent?.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
 
+/** An empty row keeps its size until something lies in it, and that has no place in the flow while it is in hand. */
+export function closesUp(container: DocNode): boolean {
+  const own = sizingNode(container)
+  return !container.nodes.length && (hugs(own, 'x') || hugs(own, 'y'))
+}
+
 type Standing = Pick<
   NodeChange,
   | 'stackPositioning'

@@ -9,6 +9,7 @@ import type { EngineToolName } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, NodeChange, Vector } from '../../layer.ts'
+import { closesUp } from '../../layout/standing.ts'
 import type { Write } from '../../steps/write.ts'
 import { newFillAt } from '../../text/new-fill.ts'
 import { endOfLine } from '../../vector/styles.ts'
@@ -44,6 +45,8 @@ export class Drawing implements Gesture {
   readonly #write: Write
   readonly #node: DocNode
   #parent: DocNode
+  /** What takes the layer only once it is drawn: before, it would close up under the pointer. */
+  #into: DocNode | null = null
   readonly #snap: Snapping
   /** The side of the first corner that the layer lies on, as it was when its parent was looked up. */
   #side = ''
@@ -58,8 +61,8 @@ export class Drawing implements Gesture {
     const kind = DRAWN[tool]!
     this.label = `Add ${kind.name.toLowerCase()}`
     this.#write = it.steps.begin('gesture', this.label)
-    this.#parent = placeAt(it, press.page)
-    this.#snap = new Snapping(it, [], this.#parent)
+    this.#parent = this.#homeIn(placeAt(it, press.page))
+    this.#snap = new Snapping(it, [], this.#into ?? this.#parent)
     const snap = this.#snap.shift({ ...press.page, width: 0, height: 0 }, press.ctrl && !press.primary, {
       x: [0],
       y: [0],
@@ -101,6 +104,12 @@ export class Drawing implements Gesture {
     this.#put({ x: p.page.x + snap.x, y: p.page.y + snap.y }, p.shift, p.alt)
   }
 
+  /** Where the layer lies while it is drawn. */
+  #homeIn(place: DocNode): DocNode {
+    this.#into = closesUp(place) && !place.rec.isSlotContent ? place : null
+    return this.#into ? this.it.shownPage! : place
+  }
+
   /** A corner on a frame's edge is in the frame if the rest of the layer is. */
   #findParent(x: number, y: number) {
     const side = `${x} ${y}`
@@ -109,14 +118,15 @@ export class Drawing implements Gesture {
     this.#side = side
     const { it } = this
     const off = 1 / it.camera.zoom
-    const parent = placeAt(it, { x: this.#from.x + x * off, y: this.#from.y + y * off }, this.#node)
+    const place = { x: this.#from.x + x * off, y: this.#from.y + y * off }
+    const parent = this.#homeIn(placeAt(it, place, this.#node))
     if (parent === this.#parent) return
     this.#parent = parent
     this.#write.move(this.#node, parent, Number.POSITIVE_INFINITY)
     this.#write.set(this.#node, {
       stackPositioning: isFlow(parent.get('stackMode')) ? 'ABSOLUTE' : undefined,
     })
-    this.#snap.carry([this.#node], parent)
+    this.#snap.carry([this.#node], this.#into ?? parent)
   }
 
   #put(to: Vector, even: boolean, centred: boolean) {
@@ -169,6 +179,10 @@ export class Drawing implements Gesture {
 
   release() {
     const { it } = this
+    if (this.#into) {
+      this.#parent = this.#into
+      this.#write.move(this.#node, this.#into, Number.POSITIVE_INFINITY)
+    }
     const { x, y, width, height } = layerBox(this.#node)
     const takesIn = this.tool === 'FRAME' || this.tool === 'SECTION'
     const middle = { x: x + width / 2, y: y + height / 2 }

@@ -7,7 +7,7 @@ import {
   isSizedByContent,
 } from '../../../src/shared/document/kinds.ts'
 import { apply, invert, multiply, translation, union } from '../../../src/shared/geometry/matrix.ts'
-import { hugs, sizingOf } from '../../../src/shared/geometry/sizing.ts'
+import { sizingOf } from '../../../src/shared/geometry/sizing.ts'
 import { canFill, chain, isPinned, layerBox, placesOf } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
@@ -15,6 +15,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Matrix, NodeChange, Vector } from '../../layer.ts'
 import { isWrapped, resized, sizingNode } from '../../layout/slots.ts'
+import { closesUp } from '../../layout/standing.ts'
 import { inOrder } from '../../scene/scenes.ts'
 import type { Write } from '../../steps/write.ts'
 import { BoardDrag } from '../board.ts'
@@ -388,12 +389,6 @@ export class Moving implements Gesture {
     const to = this.it.toScreen(b.x, b.y)
     pen.line(from.x, from.y, to.x, to.y, 'selection', 2)
   }
-}
-
-/** An empty row keeps its size until something lies in it, and that has no place in the flow while it is in hand. */
-function closesUp(container: DocNode): boolean {
-  const own = sizingNode(container)
-  return !container.nodes.length && (hugs(own, 'x') || hugs(own, 'y'))
 }
 
 const isPhoto = (layer: Layer) =>
