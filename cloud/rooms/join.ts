@@ -77,7 +77,7 @@ export async function join(
   while (!session.ended && session.at < room.head) await replay.sendPage(session)
   if (session.ended) return
   // in the turn in which it reached the head: the next frame comes as it is stored
-  session.live = true
+  room.goLive(session)
   session.say({ t: 'ready' })
 }
 

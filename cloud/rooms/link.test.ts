@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { unpackFrames } from '../../src/shared/cloud/room.ts'
 import { diffTables, NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
-import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
+import { decodeMessage, encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { CloudClient } from '../../src/store/cloud/client.ts'
 import { type Disk, newDisk, openCopy } from '../../src/store/cloud/fixture.ts'
 import type { Socket, SocketEvents } from '../../src/store/cloud/link-host.ts'
@@ -97,4 +97,21 @@ it('keeps copies equal that the application links, whatever is cut or ended', as
     expect(diffTables(truth, disk.table).nodeChanges).toEqual([])
   }
   expect(truth.size).toBeGreaterThan(10)
+})
+
+it('takes once what two computers with copies of one folder send at the same moment', async () => {
+  const owner = clientOf('owner')
+  const key = await cloud.addFile()
+  const params = { key }
+  const bytes = encodeMessage(newDocumentMessage())
+  await owner.call('PUT /files/:key/snapshot', { params, query: { seq: '0' }, bytes })
+  const copies = [0, 1].map(() => open(newDisk(key, random(24)), 'owner'))
+  const inStep = () => copies.map(({ link }) => [link.connection, link.pendingCount])
+  await expect.poll(inStep).toEqual(copies.map(() => ['live', 0]))
+  const rename = (name: string) => ({ nodeChanges: [{ guid: FIRST_PAGE_GUID, name }] })
+  await Promise.all(copies.map(({ edit }) => edit(rename('first'), rename('second'))))
+  await expect.poll(inStep).toEqual(copies.map(() => ['live', 0]))
+  for (const { link } of copies) link.stop()
+  const stored = await owner.bytes('GET /files/:key/frames', { params, query: { after: '0' } })
+  expect(unpackFrames(stored.bytes).map(({ batch }) => batch)).toEqual([1, 2])
 })

@@ -1,5 +1,5 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
-import { CLOSE, type FromRoom } from '../../src/shared/cloud/room.ts'
+import { CLOSE, type FromRoom, frameMark } from '../../src/shared/cloud/room.ts'
 import { downFrame, type Frame } from './frames.ts'
 import { Presence } from './presence.ts'
 import type { Session } from './session.ts'
@@ -12,6 +12,9 @@ export interface Change {
   batch: number
   message: Uint8Array
 }
+
+/** So many changes back a room knows what it read. */
+const REMEMBERED = 1000
 
 /** Told apart on light and dark pages; a room gives each session the one that is used least. */
 const COLORS = [
@@ -48,6 +51,8 @@ export class Room {
   /** When the file was last marked as changed. */
   touchedAt = Number.NEGATIVE_INFINITY
   #read = 0
+  /** Those changes, the oldest first, by what they hold. */
+  readonly #remembered = new Map<string, Pick<Change, 'n'> & { session: number }>()
   #settling: { upTo: number; done: () => void }[] = []
 
   constructor(
@@ -63,8 +68,33 @@ export class Room {
     return this.sessions.size + this.joining + this.waiting.length + this.storing.length === 0
   }
 
+  /** From now on a session that was sent all that is stored gets each frame as it is stored. */
+  goLive(session: Session): void {
+    session.live = true
+    session.upTo = this.#firstUnsettled - 1
+  }
+
+  /**
+   * Computers with copies of one folder may wait with the same changes, and send them at the same moment. Each takes what
+   * the other sent for its own that comes back, so the room takes it once.
+   */
   take(from: Session, batch: number, message: Uint8Array): void {
-    this.waiting.push({ n: ++this.#read, from, batch, message })
+    const mark = `${from.hello.schema} ${frameMark({ sessionID: 0, batch, message })}`
+    const before = this.#remembered.get(mark)
+    if (before && before.session !== from.id && before.n > from.upTo) {
+      from.upTo = before.n
+      return
+    }
+    const n = ++this.#read
+    from.upTo = n
+    this.#remembered.delete(mark)
+    this.#remembered.set(mark, { n, session: from.id })
+    if (this.#remembered.size > REMEMBERED) this.#remembered.delete(this.#remembered.keys().next().value!)
+    this.waiting.push({ n, from, batch, message })
+  }
+
+  get #firstUnsettled(): number {
+    return (this.storing[0] ?? this.waiting[0])?.n ?? this.#read + 1
   }
 
   /** Resolves when every change read until now is stored or refused. */
@@ -76,7 +106,7 @@ export class Room {
   }
 
   settle(): void {
-    const first = (this.storing[0] ?? this.waiting[0])?.n ?? Number.POSITIVE_INFINITY
+    const first = this.#firstUnsettled
     const done = this.#settling.filter(({ upTo }) => upTo < first)
     this.#settling = this.#settling.filter(({ upTo }) => upTo >= first)
     for (const each of done) each.done()

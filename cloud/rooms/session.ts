@@ -54,6 +54,8 @@ export class Session {
   at = 0
   /** Gets each frame as it is stored. Before, it catches up. */
   live = false
+  /** The room's last change that it can't send any more without knowing of it: it had heard that one, or sent it itself. */
+  upTo = 0
   /** Takes and gets nothing more. */
   ended = false
   /** Lost the right to what it sent before. */
