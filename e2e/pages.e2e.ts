@@ -197,6 +197,32 @@ test.each([
 /** Main asks a page every few seconds and gives it time to answer: a hang shows after twelve at the latest. */
 const HANG_MS = 14_000
 
+test('letters stay whole while a page behind takes the focus, and while their own page ends its loading', async () => {
+  const page = await pageWithField()
+  const home = await app.frame('files')
+  // where much else runs, the window pauses before it gives the keyboard on
+  await app.window.evaluate(() => {
+    const { blur } = HTMLElement.prototype
+    HTMLElement.prototype.blur = function () {
+      blur.call(this)
+      const end = Date.now() + 80
+      while (Date.now() < end);
+    }
+  })
+  await home.evaluate(() => {
+    const buttons = document.querySelectorAll('button')
+    let turn = 0
+    setInterval(() => buttons[++turn % 2]!.focus(), 150)
+  })
+  await page.evaluate(() => void setInterval(() => dispatchEvent(new Event('load')), 250))
+  const words = 'since then every letter counts'
+  await app.window.keyboard.type(words, { delay: 30 })
+  expect(await page.locator('#field').inputValue()).toBe(`before ${words}`)
+
+  await app.command('window.next-tab')
+  await home.waitForFunction(() => document.hasFocus() && document.activeElement?.matches('button'))
+})
+
 test('a page that has hung gets the keyboard back when its question goes', async () => {
   const page = await pageWithField()
   const question = app.window.getByText('“Poster” isn’t responding.')

@@ -67,7 +67,7 @@ export type FromBridge =
   | { t: 'call'; id: number; channel: string; value: unknown }
   | { t: 'note'; channel: string; value: unknown }
   | { t: 'pong' }
-  | { t: 'loaded' }
+  | { t: 'loaded'; focused: boolean }
   | { t: 'focus' }
   | { t: 'blur' }
   | { t: 'store'; key: string; value: string | null; number: number }

@@ -170,8 +170,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
       case 'pong':
         return this.#answered()
       case 'loaded':
-        // a frame loses the focus that it was given before its page came
-        if (this.#window.focusedView === this) this.focus(true)
+        // a frame loses the focus that it was given before its page came; given anew without need, it would lose letters
+        if (this.#window.focusedView === this && !message.focused) this.focus(true)
         this.loaded = true
         this.#layer.blank.makeLater()
         return this.emit('loaded')

@@ -10,9 +10,17 @@ export function keepFocus(line: Line) {
   /** It lost the focus together with the frame, and no hand has chosen another place since. */
   let parted = false
 
+  const { focus } = HTMLElement.prototype
   const restore = () => {
     wanted = false
-    if (last?.isConnected && document.activeElement !== last) last.focus({ preventScroll: true })
+    // a busy page may not know yet that it is shown again
+    if (last?.isConnected && document.activeElement !== last) focus.call(last, { preventScroll: true })
+  }
+  // behind another tab it would take letters from whoever types there: the element gets the focus with its page
+  HTMLElement.prototype.focus = function (options) {
+    if (!document.hidden || document.hasFocus()) return focus.call(this, options)
+    last = this
+    wanted = true
   }
   const first = <K extends keyof WindowEventMap>(type: K, run: (event: WindowEventMap[K]) => void) =>
     addEventListener(type, run, true)

@@ -66,7 +66,7 @@ export function openLine(start: BridgeStart): Line {
     waiting.clear()
   })
   line.send({ t: 'hello', change: start.storage.change, isolated: crossOriginIsolated })
-  addEventListener('load', () => line.send({ t: 'loaded' }))
+  addEventListener('load', () => line.send({ t: 'loaded', focused: document.hasFocus() }))
   return line
 }
 

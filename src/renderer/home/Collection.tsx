@@ -77,8 +77,6 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     // a row that comes into view is drawn a frame later
     if (!element) return void requestAnimationFrame(reach)
     browser.wanted = null
-    // behind another tab it would take the keys of whoever works there
-    if (document.visibilityState === 'hidden') return
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
   }, [browser, columns, rowHeight])
 

@@ -118,8 +118,7 @@ export function useFocusScope(
     return () => {
       window.removeEventListener('focus', enter)
       element.removeEventListener('keydown', onKeyDown)
-      // behind another tab it would take the keys of whoever works there
-      if (before?.isConnected && doc.visibilityState !== 'hidden') before.focus({ preventScroll: true })
+      if (before?.isConnected) before.focus({ preventScroll: true })
     }
   }, [container, enabled, trap, initialFocus, opener])
 }
