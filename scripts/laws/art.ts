@@ -101,19 +101,28 @@ export function openArt({ layers, touches }: Art): TestEngine {
   const placed = layers.filter((each) => known.has(parentOf(each)) && known.add(idOf(each)))
   const engine = testEngine(documentOf(...placed))
   engine.setViewport(2000, 1500, 1, 2000, 1500)
-  const seen = () => engine.readNodes(['0:1'], { subtree: true, fields: [] }).slice(1)
   // what a file of another program says is laid out and stored once, as with its first change
-  const refs = seen().map(({ guid }) => guid)
+  const refs = seenIn(engine).map(({ guid }) => guid)
   engine.setProps(refs, { opacity: 0.9 })
   const texts = placed.filter(({ type }) => type === 'TEXT').map(idOf)
   engine.setProps(texts, { paragraphIndent: 0 })
+  touch(engine, touches)
+  engine.it.settle()
+  return engine
+}
+
+const seenIn = (engine: Pick<TestEngine, 'readNodes'>) =>
+  engine.readNodes(['0:1'], { subtree: true, fields: [] }).slice(1)
+
+export function touch(
+  engine: Pick<TestEngine, 'readNodes' | 'setProps' | 'runCommand'>,
+  touches: readonly Touch[],
+) {
   for (const { nth, fields, command } of touches) {
-    const all = seen()
+    const all = seenIn(engine)
     if (!all.length) break
     const target = [all[nth % all.length]!.guid]
     if (fields) engine.setProps(target, fields)
     if (command) engine.runCommand(command[0], { refs: target, ...command[1] })
   }
-  engine.it.settle()
-  return engine
 }

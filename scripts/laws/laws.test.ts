@@ -17,6 +17,7 @@ import { organising } from './organising.ts'
 import { panels } from './panels.ts'
 import { playing } from './playing.ts'
 import { prototypes } from './prototypes.ts'
+import { readers } from './readers.ts'
 import { selections } from './selections.ts'
 import { tables } from './tables.ts'
 import { textField } from './text-field.ts'
@@ -41,6 +42,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   selections: { law: selections, cases: 150 },
   callers: { law: callers, cases: 80 },
   fields: { law: fields, cases: 400 },
+  readers: { law: readers, cases: 60 },
   find: { law: find, cases: 300 },
   typing: { law: typing, cases: 250 },
   drawings: { law: drawings, cases: 100 },

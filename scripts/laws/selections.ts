@@ -72,7 +72,7 @@ const KINDS: Record<string, [Fields, Record<string, Fields>?]> = {
 /** The document that commands are played on, and what can be selected in it. */
 let known: { bytes: Uint8Array; refs: string[] } | null = null
 
-function documentOfKinds() {
+export function documentOfKinds() {
   if (known) return known
   let next = 1
   const layers: EngineNodeChange[] = []

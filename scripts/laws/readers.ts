@@ -1,0 +1,217 @@
+import { testEngine } from '../../engine/fixture.ts'
+import type { NodeRecord } from '../../engine/index.ts'
+import type { Layer } from '../../engine/layer.ts'
+import { agent } from '../../src/renderer/editor/agents/tools/fixture.ts'
+import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
+import type { PluginContext } from '../../src/renderer/editor/plugins/host/context.ts'
+import { documentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
+import { MIXED } from '../../src/renderer/machine/codec.ts'
+import { boxModel, colorRows } from '../../src/shared/dev/panel/rows.ts'
+import { typographyOf } from '../../src/shared/dev/type-info.ts'
+import { hasCorners, isFlow, isText } from '../../src/shared/document/kinds.ts'
+import { boundsOf, IDENTITY, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import { asSeen } from '../../src/shared/text/seen.ts'
+import { type Art, artOf, openArt, touch } from './art.ts'
+import { Fault, type Law } from './law.ts'
+import { documentOfKinds } from './selections.ts'
+
+interface Case extends Art {
+  /** What people select, one of each, in place of screens by chance. */
+  isOfKinds: boolean
+}
+
+type Facts = Record<string, unknown>
+type Plugin = Record<'node.get', (ref: string, name: string) => unknown>
+interface Paint {
+  type: string
+  visible?: boolean
+  /** Agents read and write hex. */
+  color?: Record<'r' | 'g' | 'b', number> | string
+}
+
+const near = (a: unknown, b: unknown): boolean =>
+  typeof a === 'number' && typeof b === 'number' ? Math.abs(a - b) < 0.02 : a === b
+
+const hexOf = (color: NonNullable<Paint['color']>) =>
+  typeof color === 'string'
+    ? color.slice(0, 7).toLowerCase()
+    : `#${[color.r, color.g, color.b]
+        .map((part) =>
+          Math.round(part * 255)
+            .toString(16)
+            .padStart(2, '0'),
+        )
+        .join('')}`
+
+/** Undefined where there is none, or none that one colour says. */
+function firstColor(fills: unknown): string | undefined {
+  if (!Array.isArray(fills)) return undefined
+  const [first] = (fills as Paint[]).filter(({ visible }) => visible !== false)
+  return first?.type === 'SOLID' && first.color ? hexOf(first.color) : undefined
+}
+
+function onCanvas(layer: Layer): Facts {
+  let matrix: Matrix = IDENTITY
+  for (let at: Layer | null = layer; at && at.get('type') !== 'CANVAS'; at = at.parent)
+    matrix = multiply(at.laid.transform, matrix)
+  const textData = layer.get('textData')
+  const { x: width, y: height } = layer.laid.size
+  const { m00, m10, m02: x, m12: y } = layer.laid.transform
+  const { x: left, y: top, width: w, height: h } = boundsOf(matrix, 0, 0, width, height)
+  return {
+    width,
+    height,
+    x,
+    y,
+    turn: (Math.atan2(m10, m00) * 180) / Math.PI,
+    left,
+    top,
+    w,
+    h,
+    opacity: layer.get('opacity'),
+    isShown: layer.get('visible'),
+    color: firstColor(asSeen({ fillPaints: layer.get('fillPaints'), textData }).fillPaints),
+    line: firstColor(layer.get('strokePaints')),
+    words: textData?.characters,
+  }
+}
+
+function byPlugin(plugin: Plugin, ref: string, isText: boolean): Facts {
+  const get = (name: string) => {
+    const value = plugin['node.get'](ref, name)
+    return value === MIXED ? undefined : value
+  }
+  const { x: left, y: top, width: w, height: h } = get('absoluteBoundingBox') as Record<string, number>
+  const facts = {
+    width: get('width'),
+    height: get('height'),
+    x: get('x'),
+    y: get('y'),
+    // counter-clockwise
+    turn: -(get('rotation') as number),
+    left,
+    top,
+    w,
+    h,
+    opacity: get('opacity'),
+    isShown: get('visible'),
+    color: firstColor(get('fills')),
+    line: firstColor(get('strokes')),
+    corner: get('topLeftRadius'),
+    padding: get('paddingLeft'),
+  }
+  if (!isText) return facts
+  const font = get('fontName') as { family: string; style: string } | undefined
+  const size = get('fontSize') as number | undefined
+  const lengthOf = (name: string) => {
+    const { value, unit } = (get(name) ?? {}) as { value?: number; unit?: string }
+    return unit === 'PIXELS' ? value : unit === 'PERCENT' && size ? (value! * size) / 100 : undefined
+  }
+  return {
+    ...facts,
+    family: font?.family,
+    style: font?.style,
+    size,
+    spacing: lengthOf('letterSpacing'),
+    lineHeight: lengthOf('lineHeight'),
+    words: get('characters'),
+  }
+}
+
+function inDevMode(doc: ViewerDoc, ref: string): Facts {
+  const input = doc.inspect(ref)!
+  const { node } = input
+  const { x: left, y: top, width: w, height: h } = doc.pageBox(ref)!
+  const { width, height, radii, padding } = boxModel(node, null, null)
+  const colorIn = (isStroke: boolean) => {
+    const group = colorRows(input).find(({ title }) => (title === 'Stroke') === isStroke)
+    const swatch = group?.rows[0]?.swatch
+    return typeof swatch === 'object' ? swatch.color.toLowerCase() : undefined
+  }
+  const facts = {
+    width,
+    height,
+    left,
+    top,
+    w,
+    h,
+    color: colorIn(false),
+    line: colorIn(true),
+    corner: hasCorners(node) ? radii[0] : undefined,
+    padding: isFlow(node.stackMode) ? padding[3] : undefined,
+  }
+  if (!isText(node.type)) return facts
+  const { family, style, size, letterSpacingPx, lineHeightPx } = typographyOf(node)
+  return {
+    ...facts,
+    family,
+    style,
+    size,
+    spacing: letterSpacingPx,
+    lineHeight: lineHeightPx ?? undefined,
+    words: node.textData?.characters ?? '',
+  }
+}
+
+const told = (node: Facts): Facts[] => [node, ...((node.children ?? []) as Facts[]).flatMap(told)]
+
+function byAgent({
+  width,
+  height,
+  x,
+  y,
+  rotation,
+  opacity,
+  fills,
+  strokes,
+  fontSize,
+  characters,
+}: Facts): Facts {
+  return {
+    width,
+    height,
+    x,
+    y,
+    turn: typeof rotation === 'number' ? -rotation : undefined,
+    color: firstColor(fills),
+    line: firstColor(strokes),
+    opacity,
+    size: fontSize,
+    words: characters,
+  }
+}
+
+/** What one of them doesn't say, or says of some letters only, is no contradiction. */
+function expectAlike(what: string, { guid, type, name }: NodeRecord, a: Facts, b: Facts) {
+  for (const key of Object.keys(a))
+    if (a[key] !== undefined && b[key] !== undefined && !near(a[key], b[key]))
+      throw new Fault(`${what}: ${key} of ${type} {${guid} ${name} ${JSON.stringify([a[key], b[key]])}`)
+}
+
+/** Plugins, agents and Dev Mode say of each layer what the canvas shows. */
+export const readers: Law<Case> = {
+  caseOf: (d) => ({ isOfKinds: d.is(0.3), ...artOf(d) }),
+  async play({ isOfKinds, ...art }) {
+    const { ed, json } = await agent()
+    const { engine } = ed
+    engine.loadKiwi(isOfKinds ? documentOfKinds().bytes : openArt(art).encodeDocumentKiwi()!)
+    if (isOfKinds) touch(engine, art.touches)
+    const canvas = testEngine()
+    canvas.loadKiwi(engine.encodeDocumentKiwi()!)
+    canvas.it.settle()
+    const context = { ed, pluginId: 'tester', manifest: {}, editorType: 'vuzir', flags: {}, write() {} }
+    const plugin = documentOps(context as unknown as PluginContext) as unknown as Plugin
+    const doc = new ViewerDoc(engine)
+    const nodeIds = engine.readNode('0:1', { childIds: true })!.childIds
+    if (!nodeIds?.length) return
+    const { nodes } = await json('get_design_context', { nodeIds, depth: 20 })
+    const described = new Map((nodes as Facts[]).flatMap(told).map((each) => [each.id, each]))
+    for (const node of engine.readNodes(['0:1'], { subtree: true }).slice(1)) {
+      const { guid: ref } = node
+      const seen = byPlugin(plugin, ref, isText(node.type))
+      expectAlike('plugin and Dev Mode', node, seen, inDevMode(doc, ref))
+      if (described.has(ref)) expectAlike('plugin and agent', node, seen, byAgent(described.get(ref)!))
+      expectAlike('plugin and canvas', node, seen, onCanvas(canvas.it.doc.layer(ref)!))
+    }
+  },
+}
