@@ -138,6 +138,23 @@ test('an empty row as large as its content takes in what is dropped or drawn the
   expect(after(inside, grid, 'FRAME')[0]).toBe('1:2')
 })
 
+test('cards that shared a row are as wide as they were there when they are dragged out together', () => {
+  const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', fillPaints } as const
+  const engine = withHands(
+    layer('1:1', '0:1', '!', { ...row, ...box(0, 0, 400, 50) }),
+    layer('1:2', '1:1', '!', { fillPaints, stackChildPrimaryGrow: 1, ...box(0, 0, 200, 50) }),
+    layer('1:3', '1:1', '"', { fillPaints, stackChildPrimaryGrow: 1, ...box(200, 0, 200, 50) }),
+    layer('1:4', '0:1', '"', { ...row, ...box(0, 200, 600, 100) }),
+  )
+  engine.setSelection(['1:2', '1:3'])
+  drag(engine, [
+    [100, 25],
+    [110, 225],
+    [110, 500],
+  ])
+  expect(['1:2', '1:3'].map((ref) => engine.readNode(ref)!.size!.x)).toEqual([200, 200])
+})
+
 test('a card that filled its row is as wide in wrapped ones', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED' }
   const engine = withHands(

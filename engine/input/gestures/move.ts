@@ -173,6 +173,7 @@ export class Moving implements Gesture {
     this.#snap.aim(this.#into ?? target)
     const held = new Map<DocNode, Matrix>()
     it.doc.held = held
+    let flowing: DocNode | null = null
     for (const [i, start] of this.#moved.entries()) {
       const { parent } = start
       const home = target ? homeAt(start, target, p.page) : parent
@@ -191,13 +192,15 @@ export class Moving implements Gesture {
       const fields: Partial<NodeChange> = { transform: space ? multiply(space, onPage) : onPage }
       if (node.rec.stackPositioning !== positioning) fields.stackPositioning = positioning
       this.#write.setShown(node, fields)
-      if ((flows || (this.#into && !isFree)) && !this.#slot) {
-        it.settle()
-        const container = this.#into ?? home
-        const point = apply(invert(it.doc.pageMatrix(container)), p.page.x, p.page.y)
-        const slot = hooks.dropSlot(container, point, nodes)
-        if (slot) this.#slot = { container, slot }
-      }
+      if (flows || (this.#into && !isFree)) flowing ??= home
+    }
+    // once all have left their places: the last ones would fill the room of the first
+    if (flowing) {
+      it.settle()
+      const container = this.#into ?? flowing
+      const point = apply(invert(it.doc.pageMatrix(container)), p.page.x, p.page.y)
+      const slot = hooks.dropSlot(container, point, nodes)
+      if (slot) this.#slot = { container, slot }
     }
     if (this.#filled && !nodes.some((node) => node.parent === this.#filled!.content)) this.#leaveSlot()
     this.#board?.move(p.page)
