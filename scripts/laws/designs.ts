@@ -1,3 +1,4 @@
+import type { CanvasKit } from 'canvaskit-wasm'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
 import { paintOrder } from '../../engine/layout/order.ts'
@@ -109,7 +110,10 @@ export function designOf(d: Dice): Design {
 }
 
 /** Opens a design; `refs` are its layers. */
-export function openDesign({ layers, bound, width }: Design): { engine: TestEngine; refs: string[] } {
+export function openDesign(
+  { layers, bound, width }: Design,
+  kit?: CanvasKit,
+): { engine: TestEngine; refs: string[] } {
   const refs: string[] = []
   const placed = layers.filter(({ guid, parentIndex }) => {
     const parent = parentIndex!.guid as unknown as string
@@ -117,7 +121,7 @@ export function openDesign({ layers, bound, width }: Design): { engine: TestEngi
     if (isPlaced) refs.push(guid as unknown as string)
     return isPlaced
   })
-  const engine = testEngine(documentOf(...placed))
+  const engine = testEngine(documentOf(...placed), 1, kit)
   engine.setViewport(2000, 1500, 1, 2000, 1500)
   const tied = placed.filter(({ guid }) => bound.includes(guid as unknown as string))
   if (tied.length) bindWidths(engine, tied, width)

@@ -9,6 +9,7 @@ import { drawings } from './drawings.ts'
 import { fields } from './fields.ts'
 import { films } from './films.ts'
 import { find } from './find.ts'
+import { geometry } from './geometry.ts'
 import { home } from './home.ts'
 import { instances } from './instances.ts'
 import { kindOf, type Law, playSeed } from './law.ts'
@@ -48,6 +49,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   drawings: { law: drawings, cases: 100 },
   tables: { law: tables, cases: 2000 },
   browserFilms: { law: browserFilms, cases: 0 },
+  geometry: { law: geometry, cases: 400 },
   vectors: { law: vectors, cases: 25 },
   home: { law: home, cases: 60 },
   canvas: { law: canvas, cases: 8 },

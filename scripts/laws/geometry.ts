@@ -1,0 +1,494 @@
+import type { CommandName } from '../../engine/engine.ts'
+import { layer, type TestEngine } from '../../engine/fixture.ts'
+import { lastCopies } from '../../engine/input/copies.ts'
+import { drag, type Place } from '../../engine/input/fixture.ts'
+import { CanvasInput } from '../../engine/input/input.ts'
+import type { Layer } from '../../engine/layer.ts'
+import { solid } from '../../engine/look/fixture.ts'
+import { kit } from '../../engine/look/kit.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import {
+  apply,
+  type Box,
+  invert,
+  type Matrix,
+  multiply,
+  rotation,
+  scaling,
+  unionBoxes,
+} from '../../src/shared/geometry/matrix.ts'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { type Design, designOf, openDesign } from './designs.ts'
+import { Fault, type Law } from './law.ts'
+import { recordsOf, unlikeIn } from './records.ts'
+
+interface Case extends Design {
+  picked: string[]
+  deed: string
+  /** A direction, a corner or an edge, whatever the deed needs. */
+  nth: number
+  x: number
+  y: number
+  shift: boolean
+  alt: boolean
+}
+
+type Corners = Place[]
+
+/** What is selected, and how it was seen before. */
+interface Before {
+  engine: TestEngine
+  refs: readonly string[]
+  corners: ReadonlyMap<string, Corners>
+}
+
+/** Does it, and throws where a selected layer lies elsewhere than its corners let expect. */
+type Deed = (before: Before, each: Case) => void
+
+// ---------------------------------------------------------------- what people have before them
+
+const fillPaints = [solid(0, 0, 1)]
+const FIXED = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
+const MIRROR = scaling(-1, 1)
+
+/** Screens with loose layers beside them: turned, mirrored, hidden, locked and masking ones, instances and sections. */
+function boardOf(d: Dice): Design {
+  const { layers } = designOf(d)
+  const dressed = layers.map(({ minSize: _, ...each }) => ({
+    ...each,
+    // what fills a flow has no size of its own, as the panel writes it
+    ...(each.stackMode && (each.stackChildPrimaryGrow || each.stackChildAlignSelf === 'STRETCH') && FIXED),
+    ...(each.type !== 'BOOLEAN_OPERATION' && !each.resizeToFit && { fillPaints }),
+    ...(d.is(0.04) && { locked: true }),
+    ...(d.is(0.04) && { visible: false }),
+    ...(d.is(0.04) && each.type !== 'TEXT' && { mask: true }),
+    ...(d.is(0.08) && { transform: multiply(each.transform as Matrix, MIRROR) }),
+  }))
+  const loose: EngineNodeChange[] = []
+  const add = (parent: string, fields: object, x = d.int(0, 900), y = d.int(640, 1100)) => {
+    const guid = `2:${loose.length + 1}`
+    const turn = rotation(d.is(0.7) ? 0 : (d.of([30, 70, 90, 120, 180, 200, 270, 340]) * Math.PI) / 180, x, y)
+    const transform = multiply(turn, { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+    const size = { x: d.int(20, 120), y: d.int(20, 90) }
+    loose.push(
+      layer(guid, parent, `a${String.fromCharCode(48 + loose.length)}`, {
+        size,
+        transform,
+        fillPaints,
+        ...fields,
+      }),
+    )
+    return guid
+  }
+  const component = add('0:1', { type: 'SYMBOL', name: 'component' })
+  add(component, { name: 'in component' }, 5, 5)
+  for (let i = 0; i < 2; i++)
+    add('0:1', {
+      type: 'INSTANCE',
+      name: 'instance',
+      symbolData: { symbolID: component },
+      size: loose[0]!.size,
+    })
+  const section = add('0:1', {
+    type: 'SECTION',
+    name: 'section',
+    size: { x: 300, y: 200 },
+    transform: { m00: 1, m01: 0, m02: 1000, m10: 0, m11: 1, m12: 700 },
+  })
+  for (let i = 0; i < 2; i++) add(section, { name: 'in section' }, d.int(10, 200), d.int(10, 150))
+  for (let i = d.int(2, 5); i > 0; i--)
+    add('0:1', { type: d.of(['ELLIPSE', 'ROUNDED_RECTANGLE', 'FRAME']), name: 'loose' })
+  return { layers: [...dressed, ...loose] as EngineNodeChange[], bound: [], width: 0 }
+}
+
+const cornersOf = (layer: Layer): Corners => {
+  const { x, y } = layer.laid.size
+  const m = layer.node.doc.pageMatrix(layer)
+  return [apply(m, 0, 0), apply(m, x, 0), apply(m, x, y), apply(m, 0, y)].map((at) => [at.x, at.y])
+}
+
+/** Of shapes joined into one their own corners are seen. */
+const seenCorners = (layer: Layer): Corners =>
+  layer.node.type === 'BOOLEAN_OPERATION' && layer.children.some((each) => each.get('visible'))
+    ? layer.children.filter((each) => each.get('visible')).flatMap(seenCorners)
+    : cornersOf(layer)
+
+function cornersIn({ it }: TestEngine, refs: readonly string[]): Map<string, Corners> {
+  it.settle()
+  return new Map(it.layers(refs).map((each) => [each.id, cornersOf(each)]))
+}
+
+function seenIn({ it }: TestEngine, refs: readonly string[]): Map<string, Corners> {
+  it.settle()
+  return new Map(it.layers(refs).map((each) => [each.id, seenCorners(each)]))
+}
+
+const boxOf = (corners: Corners): Box => {
+  const [xs, ys] = [corners.map(([x]) => x), corners.map(([, y]) => y)]
+  const [x, y] = [Math.min(...xs), Math.min(...ys)]
+  return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y }
+}
+const around = (all: Iterable<Corners>) => unionBoxes([...all].map(boxOf))!
+
+const upFrom = (layer: Layer | null): Layer[] => (layer ? [layer, ...upFrom(layer.parent)] : [])
+
+// ---------------------------------------------------------------- what is said of them
+
+const told = (corners: Corners) =>
+  corners.map((at) => at.map((n) => Math.round(n * 100) / 100).join(' ')).join(', ')
+
+/** Corners go round a layer, whichever was its first before it was mirrored. */
+function expectAt(what: string, { engine }: Before, ref: string, wanted: Corners, by = 0.05) {
+  const node = engine.it.doc.layer(ref)
+  if (!node) throw new Fault(`${what}: a layer is gone\n${ref}`)
+  engine.it.settle()
+  const now = cornersOf(node)
+  const isNear = ([x, y]: Place) => now.some(([a, b]) => Math.hypot(a - x, b - y) <= by)
+  if (!wanted.every(isNear))
+    throw new Fault(`${what}\n${node.get('name')} ${ref}: ${told(wanted)} wanted, ${told(now)} seen`)
+}
+
+const lastLabel = ({ engine }: Before) => engine.it.steps.history().at(-1)?.label
+
+/** Its place follows others: a flow puts it there, or grows and shrinks with what it holds. */
+const flows = ({ engine }: Before, ref: string) => {
+  const node = engine.it.doc.layer(ref)
+  return !!node && upFrom(node.parent).some(isTying)
+}
+
+const isTying = (parent: Layer) => isFlow(parent.get('stackMode'))
+
+// ---------------------------------------------------------------- deeds
+
+const dragged: Deed = (before, { x, y, shift, alt, nth }) => {
+  const { engine, refs, corners } = before
+  const held = refs[nth % refs.length]!
+  const [[ax, ay], , [bx, by]] = corners.get(held) as [Place, Place, Place]
+  const from: Place = [(ax + bx) / 2, (ay + by) / 2]
+  const flowed = new Set(refs.filter((ref) => flows(before, ref)))
+  const still = new Set(refs.filter((ref) => engine.it.doc.layer(ref)!.get('locked')))
+  drag(engine, [from, [from[0] + x / 2, from[1] + y / 2], [from[0] + x, from[1] + y]], {
+    shift,
+    alt,
+    ctrl: true,
+  })
+  if (lastLabel(before) !== (alt ? 'Duplicate' : 'Move')) return
+  const moving = refs.filter((ref) => !still.has(ref))
+  // what lies over it was taken in its place
+  const taken = alt ? lastCopies.get(engine.it)!.sources : engine.it.selection
+  const wanted = alt ? moving : refs
+  if (taken.length !== wanted.length || wanted.some((ref) => !taken.includes(ref))) return
+  const way = shift ? (Math.abs(x) > Math.abs(y) ? [x, 0] : [0, y]) : [x, y]
+  const carried = alt ? engine.it.selection : moving
+  if (carried.length !== moving.length) throw new Fault(`${carried.length} copies of ${moving.length} layers`)
+  for (const ref of moving) {
+    const was = corners.get(ref)!
+    if (alt) {
+      if (!flowed.has(ref)) expectAt('What is copied moves', before, ref, was)
+    } else if (!flows(before, ref)) {
+      const there = was.map(([a, b]): Place => [a + way[0]!, b + way[1]!])
+      expectAt('Dragged layers lie elsewhere', before, ref, there)
+    }
+  }
+}
+
+const isPlain = (layer: Layer): boolean =>
+  layer.get('type') !== 'TEXT' &&
+  !isFlow(layer.get('stackMode')) &&
+  (!isSizedByContent(layer.node) ||
+    layer.children.every((each) => isPlain(each) && isUpright(cornersOf(each))))
+const isUpright = ([[ax, ay], [bx, by]]: Corners) => Math.abs(ax! - bx!) < 1e-3 || Math.abs(ay! - by!) < 1e-3
+
+const CORNERS = [
+  [-1, -1],
+  [1, -1],
+  [1, 1],
+  [-1, 1],
+] as const
+
+/** The selection's own box: from the square between 0 and 1 to the page. */
+function frameOf({ refs, corners }: Before): Matrix {
+  const [only, ...others] = refs.map((ref) => corners.get(ref)!)
+  if (!others.length) {
+    const [[x, y], [ax, ay], , [bx, by]] = only as [Place, Place, Place, Place]
+    return { m00: ax - x, m01: bx - x, m02: x, m10: ay - y, m11: by - y, m12: y }
+  }
+  const { x, y, width, height } = around([only!, ...others])
+  return { m00: width, m01: 0, m02: x, m10: 0, m11: height, m12: y }
+}
+
+const resized: Deed = (before, { nth, x, y, shift, alt }) => {
+  const { engine, refs, corners } = before
+  const frame = frameOf(before)
+  const [hx, hy] = CORNERS[nth % 4]!
+  const pulled = { x: (hx + 1) / 2, y: (hy + 1) / 2 }
+  const at = apply(frame, pulled.x, pulled.y)
+  const to: Place = [at.x + x, at.y + y]
+  const own = apply(invert(frame), ...to)
+  const fixed = alt ? { x: 0.5, y: 0.5 } : { x: 1 - pulled.x, y: 1 - pulled.y }
+  let kx = (own.x - fixed.x) / (pulled.x - fixed.x)
+  let ky = (own.y - fixed.y) / (pulled.y - fixed.y)
+  const layers = engine.it.layers(refs)
+  const isEven = shift || (layers.length === 1 && layers[0]!.get('proportionsConstrained') === true)
+  if (isEven) {
+    const k = Math.max(Math.abs(kx), Math.abs(ky))
+    kx = k * Math.sign(kx)
+    ky = k * Math.sign(ky)
+  }
+  // smaller than a pixel nothing keeps its shape
+  if (Math.min(Math.abs(kx), Math.abs(ky)) < 0.1) return
+  const inFlow = new Set(refs.filter((ref) => flows(before, ref)))
+  const plain = new Set(layers.filter(isPlain).map(({ id }) => id))
+  engine.setViewOptions({ snapToPixelGrid: false })
+  drag(engine, [[at.x, at.y], to], { shift, alt, ctrl: true })
+  if (lastLabel(before) !== 'Resize') return
+  const map = multiply(
+    frame,
+    multiply(
+      { m00: kx, m01: 0, m02: fixed.x * (1 - kx), m10: 0, m11: ky, m12: fixed.y * (1 - ky) },
+      invert(frame),
+    ),
+  )
+  const isSimilar = isEven && kx === ky
+  for (const ref of refs) {
+    if (inFlow.has(ref) || flows(before, ref) || !plain.has(ref)) continue
+    if (refs.length > 1 && !isSimilar && !isUpright(corners.get(ref)!)) continue
+    const wanted = corners.get(ref)!.map(([a, b]): Place => {
+      const { x, y } = apply(map, a, b)
+      return [x, y]
+    })
+    expectAt(
+      refs.length > 1 ? 'Layers resized together lie elsewhere' : 'A resized layer lies elsewhere',
+      before,
+      ref,
+      wanted,
+      0.1,
+    )
+  }
+}
+
+const rotated: Deed = (before, { nth, x, shift }) => {
+  const { engine, refs, corners } = before
+  const frame = frameOf(before)
+  const [hx, hy] = CORNERS[nth % 4]!
+  const at = apply(frame, (hx + 1) / 2, (hy + 1) / 2)
+  const middle = apply(frame, 0.5, 0.5)
+  const away = Math.hypot(at.x - middle.x, at.y - middle.y)
+  const from = { x: at.x + ((at.x - middle.x) / away) * 11, y: at.y + ((at.y - middle.y) / away) * 11 }
+  const step = shift ? 15 : 1
+  const turned = refs.length > 1 ? 0 : (Math.atan2(frame.m10, frame.m00) * 180) / Math.PI
+  const degrees = Math.round((turned + x) / step) * step - turned
+  const to = apply(rotation((x * Math.PI) / 180, middle.x, middle.y), from.x, from.y)
+  const inFlow = new Set(refs.filter((ref) => flows(before, ref)))
+  drag(
+    engine,
+    [
+      [from.x, from.y],
+      [to.x, to.y],
+    ],
+    { shift },
+  )
+  if (lastLabel(before) !== 'Rotate') return
+  const turn = rotation((degrees * Math.PI) / 180, middle.x, middle.y)
+  for (const ref of refs)
+    if (!inFlow.has(ref))
+      expectAt(
+        'Turned layers lie elsewhere',
+        before,
+        ref,
+        corners.get(ref)!.map(([a, b]): Place => {
+          const { x, y } = apply(turn, a, b)
+          return [x, y]
+        }),
+      )
+}
+
+const nudged: Deed = (before, { x, y }) => {
+  const { engine, refs, corners } = before
+  engine.command('NUDGE', { dx: x, dy: y })
+  for (const ref of refs)
+    if (!flows(before, ref) && !engine.it.doc.layer(ref)!.get('locked'))
+      expectAt(
+        'Nudged layers lie elsewhere',
+        before,
+        ref,
+        corners.get(ref)!.map(([a, b]) => [a + x, b + y]),
+      )
+}
+
+/** Layers of one turned frame are put in order as they are seen from there. */
+function straightFor({ engine, refs }: Before): Matrix {
+  const layers = engine.it.layers(refs)
+  const parent = layers[0]!.parent!
+  if (parent.node.type === 'CANVAS' || layers.some((each) => each.parent !== parent)) return rotation(0)
+  const { m00, m10 } = engine.it.doc.pageMatrix(parent)
+  const turn = Math.atan2(m10, m00)
+  return rotation(Math.round(turn / (Math.PI / 2)) * (Math.PI / 2) - turn)
+}
+const seenFrom = (m: Matrix, corners: Corners): Box =>
+  boxOf(
+    corners.map(([a, b]): Place => {
+      const { x, y } = apply(m, a, b)
+      return [x, y]
+    }),
+  )
+
+const SIDES = { x: 'width', y: 'height' } as const
+const ALIGNS = [
+  ['ALIGN_LEFT', 'x', 0],
+  ['ALIGN_HORIZONTAL_CENTER', 'x', 0.5],
+  ['ALIGN_RIGHT', 'x', 1],
+  ['ALIGN_TOP', 'y', 0],
+  ['ALIGN_VERTICAL_CENTER', 'y', 0.5],
+  ['ALIGN_BOTTOM', 'y', 1],
+] as const
+
+const aligned: Deed = (before, { nth }) => {
+  const { engine, refs } = before
+  const corners = seenIn(engine, refs)
+  const [name, axis, at] = ALIGNS[nth % 6]!
+  const other = axis === 'x' ? 'y' : 'x'
+  const straight = straightFor(before)
+  const { parent } = engine.it.doc.layer(refs[0]!)!
+  if (refs.length < 2 && parent!.node.type === 'CANVAS') return
+  const target =
+    refs.length < 2
+      ? seenFrom(straight, seenCorners(parent!))
+      : unionBoxes(refs.map((ref) => seenFrom(straight, corners.get(ref)!)))!
+  const inFlow = new Set(refs.filter((ref) => flows(before, ref)))
+  if (engine.runCommand(name, {}).status) return
+  const now = seenIn(engine, refs)
+  for (const ref of refs) {
+    if (inFlow.has(ref)) continue
+    const [was, is] = [seenFrom(straight, corners.get(ref)!), seenFrom(straight, now.get(ref)!)]
+    const off = target[axis] + target[SIDES[axis]] * at - is[axis] - is[SIDES[axis]] * at
+    if (Math.abs(off) > 0.05) throw new Fault(`${name} leaves a layer beside its line\n${ref} by ${off}`)
+    if (Math.abs(was[other] - is[other]) > 0.05)
+      throw new Fault(`${name} moves a layer along its line\n${ref}`)
+  }
+}
+
+const DISTRIBUTES = [
+  ['DISTRIBUTE_HORIZONTAL', 'x', null],
+  ['DISTRIBUTE_VERTICAL', 'y', null],
+  ['DISTRIBUTE_LEFT', 'x', 0],
+  ['DISTRIBUTE_HORIZONTAL_CENTERS', 'x', 0.5],
+  ['DISTRIBUTE_RIGHT', 'x', 1],
+  ['DISTRIBUTE_TOP', 'y', 0],
+  ['DISTRIBUTE_VERTICAL_CENTERS', 'y', 0.5],
+  ['DISTRIBUTE_BOTTOM', 'y', 1],
+  ['PACK_HORIZONTAL', 'x', 'pack'],
+  ['PACK_VERTICAL', 'y', 'pack'],
+] as const
+
+const distributed: Deed = (before, { nth }) => {
+  const { engine, refs } = before
+  const corners = seenIn(engine, refs)
+  const [name, axis, at] = DISTRIBUTES[nth % DISTRIBUTES.length]!
+  const side = SIDES[axis]
+  const straight = straightFor(before)
+  const boxes = (all: ReadonlyMap<string, Corners>) =>
+    refs.map((ref) => ({ ref, ...seenFrom(straight, all.get(ref)!) }))
+  const was = boxes(corners).sort((a, b) => a[axis] - b[axis])
+  const isPacked = at === 'pack'
+  // columns and rows of a grid keep together, and who lies over others has no gap
+  const areApart = was.every((each, i) => !i || each[axis] > was[i - 1]![axis] + was[i - 1]![side])
+  if (!areApart || refs.some((ref) => flows(before, ref))) return
+  if (engine.runCommand(name as CommandName, {}).status) return
+  const now = new Map(boxes(seenIn(engine, refs)).map((each) => [each.ref, each]))
+  const is = was.map(({ ref }) => now.get(ref)!)
+  const steps = is.slice(1).map((each, i) => {
+    const last = is[i]!
+    return typeof at === 'number'
+      ? each[axis] + each[side] * at - last[axis] - last[side] * at
+      : each[axis] - last[axis] - last[side]
+  })
+  if (steps.some((step) => Math.abs(step - (isPacked ? 0 : steps[0]!)) > 0.05))
+    throw new Fault(`${name} leaves other gaps\n${steps}`)
+  const ends = isPacked ? [0] : [0, is.length - 1]
+  if (ends.some((i) => Math.abs(is[i]![axis] - was[i]![axis]) > 0.05))
+    throw new Fault(`${name} moves the outermost layers`)
+  const other = axis === 'x' ? 'y' : 'x'
+  if (is.some((each, i) => Math.abs(each[other] - was[i]![other]) > 0.05))
+    throw new Fault(`${name} moves across`)
+}
+
+const DEEDS: Record<string, Deed> = { dragged, resized, rotated, nudged, aligned, distributed }
+
+// ---------------------------------------------------------------- the law
+
+/**
+ * Layers that nothing ties to selected ones, which `holders` hold or held: no flow closes up around them, no group ends at
+ * them, and no component lends them its own.
+ */
+function untied({ it }: TestEngine, refs: readonly string[], holders: ReadonlySet<Layer>): Layer[] {
+  const isLent = [...holders, ...it.layers(refs)].some(({ node }) => node.type === 'SYMBOL')
+  const isFree = (each: Layer): boolean => {
+    if (refs.includes(each.id) || (isLent && each.node.type === 'INSTANCE')) return false
+    return !(holders.has(each) && (isSizedByContent(each.node) || isTying(each)))
+  }
+  const isBeside = (up: Layer) =>
+    !refs.includes(up.id) && !(isLent && up.node.type === 'INSTANCE') && !(holders.has(up) && isTying(up))
+  return it.doc.pages[0]!.nodes.flatMap(function below(each): Layer[] {
+    if (!isBeside(each)) return []
+    return [...(isFree(each) ? [each] : []), ...each.nodes.flatMap(below)]
+  })
+}
+
+const holdersOf = ({ it }: TestEngine, refs: readonly string[]) =>
+  it.layers(refs).flatMap(({ parent }) => upFrom(parent))
+
+/**
+ * Whatever is selected, the hand and the commands put it where plain geometry on its corners says; what isn't selected
+ * stays where it was seen, and one undo brings back each number.
+ */
+export const geometry: Law<Case> = {
+  caseOf(d) {
+    const board = boardOf(d)
+    const refs = board.layers.map(({ guid }) => guid as unknown as string)
+    // what lies side by side is often selected together
+    const parent = d.of(board.layers).parentIndex!.guid
+    const beside = refs.filter((_, i) => board.layers[i]!.parentIndex!.guid === parent)
+    const among = d.is(0.5) ? refs : beside
+    const reach = d.of([8, 60, 300])
+    return {
+      ...board,
+      picked: Array.from({ length: d.of([1, 2, 3, 4, 5]) }, () => d.of(among)),
+      deed: d.of(Object.keys(DEEDS)),
+      nth: d.int(0, 119),
+      x: d.int(-reach, reach),
+      y: d.int(-reach, reach),
+      shift: d.is(0.3),
+      alt: d.is(0.2),
+    }
+  },
+  play(each) {
+    const { engine, refs: all } = openDesign(each, kit())
+    const { it } = engine
+    it.input = new CanvasInput(it)
+    engine.setSelection(each.picked.filter((ref) => all.includes(ref)))
+    const refs = [...it.selection]
+    if (!refs.length) return
+    const before: Before = { engine, refs, corners: cornersIn(engine, all) }
+    const holders = holdersOf(engine, refs)
+    const records = recordsOf(it.encode())
+    const from = it.steps.history().length
+    DEEDS[each.deed]!(before, each)
+    it.settle()
+    const steps = it.steps.history().length - from
+    if (steps > 1) throw new Fault(`${each.deed}: ${steps} steps to undo`)
+    if (!it.selection.length || refs.some((ref) => !it.doc.layer(ref))) return
+    const moved = [...refs, ...it.selection]
+    for (const { id } of untied(engine, moved, new Set([...holders, ...holdersOf(engine, moved)])))
+      expectAt(`${each.deed}: what isn't selected moves`, before, id, before.corners.get(id)!)
+    if (!steps) return
+    engine.undo()
+    const after = recordsOf(it.encode())
+    for (const key of new Set([...records.keys(), ...after.keys()])) {
+      const [was, is] = [records.get(key), after.get(key)]
+      const unlike = was !== is && unlikeIn(was, is)
+      if (unlike) throw new Fault(`${each.deed}: undo leaves something\n${key}: ${unlike}`)
+    }
+  },
+}
