@@ -193,6 +193,21 @@ test('an open find follows its query, the pages and the document', async () => {
   await results().toEqual(['1:5'])
 })
 
+test('replacing one by one takes each text once, also where the new words hold the old ones', async () => {
+  const ed = await open()
+  const finder = finderOf(ed)
+  const results = () => expect.poll(() => finder.get().results.length)
+  finder.open()
+  finder.set({ query: 'buy', replaceWith: 'Buy it' })
+  await results().toBe(3)
+  for (let press = 0; press < 3; press++) finder.replaceOne()
+  // the new words are found as well
+  await results().toBe(3)
+  for (let press = 0; press < 3; press++) expect(finder.replaceOne().changed).toBe(0)
+  const words = ['1:2', 'I1:3;1:2', 'I1:4;1:2'].map((id) => ed.engine.readNode(id)?.textData?.characters)
+  expect(words).toEqual(['Buy it', 'Buy it', 'Buy it two'])
+})
+
 test('a change is found on whatever page it shows, also in instances and new layers', async () => {
   const elsewhere = node('1:6', '0:2', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } })
   const ed = await testEditor(documentOf([...DOCUMENT, elsewhere]))

@@ -49,6 +49,8 @@ export class Finder {
   #search = 0
   #asked = ''
   #last = CLOSED
+  /** The texts that were replaced one by one with `word`, as they are since: the new words may hold the old ones. */
+  #replaced = { word: '', texts: new Map<string, string>() }
   readonly #pages = new Map<string, PageRows>()
   /** Layers that look different since the pages were read; null when they are too many to name. */
   #changes: Set<string> | null = new Set()
@@ -133,19 +135,34 @@ export class Finder {
   replaceOne(): Replaced {
     const { state } = this
     if (!state) return UNCHANGED
+    if (state.replaceWith !== this.#replaced.word)
+      this.#replaced = { word: state.replaceWith, texts: new Map() }
+    const { texts } = this.#replaced
     const result = this.#found.results[state.at]
+    const before = this.#texts()
     const replaced = result?.inText ? replaceInLayers(this.ed, state, [result]) : UNCHANGED
     const { changed } = replaced
     if (changed > 0) {
-      const results = this.#found.results.filter((each) => each !== result)
+      // instances that follow their component have the new words as well
+      for (const [id, text] of this.#texts()) if (text !== before.get(id)) texts.set(id, text)
+      const results = this.#found.results.filter(({ id }) => !texts.has(id))
       this.#tell({ ...this.#found, results })
     }
     const { results } = this.#found
+    const now = this.#texts()
+    const isLeft = ({ id, inText }: FindResult) => inText && texts.get(id) !== now.get(id)
     // what was replaced has left the list, and the next result stands in its place
     const from = changed > 0 ? state.at : state.at + 1
-    const next = results.findIndex(({ inText }, i) => inText && i >= from)
-    this.show(next < 0 ? results.findIndex(({ inText }) => inText) : next)
+    const next = results.findIndex((each, i) => i >= from && isLeft(each))
+    this.show(next < 0 ? results.findIndex(isLeft) : next)
     return replaced
+  }
+
+  /** Of the results that are texts. */
+  #texts(): Map<string, string> {
+    const ids = this.#found.results.flatMap(({ id, inText }) => (inText ? [id] : []))
+    const nodes = ids.length ? this.ed.engine.readNodes(ids, { fields: ['textData'] }) : []
+    return new Map(nodes.map(({ guid, textData }) => [guid, textData?.characters ?? '']))
   }
 
   replaceAll(): Replaced {
@@ -216,6 +233,7 @@ export class Finder {
       : ''
     if (asked === this.#asked) return
     this.#asked = asked
+    this.#replaced.texts.clear()
     if (!asked) this.#pages.clear()
     void this.#run(true)
   }
