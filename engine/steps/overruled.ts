@@ -26,10 +26,11 @@ export function keepOverruled(
   doc: Doc,
   undo: readonly Step[],
   redo: readonly Step[],
-  { theirs = {}, ours = {} }: Overruled,
+  { theirs = {}, ours }: Overruled,
 ): [DocNode, Partial<NodeChange>] | null {
   const { guid } = theirs
-  if (!guid) return null
+  // without a value of this person's it only tells where a layer was made, or that it was deleted there
+  if (!guid || !ours) return null
   const node = doc.node(guid)
   const due: Record<string, unknown> = {}
   for (const name of fieldsOfChange(theirs)) {

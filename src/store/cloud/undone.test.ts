@@ -312,3 +312,23 @@ test('a layer that came back out of a deleted frame goes in there again with red
   await expectAfter(ada, redo, [target, ...inside])
   await expectAfter(ada, undo, [target, ...apart])
 })
+
+test('what a colleague frames in a frame shows where that frame was, once its maker takes it back at the same moment', async () => {
+  const begun = testEngine(
+    documentOf(layer('1:1', '0:1', '!', box(0, 0, 50, 50)), layer('1:2', '0:1', '"', box(100, 60, 50, 50))),
+  ).encodeDocumentKiwi()
+  const [ada, ben] = [new Person(50, begun), new Person(51, begun)]
+  const meeting = new Meeting([ada, ben])
+  const meet = async () => {
+    for (const person of meeting.people) await person.save()
+    await meeting.show()
+  }
+  command('FRAME_SELECTION', '1:1', '1:2')(ben.engine)
+  await meet()
+  command('FRAME_SELECTION', '1:1')(ada.engine)
+  ben.engine.undo()
+  await meet()
+  for (const { engine } of meeting.people)
+    expect(engine.pageBox(['1:1'])).toMatchObject({ x: 0, y: 0, width: 50, height: 50 })
+  for (const { engine } of meeting.people) expect(lying(engine).join()).toContain('1:1 in 50:1')
+})
