@@ -471,7 +471,8 @@ export const geometry: Law<Case> = {
     const refs = [...it.selection]
     if (!refs.length) return
     const before: Before = { engine, refs, corners: cornersIn(engine, all) }
-    const holders = holdersOf(engine, refs)
+    // the hand may take what lies over them
+    const homes = new Map(it.layers(all).map(({ id, parent }) => [id, upFrom(parent)]))
     const records = recordsOf(it.encode())
     const from = it.steps.history().length
     DEEDS[each.deed]!(before, each)
@@ -480,7 +481,8 @@ export const geometry: Law<Case> = {
     if (steps > 1) throw new Fault(`${each.deed}: ${steps} steps to undo`)
     if (!it.selection.length || refs.some((ref) => !it.doc.layer(ref))) return
     const moved = [...refs, ...it.selection]
-    for (const { id } of untied(engine, moved, new Set([...holders, ...holdersOf(engine, moved)])))
+    const holders = new Set([...moved.flatMap((ref) => homes.get(ref) ?? []), ...holdersOf(engine, moved)])
+    for (const { id } of untied(engine, moved, holders))
       expectAt(`${each.deed}: what isn't selected moves`, before, id, before.corners.get(id)!)
     if (!steps) return
     engine.undo()
