@@ -139,18 +139,20 @@ export class Finder {
       this.#replaced = { word: state.replaceWith, texts: new Map() }
     const { texts } = this.#replaced
     const result = this.#found.results[state.at]
-    const before = this.#texts()
     const replaced = result?.inText ? replaceInLayers(this.ed, state, [result]) : UNCHANGED
     const { changed } = replaced
-    if (changed > 0) {
+    if (result && changed > 0) {
+      const text = this.#textOf(result.id)
+      texts.set(result.id, text)
       // instances that follow their component have the new words as well
-      for (const [id, text] of this.#texts()) if (text !== before.get(id)) texts.set(id, text)
+      for (const { id, label, inText } of this.#found.results)
+        if (inText && label === result.label && this.#textOf(id) === text) texts.set(id, text)
       const results = this.#found.results.filter(({ id }) => !texts.has(id))
       this.#tell({ ...this.#found, results })
     }
     const { results } = this.#found
-    const now = this.#texts()
-    const isLeft = ({ id, inText }: FindResult) => inText && texts.get(id) !== now.get(id)
+    const isLeft = ({ id, inText }: FindResult) =>
+      inText && (!texts.has(id) || texts.get(id) !== this.#textOf(id))
     // what was replaced has left the list, and the next result stands in its place
     const from = changed > 0 ? state.at : state.at + 1
     const next = results.findIndex((each, i) => i >= from && isLeft(each))
@@ -158,11 +160,8 @@ export class Finder {
     return replaced
   }
 
-  /** Of the results that are texts. */
-  #texts(): Map<string, string> {
-    const ids = this.#found.results.flatMap(({ id, inText }) => (inText ? [id] : []))
-    const nodes = ids.length ? this.ed.engine.readNodes(ids, { fields: ['textData'] }) : []
-    return new Map(nodes.map(({ guid, textData }) => [guid, textData?.characters ?? '']))
+  #textOf(id: string): string {
+    return this.ed.engine.readNode(id, { fields: ['textData'] })?.textData?.characters ?? ''
   }
 
   replaceAll(): Replaced {
