@@ -581,6 +581,8 @@ export class CanvasInput implements Hands {
       this.#replay(k)
       return 0
     }
+    // the window's, which shows its next tab
+    if (k.code === 'Tab' && k.ctrl && !this.#gesture) return 0
     if (it.mode?.key(k)) {
       if (!it.mode) this.#pointAnew()
       return KEY_HANDLED

@@ -227,6 +227,19 @@ test('an agent rewrites the text meanwhile and the caret stays with its letters'
   expect(engine.textSelection()).toBe('world')
 })
 
+test('Control+Tab is left to the window, which shows its next tab', () => {
+  const engine = editing('Hello')
+  engine.it.select(['1:2'])
+  const hands = new CanvasInput(engine.it)
+  const tab = { phase: 'down', code: 'Tab', key: 'Tab', repeat: false } as const
+  const control = { shift: false, alt: false, ctrl: true }
+  expect(hands.key({ ...tab, ...control, primary: true })).toBe(0)
+  expect(text(engine)).toBe('Hello')
+  engine.it.setMode(null)
+  // Macs have another primary key
+  expect(hands.key({ ...tab, ...control, primary: false })).toBe(0)
+})
+
 test('typing ends when a colleague deletes the text, and leaves no step for nothing', () => {
   const engine = editing('Hello')
   engine.applyChanges(
