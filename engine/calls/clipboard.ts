@@ -31,6 +31,7 @@ import {
 import { readSocial } from '../../src/shared/social/records.ts'
 import { joinSections, makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
 import { measureCopies, measuredAmong } from '../commands/measured.ts'
+import type { Doc } from '../doc/doc.ts'
 import { byTree, chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { isCalled } from '../doc/names.ts'
@@ -157,7 +158,12 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     clipboardSelectionRegions: [...regions].map(([parent, guids]) => {
       const { m02: x, m12: y } =
         parent.type === 'CANVAS' || turned.has(parent) ? IDENTITY : it.doc.pageMatrix(parent)
-      return { parent: parent.guid, nodes: guids, enclosingFrameOffset: { x, y } }
+      return {
+        parent: parent.guid,
+        nodes: guids,
+        enclosingFrameOffset: { x, y },
+        ...(reachesOut(it.doc, guids, parent) && { pasteIsPartiallyOutsideEnclosingFrame: true }),
+      }
     }),
   }
 }
@@ -445,7 +451,13 @@ function shiftFor(
   }
 }
 
-/** Whether the layers lay in a frame that stood where this one does, as in a copy of their file. */
+function reachesOut(doc: Doc, guids: readonly GUID[], parent: DocNode): boolean {
+  if (parent.type === 'CANVAS') return false
+  const room = layerBox(parent)
+  return guids.some((guid) => !contains(room, layerBox(doc.node(guid)!)))
+}
+
+/** Whether the layers reached out of a frame that stood where this one does, as in a copy of their file. */
 function isTwin(
   { clipboardSelectionRegions: regions, pastePageId }: Message,
   frame: DocNode,
@@ -454,7 +466,8 @@ function isTwin(
   if (frame.type === 'CANVAS' || !regions?.length || !pastePageId) return false
   const page = keyOf(pastePageId)
   return regions.every(
-    ({ parent, enclosingFrameOffset: at }) => parent && keyOf(parent) !== page && at?.x === x && at.y === y,
+    ({ parent, enclosingFrameOffset: at, pasteIsPartiallyOutsideEnclosingFrame: reachedOut }) =>
+      reachedOut && parent && keyOf(parent) !== page && at?.x === x && at.y === y,
   )
 }
 

@@ -115,8 +115,9 @@ test('layers from another file come whole into view, and stay where they were if
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { size: { x: 200, y: 100 }, ...at(20, 40) }),
-      layer('1:2', '0:1', '"', { type: 'FRAME', size: { x: 400, y: 300 }, ...at(50, 60) }),
+      layer('1:2', '0:1', '"', { type: 'FRAME', size: { x: 800, y: 300 }, ...at(50, 60) }),
       layer('1:3', '1:2', '!', { size: { x: 200, y: 100 }, ...at(-100, 20) }),
+      layer('1:4', '1:2', '"', { size: { x: 200, y: 100 }, ...at(350, 20) }),
       page('0:3', 'Page 2', '"'),
       layer('3:1', '0:3', '!', { type: 'FRAME', size: { x: 400, y: 300 }, ...at(50, 60) }),
     ),
@@ -126,6 +127,7 @@ test('layers from another file come whole into view, and stay where they were if
   engine.setSelection(['1:1'])
   const copied = engine.encodeSelectionKiwi()!
   const cutOff = engine.encodeSelectionKiwi({ refs: ['1:3'] })!
+  const whole = engine.encodeSelectionKiwi({ refs: ['1:4'] })!
   engine.setFileKey('other')
   engine.setCurrentPage('0:3')
   const places = [
@@ -155,6 +157,10 @@ test('layers from another file come whole into view, and stay where they were if
   engine.setSelection(['3:1'])
   engine.pasteKiwi(cutOff)
   expect(boxes(engine)[0]!.slice(0, 2)).toEqual([-50, 80])
+  // a narrower frame that only stands in the same place isn't one
+  engine.setSelection(['3:1'])
+  engine.pasteKiwi(whole)
+  expect(boxes(engine)[0]!.slice(0, 2)).toEqual([150, 160])
 })
 
 test('copies of variants find a free place in their set, which grows around them', () => {
