@@ -138,6 +138,22 @@ test('an empty row as large as its content takes in what is dropped or drawn the
   expect(after(inside, grid, 'FRAME')[0]).toBe('1:2')
 })
 
+test('a shape that is moved in its group stays there, also over an empty row as large as its content', () => {
+  const engine = withHands(
+    layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', fillPaints, ...box(0, 0, 400, 300) }),
+    layer('1:2', '0:1', '"', { type: 'FRAME', resizeToFit: true, ...box(50, 50, 200, 200) }),
+    layer('1:3', '1:2', '!', { fillPaints, ...box(0, 0, 50, 50) }),
+    layer('1:4', '1:2', '"', { fillPaints, ...box(150, 150, 50, 50) }),
+  )
+  engine.setSelection(['1:3'])
+  drag(engine, [
+    [75, 75],
+    [95, 95],
+  ])
+  expect(engine.readNode('1:3')!.parentIndex!.guid).toBe('1:2')
+  expect(engine.readNode('1:1')!.size!.x).toBe(400)
+})
+
 test('cards that shared a row are as wide as they were there when they are dragged out together', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', fillPaints } as const
   const engine = withHands(

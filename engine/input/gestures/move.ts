@@ -235,7 +235,9 @@ export class Moving implements Gesture {
       this.#refused.set(target, (refused = hooks.barredFrom(this.#sources, target) !== null))
     }
     if (refused) return null
-    if (target === flow || !(flow || closesUp(target))) return target
+    // what a group keeps doesn't go there
+    const takesAll = () => this.#moved.every((start) => homeAt(start, target, p.page) === target)
+    if (target === flow || !(flow || (closesUp(target) && takesAll()))) return target
     this.#into = target
     return flow ?? it.page
   }
