@@ -5,8 +5,9 @@ import type { PathData } from '../src/shared/look/path.ts'
 import type { TimelineModel } from '../src/shared/motion/model.ts'
 import type { ResolvedMotion } from '../src/shared/motion/resolved.ts'
 import type { MotionSamples, MotionShape, RasterPart } from '../src/shared/motion/scene.ts'
-import type { EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
+import type { DerivedTextData, EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
+import type { Moment } from './doc/doc.ts'
 import type { FileNames } from './doc/names.ts'
 import type { PresentCalls } from './player/types.ts'
 
@@ -497,6 +498,12 @@ export interface ReadCalls {
 /** Null clears a field. */
 export type WrittenFields = { [K in keyof EngineNodeChange]?: Readonly<EngineNodeChange[K]> | null }
 
+/** A document as it was once, as another engine of the same page takes it. */
+export interface DocumentMoment extends Moment {
+  /** Of texts whose fonts may be missing. */
+  letters: readonly DerivedTextData[]
+}
+
 export interface WriteCalls {
   /** Writes schema fields; null clears one. */
   setProps(refs: readonly string[], fields: WrittenFields, options?: { keepChildren?: boolean }): Status
@@ -508,6 +515,9 @@ export interface WriteCalls {
   /** A decoded message becomes the document's own, and so do bytes: they are read as needed and must stay as they are. */
   loadKiwi(document: Uint8Array | Message, options?: { page?: string }): Status
   loadPageOf(other: { readonly handle: number }, page: string): Status
+  /** What the document is now, for another engine; whatever comes later isn't in it. Takes no time worth a word. */
+  takeMoment(): DocumentMoment | null
+  loadMoment(moment: DocumentMoment, options?: { page?: string }): Status
   /** The number of top-level nodes pasted. */
   paste(message: EngineMessage, options?: PasteOptions): number
   pasteKiwi(bytes: Uint8Array, options?: PasteOptions): number

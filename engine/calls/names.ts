@@ -71,6 +71,8 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   load: status,
   loadKiwi: status,
   loadPageOf: status,
+  takeMoment: () => null,
+  loadMoment: status,
   paste: () => 0,
   pasteKiwi: () => 0,
   encodeSelectionKiwi: () => null,

@@ -24,7 +24,16 @@ import {
 } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
-import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type Status } from '../engine.ts'
+import {
+  type ChangeKind,
+  type DocumentMoment,
+  E_BUSY,
+  E_INVALID,
+  E_NOT_FOUND,
+  E_READONLY,
+  OK,
+  type Status,
+} from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
@@ -33,6 +42,7 @@ import { inOrder } from '../scene/scenes.ts'
 import { DEV_FIELDS } from '../steps/dev-fields.ts'
 import { eachShape } from '../steps/passing.ts'
 import type { Write } from '../steps/write.ts'
+import { bringLetters, lettersOf } from '../text/letters.ts'
 import type { Calls } from './table.ts'
 
 export const writeCalls = {
@@ -66,6 +76,13 @@ export const writeCalls = {
     }
     const message = decoded(it, document)
     return message ? load(it, message, options?.page) : E_INVALID
+  },
+
+  takeMoment: (it) => asStored(it, () => momentOf(it)),
+  loadMoment(it, moment, options) {
+    if (it.steps.open) return E_BUSY
+    takeOver(it, moment, options?.page ?? null)
+    return OK
   },
 
   encodeDocumentKiwi: (it, options) => asStored(it, () => encodeMessage(it.encode(options))),
@@ -256,24 +273,27 @@ function pageAlone(page: DocNode): DocNode[] {
   return [...kept]
 }
 
+function momentOf({ doc }: EngineInstance): DocumentMoment {
+  // a path that undo has brought back may still be put together from later ones
+  if (doc.blobs.hasPast) for (const rec of doc.records()) eachShape(rec, (shape) => void doc.blob(shape))
+  return { ...doc.moment(), letters: lettersOf(doc) }
+}
+
+function takeOver(it: EngineInstance, moment: DocumentMoment, page: string | null) {
+  it.doc.loadMoment(moment)
+  bringLetters(it.doc, moment.letters)
+  it.loaded(page)
+}
+
 /** Takes a page of another live document over, with what all pages share. Values are shared, nothing is encoded. */
 export function loadPageOf(it: EngineInstance, other: EngineInstance, page: string): Status {
   const source = other.doc.node(page)
   if (!source) return E_NOT_FOUND
   if (it.steps.open) return E_BUSY
-  const { doc } = other
-  // a path that undo has brought back may still be put together from later ones
-  for (const rec of doc.records()) eachShape(rec, (shape) => void doc.blob(shape))
-  if (it.doc.loadLike(doc)) {
-    it.loaded(page)
-    return OK
-  }
-  const kept = pageAlone(source)
-  it.doc.load(
-    kept.map((node) => node.rec),
-    doc.blobs.items,
-  )
-  it.loaded(page)
+  const moment = momentOf(other)
+  // what lies on other pages would only have to be hung up
+  const records = moment.opened ? moment.records : pageAlone(source).map(({ rec }) => rec)
+  takeOver(it, { ...moment, records }, page)
   return OK
 }
 

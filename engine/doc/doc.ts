@@ -30,6 +30,17 @@ export interface Changes {
   pages: boolean
 }
 
+/** A document as it was once. Its values are shared, and nothing is encoded. */
+export interface Moment {
+  /** The file that it was opened from: most of a large one is read from there when somebody needs it. */
+  opened: UnreadTree | null
+  /** Those that aren't as they are there. */
+  records: readonly Readonly<NodeChange>[]
+  /** The nodes of the file that had gone. */
+  gone: readonly GUID[]
+  blobs: readonly Uint8Array[]
+}
+
 /**
  * The document in memory: one record a node, the tree over them, and notes of what changed. It checks nothing
  * between the changes of a message, since a merge may remove a frame first and give its children a new one
@@ -350,28 +361,34 @@ export class Doc {
     this.#plant(unread.roots.map((index) => this.#unpack(unread, index)))
   }
 
-  /**
-   * Takes another live document over. Most of a large one is as it was opened, and is read from its bytes again when
-   * somebody needs it; false where there are none.
-   */
-  loadLike(other: Doc): boolean {
-    const opened = other.#unread
-    if (!opened) return false
-    const changed: Readonly<NodeChange>[] = []
-    for (const session of other.#sessions.values())
-      for (const node of session.values()) if (node.unread !== opened || node.ver > 0) changed.push(node.rec)
-    this.loadUnread(opened.again())
-    this.blobs = BlobPool.of(other.blobs.items)
-    this.batch(() => {
+  /** What it is now. Whatever is done to it later makes new records. */
+  moment(): Moment {
+    const opened = this.#unread
+    const records: Readonly<NodeChange>[] = []
+    for (const session of this.#sessions.values())
+      for (const node of session.values())
+        if (!opened || node.unread !== opened || node.ver > 0) records.push(node.rec)
+    const gone: GUID[] = []
+    if (opened) {
       const { nodes, unpacked } = opened
-      for (let i = unpacked.indexOf(1); i >= 0; i = unpacked.indexOf(1, i + 1)) {
-        const guid = nodes.guid(i)
-        const gone = other.node(guid) ? null : this.node(guid)
-        if (gone) this.drop(gone)
+      for (let i = unpacked.indexOf(1); i >= 0; i = unpacked.indexOf(1, i + 1))
+        if (!this.#find(nodes.sessionID(i), nodes.localID(i))) gone.push(nodes.guid(i))
+    }
+    return { opened, records, gone, blobs: this.blobs.items.slice() }
+  }
+
+  /** Takes over what another document was. */
+  loadMoment({ opened, records, gone, blobs }: Moment) {
+    if (!opened) return this.load(records, blobs)
+    this.loadUnread(opened.again())
+    this.blobs = BlobPool.of(blobs)
+    this.batch(() => {
+      for (const guid of gone) {
+        const node = this.node(guid)
+        if (node) this.drop(node)
       }
-      for (const rec of changed) this.put(rec)
+      for (const rec of records) this.put(rec)
     })
-    return true
   }
 
   /** For `DocNode.unpack` alone. */

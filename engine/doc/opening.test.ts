@@ -10,7 +10,7 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { loadPageOf } from '../calls/writes.ts'
-import { E_INVALID, OK } from '../engine.ts'
+import { type DocumentMoment, E_INVALID, OK } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { shelfOf } from '../variables/shelf.ts'
@@ -120,8 +120,10 @@ test.each([1, 2, 8])('and stays so, whatever is done to parts that nobody has lo
       () => engine.undo(),
     ]
     const hits: string[][] = []
+    let then: DocumentMoment | Uint8Array | null = null
     for (let round = 0; round < 60; round++) {
       one(changes)()
+      if (round === 30) then = i ? engine.encodeDocumentKiwi() : engine.takeMoment()
       if (next() < 0.3) continue
       const scene = sceneOf(engine.it, one([...engine.it.doc.pages]))
       hits.push(scene.hits(next() * 20_000, next() * 1800, 0).map((layer) => layer.id))
@@ -129,7 +131,10 @@ test.each([1, 2, 8])('and stays so, whatever is done to parts that nobody has lo
     // another engine that takes it over reads what is left of the file itself
     const shown = i ? opened(engine.encodeDocumentKiwi()) : testEngine()
     if (!i) expect(loadPageOf(shown.it, engine.it, engine.it.pageKey!)).toBe(OK)
-    return [hits, whole(engine), whole(shown)]
+    // and so does one that takes what it was before the last changes
+    const former = then instanceof Uint8Array ? opened(then) : testEngine()
+    if (!i) expect(former.loadMoment(then as DocumentMoment)).toBe(OK)
+    return [hits, whole(engine), whole(shown), whole(former)]
   })
   vi.useRealTimers()
   expect(unread).toEqual(decoded)

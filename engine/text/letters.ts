@@ -24,6 +24,10 @@ class Shelf {
     return this.#byStamp.get(stamp) ?? []
   }
 
+  all(): DerivedTextData[] {
+    return [...this.#byStamp.values()].flat()
+  }
+
   search(kind: 'texts' | 'instances') {
     if (this.#searched.has(kind)) return
     this.#searched.add(kind)
@@ -38,14 +42,20 @@ class Shelf {
 /** By the pool that holds their outlines: a document that is loaded anew has another. */
 const shelves = new WeakMap<object, Shelf>()
 
-function shelfOf(layer: Layer): Shelf {
-  const doc = layer.node.doc
+function shelfOf(doc: Doc): Shelf {
   let shelf = shelves.get(doc.blobs)
   if (!shelf) shelves.set(doc.blobs, (shelf = new Shelf(doc)))
   return shelf
 }
 
-export const keepLetters = (layer: Layer, letters: DerivedTextData) => shelfOf(layer).put(letters)
+export const keepLetters = (layer: Layer, letters: DerivedTextData) => shelfOf(layer.node.doc).put(letters)
+
+/** Those that were found or made so far, for a document that takes over this one's blobs. */
+export const lettersOf = (doc: Doc): readonly DerivedTextData[] => shelves.get(doc.blobs)?.all() ?? []
+export function bringLetters(doc: Doc, letters: readonly DerivedTextData[]) {
+  const shelf = letters.length ? shelfOf(doc) : null
+  for (const each of letters) shelf?.put(each)
+}
 
 /** How well stored letters suit a box. */
 export const Fit = { OTHER_BOX: 0, SAME_WIDTH: 1, SAME_BOX: 2 } as const
@@ -60,7 +70,7 @@ export function findLetters(layer: Layer, stamp: string, box: Vector): DerivedTe
   const own = layer.node.rec.derivedTextData
   let best = own?.source?.startsWith(`${stamp} `) ? own : null
   let fit = best ? fitOf(best, box) : -1
-  const shelf = shelfOf(layer)
+  const shelf = shelfOf(layer.node.doc)
   // they outlive the layer: it may be cut and pasted
   if (best) shelf.put(best)
   if (fit === Fit.SAME_BOX) return best

@@ -30,6 +30,11 @@ export class BlobPool {
     return item === NOTHING ? this.restore(index) : item
   }
 
+  /** Whether some are kept as what differs from others alone. */
+  get hasPast(): boolean {
+    return this.past.size > 0
+  }
+
   get bytes(): number {
     let bytes = 0
     for (const { length } of this.items) bytes += length

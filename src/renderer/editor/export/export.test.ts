@@ -54,7 +54,7 @@ function editor(layers: object[] = [], ui: object = {}) {
     colorProfile: 'SRGB',
     exportInfo: () => null,
     clearExportImages() {},
-    encodeDocumentKiwi: () => new Uint8Array(),
+    takeMoment: () => null,
     on: () => () => {},
     exportNodes: (refs: string[], { imageType }: Setting) =>
       refs.includes('broken')

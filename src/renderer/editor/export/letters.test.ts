@@ -5,17 +5,20 @@ import type { Setting } from '../../../shared/export/settings.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 
 const SVG: Setting = { imageType: 'SVG' }
-
-test('files that are exported while somebody draws show texts in the letters that the document brought', async () => {
-  const text = layer('1:1', '0:1', '!', {
+const text = (guid: string, characters: string) =>
+  layer(guid, '0:1', '!', {
     type: 'TEXT',
     fontName: { family: 'Rare', style: 'Regular', postscript: '' },
     fontSize: 20,
     fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }],
     textAutoResize: 'WIDTH_AND_HEIGHT',
-    textData: { characters: 'Aha' },
+    textData: { characters },
   })
-  const document = (await computer('Rare')).start(documentOf(text)).encodeDocumentKiwi({ derived: true })
+
+test('files that are exported while somebody draws show texts in the letters that the document brought', async () => {
+  const document = (await computer('Rare'))
+    .start(documentOf(text('1:1', 'Aha'), text('1:2', 'Oho'), text('1:3', 'Uhu')))
+    .encodeDocumentKiwi({ derived: true })
 
   const bare = await computer()
   bare.fonts.setMissing('Rare', 'Regular')
@@ -26,13 +29,21 @@ test('files that are exported while somebody draws show texts in the letters tha
   vi.spyOn(fonts, 'missing').mockReturnValue([{ family: 'Rare', style: 'Regular' }])
   await startLookInNode()
   const ed = await testEditor(EMPTY_DOCUMENT)
-  ed.engine.loadKiwi(document)
-  const shown = await renderExport(ed, ['1:1'], SVG)
-  expect(shown.bytes).toBeDefined()
+  const { engine } = ed
+  engine.loadKiwi(document)
+  const refs = ['1:1', '1:2']
+  const drawn = (draw: (refs: string[], setting: Setting) => Promise<unknown>) =>
+    Promise.all(refs.map((ref) => draw([ref], SVG)))
+  await renderExport(ed, ['1:3'], SVG)
+  // words that move to another text take theirs along
+  engine.setProps(['1:2'], { textData: { characters: 'Uhu' } })
+  engine.runCommand('DELETE', { refs: ['1:3'] })
+  const shown = await drawn((...what) => renderExport(ed, ...what))
+  expect(shown).toMatchObject([{ bytes: expect.anything() }, { bytes: expect.anything() }])
 
   const moment = momentOf(ed, 2)
-  ed.engine.setProps(['1:1'], { opacity: 0.5 })
-  expect(await moment.draw(['1:1'], SVG)).toEqual(shown)
+  engine.setProps(refs, { opacity: 0.5 })
+  expect(await drawn(moment.draw)).toEqual(shown)
   moment.end()
-  ed.engine.destroy()
+  engine.destroy()
 })

@@ -1,3 +1,4 @@
+import { E_HANDLE } from '../../../../engine/index.ts'
 import { exportFileName } from '../../../shared/export/describe.ts'
 import { MOST_ENCODED, MOST_PIXELS } from '../../../shared/export/encode.ts'
 import type { ExportFile, Lacking, PageByPage } from '../../../shared/export/pipeline.ts'
@@ -6,7 +7,7 @@ import { isStill, STILLS } from '../../../shared/export/stills.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { nextTask } from '../session/idle.ts'
-import { documentNow, documentSide, type Side } from '../sides/side.ts'
+import { documentSide, type Side } from '../sides/side.ts'
 import { CompressingThreads } from './threads.ts'
 
 export interface ExportItem {
@@ -69,7 +70,7 @@ export function momentOf(
 ): Moment {
   const { engine, images } = ed
   if (drawings < 2) return { draw: (refs, setting) => renderExport(ed, refs, setting), end() {} }
-  const document = documentNow(engine)
+  const document = engine.takeMoment()
   const { page } = ed.store
   let isChanged = false
   const change = () => {
@@ -87,7 +88,7 @@ export function momentOf(
   const kept = () => {
     side ??= documentSide(
       (hash) => images.bytes(hash),
-      (other) => other.loadKiwi(document, { page }),
+      (other) => (document ? other.loadMoment(document, { page }) : E_HANDLE),
     )
     return side
   }

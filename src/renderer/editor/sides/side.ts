@@ -21,11 +21,6 @@ export const openSide = (ed: EditorController): Side => ({
   end() {},
 })
 
-/** The open document for another engine. Where fonts are missing here, texts keep the letters that they came with. */
-export const documentNow = (engine: Pick<Engine, 'encodeDocumentKiwi'>): Uint8Array =>
-  // working out what all texts carry takes its time
-  engine.encodeDocumentKiwi({ derived: fonts.missing().length > 0 })
-
 /** Another document, in an engine without a canvas. `load` answers 0 when the engine took it. */
 export async function documentSide(image: Side['image'], load: (engine: Engine) => number): Promise<Side> {
   const engine = await createEngine(null, { fonts })
