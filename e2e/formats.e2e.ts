@@ -250,6 +250,11 @@ it('lets words of a PDF be found and copied as they stand', () => {
       },
     },
     'STRASSE 5': { textCase: 'UPPER', textData: { characters: 'Straße 5' } },
+    'Round a heart': {
+      type: 'TEXT_PATH',
+      vectorData: { vectorNetworkBlob: 0 },
+      textData: { characters: 'Round a heart' },
+    },
   }
   const read = Object.values(shown).map((text) => {
     const design = sheetOf([{ ...words, ...text, w: 400, fontSize: 24 }])

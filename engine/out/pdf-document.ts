@@ -11,6 +11,10 @@ export const matrixText = (m: Matrix): string =>
 /** Matrices keep more digits than points: they are multiplied by sizes. */
 const precise = (v: number): string => (Math.abs(v) < 1e-9 ? '0' : v.toFixed(9).replace(/\.?0+$/, ''))
 
+/** Words as files hold them: UTF-16 in hex digits. */
+export const hexText = (text: string): string =>
+  Array.from({ length: text.length }, (_, i) => text.charCodeAt(i).toString(16).padStart(4, '0')).join('')
+
 const encoder = new TextEncoder()
 
 /** The objects of a PDF file. Equal resources are written once, whoever asks for them. */

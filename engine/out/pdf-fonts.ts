@@ -3,7 +3,7 @@ import { CLOSE, CUBIC, LINE, MOVE, type PathData, pathBounds, QUAD } from '../..
 import type { Box } from '../layer.ts'
 import { glyphOutline } from '../text/texts.ts'
 import type { FaceInstance } from '../text/types.ts'
-import { num, type PdfDocument } from './pdf-document.ts'
+import { hexText, num, type PdfDocument } from './pdf-document.ts'
 
 /** A path as drawing operators; `scale` and a turned y axis serve glyphs. */
 export function pathOperators(path: PathData, sx = 1, sy = 1): string {
@@ -117,12 +117,9 @@ class LetterFont {
   write(): void {
     const procs = this.drawn.map((each, i) => `/g${i + 1} ${this.pdf.stream('', this.shapeOf(each))} 0 R`)
     // without a meaning a letter still has its line here: readers would guess one from its name
-    const meanings = this.drawn.map(({ text }, i) => {
-      const hex = [...Array(text.length).keys()]
-        .map((k) => text.charCodeAt(k).toString(16).padStart(4, '0'))
-        .join('')
-      return `<${(i + 1).toString(16).padStart(2, '0')}> <${hex}>`
-    })
+    const meanings = this.drawn.map(
+      ({ text }, i) => `<${(i + 1).toString(16).padStart(2, '0')}> <${hexText(text)}>`,
+    )
     const blocks: string[] = []
     for (let i = 0; i < meanings.length; i += 100) {
       const part = meanings.slice(i, i + 100)

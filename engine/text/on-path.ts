@@ -112,17 +112,22 @@ function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: 
     pen += run.advances[i]
   }
   if (!kept.length) return null
+  // what comes after the last letter that found room isn't shown
+  const endIn = (starts: Uint32Array, end: number) => {
+    const last = Math.max(...kept.map((i) => starts[i]))
+    return starts.reduce((first, start) => (start > last ? Math.min(first, start) : first), end)
+  }
   return {
     instance: run.instance,
     size: run.size,
     style: run.style,
     from: run.from,
-    to: run.to,
+    to: endIn(run.clusters, run.to),
     x: run.x,
     line: run.line,
     level: run.level,
     added: run.added,
-    says: run.says,
+    says: run.signs ? run.says?.slice(0, endIn(run.signs, run.says.length)) : run.says,
     signs: run.signs && Uint32Array.from(kept, (i) => run.signs![i]),
     ids: Uint16Array.from(kept, (i) => run.ids[i]),
     advances: Float32Array.from(kept, (i) => run.advances[i]),

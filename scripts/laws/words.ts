@@ -10,6 +10,7 @@ interface Case {
   /** Parts with a look of their own: where they begin and end, as shares of the text */
   parts: { from: number; to: number; look: object }[]
   more: object
+  isOnPath: boolean
 }
 
 const WORDS = [
@@ -33,19 +34,20 @@ const caseOf = (d: Dice): Case => ({
     return { from, to: from + d.next() / 4, look: d.of(LOOKS) }
   }),
   more: { fontSize: d.of([12, 16, 24, 40]), textCase: d.of(['ORIGINAL', 'ORIGINAL', 'UPPER']) },
+  isOnPath: d.is(0.3),
 })
 
 /** Words of a PDF are found and copied as they stand, whatever their looks. */
 export const words: Law<Case> = {
   caseOf,
-  play({ words, parts, more }) {
+  play({ words, parts, more, isOnPath }) {
     const characters = words.join(' ')
     const at = (share: number) => Math.round(share * characters.length)
     const characterStyleIDs = Array.from({ length: characters.length }, (_, i) =>
       parts.reduce((id, { from, to }, part) => (i >= at(from) && i < at(to) ? part + 1 : id), 0),
     )
     const styleOverrideTable = parts.map(({ look }, i) => ({ styleID: i + 1, ...look }))
-    const text = layer('1:2', '1:1', '!', {
+    const text = {
       type: 'TEXT',
       size: { x: 1900, y: 100 },
       transform: { m00: 1, m01: 0, m02: 40, m10: 0, m11: 1, m12: 40 },
@@ -53,12 +55,22 @@ export const words: Law<Case> = {
       fontName: { family: 'Inter', style: 'Regular', postscript: '' },
       textData: { characters, characterStyleIDs, styleOverrideTable },
       ...more,
-    } as Partial<EngineNodeChange>)
-    const page = layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 2000, y: 200 }, fillPaints: [] })
-    const answer = testEngine(documentOf(page, text), 1, kit()).exportNodes(['1:1'], { imageType: 'PDF' })
+    } as Partial<EngineNodeChange>
+    const page = layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 2000, y: 2000 }, fillPaints: [] })
+    const shape = isOnPath ? { type: 'ELLIPSE', size: { x: 1200, y: 700 } } : {}
+    const engine = testEngine(documentOf(page, layer('1:2', '1:1', '!', { ...text, ...shape })), 1, kit())
+    if (isOnPath) {
+      const { fontName, textData } = text
+      const [onPath] = engine.runCommand('CREATE_TEXT_PATH', { refs: ['1:2'], replace: true }).created
+      engine.setProps([onPath], { fontName, textData, ...more })
+    }
+    const answer = engine.exportNodes(['1:1'], { imageType: 'PDF' })
     if (!('bytes' in answer)) throw new Fault('nothing is exported')
     const read = execFileSync('pdftotext', ['-', '-'], { input: answer.bytes }).toString()
-    const shown = 'textCase' in more && more.textCase === 'UPPER' ? characters.toUpperCase() : characters
+    // as the canvas tells by its letters
+    const language = /[ğı]/.test(characters) ? 'tr' : 'en'
+    const isUpper = 'textCase' in more && more.textCase === 'UPPER'
+    const shown = isUpper ? characters.toLocaleUpperCase(language) : characters
     const plain = (given: string) => given.normalize('NFC').replace(/\s+/g, ' ').trim()
     if (plain(read) !== plain(shown))
       throw new Fault(`it is read otherwise: ${JSON.stringify([shown, read])}`)

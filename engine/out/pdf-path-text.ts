@@ -1,0 +1,90 @@
+import { moved, multiply, rotation, translation } from '../../src/shared/geometry/matrix.ts'
+import type { Matrix } from '../layer.ts'
+import type { GlyphRun } from '../text/types.ts'
+import { hexText } from './pdf-document.ts'
+import type { PdfFonts } from './pdf-fonts.ts'
+import { isBlank, type Sign, writeRun } from './pdf-signs.ts'
+
+/** What one run has of a word */
+interface Part {
+  run: GlyphRun
+  signs: readonly Sign[]
+}
+
+const isRightToLeft = ({ run }: Part): boolean => (run.level & 1) === 1
+
+/**
+ * Writes the words of a text on a path, for finding and copying. Readers don't join letters that are turned one by one, so
+ * each word is straight and lies, unseen, where its letters are.
+ *
+ * Some guess words from their places, others take what is said of a span. Of the latter, those that know `Span` alone sort
+ * words by height, so it says the whole text; the others take the innermost. What is said of words from right to left they
+ * turn round: these have to be guessed, which all readers can where words are level.
+ */
+export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly Part[], matrix: Matrix): void {
+  const isLevel = runs.some(isRightToLeft)
+  const words = wordsOf(runs).map((parts) => ({ text: textOf(parts), ...straight(parts, isLevel) }))
+  const say = (tag: string, text: string, write: () => void) => {
+    if (isLevel) return write()
+    out.push(`/${tag}<</ActualText<feff${hexText(text)}>>>BDC`)
+    write()
+    out.push('EMC')
+  }
+  const places = words.map(({ place }) => multiply(matrix, place))
+  say('Span', words.map(({ text }) => text).join(''), () => {
+    for (const [i, { text, parts }] of words.entries())
+      say('Word', text, () => {
+        for (const { run, signs } of parts) writeRun(fonts, out, run, signs, places[i], true)
+        // words at one height are read from left to right, also where they stand on their heads: a space far off parts them
+        const next = places[i + 1]
+        if (next && (isLevel || next.m02 < places[i].m02)) writeSpace(fonts, out, parts[0], places[i])
+      })
+  })
+}
+
+function writeSpace(fonts: PdfFonts, out: string[], { run, signs: [first] }: Part, place: Matrix): void {
+  const space = { ...first, text: ' ', width: first.size / 4, glyphs: [] }
+  const far = Math.hypot(place.m00, place.m10) * first.size * 2
+  writeRun(fonts, out, run, [space], moved(place, 0, far), true)
+}
+
+/** As they are read, each with the space behind it. */
+function wordsOf(runs: readonly Part[]): Part[][] {
+  const words: Part[][] = []
+  let isOpen = false
+  for (const each of [...runs].sort((a, b) => a.run.from - b.run.from)) {
+    let signs: Sign[] | null = null
+    for (const sign of isRightToLeft(each) ? each.signs.toReversed() : each.signs) {
+      if (!isOpen) words.push([])
+      if (!isOpen || !signs) words.at(-1)!.push({ run: each.run, signs: (signs = []) })
+      signs.push(sign)
+      isOpen = !isBlank(sign.text)
+    }
+  }
+  return words
+}
+
+const textOf = (parts: readonly Part[]): string =>
+  parts.flatMap(({ signs }) => signs.map(({ text }) => text)).join('')
+
+/** A word on a line of its own, from left to right, and where that line lies. */
+function straight(word: readonly Part[], isLevel: boolean): { parts: Part[]; place: Matrix } {
+  const parts = isRightToLeft(word[0])
+    ? word.toReversed().map(({ run, signs }) => ({ run, signs: signs.toReversed() }))
+    : word
+  const all = parts.flatMap(({ signs }) => signs)
+  const [first, last] = [all[0], all.at(-1)!]
+  const x = (first.x + last.x + Math.cos(last.turn) * last.width) / 2
+  const y = (first.baseline + last.baseline + Math.sin(last.turn) * last.width) / 2
+  const across = all.reduce((sum, { turn, width }) => sum + Math.cos(turn) * width, 0)
+  const down = all.reduce((sum, { turn, width }) => sum + Math.sin(turn) * width, 0)
+  let pen = 0
+  const onLine = (sign: Sign): Sign => {
+    const glyphs = sign.glyphs.map((glyph) => ({ ...glyph, y: glyph.y - sign.baseline }))
+    pen += sign.width
+    return { ...sign, x: pen - sign.width, baseline: 0, size: first.size, glyphs }
+  }
+  const written = parts.map(({ run, signs }) => ({ run, signs: signs.map(onLine) }))
+  const turned = rotation(isLevel ? 0 : Math.atan2(down, across))
+  return { parts: written, place: multiply(moved(turned, x, y), translation(-pen / 2, 0)) }
+}
