@@ -166,14 +166,16 @@ test('a colleague’s change that the editor can’t take in makes it read the d
   await editor.saved()
   const before = await place(editor)
   const [mine] = before.selection
-  await editor.page.evaluate(() => {
-    const { engine } = window.__quorixEditor!
-    const take = engine.applyChangesKiwi
-    engine.applyChangesKiwi = () => {
-      engine.applyChangesKiwi = take
-      return -1
-    }
-  })
+  const refuseNext = () =>
+    editor.page.evaluate(() => {
+      const { engine } = window.__quorixEditor!
+      const take = engine.applyChangesKiwi
+      engine.applyChangesKiwi = () => {
+        engine.applyChangesKiwi = take
+        return -1
+      }
+    })
+  await refuseNext()
   asColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
   // this one comes while the document is read
   asColleague(app, editor.fileKey, { guid: parseGuid(mine!), visible: false })
@@ -192,8 +194,24 @@ test('a colleague’s change that the editor can’t take in makes it read the d
     const node = (await editor.document())[mine!] as { opacity?: number; visible?: boolean }
     return node.opacity === 0.5 && node.visible === false
   })
+
+  // whoever writes meanwhile goes on in the same text
+  await takeTool(editor, 'TEXT')
+  await editor.click(500, 400)
+  const { keyboard } = app.window
+  await keyboard.type('The ')
+  await refuseNext()
+  asColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Read again' })
+  await keyboard.type('tall red house ', { delay: 30 })
+  await until('the document read again', async () => (await name()) === 'Read again')
+  await keyboard.type('over there')
   await editor.saved()
   const document = await editor.document()
+  expect(Object.values(document)).toContainEqual(
+    expect.objectContaining({
+      textData: expect.objectContaining({ characters: 'The tall red house over there' }),
+    }),
+  )
   expect(Object.values(document).map((node) => (node as { type: string }).type)).toContain('ELLIPSE')
   await app.end('kill')
   app = await startApplication({ userData: app.userData })

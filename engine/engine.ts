@@ -495,6 +495,13 @@ export interface ReadCalls {
   images(page?: string): { ref: string; hashes: string[] }[]
 }
 
+export interface LoadOptions {
+  /** The page to show. */
+  page?: string
+  /** It is the open document, read once more: whoever writes in a text goes on there once all calls are told. */
+  again?: boolean
+}
+
 /** Null clears a field. */
 export type WrittenFields = { [K in keyof EngineNodeChange]?: Readonly<EngineNodeChange[K]> | null }
 
@@ -513,7 +520,7 @@ export interface WriteCalls {
   applyChangesKiwi(bytes: Uint8Array, kind: ChangeKind): Status
   load(message: EngineMessage): Status
   /** A decoded message becomes the document's own, and so do bytes: they are read as needed and must stay as they are. */
-  loadKiwi(document: Uint8Array | Message, options?: { page?: string }): Status
+  loadKiwi(document: Uint8Array | Message, options?: LoadOptions): Status
   loadPageOf(other: { readonly handle: number }, page: string): Status
   /** What the document is now, for another engine; whatever comes later isn't in it. Takes no time worth a word. */
   takeMoment(): DocumentMoment | null

@@ -530,11 +530,11 @@ export class EngineInstance implements StepsHost {
     hooks.fontsBound(this)
   }
 
-  /** After a whole document came in. */
-  loaded(page: string | null) {
+  /** After a whole document came in; `again`: the same one as before. */
+  loaded(page: string | null, again = false) {
     this.steps.forget()
     this.doc.pose?.forget()
-    this.mode = null
+    this.mode = again && this.mode?.readAnew ? this.mode : null
     this.#selections.clear()
     this.#laidPages.clear()
     this.#correcting = false
@@ -556,8 +556,12 @@ export class EngineInstance implements StepsHost {
     }
     this.canvas?.loaded()
     this.raise({ type: 'STRUCTURE_CHANGED', parents: null, gone: [] })
+    this.#isReadAnew = again
     this.redraw()
   }
+
+  /** The changes that followed the document may still come. */
+  #isReadAnew = false
 
   encode({ derived = false } = {}): Message {
     return encodeNodes(this.doc, orderedNodes(this.doc), { derived })
@@ -691,6 +695,10 @@ export class EngineInstance implements StepsHost {
       this.release('idle')
       this.mode?.outside?.(groups.nodes)
       this.redraw()
+    }
+    if (this.#isReadAnew) {
+      this.#isReadAnew = false
+      this.mode?.readAnew?.()
     }
     if (changes.pages) this.raise({ type: 'PAGES_CHANGED' })
     if (this.#toldCamera !== this.camera) {

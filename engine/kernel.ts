@@ -56,6 +56,8 @@ export interface InputMode {
   outside?(nodes: readonly DocNode[]): void
   blur?(): void
   cameraMoved?(): void
+  /** The document was read anew, and this mode goes on in it; without this it would have ended. */
+  readAnew?(): void
   /** The mode is over; it commits what it holds. */
   end(): void
   /** True while it holds an open write (a resting caret doesn't). */

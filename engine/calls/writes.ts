@@ -31,6 +31,7 @@ import {
   E_INVALID,
   E_NOT_FOUND,
   E_READONLY,
+  type LoadOptions,
   OK,
   type Status,
 } from '../engine.ts'
@@ -68,14 +69,14 @@ export const writeCalls = {
 
   load: (it, message) => load(it, messageToKiwi(message)),
   loadKiwi(it, document, options) {
-    if (!(document instanceof Uint8Array)) return load(it, document, options?.page)
+    if (!(document instanceof Uint8Array)) return load(it, document, options)
     if (it.steps.open) return E_BUSY
     if (loadEncoded(it.doc, document)) {
-      it.loaded(options?.page ?? null)
+      it.loaded(options?.page ?? null, options?.again)
       return OK
     }
     const message = decoded(it, document)
-    return message ? load(it, message, options?.page) : E_INVALID
+    return message ? load(it, message, options) : E_INVALID
   },
 
   takeMoment: (it) => asStored(it, () => momentOf(it)),
@@ -251,10 +252,10 @@ function fail(it: EngineInstance, status: Status, text: string): Status {
   return status
 }
 
-export function load(it: EngineInstance, message: Message, page?: string): Status {
+export function load(it: EngineInstance, message: Message, { page, again }: LoadOptions = {}): Status {
   if (it.steps.open) return E_BUSY
   loadMessage(it.doc, message)
-  it.loaded(page ?? null)
+  it.loaded(page ?? null, again)
   return OK
 }
 

@@ -145,6 +145,25 @@ test('so does one inside an instance, and is cut again when its change is taken 
   expect(lines()).toBe(1)
 })
 
+test('whoever writes goes on when the document is read again, as long as the text is there', () => {
+  const engine = editing('Go now')
+  edit(engine).selectRange(2, 2)
+  const before = engine.encodeDocumentKiwi()
+  const readAgain = () => {
+    engine.loadKiwi(before, { again: true })
+    engine.it.takeEvents()
+  }
+  engine.setProps(['1:2'], { textData: { characters: 'Let us go' } })
+  edit(engine).selectRange(9, 9)
+  readAgain()
+  type(engine, '!')
+  expect(text(engine)).toBe('Go now!')
+  engine.runCommand('DUPLICATE')
+  engine.it.setMode(hooks.edit(engine.it, engine.it.selected[0]!, null))
+  readAgain()
+  expect([engine.it.mode, text(engine)]).toEqual([null, 'Go now'])
+})
+
 test('typing ends when a command selects something else', () => {
   const engine = editing('Go')
   engine.command('TOGGLE_LOCK')

@@ -550,6 +550,20 @@ export class TextEdit implements InputMode {
     this.compose(this.composition.text, this.composition.caret)
   }
 
+  readAnew() {
+    const { it, layer } = this
+    if (!it.doc.layer(layer.id)) {
+      // an end would write into the text that isn't there
+      this.close()
+      it.setMode(null)
+      return
+    }
+    it.select([layer.id])
+    this.endBurst()
+    this.followSelection()
+    this.told()
+  }
+
   private followSelection() {
     const { anchor, focus, seen, chosen } = this
     const isSame = chosen?.now[0] === anchor && chosen.now[1] === focus
@@ -574,12 +588,16 @@ export class TextEdit implements InputMode {
     this.it.redraw()
   }
 
-  end() {
-    if (this.over) return
-    if (this.composition) this.endComposition(this.composition.text)
+  private close() {
     this.over = true
     styleTargetOf(this.it.doc).edit = null
     this.it.raise({ type: 'TEXT_EDIT', active: false, ref: this.layer.id })
+  }
+
+  end() {
+    if (this.over) return
+    if (this.composition) this.endComposition(this.composition.text)
+    this.close()
     const { node } = this.layer
     if (!isGone(node)) this.shownWhole.end(this.layer)
     // A text that was emptied here would stay behind as something nobody can see or find

@@ -99,7 +99,7 @@ export async function openEditor(
         if (!signal.aborted) started.add(requestFonts(planFonts(facts, shownPage), { prefetch: true }))
       })
     // the engine asks for what it draws; the list of all fonts isn't worth a second reading before the editor shows
-    const replayed = prepared?.raw && canReplayJournal(prepared.raw.frames.map((message) => ({ message })))
+    const replayed = prepared && isReplayed(prepared)
     if (prepared) {
       if (!replayed) askForFonts()
       await loadPrepared(engine, prepared, shownPage, signal)
@@ -178,10 +178,22 @@ async function loadPrepared(
   page: string | null | undefined,
   signal: AbortSignal,
 ) {
-  const { raw } = prepared
-  const options = page ? { page } : {}
   // a short journal is replayed here and now: nobody waits for the worker
-  if (raw && canReplayJournal(raw.frames.map((message) => ({ message })))) {
+  const bytes = isReplayed(prepared) ? null : (await prepared.document).bytes
+  if (!signal.aborted) loadNow(engine, prepared, bytes, page ? { page } : {})
+}
+
+const isReplayed = ({ raw }: PreparedDocument) =>
+  !!raw && canReplayJournal(raw.frames.map((message) => ({ message })))
+
+function loadNow(
+  engine: Engine,
+  prepared: PreparedDocument,
+  bytes: Uint8Array | null,
+  options: Parameters<Engine['loadKiwi']>[1],
+) {
+  const { raw } = prepared
+  if (raw && isReplayed(prepared)) {
     check(engine.loadKiwi(raw.snapshot, options))
     for (const frame of raw.frames) {
       // a change that can't be read, somebody else's perhaps, must not keep everybody out of the file
@@ -190,8 +202,6 @@ async function loadPrepared(
     }
     return
   }
-  const { bytes } = await prepared.document
-  if (signal.aborted) return
   if (!bytes) throw new Error("The document couldn't be prepared")
   check(engine.loadKiwi(bytes, options))
 }
@@ -256,6 +266,8 @@ function attach(ed: EditorController, parts: EditorParts, started: Started) {
 }
 
 const READ_AGAIN_MS = 3000
+/** So short a pause is enough for it. */
+const REST_MS = 300
 
 /** Puts other sessions' changes into the document; reads it again when it can't follow. */
 function followColleagues(ed: EditorController): () => void {
@@ -270,29 +282,37 @@ function followColleagues(ed: EditorController): () => void {
     console.warn('editor: reading the document again', reason)
     // what comes meanwhile is for the document that is read, not for the one that went astray
     applier.hold()
-    let own = false
+    let ownAt = 0
     const off = engine.on('DOCUMENT_CHANGED', () => {
-      own = true
+      ownAt = performance.now()
     })
+    const isBusy = () => performance.now() - ownAt < REST_MS || !!engine.textEdit?.composing
     try {
-      if (!(await ed.whenFree())) return
-      engine.setViewerMode(true)
-      let prepared: PreparedDocument | undefined
-      // a change of this editor's made between the reading and the load would be missing in it
-      do {
-        own = false
+      for (;;) {
+        // hands go on: letters that reached no text would be taken for keys
+        if (!(await ed.whenFree(isBusy))) return
+        const begun = performance.now()
         await source.renew?.(true)
-        prepared = source.prepare?.('kiwi')
-        await prepared?.document
-      } while (own)
-      if (engine.destroyed || !prepared) return
-      const camera = engine.getCamera()
-      const { page, selection } = ed.store
-      await loadPrepared(engine, prepared, page, new AbortController().signal)
-      source.noteLoaded?.()
-      engine.setCamera(camera)
-      engine.setSelection(selection.refs.filter((ref) => ed.store.readNode(ref)))
-      applier.goOn(source.knownHeadSeq ?? 0)
+        const prepared = source.prepare?.('kiwi')
+        if (!prepared) return
+        const { bytes } = await prepared.document
+        if (engine.destroyed) return
+        // texts alone can be written on in the new document: what else is being edited ends, and may write for that
+        if (ownAt < begun && engine.idle() && !engine.textEdit) engine.setViewerMode(true)
+        // a change of this editor's made since the reading would be missing
+        if (ownAt >= begun || !engine.idle() || engine.textEdit?.composing) continue
+        engine.together(() => {
+          const camera = engine.getCamera()
+          const { page, selection } = ed.store
+          loadNow(engine, prepared, bytes, { ...(page && { page }), again: true })
+          source.noteLoaded?.()
+          engine.setCamera(camera)
+          if (!engine.textEdit)
+            engine.setSelection(selection.refs.filter((ref) => engine.readNode(ref, { fields: [] })))
+        })
+        applier.goOn(source.knownHeadSeq ?? 0)
+        return
+      }
     } catch (error) {
       // the store may be starting again
       retry = setTimeout(() => void readAgain(error), READ_AGAIN_MS)
