@@ -391,6 +391,21 @@ describe('the pen', () => {
     expect(engine.doc.pages[0].nodes).toHaveLength(0)
   })
 
+  it('draws in a row where it is pressed, and the row makes room for that once it is done', () => {
+    const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', w: 400 } as const
+    const engine = engineOf(kit, [{ ...row, h: 200, stackSpacing: 10, children: [{ w: 100 }] }])
+    const edit = new VectorEdit(engine, []).withTool('PEN')
+    engine.setMode(edit)
+    new Hand(edit).click(150, 20).click(190, 20).click(190, 60)
+    const [, node] = first(engine).nodes
+    expect(onPage(engine, node)).toEqual([150, 20, 190, 60])
+    engine.setMode(null)
+    engine.settle()
+    expect(onPage(engine, node)).toEqual([110, 0, 150, 40])
+    engine.steps.undo()
+    expect(networkOf(node)?.vertices).toHaveLength(2)
+  })
+
   it('goes on from an open end and splits a segment it presses', () => {
     const { engine, edit, hand } = edited(
       [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)] }],

@@ -16,7 +16,7 @@ import { drawEdit } from './draw.ts'
 import type { Drag } from './gesture.ts'
 import { Bending, MovingHandle, MovingPoints, movingVertices, SelectingPoints } from './moves.ts'
 import { EditedPath } from './path.ts'
-import { ADD_POINT, PenPress, type Running } from './pen.ts'
+import { ADD_POINT, letFlow, PenPress, type Running } from './pen.ts'
 import { pickAt } from './pick.ts'
 import { type ChosenWidth, followedWidthPoint, removeWidthPoint, takesWidth, Widening } from './width.ts'
 
@@ -39,6 +39,8 @@ export class VectorEdit implements InputMode {
   pointerAt: Vector | null = null
   shift = false
   readonly paths: EditedPath[]
+  /** Layers that the pen made */
+  readonly begun = new Set<DocNode>()
   /** What points catch on, collected once a drag. */
   private lines: Snapping | null = null
   private ended = false
@@ -410,6 +412,7 @@ export class VectorEdit implements InputMode {
           for (const path of lone) write.remove(path.node)
         })
     }
+    letFlow(this.it, this.begun)
     this.it.raise({ type: 'VECTOR_EDIT', active: false })
     this.it.redraw()
   }

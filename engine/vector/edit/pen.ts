@@ -1,9 +1,14 @@
+import { isFlow } from '../../../src/shared/document/kinds.ts'
 import { IDENTITY } from '../../../src/shared/geometry/matrix.ts'
 import { emptyNetwork } from '../../../src/shared/look/network.ts'
 import { freeName } from '../../commands/free-name.ts'
-import { placeUnder } from '../../doc/layers.ts'
+import { isGone, layerBox, placeUnder } from '../../doc/layers.ts'
+import type { DocNode } from '../../doc/node.ts'
+import { OK } from '../../engine.ts'
 import { meetings } from '../../geom/chains.ts'
 import { fillClosedLoops, removeVertices, splitSegment } from '../../geom/edits.ts'
+import { standInFlow } from '../../input/pick.ts'
+import type { EngineInstance } from '../../instance.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
 import { newFillAt } from '../../text/new-fill.ts'
@@ -140,12 +145,31 @@ function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
     strokePaints: newFillAt(it, at),
     strokeWeight: 1,
     strokeAlign: 'CENTER',
+    // a flow would move it with each point
+    ...(isFlow(parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
   })
+  edit.begun.add(node)
   it.settle()
   const path = new EditedPath(it, node)
   edit.paths.push(path)
   it.select([node.key])
   return path
+}
+
+/** Rows, columns and grids make room for what the pen drew in them, as a part of the last step: no other undoes it. */
+export function letFlow(it: EngineInstance, begun: Iterable<DocNode>): void {
+  const drawn = [...begun].filter(
+    (node) =>
+      !isGone(node) && node.rec.stackPositioning === 'ABSOLUTE' && isFlow(node.parent?.get('stackMode')),
+  )
+  const { steps } = it
+  if (drawn.length === 0 || it.busy || steps.txnBeginAmend(steps.undoState().undoLabel ?? ADD_POINT) !== OK)
+    return
+  for (const node of drawn) {
+    const { x, y, width, height } = layerBox(node)
+    standInFlow(it, steps.write!, node, { x: x + width / 2, y: y + height / 2 })
+  }
+  steps.txnCommit()
 }
 
 function removal(edit: VectorEdit, path: EditedPath, vertex: number): null {
