@@ -6,6 +6,7 @@ import { sayEffects } from './effects.ts'
 import { encodeGif, gifDelay, lookUp } from './gif.ts'
 import { keysOf } from './keys.ts'
 import { writeLottie } from './lottie.ts'
+import { type Contour, pathShapes } from './lottie-parts.ts'
 import { sceneOf, sceneTimes, timelineTimes } from './scene.ts'
 import {
   animatedOf,
@@ -156,6 +157,27 @@ test('an easing stays one in Lottie and in CSS, there and back', () => {
     '0%{translate:0px 0px;animation-timing-function:cubic-bezier(0.42,0,0.58,1)}50%{translate:100px 0px',
   )
   expect(svg).toContain('2000ms linear infinite both')
+})
+
+test('a line that draws itself is closed in Lottie as players see it, by its first key', () => {
+  const key = (at: number) => ({ timeUs: at * SECOND, at, value: [], way: 'HOLD' as const })
+  const data = ['M0 0L9 0', 'M0 0L9 0L9 9Z', 'M0 0L9 0L9 9ZM2 2L5 2']
+  const shapes = pathShapes(data, [key(0), key(1), key(2)], 1, { isLine: true }) as {
+    k: { s: Contour[] }[]
+  }[]
+  const [first, second] = shapes.map(({ k }) => k.map(({ s }) => s[0]!))
+  expect(first!.map(({ c }) => c)).toEqual([false, false, false])
+  // a little further than its start, for the corner there
+  expect(first![1]!.v.slice(-2)).toEqual([
+    [0, 0],
+    [0.45, 0],
+  ])
+  // where the second line isn't there yet, it hides below the first
+  expect(second!.map(({ v }) => v[1])).toEqual([
+    [9, 0],
+    [9, 0],
+    [5, 2],
+  ])
 })
 
 test('what lies in a shadowed card goes on moving; what stands still with its shadow is a picture', () => {

@@ -17,11 +17,11 @@ const STRAIGHT = [0, 0, 1, 1] as const
 export function moving(
   keys: readonly ValueKey[],
   fps: number,
-  one: (key: ValueKey) => unknown,
+  one: (key: ValueKey, at: number) => unknown,
   whole = false,
 ): Json {
   const frames = keys.map((key, i) => {
-    const frame = { t: round((key.timeUs * fps) / 1_000_000), s: one(key) }
+    const frame = { t: round((key.timeUs * fps) / 1_000_000), s: one(key, i) }
     if (i === keys.length - 1) return frame
     if (key.way === 'HOLD') return { ...frame, h: 1 }
     const [x1, y1, x2, y2] = key.way ?? STRAIGHT
@@ -49,6 +49,17 @@ function withCorners({ c, v, i, o }: Contour, count: number): Contour {
     i: [...i, ...more],
     o: [...o.slice(0, -1), ...more, o.at(-1)!],
   }
+}
+
+/** The same line without being closed: it goes back to its start, and on a little, so that the corner there is one. */
+function opened(contour: Contour): Contour {
+  const { c, v, i, o } = contour
+  if (!c) return contour
+  const [from, way, next = from] = [v[0]!, o[0]!, v[1]]
+  const ahead = way.some(Boolean) ? way : next.map((value, k) => value - from[k]!)
+  const end = from.map((value, k) => round(value + ahead[k]! / 20))
+  const still = [0, 0]
+  return { c: false, v: [...v, from, end], i: [still, ...i.slice(1), i[0]!, still], o: [...o, still, still] }
 }
 
 /** `shift` is added to both directions. */
@@ -97,14 +108,19 @@ export function pathShapes(
   data: readonly string[],
   keys: readonly ValueKey[] | null,
   fps: number,
-  shift = 0,
+  { shift = 0, isLine = false } = {},
 ): Json[] {
   if (!keys) return contoursOf(data[0]!, shift).map((contour) => still(contour))
-  const each = new Map(keys.map((key) => [key, contoursOf(data[key.at]!, shift)]))
-  const most = Math.max(...[...each.values()].map((all) => all.length))
+  const each = keys.map(({ at }) => contoursOf(data[at]!, shift))
+  const most = Math.max(...each.map((all) => all.length))
   return Array.from({ length: most }, (_, k) => {
-    const corners = Math.max(...[...each.values()].map((all) => all[k]?.v.length ?? 1))
-    return moving(keys, fps, (key) => [withCorners(each.get(key)![k] ?? NOTHING, corners)], true)
+    // round ends make a dot of a line without length: one that isn't there lies below another
+    const contours = each.map((all) => all[k] ?? (isLine ? all[0]! : NOTHING))
+    // players ask only the first key whether a line is closed
+    const isMixed = new Set(contours.map(({ c }) => c)).size > 1
+    const alike = isMixed ? contours.map(opened) : contours
+    const corners = Math.max(...alike.map(({ v }) => v.length))
+    return moving(keys, fps, (_, at) => [withCorners(alike[at]!, corners)], true)
   })
 }
 

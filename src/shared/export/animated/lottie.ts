@@ -1,4 +1,4 @@
-import type { MotionSample, ScenePath } from '../../motion/scene.ts'
+import { type MotionSample, NO_PATH, type ScenePath } from '../../motion/scene.ts'
 import type { Effect } from '../../schema/index.ts'
 import { cutParts, effectsAt, hasOpaqueGround, mixesIn } from './effects.ts'
 import {
@@ -143,7 +143,7 @@ class Writer {
         if (isGrounded) put(ground, inner, from)
         this.siblings(part.layers, from, inner)
       })
-      const masks = pathShapes(clip!, this.#keys.paths(layer, clip!), this.#fps, cut.shift).map((pt) => ({
+      const masks = pathShapes(clip!, this.#keys.paths(layer, clip!), this.#fps, cut).map((pt) => ({
         inv: false,
         mode: 'a',
         pt,
@@ -219,7 +219,7 @@ class Writer {
 
   #group(layer: SceneLayer, path: ScenePath, index: number): Json {
     const data = pathData(layer, path, index)
-    const paths = pathShapes(data, this.#keys.paths(layer, data), this.#fps)
+    const paths = pathShapes(data, this.#keys.paths(layer, data), this.#fps, { isLine: !!path.stroke })
     const shapes = paths.map((ks, i) => ({ ty: 'sh', nm: `Path ${i + 1}`, ks }))
     const nm = `${path.stroke ? 'Stroke' : 'Fill'} ${index + 1}`
     const it = [
@@ -251,7 +251,9 @@ class Writer {
       w: this.#number(layer, (at) => weightAt(path, at), MISS.place),
     }
     const how = line ?? { r: evenOdd ? 2 : 1 }
-    const o = this.#number(layer, (sample) => alphaAt(path, sample), MISS.share, 100)
+    // round ends make a dot of nothing
+    const isGone = ({ paths }: MotionSample) => !!stroke && (paths?.[index] ?? path.data) === NO_PATH
+    const o = this.#number(layer, (sample) => (isGone(sample) ? 0 : alphaAt(path, sample)), MISS.share, 100)
     if (paint.type !== 'SOLID') {
       const places = gradientPlaces(layer, index)
       const end = (which: 'from' | 'to') => {
