@@ -14,7 +14,7 @@ export interface Said {
   lost: string[]
 }
 
-const isBlur = ({ type, blurOpType }: Effect) => type === 'FOREGROUND_BLUR' && blurOpType !== 'PROGRESSIVE'
+export const isBlur = ({ type, blurOpType }: Effect) => type === 'FOREGROUND_BLUR' && blurOpType !== 'PROGRESSIVE'
 /** They change what lies under a layer, which no picture of the layer has. */
 const isBackdrop = ({ type }: Effect) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
 /** What filters say, and what has values that can move: a filter in CSS, an effect in Lottie. */

@@ -1,6 +1,6 @@
 import { type MotionSample, NO_PATH, type ScenePath } from '../../motion/scene.ts'
 import type { Effect } from '../../schema/index.ts'
-import { cutParts, effectsAt, hasOpaqueGround, mixesIn } from './effects.ts'
+import { cutParts, effectsAt, hasOpaqueGround, isBlur, mixesIn } from './effects.ts'
 import {
   blendNumber,
   effectOf,
@@ -94,12 +94,13 @@ class Writer {
     const laid = shape.blend ? { bm: blendNumber(shape.blend) } : {}
     const ef = this.#effects(layer)
     const isWhole = shape.effects && !shape.effects.isOutline
+    const reach = blurReach(layer)
     const isPlain = samples.every(({ o }) => o > 0.999) && !isWhole && !shape.blend && !shape.isolates
     if (!children.length || isPlain)
       return this.#own(layer, this.#transform(layer, places), opacity, parent, out, { ...laid, ...ef })
     // what lies in it fades, blends and throws its shadow as one with it
     const all = this.#composition(shape.name, layer, (inner, origin) => {
-      if (isWhole) inner.push(this.entry(shape.name, 4, origin, { shapes: [roomFor(shape)] }))
+      if (isWhole) inner.push(this.entry(shape.name, 4, origin, { shapes: [roomFor(shape, reach)] }))
       this.#own(layer, RESTING, still(100), origin, inner, isWhole ? {} : ef)
     })
     const ks = { ...this.#transform(layer, places, all.shift), o: opacity }
@@ -120,7 +121,9 @@ class Writer {
         into.push(this.entry(shape.name, 4, from, { ks: { ...RESTING, o: opacity }, shapes, ...laid }))
     }
     const ground = groups(false)
-    if (laid.ef && ground.length && Math.min(shape.width, shape.height) < 1) ground.push(roomFor(shape))
+    const reach = blurReach(layer)
+    if (laid.ef && ground.length && Math.min(shape.width, shape.height) < Math.max(1, reach))
+      ground.push(roomFor(shape, reach))
     const clip = children.length ? clipData(layer) : null
     const isGrounded = clip !== null && mixesIn(layer) && hasOpaqueGround(layer)
     if (!children.length && ground.length && !shape.raster) {
@@ -279,14 +282,19 @@ class Writer {
   }
 }
 
-/** Players measure how far effects reach by the layer's box, and show nothing of a level line. */
-function roomFor({ width, height }: SceneLayer['shape']): Json {
-  const [w, h] = [Math.max(1, width), Math.max(1, height)]
-  const box = pathShapes([`M0 0L${w} 0L${w} ${h}L0 ${h}Z`], null, 0).map((ks) => ({
-    ty: 'sh',
-    nm: 'Room',
-    ks,
-  }))
+/** How far the layer shows beside itself once it is blurred, at most. */
+function blurReach({ shape, samples }: SceneLayer): number {
+  const radius = (sample: MotionSample) =>
+    shape.effects ? effectsAt(shape, sample).map((effect) => (isBlur(effect) ? (effect.radius ?? 0) : 0)) : []
+  const most = Math.max(0, ...samples.flatMap(radius))
+  return most && 1.5 * most + Math.max(...samples.map(({ sw }) => sw))
+}
+
+/** Players measure how far effects reach by the layer's box, a blur by that alone, and show nothing of a level line. */
+function roomFor({ width, height }: SceneLayer['shape'], reach: number): Json {
+  const [left, right, bottom] = [-reach, Math.max(1, width) + reach, Math.max(1, height) + reach]
+  const edge = `M${left} ${left}L${right} ${left}L${right} ${bottom}L${left} ${bottom}Z`
+  const box = pathShapes([edge], null, 0).map((ks) => ({ ty: 'sh', nm: 'Room', ks }))
   const clear = { ty: 'fl', c: stillList([0, 0, 0]), o: still(0), r: 1 }
   return { ty: 'gr', nm: 'Room', it: [...box, clear, { ty: 'tr', ...RESTING }] }
 }
