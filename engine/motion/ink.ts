@@ -45,7 +45,7 @@ export function gradientPlace({ type, transform }: Paint, { laid }: Layer): Grad
 }
 
 /** Null for paints that only pixels show. */
-function scenePaint(paint: Paint, layer: Layer): ScenePaint | null {
+function scenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint | null {
   const { type = 'SOLID', opacity = 1, color } = paint
   if (blends(paint.blendMode)) return null
   if (type === 'SOLID') return { type, color: rgba(color, opacity) }
@@ -56,9 +56,8 @@ function scenePaint(paint: Paint, layer: Layer): ScenePaint | null {
   }))
   const place = gradientPlace(paint, layer)
   if (!place || stops.length < 2) return stops[0] ? { type: 'SOLID', color: stops.at(-1)!.color } : null
-  // only a circle is said by two points
-  if (!isRound(place)) return null
-  return { type, stops, from: place.from, to: place.to }
+  // not all formats have lines with ovals of colours
+  return isLine && !isRound(place) ? null : { type, stops, ...place }
 }
 
 /** One area or line of a layer, with the paints for it. */
@@ -87,7 +86,7 @@ function add(ink: Ink, layer: Layer, name: string, { shape, paints, source, isBa
     const isSeen = isShown(paint) && !isBare
     // keyframes may bring it out
     if (!isSeen && (!source || paint.visible === false)) continue
-    const shown = scenePaint(paint, layer)
+    const shown = scenePaint(paint, layer, !!shape.stroke)
     if (!shown) {
       if (isSeen) ink.whole = false
       continue

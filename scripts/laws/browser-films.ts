@@ -46,13 +46,17 @@ export const browserFilms: Law<Case> = {
         document.body.innerHTML = svg
       }, text)
     } else
-      await shown.evaluate((animationData) => {
-        document.body.innerHTML = ''
-        const own = globalThis as Window
-        own.player?.destroy()
-        const options = { container: document.body, loop: false, autoplay: false, animationData }
-        own.player = own.lottie.loadAnimation(options)
-      }, lottieOf(all))
+      await shown.evaluate(
+        (text) => {
+          document.body.innerHTML = ''
+          const own = globalThis as Window
+          own.player?.destroy()
+          const animationData = JSON.parse(text)
+          const options = { container: document.body, loop: false, autoplay: false, animationData }
+          own.player = own.lottie.loadAnimation(options)
+        },
+        JSON.stringify(lottieOf(all)),
+      )
     await compare(all, async (frame) => {
       // a little later than the frame's start, which rounding may miss
       await shown.evaluate(

@@ -36,7 +36,7 @@ const place = (x: number, y: number, turn = 0) => {
 
 const gradient = (d: Dice) =>
   ({
-    type: 'GRADIENT_LINEAR',
+    type: d.of(['GRADIENT_LINEAR', 'GRADIENT_RADIAL'] as const),
     opacity: 1,
     visible: true,
     stops: [0, 1].map((position) => ({ position, color: color(d) })),
@@ -58,6 +58,14 @@ const line = (d: Dice): Fields => ({
   ...(d.is(0.2) && { dashPattern: [8, 5] }),
   ...(d.is(0.3) && { strokeCap: 'ROUND', strokeJoin: 'ROUND' }),
 })
+const effect = (d: Dice): Fields => ({
+  effects: [
+    d.of([
+      { type: 'DROP_SHADOW', color: { r: 0, g: 0, b: 0, a: 0.5 }, offset: { x: 0, y: 6 }, radius: 6 },
+      { type: 'FOREGROUND_BLUR', radius: 6 },
+    ]),
+  ],
+})
 const maybeLine = (d: Dice) => (d.is(0.3) ? line(d) : {})
 
 const KINDS = {
@@ -66,7 +74,11 @@ const KINDS = {
     ...maybeLine(d),
     ...(d.is(0.4) && { cornerRadius: d.of([4, 12, 60]) }),
   }),
-  ELLIPSE: (d: Dice): Fields => ({ type: 'ELLIPSE', ...(d.is(0.8) ? fills(d) : line(d)) }),
+  ELLIPSE: (d: Dice): Fields => ({
+    type: 'ELLIPSE',
+    ...(d.is(0.3) && { arcData: { startingAngle: 0, endingAngle: 2 * Math.PI, innerRadius: 0.5 } }),
+    ...(d.is(0.6) ? fills(d) : line(d)),
+  }),
   STAR: (d: Dice): Fields => ({ type: 'STAR', count: 5, starInnerScale: 0.45, ...fills(d), ...maybeLine(d) }),
   LINE: (d: Dice): Fields => ({ type: 'LINE', fillPaints: [], ...line(d), strokeAlign: 'CENTER' }),
   TEXT: (d: Dice): Fields => ({
@@ -105,6 +117,7 @@ const ITEMS: [field: object, value: (d: Dice) => unknown][] = [
   [{ type: 'INDEXED_ITEM', collection: 'fills', index: 0 }, color],
   [{ type: 'INDEXED_ITEM', collection: 'fills', index: 0, opacity: true }, (d) => d.of([0, 0.5, 1])],
   [{ type: 'INDEXED_ITEM', collection: 'strokes', index: 0 }, color],
+  [{ type: 'INDEXED_ITEM', collection: 'effects', index: 0, field: 'RADIUS' }, (d) => d.int(0, 12)],
 ]
 
 /** A few layers in one another, an animated component among them, and a timeline for some of them. */
@@ -130,6 +143,7 @@ export function filmOf(d: Dice): Film {
         transform: place(x, y, d.is(0.12) ? d.of([0.5, Math.PI / 2, -1]) : 0),
         ...KINDS[kind](d),
         ...(d.is(0.15) && { opacity: d.of([0, 0.5]) }),
+        ...(d.is(0.15) && effect(d)),
       }),
     )
     movable.push(guid)

@@ -14,7 +14,8 @@ export interface Said {
   lost: string[]
 }
 
-export const isBlur = ({ type, blurOpType }: Effect) => type === 'FOREGROUND_BLUR' && blurOpType !== 'PROGRESSIVE'
+export const isBlur = ({ type, blurOpType }: Effect) =>
+  type === 'FOREGROUND_BLUR' && blurOpType !== 'PROGRESSIVE'
 /** They change what lies under a layer, which no picture of the layer has. */
 const isBackdrop = ({ type }: Effect) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
 /** What filters say, and what has values that can move: a filter in CSS, an effect in Lottie. */
@@ -26,9 +27,11 @@ const isMovable = WORDS.LOTTIE
 
 const isMoving = ({ samples, children }: SceneLayer): boolean => samples.length > 1 || children.some(isMoving)
 
-/** Lottie's round gradients are circles. */
-const hasOval = ({ samples }: SceneLayer): boolean =>
-  samples.some(({ gradients }) => gradients?.some((place) => place && !isRound(place)))
+/** Lottie's round gradients are circles, which draw lines out unevenly where they are ovals. */
+const hasOvalLine = ({ samples, shape }: SceneLayer): boolean =>
+  samples.some(({ gradients }) =>
+    gradients?.some((place, i) => place && shape.paths[i]?.stroke && !isRound(place)),
+  )
 
 /** Whether it looks as it does at rest at all times, wherever it goes. */
 function keepsLook({ samples }: SceneLayer, rest = samples[0]!): boolean {
@@ -58,7 +61,7 @@ export function sayEffects({ root }: Scene, { layers }: MotionSamples, format: k
       said.pictures.push({ node: shape.node, part: 'ink' })
       if (!isStill) said.lost.push(shape.name)
     }
-    if (format === 'LOTTIE' && hasOval(layer)) said.lost.push(shape.name)
+    if (format === 'LOTTIE' && hasOvalLine(layer)) said.lost.push(shape.name)
     for (const child of children) visit(child)
   }
   visit(root)

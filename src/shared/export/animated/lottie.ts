@@ -1,4 +1,4 @@
-import { type MotionSample, NO_PATH, type ScenePath } from '../../motion/scene.ts'
+import { type GradientPlace, type MotionSample, NO_PATH, type ScenePath } from '../../motion/scene.ts'
 import type { Effect } from '../../schema/index.ts'
 import { cutParts, effectsAt, hasOpaqueGround, isBlur, mixesIn } from './effects.ts'
 import {
@@ -13,6 +13,7 @@ import {
   still,
   stillList,
 } from './lottie-parts.ts'
+import { inOvals, type Ovals, ovalsOf } from './ovals.ts'
 import {
   alphaAt,
   clipData,
@@ -221,17 +222,25 @@ class Writer {
   }
 
   #group(layer: SceneLayer, path: ScenePath, index: number): Json {
-    const data = pathData(layer, path, index)
+    const ovals = ovalsOf(layer, path, index)
+    const own = pathData(layer, path, index)
+    const data = ovals ? inOvals(own, ovals) : own
     const paths = pathShapes(data, this.#keys.paths(layer, data), this.#fps, { isLine: !!path.stroke })
     const shapes = paths.map((ks, i) => ({ ty: 'sh', nm: `Path ${i + 1}`, ks }))
     const nm = `${path.stroke ? 'Stroke' : 'Fill'} ${index + 1}`
+    const round = ovals && { from: { x: 0, y: 0 }, to: { x: ovals.radius, y: 0 } }
     const it = [
       ...shapes,
       ...this.#trim(layer, path),
-      this.#style(layer, path, index),
-      { ty: 'tr', ...RESTING },
+      this.#style(layer, path, index, round ? [round] : gradientPlaces(layer, index)),
+      { ty: 'tr', ...(ovals ? this.#ovalPlace(layer, ovals) : RESTING) },
     ]
     return { ty: 'gr', nm, it }
+  }
+
+  #ovalPlace(layer: SceneLayer, { places }: Ovals): Json {
+    const shape = { ...layer.shape, anchor: [0, 0] as const }
+    return this.#transform({ ...layer, shape }, placesOf({ shape, samples: places.map((t) => ({ t })) }))
   }
 
   #trim(layer: SceneLayer, { stroke }: ScenePath): Json[] {
@@ -247,7 +256,7 @@ class Writer {
     return [{ ty: 'tm', nm: 'Trim', ...range, m: 1 }]
   }
 
-  #style(layer: SceneLayer, path: ScenePath, index: number): Json {
+  #style(layer: SceneLayer, path: ScenePath, index: number, places: readonly GradientPlace[] | null): Json {
     const { paint, stroke, evenOdd } = path
     const line = stroke && {
       ...lineShape(stroke),
@@ -258,7 +267,6 @@ class Writer {
     const isGone = ({ paths }: MotionSample) => !!stroke && (paths?.[index] ?? path.data) === NO_PATH
     const o = this.#number(layer, (sample) => (isGone(sample) ? 0 : alphaAt(path, sample)), MISS.share, 100)
     if (paint.type !== 'SOLID') {
-      const places = gradientPlaces(layer, index)
       const end = (which: 'from' | 'to') => {
         const values = (places ?? [paint]).map(({ [which]: { x, y } }) => [x, y])
         const keys = this.#keys.series(layer, values, MISS.place)

@@ -182,7 +182,13 @@ export interface Placed {
 }
 
 /** Each matrix by its parts, turning on without jumps. */
-export function placesOf({ samples, shape }: SceneLayer): Placed[] {
+export function placesOf({
+  samples,
+  shape,
+}: {
+  samples: readonly Pick<MotionSample, 't'>[]
+  shape: Pick<MotionShape, 'anchor'>
+}): Placed[] {
   const [ax, ay] = shape.anchor
   let last = 0
   return samples.map(({ t: [a, b, c, d, e, f] }) => {

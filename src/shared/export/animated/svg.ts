@@ -383,8 +383,10 @@ class Writer {
       }),
     )
     const made = new Map<string, string>()
+    // one takes from the first what it doesn't say itself, a matrix too
+    const isCircle = type === 'GRADIENT_RADIAL' && (places ?? [place]).every(isRound)
     const put = (at: GradientPlace): string => {
-      const lies = placeOf(type, at)
+      const lies = placeOf(type, at, isCircle)
       const key = JSON.stringify(lies)
       const known = made.get(key)
       if (known) return known
@@ -404,11 +406,14 @@ class Writer {
 
 type Gradient = Exclude<ScenePath['paint'], { type: 'SOLID' }>
 
-function placeOf(type: Gradient['type'], place: GradientPlace): Record<string, string> {
-  const { from, to, side } = place
+function placeOf(
+  type: Gradient['type'],
+  { from, to, side = to }: GradientPlace,
+  isCircle: boolean,
+): Record<string, string> {
   if (type === 'GRADIENT_LINEAR') return { x1: n(from.x), y1: n(from.y), x2: n(to.x), y2: n(to.y) }
-  if (isRound(place)) return { cx: n(from.x), cy: n(from.y), r: n(Math.hypot(to.x - from.x, to.y - from.y)) }
-  const [u, v] = [to, side!].map(({ x, y }) => [x - from.x, y - from.y] as const) as [Pair, Pair]
+  if (isCircle) return { cx: n(from.x), cy: n(from.y), r: n(Math.hypot(to.x - from.x, to.y - from.y)) }
+  const [u, v] = [to, side].map(({ x, y }) => [x - from.x, y - from.y] as const) as [Pair, Pair]
   return { cx: '0', cy: '0', r: '1', gradientTransform: matrix([...u, ...v, from.x, from.y]) }
 }
 type Pair = readonly [number, number]
