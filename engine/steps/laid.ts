@@ -52,20 +52,25 @@ export function storeLayout(doc: Doc, trace: Trace) {
     }
     doc.keepLaid(node, resized ? exactSize(size) : null, shoved ? exactMatrix(transform) : null)
   }
+  const begun = new Set(fits.map(([group]) => group))
   for (const [group, shift] of fits) {
     const notes = !doc.fits.has(group) && trace.get(group)
     if (!notes) continue
     notes.shift = shift
-    notes.put = putIn(group, trace)
+    notes.put = putIn(group, trace, begun)
   }
   // the layout that these values came from is done
   doc.marked.clear()
 }
 
-/** Those that somebody moved in a group, which begins with them, so that their records say the same. */
-const putIn = (group: DocNode, trace: Trace): string[] =>
+/**
+ * Those that somebody moved in a group, which begins with them, so that their records say the same. A group among them may
+ * have `begun` elsewhere because of what was moved in it.
+ */
+const putIn = (group: DocNode, trace: Trace, begun: ReadonlySet<DocNode>): string[] =>
   group.nodes.flatMap((child) => {
     const { created, before, laid } = trace.get(child) ?? {}
+    if (begun.has(child) && !created && !before?.transform) return child.key
     if (created || !before?.transform || laid?.includes('transform')) return []
     return child.rec.transform && sameMatrix(before.transform, child.rec.transform) ? child.key : []
   })

@@ -349,6 +349,12 @@ test.each([
     [command('UNGROUP', '1:5'), drag(50, 20, '1:51'), drag(-30, -40, '1:50')],
   ],
   [
+    'a layer that somebody groups in a group and drags, while a colleague reorders what lies beside it',
+    [command('GROUP', '1:50'), set('1:50', box(-70, -90, 50, 50))],
+    [command('SEND_TO_BACK', '1:51')],
+    [command('GROUP', '1:50'), set('1:50', box(-70, -90, 50, 50))],
+  ],
+  [
     'a layer that somebody takes out of a group, while a colleague reorders it there and deletes the group',
     [put('1:50', '0:1', 0)],
     [command('BRING_TO_FRONT', '1:50'), command('DELETE', '1:5')],
