@@ -170,6 +170,8 @@ export function stretchGroup(
 ) {
   const layers = boxesIn(group, start, pulled)
   const [across, down] = [spansOf(layers, true), spansOf(layers, false)]
+  // all that lies in it gets a place that counts from the one it is about to have
+  write.doc.fits.delete(group)
   if (isSide(pulled) && !canFit(pulled.x ? across : down, true) && canGrow(group)) {
     // nothing but their size can make up for it, and that grows to all sides
     const { size = to } = start.get(group) ?? group.rec

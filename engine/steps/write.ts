@@ -7,8 +7,9 @@ import type { DocNode } from '../doc/node.ts'
 import { checkedFields, mapCopied } from '../doc/walk.ts'
 import type { Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import type { GUID, Layer, NodeChange } from '../layer.ts'
+import type { GUID, Layer, Matrix, NodeChange } from '../layer.ts'
 import { freeKeys, placeKeys } from './keys.ts'
+import { withoutShift } from './others.ts'
 
 const ELSEWHERE: Partial<NodeChange> = { parentIndex: undefined }
 
@@ -37,17 +38,30 @@ export class Write {
 
   /** A place is meant as people see it, from where a group begins now. */
   set(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
-    const fit = fields.transform && this.doc.fits.size && this.doc.fits.get(node.parent!)
-    this.setRecord(
-      node,
-      fit ? { ...fields, transform: moved(fields.transform!, fit.x, fit.y) } : fields,
-      keepChildren,
-    )
+    hooks.beforeWrite(this, node, fields, keepChildren)
+    const { transform: place } = fields
+    const transform = place && this.#recorded(place, node)
+    this.#assign(node, transform === place ? fields : { ...fields, transform })
+    if (transform !== place) this.doc.place(node, { transform: place })
   }
 
-  /** For places that go by the record, as those of a whole group that is stretched from what it was. */
+  /** For places that go by the record, as those of a whole group that is stretched from what it was, with all in it. */
   setRecord(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
+    this.doc.fits.delete(node)
+    this.#assign(node, fields)
+  }
+
+  /** What the record says of a place that people see, while it doesn't have yet where groups begin. */
+  #recorded(place: Matrix, node: DocNode | null, parent = node?.parent): Matrix {
+    const { fits } = this.doc
+    if (fits.size === 0) return place
+    const [own, around] = [node ? fits.get(node) : undefined, parent ? fits.get(parent) : undefined]
+    const record = withoutShift(place, own)
+    return around ? moved(record, around.x, around.y) : record
+  }
+
+  #assign(node: DocNode, fields: Partial<NodeChange>) {
     const own = node.type === 'INSTANCE' ? hooks.ownFields(node.rec, fields) : fields
     this.doc.assign(node, checkedFields(own as Record<string, unknown>) as Partial<NodeChange>)
   }
@@ -74,11 +88,16 @@ export class Write {
     const moves = isMotion(fields.type)
     if (!moves) hooks.beforeWrite(this, parent, null, false)
     const [position] = placeKeys(this.doc, moves ? parent.motion : parent.nodes, index, 1)
-    return this.doc.put({
+    const { transform: place } = fields
+    const transform = place && this.#recorded(place, null, parent)
+    const node = this.doc.put({
       ...(checkedFields(fields as Record<string, unknown>) as NodeChange),
+      ...(transform && { transform }),
       guid: fields.guid ?? this.doc.newGuid(),
       parentIndex: { guid: parent.guid, position: position! },
     })
+    if (transform !== place) this.doc.place(node, { transform: place })
+    return node
   }
 
   remove(node: DocNode) {
@@ -141,14 +160,15 @@ export class Write {
     const put = (node: DocNode) => {
       const parentIndex = { guid: parent.guid, position: positions[next++]! }
       const fields: Partial<NodeChange> = { parentIndex }
+      let own: Matrix | undefined
       if (!keepLocal && node.parent !== parent && node.rec.type !== 'CANVAS') {
         const place = this.doc.pageMatrix(node)
         const space = parent.type === 'CANVAS' ? null : this.doc.pageMatrix(parent)
-        const fit = this.doc.fits.get(parent)
-        const own = space ? multiply(invert(space), place) : place
-        fields.transform = fit ? moved(own, fit.x, fit.y) : own
+        own = space ? multiply(invert(space), place) : place
+        fields.transform = this.#recorded(own, node, parent)
       }
       this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
+      if (fields.transform !== own) this.doc.place(node, { transform: own })
     }
     this.doc.moving(moving.size, () => moving.forEach(put))
   }

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+
+const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+const group = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true } as const
+const command =
+  (name: Parameters<TestEngine['runCommand']>[0], ref: string) =>
+  (engine: TestEngine): unknown => {
+    engine.setSelection([ref])
+    return engine.runCommand(name)
+  }
+
+// colleagues' changes may leave a group's record behind the layers in it
+test.each<[string, (engine: TestEngine) => unknown, x: number]>([
+  ['what is around it is ungrouped', command('UNGROUP', '1:1'), 170],
+  ['it is put into something else', (engine) => engine.moveNodes(['1:2'], '0:1', 0), 170],
+  ['a layer in it is grouped', command('GROUP', '1:3'), 170],
+  ['it gets a place', (engine) => engine.setProps(['1:2'], at(20, 0)), 120],
+])('a group that begins elsewhere than its record says lies where it is meant to when %s', (_, run, x) => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...at(100, 0) }),
+      layer('1:2', '1:1', '!', { ...group, ...at(10, 0) }),
+      layer('1:3', '1:2', '!', at(60, 0)),
+    ),
+  )
+  run(engine)
+  expect(engine.pageBox(['1:3'])!.x).toBe(x)
+  engine.undo()
+  expect(engine.pageBox(['1:3'])!.x).toBe(170)
+})
