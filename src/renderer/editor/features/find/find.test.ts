@@ -208,6 +208,24 @@ test('replacing one by one takes each text once, also where the new words hold t
   expect(words).toEqual(['Buy it', 'Buy it', 'Buy it two'])
 })
 
+test('replacing one by one goes from each text to the next, also once the new words are found', async () => {
+  const ids = ['1:1', '1:2', '1:3', '1:4']
+  const texts = ids.map((id, i) => node(id, '0:1', '!"#$'[i]!, text(`Buy ${id}`)))
+  const ed = await testEditor(documentOf([...DOCUMENT.slice(0, 2), ...texts]))
+  const finder = finderOf(ed)
+  const labels = () => finder.get().results.map(({ label }) => label)
+  finder.open()
+  finder.set({ query: 'buy', replaceWith: 'Buy it' })
+  await expect.poll(labels).toHaveLength(4)
+  const way = []
+  for (let press = 0; press < 4; press++) {
+    finder.replaceOne()
+    way.push(ed.selection[0])
+    await expect.poll(() => labels().filter((label) => label.startsWith('Buy it'))).toHaveLength(press)
+  }
+  expect(way).toEqual(ids)
+})
+
 test('a change is found on whatever page it shows, also in instances and new layers', async () => {
   const elsewhere = node('1:6', '0:2', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } })
   const ed = await testEditor(documentOf([...DOCUMENT, elsewhere]))

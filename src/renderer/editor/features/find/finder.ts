@@ -141,20 +141,21 @@ export class Finder {
     const result = this.#found.results[state.at]
     const replaced = result?.inText ? replaceInLayers(this.ed, state, [result]) : UNCHANGED
     const { changed } = replaced
+    let from = state.at + 1
     if (result && changed > 0) {
       const text = this.#textOf(result.id)
       texts.set(result.id, text)
       // instances that follow their component have the new words as well
       for (const { id, label, inText } of this.#found.results)
         if (inText && label === result.label && this.#textOf(id) === text) texts.set(id, text)
-      const results = this.#found.results.filter(({ id }) => !texts.has(id))
-      this.#tell({ ...this.#found, results })
+      const isOpen = ({ id }: FindResult) => !texts.has(id)
+      // what was replaced leaves the list, and the next result stands in its place
+      from = this.#found.results.slice(0, state.at).filter(isOpen).length
+      this.#tell({ ...this.#found, results: this.#found.results.filter(isOpen) })
     }
     const { results } = this.#found
     const isLeft = ({ id, inText }: FindResult) =>
       inText && (!texts.has(id) || texts.get(id) !== this.#textOf(id))
-    // what was replaced has left the list, and the next result stands in its place
-    const from = changed > 0 ? state.at : state.at + 1
     const next = results.findIndex((each, i) => i >= from && isLeft(each))
     this.show(next < 0 ? results.findIndex(isLeft) : next)
     return replaced
