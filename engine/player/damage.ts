@@ -9,7 +9,7 @@ import {
   translation,
   union,
 } from '../../src/shared/geometry/matrix.ts'
-import { placeWithin } from '../doc/layers.ts'
+import { clipsChildren, placeWithin } from '../doc/layers.ts'
 import type { Layer } from '../layer.ts'
 import { backdropReach, drawnBounds, effectReach } from '../look/bounds.ts'
 import { sceneOf } from '../scene/scenes.ts'
@@ -93,10 +93,11 @@ export class Damage {
   }
 
   /** Null: it can't be told. */
-  #changedIn({ node, outer }: Shown, shifts: Shifts, matrix: Matrix, boxes: readonly Box[]): Box[] | null {
+  #changedIn({ node, outer, content }: Shown, shifts: Shifts, matrix: Matrix, boxes: readonly Box[]): Box[] | null {
     const onPage = node.doc.pageMatrix(node)
-    const own = boundsOf(onPage, 0, 0, node.size.x, node.size.y)
-    const near = boxes.filter((box) => overlaps(box, own))
+    // what one scrolls to lies beyond the edges
+    const own = boundsOf(onPage, 0, 0, content.x, content.y)
+    const near = clipsChildren(node) ? boxes.filter((box) => overlaps(box, own)) : boxes
     if (!near.length) return []
     const moved = [...shifts.moving()]
     // what is scrolled within the design lies elsewhere than on the page

@@ -106,6 +106,18 @@ test.each<[string, Drawn]>([
   }
 })
 
+test('what changes in the part that one scrolled to is seen', () => {
+  const play = playing(kit, [
+    long([box(300, red, { guid: guid(9) })], { h: 200, scrollDirection: 'VERTICAL' }),
+  ])
+  play.player.start({})
+  play.wheel(100, 100, 300)
+  play.wait(100)
+  expect(play.frame([100, 190])).toEqual(['#ff0000'])
+  play.it.doc.assign(play.it.doc.node('1:9')!, { fillPaints: [blue] })
+  expect(play.frame([100, 190])).toEqual(['#0000ff'])
+})
+
 test('a page goes on past its end in its own colour, as far as a browser’s bar covers it', () => {
   const play = playing(kit, [long([], { h: 300, fillPaints: [green] })], 240)
   const prototypeDevice = { type: 'CUSTOM', size: { x: 200, y: 200 } }
