@@ -93,7 +93,7 @@ export class Damage {
   }
 
   /** Null: it can't be told. */
-  #changedIn({ node, outer, content }: Shown, shifts: Shifts, matrix: Matrix, boxes: readonly Box[]): Box[] | null {
+  #changedIn({ node, content }: Shown, shifts: Shifts, matrix: Matrix, boxes: readonly Box[]): Box[] | null {
     const onPage = node.doc.pageMatrix(node)
     // what one scrolls to lies beyond the edges
     const own = boundsOf(onPage, 0, 0, content.x, content.y)
@@ -105,7 +105,10 @@ export class Damage {
     const toCanvas = multiply(matrix, invert(onPage))
     const matrices = [toCanvas]
     // what is fixed lies elsewhere too
-    if (moved.length) matrices.push(multiply(matrix, multiply(translation(outer.x, outer.y), invert(onPage))))
+    for (const layer of moved) {
+      const { x, y } = shifts.of(layer)!
+      matrices.push(multiply(matrix, multiply(translation(x, y), invert(onPage))))
+    }
     return near.flatMap(({ x, y, width, height }) =>
       matrices.map((each) => boundsOf(each, x, y, width, height)),
     )

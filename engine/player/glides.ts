@@ -2,7 +2,7 @@ import { boundsOf, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Layer, Vector } from '../layer.ts'
 import type { Move } from './moves.ts'
 import type { Run } from './run.ts'
-import { clamp, coveredAbove, reachOf } from './scrolls.ts'
+import { clamp, coveredAbove, isFixed, reachOf } from './scrolls.ts'
 import { designState, type Pair } from './state.ts'
 
 /** A scroll on its way; `layer` is the design itself or a frame in it. */
@@ -87,10 +87,12 @@ export function scrollInto(run: Run, target: Layer, extra: Vector, move: Move | 
   if (!shown) return
   const { x: width, y: height } = target.laid.size
   let matrix = target.laid.transform
+  let child = target
   for (let up = target.parent; up; up = up.parent) {
     const isTop = up === shown.node
     const most = isTop ? shown.most : reachOf(up)
-    if (most.x > 0 || most.y > 0) {
+    // what is fixed stays in view
+    if ((most.x > 0 || most.y > 0) && !isFixed(child)) {
       const { x, y } = boundsOf(matrix, 0, 0, width, height)
       const view = isTop ? shown.view : up.laid.size
       const covered = extra.x || extra.y ? 0 : coveredAbove(shown.node, up, view, target, { x, y })
@@ -102,5 +104,6 @@ export function scrollInto(run: Run, target: Layer, extra: Vector, move: Move | 
     }
     if (isTop) return
     matrix = multiply(up.laid.transform, matrix)
+    child = up
   }
 }

@@ -106,6 +106,21 @@ test.each<[string, Drawn]>([
   }
 })
 
+test('a fixed bar at the end of a long screen stays at the end of the window, and needs no scroll to be seen', () => {
+  const scrollBehavior = 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME'
+  const jump = { prototypeInteractions: [on('ON_CLICK', to(9, 'SCROLL_TO'))] }
+  const play = playing(kit, [
+    long([box(0, green, jump), box(970, red, { guid: guid(9), verticalConstraint: 'MAX', scrollBehavior })]),
+  ])
+  play.player.start({})
+  const seen = () => play.frame([100, 165], [100, 175], [100, 195])
+  expect(seen()).toEqual(['#ffffff', '#ff0000', '#ffffff'])
+  play.click(100, 10)
+  expect(play.state.baseScroll).toEqual([0, 0])
+  play.wheel(100, 100, 300)
+  expect(seen()).toEqual(['#ffffff', '#ff0000', '#ffffff'])
+})
+
 test('what changes in the part that one scrolled to is seen', () => {
   const play = playing(kit, [
     long([box(300, red, { guid: guid(9) })], { h: 200, scrollDirection: 'VERTICAL' }),

@@ -1,5 +1,6 @@
 import { isFlow } from '../../src/shared/document/kinds.ts'
 import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import type { ConstraintType } from '../../src/shared/schema/index.ts'
 import { chain, clipsChildren, placeWithin } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, Vector } from '../layer.ts'
@@ -65,27 +66,23 @@ export class Shifts {
     for (const layer of survey.sticky) this.#stick(layer)
   }
 
-  get isEmpty(): boolean {
-    const { outer, top } = this.shown
-    return !this.#scrolled.size && !this.#stuck.size && !outer.x && !outer.y && !top
-  }
-
   /** The layers that lie elsewhere, or whose children do. */
   *moving(): Generator<Layer> {
     yield* this.#scrolled.keys()
     yield* this.#stuck.keys()
     // what stays while the design moves
-    const { outer, node, top } = this.shown
-    if (outer.x || outer.y || top) for (const child of node.children) if (isFixed(child)) yield child
+    for (const child of this.shown.node.children) {
+      const by = isFixed(child) && this.of(child)
+      if (by && (by.x || by.y)) yield child
+    }
   }
 
   of(layer: Layer): Vector | null {
     const { parent } = layer
     if (!parent) return null
-    const { node, outer, top } = this.shown
+    if (isFixed(layer)) return parent === this.shown.node ? fixedBy(this.shown, layer) : null
     const stuck = this.#stuck.get(layer)
     const by = this.#scrolled.get(parent)
-    if (isFixed(layer)) return parent === node ? { x: outer.x, y: outer.y + top } : null
     if (!by) return stuck ?? null
     return { x: (stuck?.x ?? 0) - by.x, y: (stuck?.y ?? 0) - by.y }
   }
@@ -131,6 +128,32 @@ function stuckIn(scroller: Layer, layer: Layer, scroll: Vector) {
     y: clamp(scroll.y - Math.max(0, box.y), room.y),
   }
   return { by, box, matrix }
+}
+
+/**
+ * What is fixed stays where it is drawn. A bar at the end of a long design would never be seen there: it keeps its distance
+ * to the end of the visible part instead.
+ */
+function fixedBy({ node, outer, top, view }: Shown, layer: Layer): Vector {
+  const { size, transform } = layer.laid
+  const box = boundsOf(transform, 0, 0, size.x, size.y)
+  const whole = node.laid.size
+  const toEnd = (
+    tie: ConstraintType | undefined,
+    start: number,
+    length: number,
+    room: number,
+    drawn: number,
+  ) => {
+    const isHidden = tie === 'MAX' ? start + length > room : start >= room
+    const by = room - drawn
+    return isHidden && by < 0 && start + by >= 0 ? by : 0
+  }
+  return {
+    x: outer.x + toEnd(layer.get('horizontalConstraint'), box.x, box.width, view.x, whole.x),
+    // the canvas goes as far beyond the window below as above
+    y: outer.y + top + toEnd(layer.get('verticalConstraint'), box.y, box.height, view.y - 2 * top, whole.y),
+  }
 }
 
 /** How much of a scroller's `view` bars cover at its upper edge, once `target` has gone up there by `scroll`. */
