@@ -14,6 +14,7 @@ import type { Layer } from '../layer.ts'
 import { shelfOf, type Variable } from '../variables/shelf.ts'
 import { scrollInto } from './glides.ts'
 import { type Move, moveOf } from './moves.ts'
+import { chooseModes } from './prepare.ts'
 import type { Run } from './run.ts'
 import { back, closeOverlay, navigate, openOverlay, swapOverlay, type Undo } from './scenes.ts'
 import { designAround } from './screens.ts'
@@ -51,7 +52,7 @@ function act(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
       return
     }
     case 'SET_VARIABLE_MODE':
-      return setMode(run, action, undo)
+      return setMode(run, source, action, undo)
     case 'CONDITIONAL': {
       const blocks = action.conditionalActions ?? []
       const chosen = blocks.find(({ condition }, i) =>
@@ -258,7 +259,7 @@ export function setVariable(run: Run, variable: Variable, value: Literal, undo: 
   })
 }
 
-function setMode(run: Run, action: PrototypeAction, undo: Undo) {
+function setMode(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
   const { modes } = run.state
   const set = action.variableSetTargetExtensionId ?? action.targetVariableSetID
   const collection = idOf(run, set ?? { assetRef: { key: action.targetVariableSetKey } })
@@ -268,6 +269,9 @@ function setMode(run: Run, action: PrototypeAction, undo: Undo) {
   const before = modes[collection]
   modes[collection] = mode
   run.prepare()
+  // the actions that follow read their values there, also when an earlier one led away from it
+  const home = designAround(source.node)
+  if (home && !run.shownAround(source)) chooseModes(run, run.idOf(home))
   run.changed()
   undo?.push(() => {
     if (modes[collection] !== mode) return

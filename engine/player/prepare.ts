@@ -60,7 +60,7 @@ function invite(run: Run, main: DocNode) {
 }
 
 /** Modes are chosen on each design as it is shown: to choose them on the page would lay out all of its designs. */
-function chooseModes(run: Run, id: string) {
+export function chooseModes(run: Run, id: string) {
   const node = run.designNode(id)
   const wanted = JSON.stringify(run.state.modes)
   if (!node || (run.modesOf.get(id) ?? '{}') === wanted) return

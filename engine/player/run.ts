@@ -341,6 +341,11 @@ export class Run {
     return this.it.doc.node(this.guests.get(id)) ?? this.it.doc.node(id)
   }
 
+  /** What the document and the run's state call a design. */
+  idOf({ key }: DocNode): string {
+    return [...this.guests].find(([, guest]) => guest === key)?.[0] ?? key
+  }
+
   #design(id: string, overlay: OpenOverlay | null): Design[] {
     const node = this.designNode(id)
     return node ? [{ id, node, overlay, scrolls: designState(this.state, id).scrolls }] : []

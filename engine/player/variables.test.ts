@@ -82,7 +82,7 @@ function shop() {
     targetVariableModeID: parseGuid(second),
   })
   const words = (ref: string) => engine.readNode(ref)?.textData?.characters
-  return { play, engine, words, count }
+  return { play, engine, words, count, greeting, interact }
 }
 
 test('a counter counts, opens what it guards, and outlasts a change of modes', () => {
@@ -102,6 +102,18 @@ test('a counter counts, opens what it guards, and outlasts a change of modes', (
   expect([words('1:10'), words('1:11')]).toEqual(['0', 'Hello'])
   play.player.stop()
   expect(Object.fromEntries([...play.it.doc.all()].map(({ key, rec }) => [key, rec]))).toEqual(before)
+})
+
+test('a condition sees the mode that was set before it, also from a screen that was left', () => {
+  const { play, greeting, interact } = shop()
+  const word: VariableData = { dataType: 'STRING', value: { textValue: 'Merhaba' } }
+  const alias: VariableData = { dataType: 'ALIAS', value: { alias: { guid: parseGuid(greeting) } } }
+  const [setMode] = play.it.doc.node('1:14')!.rec.prototypeInteractions![0]!.actions!
+  const isTurkish = { condition: apply('EQUAL', alias, word), actions: [to(1)] }
+  interact('1:12', to(2), setMode!, { connectionType: 'CONDITIONAL', conditionalActions: [isTurkish] })
+  play.player.start({})
+  play.click(10, 70)
+  expect(play.state.screen).toBe('1:1')
 })
 
 test('a designer’s value wins over that of the run, and stays when it ends', () => {
