@@ -115,10 +115,11 @@ function lead(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
   navigate(run, design.key, move, flags, undo)
 }
 
-/** One that was placed by hand keeps its distance to the layer that opens it. */
+/** One that was placed by hand keeps its distance to the layer that opens it; of a design, to what shows of that. */
 function overlayFor(run: Run, { key }: DocNode, source: Layer, action: PrototypeAction): OpenOverlay {
   const { box, scale } = run.area
-  const corner = run.cornerOf(source)
+  const shown = run.shownAround(source)
+  const corner = shown?.node === source ? shown : run.cornerOf(source)
   const { x = 0, y = 0 } = action.overlayRelativePosition ?? {}
   return {
     id: key,
