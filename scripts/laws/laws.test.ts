@@ -4,6 +4,7 @@ import { browserFilms } from './browser-films.ts'
 import { callers } from './callers.ts'
 import { canvas } from './canvas.ts'
 import { code } from './code.ts'
+import { colors } from './colors.ts'
 import { copies } from './copies.ts'
 import { drawings } from './drawings.ts'
 import { fields } from './fields.ts'
@@ -55,6 +56,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   canvas: { law: canvas, cases: 8 },
   textField: { law: textField, cases: 0 },
   code: { law: code, cases: 0 },
+  colors: { law: colors, cases: 0 },
   words: { law: words, cases: 0 },
 }
 

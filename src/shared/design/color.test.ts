@@ -71,6 +71,7 @@ describe('typed colours', () => {
     expect(parseHexInput('ff000080')).toEqual({ hex: '#ff0000', opacity: 50 })
     expect(parseHexInput('red')).toEqual({ hex: '#ff0000' })
     expect(parseHexInput('pear')?.hex).toBeDefined()
+    expect(parseHexInput('transparent')).toEqual({ hex: '#000000', opacity: 0 })
   })
   it('reads what style sheets write', () => {
     expect(parseCssColor('transparent')?.a).toBe(0)

@@ -103,6 +103,8 @@ export function parseColor(text: string, options: ParseOptions = {}): ParsedColo
   const { alpha = true, strict = false } = options
   const plain = text.trim().toLowerCase()
   if (!plain) return null
+  // its letters may look like digits
+  if (plain === 'transparent') return alpha ? { color: { r: 0, g: 0, b: 0, a: 0 }, alpha } : null
   const answer = (rgb: Rgb, alphaText?: string): ParsedColor | null => {
     const a = alphaText === undefined ? 1 : cssNumber(alphaText)
     if (![rgb.r, rgb.g, rgb.b, a].every(Number.isFinite)) return null
@@ -143,10 +145,7 @@ export function parseColor(text: string, options: ParseOptions = {}): ParsedColo
 }
 
 /** A colour as style sheets write it. */
-export function parseCssColor(text: string): Rgba | null {
-  if (text.trim().toLowerCase() === 'transparent') return { r: 0, g: 0, b: 0, a: 0 }
-  return parseColor(text, { strict: true })?.color ?? null
-}
+export const parseCssColor = (text: string): Rgba | null => parseColor(text, { strict: true })?.color ?? null
 
 /** What is typed into a colour field: a colour and, where the text has one, its opacity in percent. */
 export function parseHexInput(text: string): { hex: string; opacity?: number } | null {
