@@ -13,6 +13,7 @@ import { find } from './find.ts'
 import { geometry } from './geometry.ts'
 import { home } from './home.ts'
 import { instances } from './instances.ts'
+import { journeys } from './journeys.ts'
 import { kindOf, type Law, playSeed } from './law.ts'
 import { libraries } from './libraries.ts'
 import { organising } from './organising.ts'
@@ -39,6 +40,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   playing: { law: playing, cases: 60 },
   films: { law: films, cases: 30 },
   prototypes: { law: prototypes, cases: 30 },
+  journeys: { law: journeys, cases: 60 },
   libraries: { law: libraries, cases: 60 },
   panels: { law: panels, cases: 300 },
   selections: { law: selections, cases: 150 },

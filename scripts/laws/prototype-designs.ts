@@ -5,6 +5,7 @@ import type {
   EngineNodeChange,
   PrototypeAction,
   PrototypeDevice,
+  PrototypeEvent,
   TransitionType,
   VariableData,
 } from '../../src/shared/schema/index.ts'
@@ -17,7 +18,7 @@ export const OVERLAYS = ['4:1', '5:1', '6:1']
 const VARIANTS = ['9:1', '9:2', '9:3']
 
 /** By name, with a value for either mode and what layers can take from it. */
-const VARIABLES = {
+export const VARIABLES = {
   Count: {
     type: 'FLOAT',
     values: [3, 40],
@@ -48,7 +49,7 @@ export type Action =
 export interface Prototype {
   layers: readonly EngineNodeChange[]
   bound: { ref: string; name: Name; target: string }[]
-  clicks: { ref: string; action: Action }[]
+  links: { ref: string; actions: Action[]; event?: PrototypeEvent }[]
   device: PrototypeDevice | null
 }
 
@@ -158,9 +159,9 @@ export function prototypeOf(d: Dice): Prototype {
     const name = d.of(NAMES)
     return { ref: `${guid}`, name, target: d.of<string>(VARIABLES[name].targets) }
   })
-  const clicks = d.some(layers, 12).map(({ guid }) => ({ ref: `${guid}`, action: actionOf(d) }))
+  const links = d.some(layers, 12).map(({ guid }) => ({ ref: `${guid}`, actions: [actionOf(d)] }))
   const size = { x: d.of([200, 360, 800]), y: d.of([300, 430, 600]) }
-  return { layers, bound, clicks, device: d.is(0.6) ? null : { type: 'CUSTOM', size } }
+  return { layers, bound, links, device: d.is(0.6) ? null : { type: 'CUSTOM', size } }
 }
 
 // ---------------------------------------------------------------- interactions
@@ -280,7 +281,9 @@ export function recordOf(action: Action, opened: Omit<Opened, 'bytes'>): Prototy
 
 // ---------------------------------------------------------------- the document
 
-export function openPrototype({ layers, bound, clicks, device }: Prototype): Opened {
+const ON_CLICK: PrototypeEvent = { interactionType: 'ON_CLICK' }
+
+export function openPrototype({ layers, bound, links, device }: Prototype): Opened {
   const refs = new Set<string>()
   const placed = layers.filter(({ guid, parentIndex }) => {
     const parent = `${parentIndex!.guid}`
@@ -305,15 +308,15 @@ export function openPrototype({ layers, bound, clicks, device }: Prototype): Ope
     engine.runCommand('BIND_VARIABLE', { refs: [ref], target, variable: variables[name] })
   it.steps.run('', (write) => {
     if (device) write.set(it.doc.node('0:1')!, { prototypeDevice: device })
-    for (const [i, { ref, action }] of clicks.entries()) {
+    for (const [i, { ref, actions, event = ON_CLICK }] of links.entries()) {
       const node = it.doc.node(ref)
-      const actions = [recordOf(action, { variables, collection, modes })]
       const interaction = {
         id: { sessionID: 7, localID: i },
-        event: { interactionType: 'ON_CLICK' },
-        actions,
+        event,
+        actions: actions.map((action) => recordOf(action, { variables, collection, modes })),
       }
-      if (node) write.set(node, { prototypeInteractions: [interaction as never] })
+      const others = node?.rec.prototypeInteractions ?? []
+      if (node) write.set(node, { prototypeInteractions: [...others, interaction] })
     }
   })
   it.settle()

@@ -1,0 +1,517 @@
+/**
+ * What people expect of a prototype, in its plainest form: screens of coloured boxes, and a viewer who clicks and scrolls.
+ * Nothing here knows of the player.
+ */
+
+/** A colour, a list that scrolls, or a switch that shows the next of its three colours with each click. */
+export interface Part {
+  id: string
+  /** A screen or a list. */
+  in: string
+  kind: 'box' | 'list' | 'switch'
+  x: number
+  y: number
+  w: number
+  h: number
+  scrolls?: Way
+  /** Keeps its place while the screen scrolls, beside its upper left corner or its lower right one. */
+  fixed?: 'start' | 'end'
+  /** What a variable gives it. */
+  takes?: 'width' | 'visible' | 'color'
+}
+export type Way = 'VERTICAL' | 'HORIZONTAL' | 'BOTH'
+
+export interface Screen {
+  id: string
+  w: number
+  h: number
+  scrolls?: Way
+  overlay?: { place: string; closes: boolean; dims: boolean }
+}
+
+export type Deed =
+  | { does: 'go'; to: string; ms: number; preserves: boolean; resets: boolean }
+  | { does: 'open' | 'swap'; to: string; ms: number; x: number; y: number }
+  | { does: 'back' | 'close'; ms: number }
+  | { does: 'scroll'; to: string }
+  | { does: 'width'; value: number }
+  | { does: 'widen'; value: number }
+  | { does: 'visible'; value: boolean }
+  | { does: 'color'; value: number }
+  | { does: 'mode'; second: boolean }
+  | { does: 'if'; above: number; then: Deed; otherwise: Deed }
+
+export interface Link {
+  of: string
+  on: 'click' | 'key' | 'time'
+  deeds: Deed[]
+}
+
+export interface Prototype {
+  screens: Screen[]
+  parts: Part[]
+  links: Link[]
+  device: { w: number; h: number } | null
+  zoom: 'ACTUAL' | 'FIT_WIDTH' | 'FIT'
+}
+
+/** In either mode. */
+export const WIDTHS = [3, 40]
+export const VISIBLE = [true, false]
+export const TONES = [250, 251]
+/** After so long a screen with such a link does what it says. */
+export const DELAY_MS = 1300
+export const CANVAS = { w: 400, h: 360 }
+
+/** Where overlays stand in the room that is left. */
+const SHARES: Record<string, readonly [x: number, y: number]> = {
+  CENTER: [0.5, 0.5],
+  TOP_LEFT: [0, 0],
+  TOP_CENTER: [0.5, 0],
+  TOP_RIGHT: [1, 0],
+  BOTTOM_LEFT: [0, 1],
+  BOTTOM_CENTER: [0.5, 1],
+  BOTTOM_RIGHT: [1, 1],
+}
+export const PLACES = Object.keys(SHARES)
+
+interface Open {
+  id: string
+  x: number
+  y: number
+}
+interface Scene {
+  screen: string
+  overlays: Open[]
+}
+interface Point {
+  x: number
+  y: number
+}
+interface View extends Point {
+  screen: Screen
+  overlay: Open | null
+  scale: number
+  w: number
+  h: number
+  scroll: Point
+  most: Point
+}
+/** What lies under a point, from the front to the back. */
+interface Met {
+  id: string
+  tone: number
+}
+
+const clamp = (value: number, most: number) => Math.max(0, Math.min(value, most))
+const isIn = ({ x, y }: Point, w: number, h: number) => x >= 0 && y >= 0 && x < w && y < h
+const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+
+export class Journey {
+  scene!: Scene
+  #history!: Scene[]
+  #scrolls!: Map<string, Point>
+  #states!: Map<string, number>
+  #set!: { width?: number; visible?: boolean; color?: number }
+  #mode!: number
+  /** When links that wait for a time are due, in milliseconds of the journey. */
+  due!: Map<string, number>
+  /** When the last of them was followed, and how many were. */
+  #timed = { last: Number.NEGATIVE_INFINITY, count: 0 }
+  /** Two things happened at almost the same time: either may have come first. */
+  isUnsure = false
+  time = 0
+  /** So long the last change of screens takes. */
+  #moves = 0
+
+  constructor(readonly prototype: Prototype) {
+    this.#start()
+  }
+
+  #start() {
+    this.scene = { screen: this.prototype.screens[0]!.id, overlays: [] }
+    this.#history = []
+    this.#scrolls = new Map()
+    this.#states = new Map()
+    this.#set = {}
+    this.#mode = 0
+    this.due = new Map()
+    this.#arrive()
+  }
+
+  // ---------------------------------------------------------------- what shows
+
+  #screen = (id: string) => this.prototype.screens.find((screen) => screen.id === id)
+  #partsOf = (id: string) =>
+    this.prototype.parts.filter((part) => part.in === id && (part.takes !== 'visible' || this.#visible))
+  get #width() {
+    return this.#set.width ?? WIDTHS[this.#mode]!
+  }
+  get #visible() {
+    return this.#set.visible ?? VISIBLE[this.#mode]!
+  }
+  get #color() {
+    return this.#set.color ?? TONES[this.#mode]!
+  }
+  #widthOf = (part: Part) => (part.takes === 'width' ? this.#width : part.w)
+
+  /** How far what lies in something reaches over its edges. */
+  #most(id: string, { w, h, scrolls }: { w: number; h: number; scrolls?: Way }): Point {
+    const moving = this.#partsOf(id).filter(({ fixed }) => !fixed)
+    const over = (ends: number[], length: number) => Math.max(0, ...ends.map((end) => end - length))
+    return {
+      x:
+        scrolls && scrolls !== 'VERTICAL'
+          ? over(
+              moving.map((part) => part.x + this.#widthOf(part)),
+              w,
+            )
+          : 0,
+      y:
+        scrolls && scrolls !== 'HORIZONTAL'
+          ? over(
+              moving.map((part) => part.y + part.h),
+              h,
+            )
+          : 0,
+    }
+  }
+
+  /** The screen and its overlays, from the back to the front. */
+  get #views(): View[] {
+    const { device, zoom } = this.prototype
+    const screen = this.#screen(this.scene.screen)!
+    const across = Math.min(1, CANVAS.w / screen.w)
+    const zooms = { ACTUAL: 1, FIT_WIDTH: across, FIT: Math.min(across, CANVAS.h / screen.h) }
+    // a device's screen is as wide as what it shows
+    const scale = device ? device.w / screen.w : zooms[zoom]
+    const area = device ?? { w: CANVAS.w, h: CANVAS.h }
+    const corner = { x: (CANVAS.w - area.w) / 2, y: (CANVAS.h - area.h) / 2 }
+    const room = { w: area.w / scale, h: area.h / scale }
+    return [screen, ...this.scene.overlays].map((each, i): View => {
+      const overlay = i ? (each as Open) : null
+      const onPixel = overlay ? (place: number) => place : Math.round
+      const shown = this.#screen(each.id)!
+      const [w, h] = [Math.min(shown.w, room.w), Math.min(shown.h, room.h)]
+      const free = { x: room.w - w, y: room.h - h }
+      const place = overlay ? shown.overlay!.place : 'CENTER'
+      const share = SHARES[place] ?? [0.5, 0.5]
+      const at =
+        place === 'MANUAL'
+          ? { x: clamp(overlay!.x, free.x), y: clamp(overlay!.y, free.y) }
+          : { x: free.x * share[0], y: free.y * share[1] }
+      const over = this.#most(shown.id, shown)
+      const most = { x: shown.w - w + over.x, y: shown.h - h + over.y }
+      const scroll = this.#scrolls.get(shown.id) ?? { x: 0, y: 0 }
+      return {
+        screen: shown,
+        overlay,
+        scale,
+        w,
+        h,
+        most,
+        x: onPixel(corner.x + at.x * scale),
+        y: onPixel(corner.y + at.y * scale),
+        scroll: { x: clamp(scroll.x, most.x), y: clamp(scroll.y, most.y) },
+      }
+    })
+  }
+
+  #scrollOf(list: Part): Point {
+    const most = this.#most(list.id, list)
+    const { x, y } = this.#scrolls.get(list.id) ?? { x: 0, y: 0 }
+    return { x: clamp(x, most.x), y: clamp(y, most.y) }
+  }
+
+  /** Where a part lies in the visible part of its screen. */
+  #placeOf({ w, h, scroll, screen }: View, { fixed, x, y }: Part): Point {
+    if (fixed === 'start') return { x, y }
+    if (fixed === 'end') return { x: x + w - screen.w, y: y + h - screen.h }
+    return { x: x - scroll.x, y: y - scroll.y }
+  }
+
+  #metIn(view: View, at: Point): Met[] {
+    const { screen, scale, w, h } = view
+    const point = { x: (at.x - view.x) / scale, y: (at.y - view.y) / scale }
+    if (!isIn(point, w, h)) return []
+    const met: Met[] = []
+    for (const part of this.#partsOf(screen.id).reverse()) {
+      const place = this.#placeOf(view, part)
+      met.push(...this.#metAt(part, { x: point.x - place.x, y: point.y - place.y }))
+    }
+    return [...met, { id: screen.id, tone: toneOf(screen.id) }]
+  }
+
+  #metAt(part: Part, at: Point): Met[] {
+    if (!isIn(at, this.#widthOf(part), part.h)) return []
+    const { id, kind, takes } = part
+    if (kind === 'switch') return [{ id, tone: 240 + (this.#states.get(id) ?? 0) }]
+    const scroll = kind === 'list' ? this.#scrollOf(part) : { x: 0, y: 0 }
+    const inside = this.#partsOf(id)
+      .reverse()
+      .flatMap((each) => this.#metAt(each, { x: at.x + scroll.x - each.x, y: at.y + scroll.y - each.y }))
+    return [...inside, { id, tone: takes === 'color' ? this.#color : toneOf(id) }]
+  }
+
+  /** Answers of any place the colour, and how many overlays darken it; null beside everything. */
+  look(): (at: Point) => { tone: number; dims: number } | null {
+    const views = this.#views.reverse()
+    return (at) => {
+      let dims = 0
+      for (const view of views) {
+        const [first] = this.#metIn(view, at)
+        if (first) return { tone: first.tone, dims }
+        if (view.overlay && view.screen.overlay?.dims) dims++
+      }
+      return null
+    }
+  }
+
+  // ---------------------------------------------------------------- what the viewer does
+
+  /** What can be reached there, or the overlay that a click there would close. */
+  #under(at: Point): { met: Met[]; view?: View; closes?: string } {
+    for (const view of this.#views.reverse()) {
+      const met = this.#metIn(view, at)
+      if (met.length) return { met, view }
+      const { closes, dims } = view.screen.overlay ?? {}
+      if (view.overlay && closes) return { met: [], closes: view.screen.id }
+      if (view.overlay && dims) return { met: [] }
+    }
+    return { met: [] }
+  }
+
+  click(at: Point) {
+    const { device } = this.prototype
+    const area = device ?? CANVAS
+    if (!isIn({ x: at.x - (CANVAS.w - area.w) / 2, y: at.y - (CANVAS.h - area.h) / 2 }, area.w, area.h))
+      return
+    const { met, closes } = this.#under(at)
+    if (closes) {
+      this.#close(closes, 0)
+      return this.#arrive()
+    }
+    for (const { id } of met) {
+      const part = this.prototype.parts.find((each) => each.id === id)
+      if (part?.kind === 'switch') return void this.#states.set(id, ((this.#states.get(id) ?? 0) + 1) % 3)
+      if (this.prototype.links.some((link) => link.of === id && link.on === 'click'))
+        return this.#follow(id, 'click')
+    }
+  }
+
+  wheel(at: Point, by: Point) {
+    const { met, view } = this.#under(at)
+    if (!view) return
+    const [x, y] = [by.x / view.scale, by.y / view.scale]
+    const goes = (most: Point, now: Point) =>
+      clamp(now.x + x, most.x) !== now.x || clamp(now.y + y, most.y) !== now.y
+    for (const { id } of met) {
+      const list = this.prototype.parts.find((part) => part.id === id)
+      const most = list ? this.#most(id, list) : view.most
+      const now = list ? this.#scrollOf(list) : view.scroll
+      if (!goes(most, now)) continue
+      this.#scrolls.set(id, { x: clamp(now.x + x, most.x), y: clamp(now.y + y, most.y) })
+      return
+    }
+  }
+
+  key(code: 'A' | 'R' | 'Escape' | 'Right' | 'Left') {
+    const { screens, links, parts } = this.prototype
+    if (code === 'A') {
+      for (const { screen } of this.#views.reverse()) {
+        const all = [
+          screen.id,
+          ...parts.filter((part) => this.#isShownIn(part, screen.id)).map(({ id }) => id),
+        ]
+        const waiting = all.findLast((id) => links.some((link) => link.of === id && link.on === 'key'))
+        if (waiting) return this.#follow(waiting, 'key')
+      }
+      return
+    }
+    if (code === 'R') return this.#start()
+    if (code === 'Escape') {
+      const top = this.scene.overlays.at(-1)
+      if (top) this.#close(top.id, 0)
+      return this.#arrive()
+    }
+    const next =
+      screens[screens.findIndex(({ id }) => id === this.scene.screen) + (code === 'Right' ? 1 : -1)]
+    if (next) this.#go(next.id, 0)
+    this.#arrive()
+  }
+
+  #isShownIn(part: Part, screen: string): boolean {
+    if (part.takes === 'visible' && !this.#visible) return false
+    const around = this.prototype.parts.find(({ id }) => id === part.in)
+    return around ? this.#isShownIn(around, screen) : part.in === screen
+  }
+
+  /** Time passes; what was due happens. */
+  wait(ms: number) {
+    const end = this.time + ms
+    for (;;) {
+      const [next, after] = [...this.due].sort((a, b) => a[1] - b[1])
+      if (!next || next[1] > end) break
+      if (after && this.#isNear(after[1], next[1])) this.isUnsure = true
+      this.time = next[1]
+      this.due.set(next[0], Number.POSITIVE_INFINITY)
+      this.#timed = { last: this.time, count: this.#timed.count + 1 }
+      this.#follow(next[0], 'time')
+    }
+    this.time = end
+    if ([this.#timed.last, ...this.due.values()].some((at) => this.#isNear(at, end))) this.isUnsure = true
+  }
+
+  /** What waits for a time happens in one of the next frames. */
+  #isNear = (one: number, other: number) => Math.abs(one - other) < 300 + this.#timed.count * 100
+
+  // ---------------------------------------------------------------- what links do
+
+  #follow(of: string, on: Link['on']) {
+    for (const link of this.prototype.links)
+      if (link.of === of && link.on === on) for (const deed of link.deeds) this.#do(deed, of)
+    this.#arrive()
+  }
+
+  #do(deed: Deed, source: string): void {
+    switch (deed.does) {
+      case 'go':
+        if (!this.#screen(deed.to)) return
+        if (deed.resets) this.#forgetScrolls(deed.to)
+        if (deed.preserves) this.#scrolls.set(deed.to, this.#scrolls.get(this.scene.screen) ?? { x: 0, y: 0 })
+        return this.#go(deed.to, deed.ms)
+      case 'open':
+      case 'swap':
+        return this.#open(deed, source)
+      case 'back': {
+        const last = this.#history.pop()
+        if (last) this.#show(last, deed.ms)
+        return
+      }
+      case 'close':
+        return this.#close(this.#overlayAround(source) ?? this.scene.overlays.at(-1)?.id, deed.ms)
+      case 'scroll':
+        return this.#scrollTo(deed.to)
+      case 'width':
+        this.#set.width = deed.value
+        return
+      case 'widen':
+        this.#set.width = this.#width + deed.value
+        return
+      case 'visible':
+        this.#set.visible = deed.value
+        return
+      case 'color':
+        this.#set.color = TONES[deed.value]!
+        return
+      case 'mode':
+        this.#mode = Number(deed.second)
+        return
+      case 'if':
+        return this.#do(this.#width > deed.above ? deed.then : deed.otherwise, source)
+    }
+  }
+
+  #forgetScrolls(screen: string) {
+    this.#scrolls.delete(screen)
+    for (const part of this.prototype.parts)
+      if (this.#topOf(part.id) === screen) this.#scrolls.delete(part.id)
+  }
+
+  #topOf(id: string): string {
+    const part = this.prototype.parts.find((each) => each.id === id)
+    return part ? this.#topOf(part.in) : id
+  }
+  #overlayAround(source: string) {
+    const top = this.#topOf(source)
+    return this.scene.overlays.find(({ id }) => id === top)?.id
+  }
+
+  #go(screen: string, ms: number) {
+    const scene = { screen, overlays: [] }
+    if (same(scene, this.scene)) return
+    this.#history.push(this.scene)
+    this.#show(scene, ms)
+  }
+
+  #open({ does, to, ms, x, y }: Extract<Deed, { to: string; x: number }>, source: string) {
+    if (!this.#screen(to)) return
+    const top = this.#topOf(source)
+    const view = this.#views.find(({ screen }) => screen.id === top)
+    const [area] = this.#views
+    // it may have gone to another screen before
+    const corner = view ? this.#cornerOf(source, view) : { x: 0, y: 0 }
+    const { device } = this.prototype
+    const left = device ? (CANVAS.w - device.w) / 2 : 0
+    const above = device ? (CANVAS.h - device.h) / 2 : 0
+    const scale = area!.scale
+    const overlay = { id: to, x: (corner.x - left) / scale + x, y: (corner.y - above) / scale + y }
+    const { overlays, screen } = this.scene
+    const old = does === 'swap' ? (this.#overlayAround(source) ?? overlays.at(-1)?.id) : undefined
+    const others = overlays.filter(({ id }) => id !== to)
+    this.#history.push(this.scene)
+    this.#show(
+      {
+        screen,
+        overlays:
+          old && old !== to ? others.map((each) => (each.id === old ? overlay : each)) : [...others, overlay],
+      },
+      ms,
+    )
+  }
+
+  #cornerOf(id: string, view: View): Point {
+    const part = this.prototype.parts.find((each) => each.id === id)
+    if (!part) return view
+    const list = this.prototype.parts.find((each) => each.id === part.in)
+    const place = this.#placeOf(view, list ?? part)
+    const scroll = list ? this.#scrollOf(list) : null
+    const at = scroll ? { x: place.x + part.x - scroll.x, y: place.y + part.y - scroll.y } : place
+    return { x: view.x + at.x * view.scale, y: view.y + at.y * view.scale }
+  }
+
+  #close(id: string | undefined, ms: number) {
+    if (!id) return
+    const scene = { ...this.scene, overlays: this.scene.overlays.filter((each) => each.id !== id) }
+    // nobody who goes back wants to see again what was closed
+    while (this.#history.length && same(this.#history.at(-1), scene)) this.#history.pop()
+    this.#show(scene, ms)
+  }
+
+  #scrollTo(to: string) {
+    const part = this.prototype.parts.find(({ id }) => id === to)
+    const view = this.#views.find(({ screen }) => screen.id === this.#topOf(to))
+    if (!part || !view || part.fixed) return
+    const list = this.prototype.parts.find(({ id }) => id === part.in)
+    let { x, y } = part
+    if (list) {
+      const most = this.#most(list.id, list)
+      const at = { x: clamp(x, most.x), y: clamp(y, most.y) }
+      this.#scrolls.set(list.id, at)
+      if (list.fixed) return
+      x += list.x - at.x
+      y += list.y - at.y
+    }
+    this.#scrolls.set(view.screen.id, { x: clamp(x, view.most.x), y: clamp(y, view.most.y) })
+  }
+
+  #show(scene: Scene, ms: number) {
+    this.scene = scene
+    this.#moves = ms
+  }
+
+  /** What came into view begins to wait, and what left it does no more. */
+  #arrive() {
+    const shown = [this.scene.screen, ...this.scene.overlays.map(({ id }) => id)]
+    for (const id of this.due.keys()) if (!shown.includes(this.#topOf(id))) this.due.delete(id)
+    for (const { of, on } of this.prototype.links)
+      if (on === 'time' && shown.includes(of) && !this.due.has(of))
+        this.due.set(of, this.time + this.#moves + DELAY_MS)
+    this.#moves = 0
+  }
+}
+
+export const toneOf = (id: string) => {
+  const [session, local] = id.split(':').map(Number) as [number, number]
+  return (session - 1) * 20 + local
+}
