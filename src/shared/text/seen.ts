@@ -42,3 +42,16 @@ export function asSeen<Node extends Runs>(node: Node): Node {
   }
   return { ...node, ...seen }
 }
+
+/** A text once for each look that its letters have, in their order. */
+export function looksOf<Node extends Runs>(node: Node): Node[] {
+  const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = node.textData ?? {}
+  if (!table.length) return [node]
+  const used = new Set<number>()
+  for (let at = 0; at < characters.length; at++) if (/\S/.test(characters[at]!)) used.add(ids[at] ?? 0)
+  const looks = [...used].map((id) => {
+    const { styleID: _, guid: __, ...look }: Run = (id && table.find(({ styleID }) => styleID === id)) || {}
+    return { ...node, ...look }
+  })
+  return looks.length ? looks : [node]
+}

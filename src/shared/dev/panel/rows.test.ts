@@ -100,6 +100,39 @@ test('type settings copy what a style sheet takes', () => {
   ])
 })
 
+test('type settings and colours name all that are seen of a text whose letters differ, in their order', () => {
+  const node: Partial<EngineNodeChange> = {
+    type: 'TEXT',
+    fontSize: 16,
+    fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }],
+    lineHeight: { value: 24, units: 'PIXELS' },
+    textData: {
+      characters: 'Now 9 €',
+      characterStyleIDs: [0, 0, 0, 2, 1],
+      styleOverrideTable: [
+        {
+          styleID: 1,
+          fontSize: 48,
+          fillPaints: [{ type: 'SOLID', color: red }],
+          fontName: { family: 'Inter', style: 'Bold', postscript: '' },
+        },
+        // nobody sees how large a space is
+        { styleID: 2, fontSize: 30 },
+      ],
+    },
+  }
+  const variable = { name: 'Body', codeSyntax: {}, collection: null, mode: null }
+  const rows = typographyRows(input(node, { variables: { FONT_SIZE: variable } }))
+  expect(rows.map(({ value, detail, copy }) => [value, detail, copy])).toEqual([
+    ['Inter', undefined, 'Inter'],
+    ['400, 700', 'Regular, Bold', '400, 700'],
+    ['Body, 48px', undefined, '16px, 48px'],
+    ['24px', '150%, 50%', '24px'],
+    ['0px', undefined, '0px'],
+  ])
+  expect(colorRows(input(node))[0]!.rows.map(({ value }) => value)).toEqual(['#000000', '#ff0000'])
+})
+
 test('a shadow without a colour is a light black one', () => {
   expect(effectRows({ guid: '1:1', effects: [{ type: 'DROP_SHADOW', radius: 4 }] })[0]!.copy).toBe(
     '0px 0px 4px 0px rgba(0, 0, 0, 0.25)',

@@ -4,6 +4,7 @@ import type { Box } from '../../geometry/matrix.ts'
 import { t } from '../../i18n/index.ts'
 import { isGradient } from '../../look/gradient.ts'
 import type { EngineNodeChange, EnginePaint } from '../../schema/index.ts'
+import { looksOf } from '../../text/seen.ts'
 import { cornersOf } from '../box.ts'
 import { type BoundVariable, type InspectInput, sizeOf } from '../inspection.ts'
 import { paddingOf } from '../notes.ts'
@@ -107,12 +108,19 @@ export interface ColorGroup {
   rows: ValueRow[]
 }
 
-/** Fills and strokes; none for layers without paints. */
+/** Fills and strokes, of a text the colours of all its words; none for layers without paints. */
 export function colorRows({ node, variables, styles }: InspectInput): ColorGroup[] {
-  const rowsOf = (list: 'fillPaints' | 'strokePaints', style: string | undefined) =>
-    (node[list] ?? []).flatMap((paint, i) =>
-      paint.visible === false ? [] : paintRow(paint, variables[`${list}[${i}].color`], style),
-    )
+  const rowsOf = (list: 'fillPaints' | 'strokePaints', style: string | undefined) => {
+    const keyOf = (look: EngineNodeChange) => JSON.stringify(look[list] ?? [])
+    const looks = new Map(looksOf(node).map((look) => [keyOf(look), look]))
+    return [...looks].flatMap(([key, look]) => {
+      const isOwn = key === keyOf(node)
+      return (look[list] ?? []).flatMap((paint, i) => {
+        const variable = isOwn ? variables[`${list}[${i}].color`] : undefined
+        return paint.visible === false ? [] : paintRow(paint, variable, isOwn ? style : undefined)
+      })
+    })
+  }
   const stroke = `${px(effective(node, 'strokeWeight'))} ${effective(node, 'strokeAlign').toLowerCase()}`
   return [
     { title: isText(node.type) ? 'Text' : 'Fill', rows: rowsOf('fillPaints', styles.fill) },
@@ -122,11 +130,18 @@ export function colorRows({ node, variables, styles }: InspectInput): ColorGroup
 
 const capital = (word: string) => word.charAt(0) + word.slice(1).toLowerCase()
 
-export function typographyRows({ node, variables }: InspectInput): ValueRow[] {
+interface TypeRow extends ValueRow {
+  label: string
+  /** What a variable of the layer is bound to */
+  target?: string
+}
+
+function typeRows(node: EngineNodeChange): TypeRow[] {
   const type = typographyOf(node)
-  const row = (label: string, value: string, target?: string, more: Partial<ValueRow> = {}): ValueRow => ({
+  const row = (label: string, value: string, target?: string, more: Partial<ValueRow> = {}): TypeRow => ({
     label,
-    value: (target && variables[target]?.name) ?? value,
+    value,
+    target,
     copy: value,
     ...more,
   })
@@ -145,6 +160,24 @@ export function typographyRows({ node, variables }: InspectInput): ValueRow[] {
       ? []
       : [row('Align', t(capital(type.align)), undefined, { copy: type.align.toLowerCase() })]),
   ]
+}
+
+const listed = (values: readonly (string | undefined)[]) => [...new Set(values)].filter(Boolean).join(', ')
+
+/** Where letters differ, a row names all their values in the order of the text. */
+export function typographyRows({ node, variables }: InspectInput): ValueRow[] {
+  const looks = looksOf(node).map(typeRows)
+  return typeRows(node).map(({ label, target, value: own }, i) => {
+    const rows = looks.map((look) => look[i]!)
+    const variable = target && variables[target]?.name
+    const detail = listed(rows.map((row) => row.detail))
+    return {
+      label,
+      value: listed(rows.map(({ value }) => (variable && value === own ? variable : value))),
+      ...(detail && { detail }),
+      copy: listed(rows.map(({ copy }) => copy)),
+    }
+  })
 }
 
 const EFFECTS: Readonly<Record<string, string>> = {

@@ -1,6 +1,5 @@
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
 import { colorRows, effectRows, typographyRows } from '../../../../../shared/dev/panel/rows.ts'
-import { typographyOf } from '../../../../../shared/dev/type-info.ts'
 import { isText } from '../../../../../shared/document/kinds.ts'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
@@ -35,15 +34,16 @@ export function TypographySection({ input }: StyleProps) {
   const t = useT()
   const { node, styles } = input
   if (!isText(node.type)) return null
-  const { family, style } = typographyOf(node)
+  const rows = typographyRows(input)
+  const [font, weight] = rows
   const words = node.textData?.characters
   return (
     <PanelSection title={t('Typography')}>
       <p className="dev-type">
         {styles.text && <strong>{styles.text}</strong>}
-        {family} · {style}
+        {font?.copy} · {weight?.detail}
       </p>
-      {typographyRows(input).map(({ label, ...row }) => (
+      {rows.map(({ label, ...row }) => (
         <Value key={label} {...row} label={label && t(label)} />
       ))}
       {words && (
