@@ -139,6 +139,23 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
   expect(await middle()).toEqual([red, blue])
   await undo(page)
   expect(await paint(second)).toMatchObject({ imageScaleMode: 'FILL' })
+
+  // cropped together with a layer of another shape, each keeps its picture's true proportions
+  const { fillPaints } = (await read(page, second))!
+  const [narrow] = await draw(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: at(300, 0), size: { x: 25, y: 50 }, fillPaints },
+  ])
+  await page.evaluate((refs) => window.__quorixEditor!.engine.setSelection(refs), [narrow!, second])
+  await page.click('[data-paints="fillPaints"] .ds-color-swatch')
+  await page.click('[role=combobox][aria-label="Image scale mode"]')
+  await page.click('[role=option]:has-text("Crop")')
+  await page.locator('[role=slider][aria-label="Exposure"]').press('End')
+  await page.locator('.crop-frame').press('Shift+ArrowRight')
+  expect((await paint(narrow!))?.transform).toMatchObject({ m00: 0.25, m02: expect.closeTo(0.475), m11: 1 })
+  expect(await paint(second)).toMatchObject({
+    transform: { m00: 1, m02: 0, m11: 1 },
+    paintFilter: { exposure: 1 },
+  })
 })
 
 test('a picture that takes long to arrive goes into the fill it was chosen for', async () => {

@@ -53,7 +53,7 @@ import { VariableList } from '../variables/VariableList.tsx'
 import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
 import { chooseImageFor } from './choose-image.ts'
 import { backgroundBehind, contrastCategoryOfNodes } from './contrast.ts'
-import { isUpright } from './crop.ts'
+import { croppedFor, isSameCrop, isUpright } from './crop.ts'
 import { editedPaint, FINAL_PICK, paintsOf, writePaints } from './edit.ts'
 import { CropPad, ImageControls } from './ImageControls.tsx'
 import { GifPreview, VideoPreview } from './Playback.tsx'
@@ -229,19 +229,32 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
     const list = node ? paintsOf(selectedWords(ed, node).node, field) : NONE
     return { list, at: entry.placeIn(list) }
   }
-  const set = (next: Paint, info: ChangeInfo = FINAL_PICK) => {
-    const { list, at } = stored()
-    if (at >= 0) writePaints(ed, refs, field, list.with(at, next), label, info)
-  }
-  /** A freshly cropped picture starts from what it shows, in each layer's own shape. */
-  const crop = (picture: Paint, info: ChangeInfo) => {
+  const setEach = (paintFor: (layer: NodeRecord) => Paint, info: ChangeInfo) => {
     const { list, at } = stored()
     if (at < 0) return
     ed.edit(label, info, () => {
-      for (const { guid, size } of readLayers(ed, refs))
-        setBoundList(ed, [guid], field, list.with(at, cropped(picture, size ?? { x: 1, y: 1 })))
+      for (const layer of readLayers(ed, refs))
+        setBoundList(ed, [layer.guid], field, list.with(at, paintFor(layer)))
     })
   }
+  const set = (next: Paint, info: ChangeInfo = FINAL_PICK) => {
+    const { list, at } = stored()
+    const now = list[at]
+    if (!now) return
+    const isLeft = isSameCrop(now, next)
+    if (!isImageLike(next) || next.imageScaleMode !== 'STRETCH' || (isLeft && refs.length === 1))
+      return writePaints(ed, refs, field, list.with(at, next), label, info)
+    // layers of different shapes show different parts of one picture
+    setEach((layer) => {
+      const own = paintsOf(layer, field)[at]
+      return isLeft && own?.imageScaleMode === 'STRETCH'
+        ? { ...next, transform: own.transform }
+        : croppedFor(next, layer.size)
+    }, info)
+  }
+  /** A freshly cropped picture starts from what it shows, in each layer's own shape. */
+  const crop = (picture: Paint, info: ChangeInfo) =>
+    setEach(({ size }) => cropped(picture, size ?? { x: 1, y: 1 }), info)
   const latest = {
     get current() {
       const { list, at } = stored()

@@ -1,3 +1,4 @@
+import { sameData } from '../../controller/canvas-facades.ts'
 import type { Paint } from '../../images/paints.ts'
 
 /** The part of a picture that its layer shows, in shares of the picture: x and y of its corner, width, height. */
@@ -39,6 +40,12 @@ export function unstretched(crop: Crop, paint: Paint, layer?: { x: number; y: nu
   return held({ x, y, w: w * scale, h: h * scale })
 }
 
+/** Whether both show the same part of pictures that have the same proportions. */
+export const isSameCrop = (a: Paint, b: Paint): boolean =>
+  sameData(a.transform, b.transform) &&
+  a.originalImageWidth === b.originalImageWidth &&
+  a.originalImageHeight === b.originalImageHeight
+
 /** The smallest share of a picture that a layer may show. */
 const LEAST = 0.02
 
@@ -50,6 +57,16 @@ export function zoomed(crop: Crop, zoom: number): Crop {
   return held({ x: crop.x + (crop.w - w) / 2, y: crop.y + (crop.h - h) / 2, w, h })
 }
 export const zoomOf = ({ w, h }: Crop): number => 1 / Math.max(w, h)
+
+/** As near to the same middle of its picture, in the true proportions of a layer of another shape. */
+export function croppedFor(paint: Paint, layer: { x: number; y: number } = { x: 0, y: 0 }): Paint {
+  const { originalImageWidth: width = 0, originalImageHeight: height = 0 } = paint
+  const w = (layer.x * height) / (layer.y * width)
+  if (!isUpright(paint) || !(w > 0 && w < Number.POSITIVE_INFINITY)) return paint
+  const crop = cropOf(paint)
+  const [x, y] = [crop.x + (crop.w - w) / 2, crop.y + (crop.h - 1) / 2]
+  return withCrop(paint, zoomed({ x, y, w, h: 1 }, zoomOf(crop)))
+}
 
 /** Kept inside the picture, where it fits. */
 export const held = ({ x, y, w, h }: Crop): Crop => ({

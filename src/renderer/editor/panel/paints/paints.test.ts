@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { cropped } from '../../../../shared/look/image-map.ts'
 import { type Paint, toPicker } from '../../images/paints.ts'
 import { recolored } from '../colors/write.ts'
-import { type Crop, cropOf, unstretched, withCrop, zoomed } from './crop.ts'
+import { type Crop, cropOf, croppedFor, unstretched, withCrop, zoomed } from './crop.ts'
 import { editedPaint } from './edit.ts'
 import { swatchColors } from './swatches.ts'
 
@@ -82,6 +82,17 @@ test.each([
   const crop = unstretched(near(0.125, 0.5), paint, layer)
   for (const side of ['x', 'y', 'w', 'h'] as const) expect(crop[side]).toBeCloseTo(expected[side])
 })
+
+test('layers of other shapes show the same middle of a picture, as near', () => {
+  const paint: Paint = { type: 'IMAGE', originalImageWidth: 400, originalImageHeight: 100 }
+  const inSquare = withCrop(paint, { x: 0.5, y: 0.25, w: 0.125, h: 0.5 })
+  const shown = (x: number, y: number) => cropOf(croppedFor(inSquare, { x, y }))
+  expect(shown(50, 50)).toEqual(cropOf(inSquare))
+  expect(shown(200, 50)).toEqual({ x: 0.3125, y: 0.25, w: 0.5, h: 0.5 })
+  expect(shown(50, 200)).toEqual({ x: 0.546875, y: 0.25, w: 0.03125, h: 0.5 })
+  expect(croppedFor(inSquare, { x: 50, y: 0 })).toBe(inSquare)
+})
+
 /** About the middle of the picture. */
 function near(w: number, h: number): Crop {
   return { x: (1 - w) / 2, y: (1 - h) / 2, w, h }
