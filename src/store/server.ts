@@ -36,7 +36,8 @@ export interface ServedStore {
 }
 
 export interface ChangesAfter {
-  changes: FileChange[]
+  /** The label of a room's frame tells it from others with its number. */
+  changes: (FileChange & { label: string })[]
   /** False when some changes after the asked number are no longer kept, or the number is ahead of the file. */
   complete: boolean
   headSeq: number

@@ -41,7 +41,8 @@ export interface LateChange extends Pick<Entry, 'sessionID' | 'message' | 'decod
 }
 
 /** What a room brought, and what this copy adds to that. */
-export type FromRoom = Pick<Entry, 'kind' | 'message' | 'decoded'> & Partial<Pick<Entry, 'batchSeq'>>
+export type FromRoom = Pick<Entry, 'kind' | 'message' | 'decoded'> &
+  Partial<Pick<Entry, 'batchSeq' | 'label'>>
 
 export const BY_STORE = { sessionID: 0, batchSeq: 0, label: '' }
 

@@ -12,7 +12,14 @@ import { RoomLink } from './room-link.ts'
 export interface Disk {
   record: LinkRecord
   /** `sessionID` is 0 for what no page made. */
-  journal: { seq: number; isOwn: boolean; message: Uint8Array; batchSeq: number; sessionID?: number }[]
+  journal: {
+    seq: number
+    isOwn: boolean
+    message: Uint8Array
+    batchSeq: number
+    label?: string
+    sessionID?: number
+  }[]
   table: NodeTable
 }
 
@@ -28,16 +35,17 @@ type Outside = Pick<LinkHost, 'address' | 'connect' | 'time'> & Partial<LinkHost
 export function openCopy(disk: Disk, outside: Outside) {
   const line = new SerialQueue()
   const ends: LinkEnd[] = []
-  const add = (isOwn: boolean, message: Uint8Array, batchSeq = 0, sessionID = 0) => {
+  const add = (isOwn: boolean, message: Uint8Array, batchSeq = 0, sessionID = 0, label = '') => {
     const seq = disk.journal.length + 1
-    disk.journal.push({ seq, isOwn, message, batchSeq, sessionID })
+    disk.journal.push({ seq, isOwn, message, batchSeq, sessionID, label })
     disk.table.apply(decodeMessage(message))
     if (isOwn) link.local(seq, message, undefined, sessionID !== 0)
   }
   const readRoom: ReadRoom = async (without) =>
     messagesOf(encodeMessage(newDocumentMessage()), disk.journal, without)
   const addAll = (entries: readonly Entry[]) => {
-    for (const { kind, message, batchSeq } of entries) add(kind === 'merge', message, batchSeq)
+    for (const { kind, message, batchSeq, label } of entries)
+      add(kind === 'merge', message, batchSeq, 0, label)
   }
   const link: RoomLink = new RoomLink({
     record: disk.record,
@@ -49,8 +57,9 @@ export function openCopy(disk: Disk, outside: Outside) {
     kept: (after) =>
       line.run(() => {
         const entries = disk.journal.filter(({ seq }) => seq > after)
-        const frames = entries.flatMap(({ isOwn, batchSeq }) => (isOwn ? [] : batchSeq))
-        return { own: entries.filter(({ isOwn }) => isOwn), heard: Math.max(0, ...frames) }
+        const last = entries.findLast(({ batchSeq }) => batchSeq > 0)
+        const own = entries.filter(({ isOwn }) => isOwn)
+        return { own, heard: last?.batchSeq ?? 0, ...(last?.label && { mark: last.label }) }
       }),
     journal: (make) =>
       line.run(async () => {

@@ -1,5 +1,4 @@
 import { diffTables, NodeTable } from '../../shared/document/index.ts'
-import { most } from '../../shared/extremes.ts'
 import { encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { Kept } from './link-host.ts'
@@ -10,8 +9,12 @@ export async function keptAfter(journals: Journals, fileKey: string, after: numb
   const { changes, complete } = await journals.changesAfter(fileKey, after)
   // nobody may take work for sent that was folded into the document
   if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${after}`)
-  const frames = changes.flatMap(({ kind, batchSeq }) => (kind === 'remote' ? batchSeq : []))
-  return { own: changes.filter(({ kind }) => kind !== 'remote'), heard: Math.max(0, most(frames)) }
+  const last = changes.findLast(({ sessionID, batchSeq }) => sessionID === 0 && batchSeq > 0)
+  return {
+    own: changes.filter(({ kind }) => kind !== 'remote'),
+    heard: last?.batchSeq ?? 0,
+    ...(last?.label && { mark: last.label }),
+  }
 }
 
 /** Makes a document of the one that somebody has open, as though a colleague did it with the room's frame `batchSeq`. */

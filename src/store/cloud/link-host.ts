@@ -27,6 +27,8 @@ export interface Kept {
   own: { seq: number; message: Uint8Array }[]
   /** The last frame of the room that is in it; 0 for none. */
   heard: number
+  /** What tells that from another one with its number. Missing in journals of earlier builds. */
+  mark?: string
 }
 
 /** Why a link is over; the copy needs something else than a new connection. */

@@ -179,6 +179,63 @@ test('a folder out of a backup sends nothing that its original sent since, and s
   expect(nameIn(restored)).toBe('second')
 })
 
+test.each([
+  ['has others in place of the last frames', ['theirs', 'theirs too']],
+  ['lacks the last frames', ['theirs']],
+])(
+  'a program that ended before its record was written parts from a restored service that %s',
+  async (_, names) => {
+    const first = start()
+    await first.welcome(5)
+    const record = structuredClone(first.disk.record)
+    for (const seq of [1, 2]) await first.frame(seq, 4, seq, rename(`${seq}`))
+    first.link.stop()
+
+    const again = start({ ...first.disk, record })
+    await idle()
+    again.line().events.open()
+    again.line().say({ t: 'welcome', sessionID: 9, role: 'editor', peers: [], snapshotSeq: 0 })
+    for (const [i, name] of names.entries()) await again.frame(i + 1, 8, i + 1, rename(name))
+    again.line().say({ t: 'ready' })
+    await idle()
+    expect(again.ends).toEqual([{ why: 'parted' }])
+  },
+)
+
+const layerIn = (parent: GUID, guid: GUID, more: NodeChange = {}): Message => ({
+  nodeChanges: [
+    { guid, phase: 'CREATED', type: 'FRAME', parentIndex: { guid: parent, position: '!' }, ...more },
+  ],
+})
+
+test('letters that went into a text brought back here stand there once, though the program ended right after', async () => {
+  const guid = { sessionID: 9, localID: 1 }
+  const text = (characters: string) => ({ textData: { characters } })
+  const made = layerIn(FIRST_PAGE_GUID, guid, { type: 'TEXT', ...text('word') })
+  const first = start()
+  await first.welcome(5)
+  await first.frame(1, 4, 1, made)
+  await first.edit({ nodeChanges: [{ guid, phase: 'REMOVED' }] }, made)
+  const record = structuredClone(first.disk.record)
+  const data = text('word').textData
+  const typed: Message = {
+    nodeChanges: [{ guid, ...text('a word') }],
+    itemChanges: [{ guid, field: 'textData', keys: [''], texts: [{ key: '', data }] }],
+  }
+  await first.frame(2, 4, 2, typed)
+  expect(first.disk.table.get(guid)).toMatchObject(text('a word'))
+  first.link.stop()
+
+  const again = start({ ...first.disk, record })
+  await idle()
+  again.line().events.open()
+  again.line().say({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
+  await again.frame(2, 4, 2, typed)
+  again.line().say({ t: 'ready' })
+  await idle()
+  expect([again.disk.table.get(guid), again.sent()]).toMatchObject([text('a word'), [2, 3, 4]])
+})
+
 test('after a break only those parts of a change go out again that never came back', async () => {
   const layer = (localID: number) => ({
     guid: { sessionID: 1, localID },
@@ -240,13 +297,10 @@ test('knows a change that it sent before an update of the application wrote its 
 
 test('a program that ended right after a deletion still keeps what a colleague had drawn there', async () => {
   const [frame, drawn] = [1, 2].map((localID) => ({ sessionID: 9, localID })) as [GUID, GUID]
-  const made = (guid: GUID, parent: GUID): Message => ({
-    nodeChanges: [{ guid, phase: 'CREATED', type: 'FRAME', parentIndex: { guid: parent, position: '!' } }],
-  })
   const first = start()
   await first.welcome(5)
-  await first.frame(1, 4, 1, made(frame, FIRST_PAGE_GUID))
-  await first.frame(2, 4, 2, made(drawn, frame))
+  await first.frame(1, 4, 1, layerIn(FIRST_PAGE_GUID, frame))
+  await first.frame(2, 4, 2, layerIn(frame, drawn))
   first.link.stop()
   // its page hadn't heard of the drawing yet
   await first.edit({ nodeChanges: [{ guid: frame, phase: 'REMOVED' }] })

@@ -23,7 +23,7 @@ import { writesOver } from '../live/written-over.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LateChange } from '../tree-keeper.ts'
 import { Compaction } from './compaction.ts'
-import type { LinkEnd, LinkHost, Socket } from './link-host.ts'
+import type { Kept, LinkEnd, LinkHost, Socket } from './link-host.ts'
 import { Patience } from './patience.ts'
 import { closesFile } from './refusals.ts'
 import { asObject, isTransient } from './retry.ts'
@@ -81,7 +81,7 @@ export class RoomLink {
   #stopped = false
   #loaded = false
   /** The last frame of which something was in the journal then: the record may lag behind that. */
-  #heard = 0
+  #heard: Pick<Kept, 'heard' | 'mark'> = { heard: 0 }
   /** This copy's numbers in the room since then. */
   readonly #sessions = new Set<number>()
   #attempt = 0
@@ -240,8 +240,8 @@ export class RoomLink {
         if (finish !== 'done') return this.#lost(DROPPED)
       }
       if (!this.#loaded) {
-        const { own, heard } = await host.kept(host.record.acked)
-        this.#heard = heard
+        const { own, heard, mark } = await host.kept(host.record.acked)
+        this.#heard = { heard, mark }
         const { texts, returned } = host.record
         this.#merge.begin(own.length > 0 ? texts : {}, returned)
         for (const { seq, message } of own) if (!this.#adopt(seq, message)) return
@@ -395,6 +395,8 @@ export class RoomLink {
 
   async #ready(isCurrent: () => boolean): Promise<void> {
     const { host } = this
+    // the record lagged behind the journal, and the service was restored from a backup
+    if (host.record.since < this.#heard.heard) return this.#end({ why: 'parted' })
     if (host.record.role === 'viewer' && this.#waiting.size > 0) return this.#end({ why: 'read-only' })
     if (this.#waiting.size > 0 && this.#canWrite) await this.#keepOthers()
     // the program may have ended between a change and its check
@@ -443,9 +445,11 @@ export class RoomLink {
     if (this.#knows(sessionID, batch, message)) this.#echoed(batch, seq)
     else {
       const read = this.#readable(message)
+      if (seq === this.#heard.heard && (this.#heard.mark ?? mark) !== mark)
+        return this.#end({ why: 'parted' })
       // letters that come twice would stand there twice
-      if (read && seq <= this.#heard) this.#merge.pass(read.decoded)
-      else if (read && !(await this.#enter(seq, read))) return
+      if (read && seq <= this.#heard.heard) this.#merge.pass(read.decoded)
+      else if (read && !(await this.#enter(seq, mark, read))) return
     }
     // first: a record that has a frame's entry behind it, but not the frame, would take that in again
     record.since = seq
@@ -457,7 +461,7 @@ export class RoomLink {
   }
 
   /** Puts a frame into the journal. False when this link ended meanwhile: the next one gets the frame again. */
-  async #enter(batchSeq: number, { frame, decoded }: Readable): Promise<boolean> {
+  async #enter(batchSeq: number, label: string, { frame, decoded }: Readable): Promise<boolean> {
     const { host } = this
     await host.fetchImages?.([...messageImageHashes(decoded)])
     let isIn = false
@@ -467,7 +471,9 @@ export class RoomLink {
         isIn = !this.#stopped && !(await this.#merge.learn(decoded, readRoom))
         if (!isIn) return []
         const entries = await this.#merge.take(frame, readRoom, this.#canWrite, decoded, batchSeq)
-        return entries.map((entry) => (entry.kind === 'remote' ? { ...entry, batchSeq } : entry))
+        // the journal has all that came of a frame once it has the last of it
+        const last = entries.at(-1)
+        return last ? [...entries.slice(0, -1), { ...last, batchSeq, label }] : []
       })
       if (this.#stopped) return false
       this.#head = Math.max(this.#head, head)
@@ -547,7 +553,7 @@ export class RoomLink {
   #advance(): void {
     const { record } = this.host
     // the entries of frames that still come again have to be found at another start
-    if (record.since < this.#heard) return
+    if (record.since < this.#heard.heard) return
     const { first } = this.#waiting
     record.acked = Math.max(record.acked, first === undefined ? this.#head : first - 1)
   }

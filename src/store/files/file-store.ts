@@ -457,12 +457,13 @@ export class FileStore {
       const complete = fromSeq <= headSeq && fromSeq + 1 >= first
       if (fromSeq >= headSeq) return { changes: [], complete, headSeq }
       const frames = await this.readFrames(actor, head, fromSeq)
-      const changes = frames.map(({ seq, sessionID, batchSeq, kind, message }) => ({
+      const changes = frames.map(({ seq, sessionID, batchSeq, kind, label, message }) => ({
         fileKey,
         seq,
         sessionID,
         batchSeq,
         kind,
+        label,
         message,
       }))
       return { changes, complete, headSeq }

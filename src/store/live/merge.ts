@@ -61,8 +61,11 @@ export interface Entry {
   message: Uint8Array
   /** The same, where somebody has read it. */
   decoded?: Message
-  /** The number of the room's frame that brought it. */
+  /**
+   * Of the last entry that came of a room's frame: the frame's number, and the mark that tells it from another one with that.
+   */
   batchSeq?: number
+  label?: string
 }
 
 /**

@@ -513,12 +513,13 @@ export class PageFiles {
       const headSeq = headOf(data)
       const changes = data.frames
         .filter((frame) => frame.seq > fromSeq)
-        .map(({ seq, sessionID, batchSeq, kind, message }) => ({
+        .map(({ seq, sessionID, batchSeq, kind, label, message }) => ({
           fileKey,
           seq,
           sessionID,
           batchSeq,
           kind,
+          label,
           message,
         }))
       return { changes, headSeq, complete: fromSeq >= data.record.snapshotSeq && fromSeq <= headSeq }
