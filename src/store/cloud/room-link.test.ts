@@ -236,6 +236,24 @@ test('letters that went into a text brought back here stand there once, though t
   expect([again.disk.table.get(guid), again.sent()]).toMatchObject([text('a word'), [2, 3, 4]])
 })
 
+test('what somebody drew in a frame that was gone comes into sight though their computer never comes back', async () => {
+  const [frame, drawn] = [1, 2].map((localID) => ({ sessionID: 9, localID })) as [GUID, GUID]
+  const copy = start()
+  await copy.welcome(5)
+  await copy.frame(1, 4, 1, layerIn(FIRST_PAGE_GUID, frame, { transform: translation(100, 0) }))
+  await copy.frame(2, 4, 2, { nodeChanges: [{ guid: frame, phase: 'REMOVED' }] })
+  await copy.frame(3, 6, 1, layerIn(frame, drawn, { transform: translation(20, 0) }))
+  // they see to it themselves
+  await copy.time.pass(9000)
+  expect(copy.sent()).toEqual([])
+  await copy.time.pass(2000)
+  expect(copy.disk.table.get(drawn)).toMatchObject({
+    parentIndex: { guid: FIRST_PAGE_GUID },
+    transform: translation(120, 0),
+  })
+  expect(copy.sent()).toHaveLength(1)
+})
+
 test('after a break only those parts of a change go out again that never came back', async () => {
   const layer = (localID: number) => ({
     guid: { sessionID: 1, localID },

@@ -18,11 +18,12 @@ import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import { isStoreError } from '../../shared/store/index.ts'
 import { type Entry, Merge, type Missed, type ReadRoom } from '../live/merge.ts'
 import { splitChange } from '../live/split.ts'
+import { Stranded } from '../live/stranded.ts'
 import { isPlacing, type Part, Waiting } from '../live/waiting.ts'
 import { writesOver } from '../live/written-over.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LateChange } from '../tree-keeper.ts'
-import { Compaction } from './compaction.ts'
+import { Compaction, isCompactor, type Standing } from './compaction.ts'
 import type { Kept, LinkEnd, LinkHost, Socket } from './link-host.ts'
 import { Patience } from './patience.ts'
 import { closesFile } from './refusals.ts'
@@ -38,6 +39,8 @@ const KEEPING_TRIES = 20
 /** So many tries in a row without an answer say that the room is out of reach. */
 const UNANSWERED = 2
 const ANSWERS: ReadonlySet<number> = new Set(Object.values(CLOSE))
+/** ms without a frame after which others see to layers that somebody left in what is gone. */
+const STRANDED_PATIENCE = 10_000
 /** ms in which what people do is gathered, for each of them: every message costs as much as all. */
 const EACH_MS = 1
 const LONGEST_MS = 50
@@ -103,7 +106,9 @@ export class RoomLink {
   #sent = new WeakSet<Part>()
   #sending = false
   #refused = { seq: 0, times: 0 }
+  readonly #stranded = new Stranded()
   #cancelRetry = () => {}
+  #cancelLook = () => {}
   #telling: (() => void) | null = null
 
   constructor(private readonly host: LinkHost) {
@@ -112,13 +117,18 @@ export class RoomLink {
       host.log('warn', `the room is silent, reconnecting: ${reason}`)
       this.#drop(DROPPED, reason, true)
     })
-    const standing = () => {
-      if (this.connection !== 'live') return null
-      const { sessionID, limited, snapshotSeq, pendingCount: pending } = this
-      const { role, since } = host.record
-      return { sessionID, limited, snapshotSeq, pending, role, since, peers: this.peers.values() }
-    }
-    this.#compaction = new Compaction(host.time, standing, (seq) => this.#inbox.run(() => this.#compact(seq)))
+    this.#compaction = new Compaction(
+      host.time,
+      () => this.#standing(),
+      (seq) => this.#inbox.run(() => this.#compact(seq)),
+    )
+  }
+
+  #standing(): Standing | null {
+    if (this.connection !== 'live') return null
+    const { sessionID, limited, snapshotSeq, pendingCount: pending, host } = this
+    const { role, since } = host.record
+    return { sessionID, limited, snapshotSeq, pending, role, since, peers: this.peers.values() }
   }
 
   get pendingCount(): number {
@@ -445,6 +455,7 @@ export class RoomLink {
     if (this.#knows(sessionID, batch, message)) this.#echoed(batch, seq)
     else {
       const read = this.#readable(message)
+      if (read) this.#stranded.note(read.decoded)
       if (seq === this.#heard.heard && (this.#heard.mark ?? mark) !== mark)
         return this.#end({ why: 'parted' })
       // letters that come twice would stand there twice
@@ -458,6 +469,19 @@ export class RoomLink {
     this.#keepTexts()
     await host.save(false)
     if (this.connection === 'live') this.#compaction.consider()
+    this.#lookLater()
+  }
+
+  #lookLater(): void {
+    this.#cancelLook()
+    this.#cancelLook = this.host.time.after(STRANDED_PATIENCE, () => {
+      const standing = this.#standing()
+      const stranded = standing && isCompactor(standing) ? this.#stranded.layers() : []
+      if (stranded.length === 0) return
+      void this.#inbox
+        .run(() => this.host.journal((readRoom) => this.#merge.bringBack(stranded, readRoom)))
+        .catch((error) => this.host.log('error', "lost layers weren't put on their page", error))
+    })
   }
 
   /** Puts a frame into the journal. False when this link ended meanwhile: the next one gets the frame again. */
@@ -536,6 +560,7 @@ export class RoomLink {
     const { record } = this.host
     const echo = this.#merge.echo(batch, number)
     if (!echo) return
+    if (echo.part.places) this.#stranded.note(echo.part.places)
     this.#patience.echoed(batch, echo.part.message.length, echo.echoed === echo.parts)
     this.#refused = { seq: 0, times: 0 }
     if (echo.echoed < echo.parts) record.partial = { batch, parts: echo.parts, echoed: echo.echoed }
@@ -607,6 +632,7 @@ export class RoomLink {
   #forget(): void {
     this.#patience.stop()
     this.#compaction.stop()
+    this.#cancelLook()
     this.#telling?.()
     this.#telling = null
     if (this.connection === 'live') {

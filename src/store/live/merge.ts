@@ -335,6 +335,15 @@ export class Merge {
     return followUp(await this.#mend(readRoom))
   }
 
+  /** The same for layers that others left in what is gone, once nothing waits here. */
+  async bringBack(stranded: NodeChange[], readRoom: ReadRoom): Promise<Entry[]> {
+    const room = this.waiting.size === 0 && (await this.#read(readRoom))
+    if (!room) return []
+    const mine = [messageOf(stranded.filter(({ guid }) => room.tree.has(guidKey(guid!))))]
+    const places = placingsOf(mine.map((each) => ({ places: each })))
+    return followUp(this.#settled({ room, theirs: [], frame: 0, mine, places }))
+  }
+
   /**
    * The same for a change made here just now, in the order in which it got into the journal: its page hadn't seen what
    * others did ahead of it, which it `missed`. The change waits already. `number` is the last frame's in the room.
