@@ -134,3 +134,41 @@ it('keeps what was drawn since the backup where it is put over its original, and
   ] as const)
     await expect.poll(async () => (await on.layers(key)).sort()).toEqual(drawn.sort())
 })
+
+it('loses nobody’s work where colleagues drew while the backup was made', async () => {
+  const ada = await newcomer(cloud)
+  const [here, there] = [await start(), await start()]
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.signIn(await ada.login())
+  await inStep(here, fileKey)
+  await there.signIn(await ada.login())
+  const theirs = there.file('Plan')!.fileKey
+  await there.draw(theirs, 'First')
+  await inStep(there, theirs)
+  await expect.poll(() => here.layers(fileKey)).toEqual(['First'])
+
+  const folder = here.store.documents.store.parts.dirs.root
+  const backup = await copyOf(folder)
+  const drawn = ['Circle 1', 'Circle 2', 'Circle 3']
+  for (const name of drawn) await there.draw(theirs, name)
+  await expect.poll(() => here.layers(fileKey)).toEqual(['First', ...drawn])
+  await here.quit()
+  // it comes to the records last
+  await cp(join(folder, 'multiplayer.json'), join(backup, 'multiplayer.json'))
+
+  const restored = await start(backup)
+  const own = ['Text 1', 'Text 2', 'Text 3', 'Text 4', 'Text 5']
+  for (const name of own) await restored.draw(fileKey, name)
+  await restored.signIn(await ada.login())
+  const all = async () => {
+    const files = await restored.api.workspace.listFiles({ in: 'drafts' })
+    const layers = await Promise.all(
+      files.map(async (file) => [file.name, (await restored.layers(file.fileKey)).sort()]),
+    )
+    return Object.fromEntries(layers)
+  }
+  await expect.poll(all).toEqual({
+    Plan: [...drawn, 'First'],
+    'Plan (your copy)': ['First', ...own],
+  })
+})

@@ -279,6 +279,17 @@ export class CloudLinks {
     return [...new Set(waiting.map(({ key }) => key))]
   }
 
+  /**
+   * A file's journal lacks what its record speaks of: it was damaged, or a backup was made while somebody worked. Nobody
+   * can tell any more what the room has of it, so a fresh copy takes its place, and it stays beside that.
+   */
+  doubt(fileKey: string): void {
+    const record = this.record(fileKey)
+    if (!record) return
+    record.acked = -1
+    this.keepSoon()
+  }
+
   /** Whether a file has work that its room lacks. */
   async hasUnsent(fileKey: string): Promise<boolean> {
     const record = this.record(fileKey)

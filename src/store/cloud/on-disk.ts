@@ -48,6 +48,9 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       set sentUpTo(sentUpTo) {
         files.sentUpTo = sentUpTo
       },
+      set whenShort(whenShort: (fileKey: string) => void) {
+        files.whenShort = whenShort
+      },
       set late(late: Journals['late']) {
         files.late = (change, head, actor) =>
           late(
