@@ -283,3 +283,22 @@ test('what colleagues do to other layers isn’t stored with one’s own steps',
   engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 6, nodeChanges }, 'peer')
   expect(engine.exportUndoHistory()).toHaveLength(length)
 })
+
+test('framing can be undone while what the frame lay in is gone, and its colleague has yet to say where it goes', () => {
+  const inside = layer('1:8', '1:3', '!')
+  const engine = start()
+  put(engine, inside)
+  engine.setSelection(['1:8'])
+  engine.runCommand('FRAME_SELECTION')
+  const frame = engine.readNode('1:8')!.parentIndex!.guid
+  const peer = (...nodeChanges: object[]) =>
+    engine.applyChanges(
+      { type: 'NODE_CHANGES', sessionID: 5, nodeChanges: nodeChanges as EngineNodeChange[] },
+      'peer',
+    )
+  peer({ guid: '1:8', phase: 'REMOVED' }, { guid: '1:3', phase: 'REMOVED' })
+  peer({ ...inside, parentIndex: { guid: frame, position: '!' } })
+  engine.undo()
+  peer({ guid: frame, parentIndex: { guid: '0:1', position: '~' } })
+  expect(seen(engine, '1:8')).toEqual([frame, 0, 0, 100, 100])
+})

@@ -471,6 +471,8 @@ function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>)
     else leaving.set(top, [node])
   }
   for (const [top, nodes] of leaving) {
+    // what it lay in is gone, too, and whoever deleted that has yet to say where it goes
+    if (!top.parent) continue
     for (const node of nodes) delete plan.get(node)!.transform
     putBeside(top, nodes.sort(byPosition), plan)
   }
