@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { startStage } from '../../engine/paint/chance/stage.ts'
+import { backups } from './backups.ts'
 import { browserFilms } from './browser-films.ts'
 import { callers } from './callers.ts'
 import { canvas } from './canvas.ts'
@@ -37,6 +38,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   organising: { law: organising, cases: 340 },
   undo: { law: undo, cases: 100 },
   undoBeside: { law: undoBeside, cases: 100 },
+  backups: { law: backups, cases: 60 },
   playing: { law: playing, cases: 60 },
   films: { law: films, cases: 30 },
   prototypes: { law: prototypes, cases: 30 },

@@ -1,0 +1,287 @@
+import { documentOf, type TestEngine, testEngine } from '../../engine/fixture.ts'
+import type { ChangeDown } from '../../src/shared/cloud/room.ts'
+import { diffTables, type NodeTable } from '../../src/shared/document/index.ts'
+import {
+  decodeMessage,
+  type EngineNodeChange,
+  guidKey,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
+import { Computer, calm, type Folder, Service } from './computers.ts'
+import { ORGANISING, PLAIN, pageByChance } from './deeds.ts'
+import { Fault, type Law } from './law.ts'
+
+const PAGE = '0:1'
+const DEEDS = { ...PLAIN, ...ORGANISING }
+
+/** What happens to computers and to the service. */
+const EVENTS = {
+  async sends({ computer }: Moment) {
+    await computer.pass('up')
+  },
+  async hears({ computer }: Moment) {
+    await computer.pass('down')
+  },
+  async 'loses the connection'({ computer }: Moment) {
+    computer.isAway = true
+  },
+  async 'gets a new connection'({ computer }: Moment) {
+    await computer.connectAgain()
+  },
+  async 'has nobody do anything for a while'({ day }: Moment) {
+    for (const each of day.computers) await each.wait()
+  },
+  async 'notes how far it has the room'({ computer }: Moment) {
+    computer.writeRecord()
+  },
+  async 'starts its program again'({ computer }: Moment) {
+    computer.open(computer.folder)
+  },
+  async 'makes a backup'({ day, who, computer }: Moment) {
+    day.backups.push({ who, folder: computer.folder })
+  },
+  async 'is set back to a backup'({ day, who, computer, which }: Moment) {
+    const own = day.backups.filter((each) => each.who === who)
+    if (!own.length) return
+    computer.open(own[which % own.length]!.folder, true)
+    day.noteRemoved(computer)
+  },
+  async 'goes on beside its backup'({ day, which }: Moment) {
+    const backup = day.backups[which % day.backups.length]
+    if (backup && day.computers.length < MOST_COMPUTERS)
+      day.add(day.computers[backup.who]!.isOwners, backup.folder)
+  },
+  async 'makes a backup of the service'({ day }: Moment) {
+    day.serviceBackups.push([...day.service.frames])
+  },
+  async 'sets the service back'({ day, which }: Moment) {
+    const frames = day.serviceBackups[which % day.serviceBackups.length]
+    if (!frames) return
+    day.service.setBack(frames)
+    for (const each of day.computers) if (!each.isAway) await each.connectAgain()
+  },
+  async undoes({ computer }: Moment) {
+    computer.engine.undo()
+  },
+  async redoes({ computer }: Moment) {
+    computer.engine.redo()
+  },
+} satisfies Record<string, (moment: Moment) => Promise<void>>
+
+const MOST_COMPUTERS = 4
+
+interface Step {
+  who: number
+  does: string
+  /** Pick among what there is then, whatever else is there. */
+  which: number
+  other: number
+  value: number
+}
+
+interface Case {
+  layers: EngineNodeChange[]
+  steps: Step[]
+}
+
+interface Moment extends Step {
+  day: Day
+  computer: Computer
+}
+
+/** One of a list, and the same one where others of it are missing. */
+function pick<T extends { guid: string }>(list: readonly T[], by: number): T | undefined {
+  const rank = ({ guid }: T) => {
+    let hash = by | 0
+    for (const letter of guid) hash = Math.imul(hash ^ letter.charCodeAt(0), 0x01000193)
+    return (hash ^ (hash >>> 15)) >>> 0
+  }
+  return [...list].sort((a, b) => rank(a) - rank(b))[0]
+}
+
+function begin(layers: readonly EngineNodeChange[]): TestEngine {
+  const placed = new Set<unknown>([PAGE])
+  const whole = layers.filter(({ guid, parentIndex }) => placed.has(parentIndex!.guid) && placed.add(guid))
+  const engine = testEngine(documentOf(...whole))
+  // the records say where layout puts them
+  for (const { guid } of whole) engine.setProps([guid!], { strokeWeight: 2 })
+  return engine
+}
+
+/** So many messages after the last step are more than any day needs. */
+const MOST_MESSAGES = 250
+
+class Day {
+  readonly service = new Service()
+  readonly computers: Computer[] = []
+  readonly backups: { who: number; folder: Folder }[] = []
+  readonly serviceBackups: ChangeDown[][] = []
+  /** Of each layer that anybody made or removed: the computers that removed it last. */
+  readonly removers = new Map<string, Set<Computer>>()
+  #pages = 50
+
+  constructor(readonly start: Uint8Array) {}
+
+  add(isOwners: boolean, folder?: Folder) {
+    this.computers.push(new Computer(this.service, this.start, () => this.#pages++, isOwners, folder))
+  }
+
+  async take(step: Step) {
+    const who = step.who % this.computers.length
+    const computer = this.computers[who]!
+    if (step.does in EVENTS)
+      await EVENTS[step.does as keyof typeof EVENTS]({ ...step, who, day: this, computer })
+    else this.#do(computer.engine, step)
+    await calm()
+    await this.keepUp(computer)
+    this.#forgetLost()
+  }
+
+  #do(engine: TestEngine, { does, which, other, value }: Step) {
+    const { isFor, second, does: run } = DEEDS[does]!
+    const layers = engine
+      .readNodes([PAGE], { subtree: true })
+      .filter(({ guid }) => guid !== PAGE && !guid.startsWith('I'))
+    const first = pick(
+      layers.filter((layer) => !isFor || isFor(engine, layer)),
+      which,
+    )
+    if (!first) return
+    const beside = layers.filter(({ guid, type, parentIndex }) =>
+      second === 'around'
+        ? type === 'FRAME'
+        : parentIndex!.guid === first.parentIndex!.guid && guid !== first.guid,
+    )
+    const two = second && pick(beside, other)
+    if (second && !two) return
+    let made = 0
+    const sessionID = 1000 + value
+    engine.it.doc.newGuid = () => ({ sessionID, localID: ++made })
+    run(engine, [first.guid, ...(two ? [two.guid] : [])], value)
+  }
+
+  async keepUp(computer: Computer) {
+    for (const { guid, phase } of await computer.keepUp()) {
+      if (!phase) continue
+      const key = guidKey(guid!)
+      const by = this.removers.get(key) ?? new Set()
+      this.removers.set(key, by)
+      if (phase === 'REMOVED') by.add(computer)
+      else by.delete(computer)
+    }
+  }
+
+  /** What a computer took back since its backup may stay deleted. */
+  noteRemoved(computer: Computer) {
+    for (const { message } of [...this.service.frames, ...computer.disk.journal])
+      for (const { guid, phase } of decodeMessage(message).nodeChanges ?? [])
+        if (phase === 'REMOVED') this.removers.get(guidKey(guid!))?.add(computer)
+  }
+
+  /** What only a folder or a service had that was set back is gone, as anybody would expect. */
+  #forgetLost() {
+    const tables = [
+      this.service.document(this.start),
+      ...this.computers.flatMap(({ disk, kept }) => [disk.table, ...kept]),
+    ]
+    for (const [key, { size }] of this.removers)
+      if (size === 0 && !tables.some((table) => table.get(key as never))) this.removers.delete(key)
+  }
+
+  async end() {
+    for (const computer of this.computers) if (computer.isAway) await computer.connectAgain()
+    await this.#hearAll()
+    for (const computer of this.computers) await computer.wait()
+    await this.#hearAll()
+  }
+
+  async #hearAll() {
+    const most = this.service.frames.length + MOST_MESSAGES
+    while (this.computers.some(({ isBusy }) => isBusy)) {
+      if (this.service.frames.length > most) throw new Fault('the copies answer each other on and on')
+      for (const computer of this.computers) {
+        await computer.pass('up')
+        await computer.pass('down')
+        await this.keepUp(computer)
+      }
+    }
+  }
+
+  judge() {
+    const table = this.service.document(this.start)
+    for (const [i, { disk }] of this.computers.entries()) {
+      const [different] = diffTables(table, disk.table).nodeChanges!
+      if (different)
+        throw new Fault(`a copy differs from the room: ${i} in ${JSON.stringify(different)}`.slice(0, 500))
+    }
+    const first = [...this.computers[0]!.engine.readNodes([PAGE], { subtree: true })].map(({ guid }) => guid)
+    // a deleted component goes on being kept for its instances
+    const isDeleted = (layer: NodeChange | undefined): boolean =>
+      !!layer?.isSoftDeleted || (!!layer?.parentIndex && isDeleted(table.get(layer.parentIndex.guid)))
+    const kept = this.computers.flatMap((each) => each.kept)
+    for (const [key, { size }] of this.removers) {
+      const layer = table.get(key as never)
+      if (layer && !first.includes(key as never) && !isDeleted(layer)) throw new Fault(`out of sight: ${key}`)
+      if (!layer && size === 0 && !kept.some((each: NodeTable) => each.get(key as never)))
+        throw new Fault(`it vanished: ${key}`)
+    }
+    for (const { guid, textData } of table.nodes.values())
+      for (const [word] of textData?.characters?.matchAll(/([a-z])\1{4}/g) ?? [])
+        if (textData!.characters!.split(word).length > 2)
+          throw new Fault(`a word stands there twice: ${guidKey(guid!)} ${textData!.characters}`)
+  }
+}
+
+/**
+ * Days on which a computer or the service is set back to an earlier copy now and then: all copies agree in the end, nothing
+ * that somebody still has vanishes, and nothing comes twice.
+ */
+export const backups: Law<Case> = {
+  caseOf(d) {
+    const steps: Step[] = []
+    const add = (does: string) =>
+      steps.push({ who: d.int(0, 2), does, which: d.int(1, 1e9), other: d.int(1, 1e9), value: 0 })
+    for (let i = 0; i < 20; i++) {
+      add(d.of(Object.keys(d.is(0.5) ? PLAIN : ORGANISING)))
+      steps.at(-1)!.value = i
+      if (d.is(0.1)) add(d.is(0.7) ? 'undoes' : 'redoes')
+      if (d.is(0.12)) add(d.is(0.5) ? 'loses the connection' : 'gets a new connection')
+      if (d.is(0.1)) add('notes how far it has the room')
+      if (d.is(0.08)) add('starts its program again')
+      if (d.is(0.03)) add('has nobody do anything for a while')
+      if (d.is(0.15)) add(d.is(0.6) ? 'makes a backup' : 'makes a backup of the service')
+      if (d.is(0.08))
+        add(
+          d.of([
+            'is set back to a backup',
+            'is set back to a backup',
+            'goes on beside its backup',
+            'sets the service back',
+          ]),
+        )
+      for (let passing = d.int(0, 12); passing > 0; passing--) add(d.is(0.4) ? 'sends' : 'hears')
+    }
+    return { layers: pageByChance(d), steps }
+  },
+  async play({ layers, steps }) {
+    const day = new Day(begin(layers).encodeDocumentKiwi()!)
+    try {
+      for (const isOwners of [true, false]) day.add(isOwners)
+      await calm()
+      for (let i = 0; i < 4; i++)
+        for (const each of day.computers) {
+          await each.pass('up')
+          await each.pass('down')
+        }
+      for (const step of steps) {
+        await day.take(step)
+        ;(globalThis as any).trace?.(day, step)
+      }
+      await day.end()
+      ;(globalThis as any).trace?.(day, { does: 'END' })
+      day.judge()
+    } finally {
+      for (const each of day.computers) each.close()
+    }
+  },
+}

@@ -1,0 +1,235 @@
+import { Room } from '../../cloud/rooms/room.ts'
+import type { Session } from '../../cloud/rooms/session.ts'
+import { type TestEngine, testEngine } from '../../engine/fixture.ts'
+import { type ChangeDown, decodeChangeUp, encodeChangeDown, frameMark } from '../../src/shared/cloud/room.ts'
+import { NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
+import { decodeMessage, encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
+import { type Disk, newDisk, openCopy, type Road, SlowTime } from '../../src/store/cloud/fixture.ts'
+import type { LinkRecord } from '../../src/store/cloud/link-record.ts'
+
+/** Lets everything happen that needs no time. */
+export const calm = () => new Promise<void>((done) => setImmediate(done))
+
+interface Line extends Road {
+  isOwners: boolean
+  session: Session
+}
+
+const newRoom = () => new Room('', 0, 0, { next: 1, end: Number.POSITIVE_INFINITY })
+
+/** One file's room, which can be set back to what it had earlier. */
+export class Service {
+  frames: ChangeDown[] = []
+  readonly #lines = new Set<Line>()
+  #room = newRoom()
+  /** Grows on also after a backup came back. */
+  #sessions = 0
+
+  connect(events: Road['events'], isOwners: boolean): Line {
+    return { isOwners, events, up: [], down: [], sessionID: 0, session: { hello: {}, upTo: 0 } as Session }
+  }
+
+  leave(line: Line) {
+    this.#lines.delete(line)
+  }
+
+  hear(line: Line, data: string | Uint8Array) {
+    if (typeof data === 'string') {
+      if (data !== 'ping') this.#welcome(line, JSON.parse(data).since)
+      return
+    }
+    const { batch, message } = decodeChangeUp(data)!
+    this.#room.take(line.session, batch, message.slice())
+    for (const { from, ...change } of this.#room.waiting.splice(0)) {
+      const frame = { seq: this.frames.length + 1, sessionID: from.id, ...change }
+      this.frames.push(frame)
+      for (const { down } of this.#lines) down.push(encodeChangeDown(frame))
+    }
+  }
+
+  #welcome(line: Line, since: number) {
+    const last = this.frames[since - 1]
+    if (since > this.frames.length) {
+      line.down.push(JSON.stringify({ t: 'error', code: 'parted', message: '' }))
+      return
+    }
+    line.sessionID = line.session.id = ++this.#sessions
+    const owner = { sessionID: 0, client: '', role: 'owner' }
+    const [role, peers] = line.isOwners ? ['owner', []] : ['editor', [owner]]
+    const welcome = { t: 'welcome', sessionID: line.sessionID, role, peers, snapshotSeq: 0 }
+    const missed = this.frames.filter(({ seq }) => seq > since).map(encodeChangeDown)
+    const label = { name: '', trashedAt: null }
+    line.down.push(
+      JSON.stringify({ ...welcome, label, ...(last && { last: frameMark(last) }) }),
+      ...missed,
+      JSON.stringify({ t: 'ready' }),
+    )
+    this.#room.goLive(line.session)
+    this.#lines.add(line)
+  }
+
+  /** From now on everybody has to come back. */
+  setBack(frames: readonly ChangeDown[]) {
+    this.frames = [...frames]
+    this.#room = newRoom()
+    for (const line of this.#lines) line.up.length = line.down.length = 0
+    this.#lines.clear()
+  }
+
+  document(start: Uint8Array): NodeTable {
+    const table = NodeTable.fromMessage(decodeMessage(start))
+    for (const { message } of this.frames) table.apply(decodeMessage(message))
+    return table
+  }
+}
+
+/** As much of a computer's folder as is about the file. */
+export interface Folder {
+  journal: Disk['journal']
+  record: LinkRecord
+}
+
+let copies = 0
+const newCopy = () => String(++copies).padStart(24, '0')
+
+/** Somebody's computer with a page that shows the file. */
+export class Computer {
+  engine!: TestEngine
+  disk!: Disk
+  isAway = false
+  /** What became of copies that couldn't go on: each stays beside the one that took its place. */
+  readonly kept: NodeTable[] = []
+  #time!: SlowTime
+  #copy!: ReturnType<typeof openCopy>
+  #line: Line | null = null
+  #saved!: LinkRecord
+  #seen = 0
+  #isEnding = false
+
+  constructor(
+    readonly service: Service,
+    readonly start: Uint8Array,
+    /** The session in the ids of what its pages make. */
+    readonly nextPage: () => number,
+    readonly isOwners: boolean,
+    folder?: Folder,
+  ) {
+    this.open(folder ?? this.#fresh())
+  }
+
+  /** A copy that was fetched just now. */
+  #fresh(): Folder {
+    const { journal, record } = newDisk('file-1234567890', newCopy())
+    const message = encodeMessage(this.service.document(this.start).toMessage())
+    journal.push({ seq: 1, isOwn: false, message, batchSeq: 0 })
+    const frame = this.service.frames.at(-1)
+    // a real one hears that a moment later
+    const last = frame && { seq: frame.seq, mark: frameMark(frame) }
+    return { journal, record: { ...record, acked: 1, since: frame?.seq ?? 0, last } }
+  }
+
+  /** The folder as it lies on the disk. */
+  get folder(): Folder {
+    return { journal: [...this.disk.journal], record: structuredClone(this.#saved) }
+  }
+
+  /** Starts the program over a folder; `isMoved`: it came out of a backup, so it is another copy than the one it was made of. */
+  open({ journal, record }: Folder, isMoved = false) {
+    this.#copy?.link.stop()
+    this.#line = null
+    const table = NodeTable.fromMessage(newDocumentMessage())
+    for (const { message } of journal) table.apply(decodeMessage(message))
+    const disk: Disk = { record: structuredClone(record), journal: [...journal], table }
+    if (isMoved) disk.record.copy = newCopy()
+    this.disk = disk
+    this.#saved = structuredClone(disk.record)
+    this.#isEnding = false
+    const connect = (_: string, events: Road['events']) => {
+      const line = this.service.connect(events, this.isOwners)
+      this.#line = line
+      queueMicrotask(() => events.open())
+      return {
+        send: (data: string | Uint8Array) => void line.up.push(data),
+        close: () => this.service.leave(line),
+      }
+    }
+    this.#time = new SlowTime()
+    this.#copy = openCopy(disk, {
+      time: this.#time,
+      address: () => 'ws://room',
+      connect,
+      save: async (isUrgent) => {
+        if (isUrgent && disk === this.disk) this.writeRecord()
+      },
+      ended: ({ why }) => {
+        if (why !== 'parted' && why !== 'too-old') throw new Error(`the link ended: ${why}`)
+        this.#isEnding = true
+      },
+    })
+    this.#copy.link.start()
+    this.engine = testEngine(undefined, this.nextPage())
+    this.engine.loadKiwi(encodeMessage(table.toMessage()))
+    this.engine.events()
+    this.#seen = journal.length
+  }
+
+  writeRecord() {
+    this.#saved = structuredClone(this.disk.record)
+  }
+
+  async connectAgain() {
+    this.isAway = false
+    this.#copy.link.rehello()
+    await calm()
+  }
+
+  /** Some seconds in which nothing comes. */
+  async wait() {
+    await this.#time.pass(12_000)
+    await calm()
+  }
+
+  close() {
+    this.#copy.link.stop()
+  }
+
+  /** The next message arrives: up in the room, or down here. */
+  async pass(way: 'up' | 'down') {
+    const line = this.#line
+    const message = this.isAway ? undefined : line?.[way].shift()
+    if (message !== undefined && way === 'up') this.service.hear(line!, message)
+    else if (message !== undefined) line!.events.message(message)
+    await calm()
+  }
+
+  /** The page's changes go into the journal, and what else is new there is shown. Answers the page's. */
+  async keepUp(): Promise<NodeChange[]> {
+    const changes: NodeChange[] = []
+    for (;;) {
+      const { engine, disk } = this
+      for (const event of engine.events()) {
+        if (event.type !== 'DOCUMENT_CHANGED') continue
+        const message = decodeMessage(event.bytes)
+        changes.push(...(message.nodeChanges ?? []))
+        await this.#copy.editLate(this.#seen, message)
+      }
+      const missed = disk.journal.slice(this.#seen)
+      if (missed.length === 0) break
+      // a 1 marks what the page did itself
+      for (const { message, sessionID } of missed)
+        if (sessionID !== 1) engine.applyChangesKiwi(message, 'peer')
+      this.#seen = disk.journal.length
+    }
+    if (this.#isEnding) {
+      this.kept.push(this.disk.table)
+      this.open(this.#fresh())
+      await calm()
+    }
+    return changes
+  }
+
+  get isBusy(): boolean {
+    const { up, down } = this.#line ?? { up: [], down: [] }
+    return this.#isEnding || this.#copy.link.pendingCount + up.length + down.length > 0
+  }
+}
