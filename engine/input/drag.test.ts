@@ -144,6 +144,7 @@ test('a shape that is moved in its group stays there, also over an empty row as 
     layer('1:2', '0:1', '"', { type: 'FRAME', resizeToFit: true, ...box(50, 50, 200, 200) }),
     layer('1:3', '1:2', '!', { fillPaints, ...box(0, 0, 50, 50) }),
     layer('1:4', '1:2', '"', { fillPaints, ...box(150, 150, 50, 50) }),
+    layer('1:5', '0:1', '#', { fillPaints, ...box(500, 0, 50, 50) }),
   )
   engine.setSelection(['1:3'])
   drag(engine, [
@@ -151,6 +152,14 @@ test('a shape that is moved in its group stays there, also over an empty row as 
     [95, 95],
   ])
   expect(engine.readNode('1:3')!.parentIndex!.guid).toBe('1:2')
+  expect(engine.readNode('1:1')!.size!.x).toBe(400)
+  // beside another layer that only passes over the row, too
+  engine.setSelection(['1:3', '1:5'])
+  drag(engine, [
+    [95, 95],
+    [150, 150],
+    [95, 500],
+  ])
   expect(engine.readNode('1:1')!.size!.x).toBe(400)
 })
 

@@ -235,9 +235,9 @@ export class Moving implements Gesture {
       this.#refused.set(target, (refused = hooks.barredFrom(this.#sources, target) !== null))
     }
     if (refused) return null
-    // what a group keeps doesn't go there
-    const takesAll = () => this.#moved.every((start) => homeAt(start, target, p.page) === target)
-    if (target === flow || !(flow || (closesUp(target) && takesAll()))) return target
+    // what only moves in its group doesn't go there
+    const arrives = () => this.#moved.some((start) => homeAt(start, target, p.page) === target)
+    if (target === flow || !(flow || (closesUp(target) && arrives()))) return target
     this.#into = target
     return flow ?? it.page
   }
