@@ -22,6 +22,15 @@ test('the colour of a line inside of a star does not show through its fill', () 
   expect(pixelOf(lined)).toEqual(pixelOf(star))
 })
 
+test('a gradient across a line runs over its whole width', () => {
+  const stops = [0, 1].map((position) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } }))
+  const down = { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 }
+  const strokePaints: Paint[] = [{ type: 'GRADIENT_LINEAR', stops, transform: down }]
+  // half the way from its middle to its edge
+  const [red] = pixelOf({ type: 'LINE', w: 100, h: 0, strokeWeight: 200, strokePaints })
+  expect(red! / 255).toBeCloseTo(0.75, 1)
+})
+
 test('no ground shines through between letters and the line around them', () => {
   const text: Drawn = {
     type: 'TEXT',

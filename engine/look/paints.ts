@@ -1,12 +1,12 @@
 import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
 import { invert } from '../../src/shared/geometry/matrix.ts'
-import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
+import { gradientBox, gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
 import { type ImageMap, imageMap } from '../../src/shared/look/image-map.ts'
 import type { Affine } from '../../src/shared/look/path.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { sourceOf } from '../doc/sources.ts'
 import type { Look } from '../hooks.ts'
-import type { Layer, Vector } from '../layer.ts'
+import type { Box, Layer, Vector } from '../layer.ts'
 import { adjusted, adjustedCopy } from './adjustments.ts'
 import { colorSpaceOf, isP3 } from './blend.ts'
 import { imageFor } from './copies.ts'
@@ -19,6 +19,9 @@ import { isFailed, pictureHash, pictureOf } from './pictures.ts'
 import { customShader } from './shaders.ts'
 
 export const nativeMatrix = (m: Affine): number[] => [m.m00, m.m01, m.m02, m.m10, m.m11, m.m12, 0, 0, 1]
+
+/** What a layer's gradients lie over. */
+export const gradientBoxOf = (layer: Layer): Box => gradientBox(layer.laid.size, layer.get('strokeWeight'))
 
 export const isShown = (paint: Paint): boolean => paint.visible !== false && (paint.opacity ?? 1) > 0
 
@@ -68,8 +71,7 @@ export function setPaint(
 }
 
 function shaderOf(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | Float32Array | null {
-  const { x: w, y: h } = layer.laid.size
-  if (isGradient(paint)) return gradientShader(paint, layer, w, h, scratch)
+  if (isGradient(paint)) return gradientShader(paint, layer, scratch)
   switch (paint.type) {
     case 'IMAGE':
     case 'VIDEO':
@@ -103,16 +105,10 @@ let diamond: RuntimeEffect | null = null
 /** A hair off the middle: graphics cards disagree on the angle of pixels that lie exactly level with it. */
 const SWEEP_Y = 0.49999
 
-function gradientShader(
-  paint: Paint,
-  layer: Layer,
-  w: number,
-  h: number,
-  scratch: Scratch,
-): Shader | Float32Array | null {
+function gradientShader(paint: Paint, layer: Layer, scratch: Scratch): Shader | Float32Array | null {
   const stops = gradientStops(paint)
   if (stops.length === 0) return null
-  const map = gradientMap(paint.transform, w, h)
+  const map = gradientMap(paint.transform, gradientBoxOf(layer))
   const last = stops[stops.length - 1]
   if (!map || stops.length === 1) return rgba(last.color)
   const module = kit()

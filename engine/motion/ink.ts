@@ -17,7 +17,7 @@ import type { Layer } from '../layer.ts'
 import { blends } from '../look/blend.ts'
 import { colorLetters } from '../look/color-letters.ts'
 import { outline } from '../look/outline.ts'
-import { isShown } from '../look/paints.ts'
+import { gradientBoxOf, isShown } from '../look/paints.ts'
 import { sideWeights, strokePieces } from '../look/stroke.ts'
 import { type Letters, lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
@@ -32,8 +32,8 @@ export const rgba = (color: Paint['color'], opacity = 1): Rgba => ({
 })
 
 /** Where a gradient's colours lie in a layer of this size; null for one that has no room to lie in. */
-export function gradientPlace({ type, transform }: Paint, { laid }: Layer): GradientPlace | null {
-  const map = gradientMap(transform, laid.size.x, laid.size.y)
+export function gradientPlace({ type, transform }: Paint, layer: Layer): GradientPlace | null {
+  const map = gradientMap(transform, gradientBoxOf(layer))
   if (!map) return null
   const back = invert(map)
   if (type === 'GRADIENT_RADIAL')

@@ -9,7 +9,7 @@ import {
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Fields, Layer } from '../layer.ts'
-import { isShown } from '../look/paints.ts'
+import { gradientBoxOf, isShown } from '../look/paints.ts'
 import { sideWeights } from '../look/stroke.ts'
 import { gradientPlace, HAIR, type Ink, inkOf, partsOf, rgba, untrimmed } from './ink.ts'
 import { clipOf, elementName, intoBox, restingTwin, seenEffects } from './shapes.ts'
@@ -63,6 +63,7 @@ class Followed {
   readonly #ink: Ink
   readonly #effects: string
   readonly #clip: string | null
+  readonly #painted: string
   #last: MotionSample
   #rev: number
 
@@ -74,6 +75,7 @@ class Followed {
     this.#ink = inkOf(layer)
     this.#effects = JSON.stringify(seenEffects(layer))
     this.#clip = clipOf(layer)
+    this.#painted = JSON.stringify(gradientBoxOf(layer))
     this.#rev = layer.rev
   }
 
@@ -103,9 +105,9 @@ class Followed {
     const { paths: resting, parts: names } = this.#ink
     const parts = partsOf(layer)
     const paths = names.map((name) => parts.get(name)?.shape.data ?? NO_PATH)
+    const isMoved = JSON.stringify(gradientBoxOf(layer)) !== this.#painted
     const gradients = resting.map(({ paint, index }, i) => {
-      const lies = paint.type !== 'SOLID' && this.#isResized
-      const own = lies && parts.get(names[i]!)?.paints[index]
+      const own = isMoved && paint.type !== 'SOLID' && parts.get(names[i]!)?.paints[index]
       return own ? gradientPlace(own, layer) : null
     })
     const clip = clipOf(layer)

@@ -11,6 +11,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { blends, isP3 } from '../look/blend.ts'
 import { kit } from '../look/kit.ts'
+import { gradientBoxOf } from '../look/paints.ts'
 import { pictureHash } from '../look/pictures.ts'
 import { linkedWords } from '../text/texts.ts'
 import { compressPicture } from './compress.ts'
@@ -320,9 +321,8 @@ class PdfWriter implements Sink {
   }
 
   private gradient({ paint, layer, matrix }: Area, shape: PathData): void {
-    const { x: w, y: h } = layer.laid.size
     const stops = gradientStops(paint)
-    const map = gradientMap(paint.transform, w, h)
+    const map = gradientMap(paint.transform, gradientBoxOf(layer))
     const last = stops.at(-1)
     if (!last) return
     const color = (s: Stop) => [s.color.r, s.color.g, s.color.b]

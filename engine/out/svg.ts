@@ -1,7 +1,7 @@
 import { joinBytes } from '../../src/shared/bytes.ts'
 import { p3ToSrgb } from '../../src/shared/design/color.ts'
 import { boundsOf, fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
+import { gradientBox, gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds, pathText } from '../../src/shared/look/path.ts'
 import { filterParts } from '../../src/shared/look/svg-filter.ts'
@@ -15,6 +15,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { blends, isP3 } from '../look/blend.ts'
 import { drawnBounds, effectReach } from '../look/bounds.ts'
+import { gradientBoxOf } from '../look/paints.ts'
 import { pictureHash } from '../look/pictures.ts'
 import { castOf } from '../look/shadows.ts'
 import { embeddedFile, imageMime, pngOf } from './images.ts'
@@ -252,9 +253,8 @@ class SvgWriter implements Sink {
         ? { ...this.tint(paint.color, area.layer), alpha: opacity * (paint.color.a ?? 1) }
         : null
     }
-    const { x: w, y: h } = area.layer.laid.size
     const stops = gradientStops(paint)
-    const map = gradientMap(paint.transform, w, h)
+    const map = gradientMap(paint.transform, gradientBoxOf(area.layer))
     const last = stops.at(-1)
     if (!last) return null
     if (!map || stops.length === 1)
@@ -468,10 +468,11 @@ function strokeAttributes(
 }
 
 /** An area's gradient as the paint of the layer that its path will be: upright, and as large as the path. */
-function gradientOver({ paint, layer, matrix, path }: Area): Paint {
-  const map = gradientMap(paint.transform, layer.laid.size.x, layer.laid.size.y)
+function gradientOver({ paint, layer, matrix, path, line }: Area): Paint {
+  const map = gradientMap(paint.transform, gradientBoxOf(layer))
   const b = pathBounds(path)
-  const box = b && fromUnitBox({ x: b.x0, y: b.y0, width: b.x1 - b.x0 || 1, height: b.y1 - b.y0 || 1 })
+  const over = b && gradientBox({ x: b.x1 - b.x0, y: b.y1 - b.y0 }, line?.width ?? 0)
+  const box = over && fromUnitBox({ ...over, x: b.x0 + over.x, y: b.y0 + over.y })
   return {
     type: paint.type,
     stops: gradientStops(paint),

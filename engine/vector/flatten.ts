@@ -207,11 +207,12 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   })
   if (pieces.every(({ net }) => net.segments.length === 0)) it.refuse({ code: 'needs-path' })
   const styles = new StyleTable(null)
-  const box = fromUnit(pieces.map(({ net }) => networkBox(net)).reduce(union))
+  const box = fromUnit(pieces.map(({ net }) => networkBox(net)).reduce(union), top.get('strokeWeight'))
   const paintsOf = ({ layer, paints, size, m }: Filling) => {
     // the shape has one mode for all its variables
     const isAlike = layer === top || sameJson(modesWithin(layer, parent), modes)
-    return inOtherBox(isAlike ? paints : paints.map(unboundPaint), size, multiply(invert(m), box))
+    const own = isAlike ? paints : paints.map(unboundPaint)
+    return inOtherBox(own, size, multiply(invert(m), box), layer.get('strokeWeight'))
   }
   const own = paintsOf(fillingOf(top))
   const areas = pieces.flatMap(({ net, filling }) =>
@@ -286,7 +287,7 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
       const box = fromUnit({ x: m02, y: m12, width, height })
       const look: Partial<NodeChange> = {
         ...fields,
-        fillPaints: [...inOtherBox(node.get('strokePaints'), node.laid.size, box)],
+        fillPaints: [...inOtherBox(node.get('strokePaints'), node.laid.size, box, node.get('strokeWeight'))],
         styleIdForFill: node.get('styleIdForStrokeFill'),
         strokePaints: [],
       }

@@ -1,26 +1,36 @@
 import { fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { gradientMap, isGradient } from '../../src/shared/look/gradient.ts'
+import { gradientBox, gradientMap, isGradient } from '../../src/shared/look/gradient.ts'
 import { cropped, isCroppable } from '../../src/shared/look/image-map.ts'
 import type { NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'
 import type { fittedFields } from './network.ts'
 
-/** From the unit square of a box into the space that it lies in. A line has no height, and paints along it all the same. */
-export const fromUnit = ({ x, y, width, height }: Box): Matrix =>
-  fromUnitBox({ x, y, width: width || 1, height: height || 1 })
+/**
+ * From the unit square of a layer's paints into the space that its box lies in. A line has no height, and paints across
+ * it all the same: `weight` is the stroke's.
+ */
+export function fromUnit({ x, y, width, height }: Box, weight = 0): Matrix {
+  const over = gradientBox({ x: width, y: height }, weight)
+  return fromUnitBox({ ...over, x: x + over.x, y: y + over.y })
+}
 
 /**
  * Gradients and pictures of a layer of `size` that stay where they lie while another box takes them over. `box`: from
- * its unit square into that layer. The same list when nothing changes.
+ * its unit square into that layer; `weight`: of the layer's stroke. The same list when nothing changes.
  */
-export function inOtherBox(paints: readonly Paint[], size: Vector, box: Matrix): readonly Paint[] {
-  const own = fromUnit({ x: 0, y: 0, width: size.x, height: size.y })
+export function inOtherBox(
+  paints: readonly Paint[],
+  size: Vector,
+  box: Matrix,
+  weight = 0,
+): readonly Paint[] {
+  const own = fromUnit({ x: 0, y: 0, width: size.x, height: size.y }, weight)
   if (Object.entries(own).every(([at, value]) => Math.abs(value - box[at as keyof Matrix]) < 1e-3))
     return paints
   const next = paints.map((paint) => {
     if (isCroppable(paint)) return cropped(paint, size, box)
-    const map = isGradient(paint) && gradientMap(paint.transform, size.x, size.y)
+    const map = isGradient(paint) && gradientMap(paint.transform, gradientBox(size, weight))
     return map ? { ...paint, transform: multiply(map, box) } : paint
   })
   return next.some((paint, i) => paint !== paints[i]) ? next : paints
@@ -32,11 +42,12 @@ export function withPaintsInPlace(
   fields: ReturnType<typeof fittedFields>,
 ): Partial<NodeChange> {
   const { x: width, y: height } = fields.size!
-  const unit = fromUnit({ x: 0, y: 0, width, height })
+  const weight = node.get('strokeWeight')
+  const unit = fromUnit({ x: 0, y: 0, width, height }, weight)
   const box = multiply(invert(node.laid.transform), multiply(fields.transform!, unit))
   const next: Partial<NodeChange> = { ...fields }
   for (const name of ['fillPaints', 'strokePaints'] as const) {
-    const paints = inOtherBox(node.get(name), node.laid.size, box)
+    const paints = inOtherBox(node.get(name), node.laid.size, box, weight)
     if (paints !== node.get(name)) next[name] = [...paints]
   }
   const table = fields.vectorData?.styleOverrideTable
@@ -45,7 +56,7 @@ export function withPaintsInPlace(
       ...fields.vectorData,
       styleOverrideTable: table.map((entry) =>
         entry.fillPaints
-          ? { ...entry, fillPaints: [...inOtherBox(entry.fillPaints, node.laid.size, box)] }
+          ? { ...entry, fillPaints: [...inOtherBox(entry.fillPaints, node.laid.size, box, weight)] }
           : entry,
       ),
     }

@@ -283,7 +283,8 @@ function pathfinder(kind: Kind, label: string): Command {
         const net = networkOfPath(path, kind !== 'OUTLINE')
         const fields = fittedFields(it.doc, kind === 'OUTLINE' ? splitCrossings(net) : net, IDENTITY)
         const { x: width, y: height } = fields.size!
-        const box = multiply(invert(m), multiply(fields.transform!, fromUnit({ x: 0, y: 0, width, height })))
+        const unit = fromUnit({ x: 0, y: 0, width, height }, look.strokeWeight)
+        const box = multiply(invert(m), multiply(fields.transform!, unit))
         for (const name of ['fillPaints', 'strokePaints'] as const)
           look[name] = [...inOtherBox(look[name] ?? [], size, box)]
         write.create(group, {

@@ -791,7 +791,9 @@ describe('a gradient on the canvas', () => {
     expect(hooks.calls.startPaintEdit?.(engine, '1:10', { paints: 'fillPaints', index: 0 })).toBe(0)
     const paint = () => first(engine).get('fillPaints')[0]
     const points = () =>
-      gradientHandles(paint().transform, 100, 100).map(({ x, y }) => [x, y].map(Math.round))
+      gradientHandles(paint().transform, { x: 0, y: 0, width: 100, height: 100 }).map(({ x, y }) =>
+        [x, y].map(Math.round),
+      )
     return { engine, paint, points, hand: new Hand(engine.mode as VectorEdit) }
   }
 

@@ -1,28 +1,31 @@
 import { colorAt } from '../../../src/shared/design/mix.ts'
 import { ordered } from '../../../src/shared/design/paint.ts'
 import { wentTo } from '../../../src/shared/document/index.ts'
-import { apply, IDENTITY, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
+import { apply, fromUnitBox, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { gradientMap, isGradient, type Stop } from '../../../src/shared/look/gradient.ts'
 import type { Matrix, Paint } from '../../../src/shared/schema/index.ts'
 import { isGone } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
-import type { Layer, Vector } from '../../layer.ts'
+import type { Box, Layer, Vector } from '../../layer.ts'
+import { gradientBoxOf } from '../../look/paints.ts'
 import { held45, OpenStep } from './gesture.ts'
+
+const UNIT: Box = { x: 0, y: 0, width: 1, height: 1 }
 
 type Field = 'fillPaints' | 'strokePaints'
 
 /** Both ends of a gradient's line and the end of its width, in the layer's own space. */
 export type Handles = [start: Vector, end: Vector, side: Vector]
 
-export function gradientHandles(transform: Matrix | undefined, w: number, h: number): Handles {
-  const back = invert(gradientMap(transform, w, h) ?? { ...IDENTITY, m00: 1 / (w || 1), m11: 1 / (h || 1) })
+export function gradientHandles(transform: Matrix | undefined, box: Box): Handles {
+  const back = invert(gradientMap(transform, box) ?? invert(fromUnitBox(box)))
   return [apply(back, 0, 0.5), apply(back, 1, 0.5), apply(back, 0.5, 1)]
 }
 
 /** The transform whose handles lie there. */
-function gradientTransform([a, b, side]: Handles, w: number, h: number): Matrix {
+function gradientTransform([a, b, side]: Handles, box: Box): Matrix {
   const middle = { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }
   const down = { x: (side.x - middle.x) * 2, y: (side.y - middle.y) * 2 }
   const toLayer: Matrix = {
@@ -33,7 +36,7 @@ function gradientTransform([a, b, side]: Handles, w: number, h: number): Matrix 
     m11: down.y,
     m12: a.y - down.y / 2,
   }
-  return multiply(invert(toLayer), { m00: w, m01: 0, m02: 0, m10: 0, m11: h, m12: 0 })
+  return multiply(invert(toLayer), fromUnitBox(box))
 }
 
 const middleOf = ([a, b]: Handles): Vector => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 })
@@ -107,8 +110,7 @@ export class GradientEdit implements InputMode {
   }
 
   private get handles(): Handles {
-    const { x, y } = this.layer.laid.size
-    return gradientHandles(this.paint?.transform, x, y)
+    return gradientHandles(this.paint?.transform, gradientBoxOf(this.layer))
   }
 
   /** All but linear ones spread from a centre. */
@@ -148,7 +150,7 @@ export class GradientEdit implements InputMode {
   }
 
   private positionOf(p: Vector): number {
-    const { x, y } = apply(gradientTransform(this.handles, 1, 1), p.x, p.y)
+    const { x, y } = apply(gradientTransform(this.handles, UNIT), p.x, p.y)
     const type = this.paint?.type
     if (type === 'GRADIENT_ANGULAR') return (Math.atan2(y - 0.5, x - 0.5) / (2 * Math.PI) + 1) % 1
     return Math.min(1, Math.max(0, type === 'GRADIENT_LINEAR' ? x : 2 * x - 1))
@@ -223,7 +225,6 @@ export class GradientEdit implements InputMode {
   private move(e: PointerInput): void {
     const { held, layer } = this
     const to = this.toLayer(e)
-    const { x: w, y: h } = layer.laid.size
     if (held?.kind === 'stop') {
       const position = this.positionOf(to)
       const stops = (this.paint?.stops ?? []).map((s, i) => (i === held.index ? { ...s, position } : s))
@@ -232,7 +233,8 @@ export class GradientEdit implements InputMode {
       const { handles, points, round } = this
       const turns = held.index === 1 || (held.index === 0 && !round)
       const target = e.shift && turns ? held45(points[1 - held.index], to) : to
-      this.write({ transform: gradientTransform(movedHandles(handles, held.index, target, round), w, h) })
+      const moved = movedHandles(handles, held.index, target, round)
+      this.write({ transform: gradientTransform(moved, gradientBoxOf(layer)) })
     }
   }
 

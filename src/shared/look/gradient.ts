@@ -6,7 +6,15 @@ import {
   type ColorStop as Stop,
   sortStops,
 } from '../design/mix.ts'
-import type { Affine } from './path.ts'
+import {
+  type Box,
+  fromUnitBox,
+  IDENTITY,
+  invert,
+  type Matrix,
+  multiply,
+  type Point,
+} from '../geometry/matrix.ts'
 
 export type { Stop }
 
@@ -69,11 +77,26 @@ function strays(at: (t: number) => Rgba, from: number, to: number): boolean {
   })
 }
 
+/** Lines that were drawn level or upright may be off by as much. */
+const FLAT = 0.02
+
+/**
+ * What gradients lie over: a layer's box. A level line has no height, so there it is as high as the stroke; else its
+ * colours would meet in the line's middle.
+ */
+export function gradientBox({ x: width, y: height }: Point, weight: number): Box {
+  const flat = weight || 1
+  const [isNarrow, isLow] = [width < FLAT, height < FLAT]
+  return {
+    x: isNarrow ? (width - flat) / 2 : 0,
+    y: isLow ? (height - flat) / 2 : 0,
+    width: isNarrow ? flat : width,
+    height: isLow ? flat : height,
+  }
+}
+
 /** Layer point → the gradient's own unit square; null when it is squashed to a line. */
-export function gradientMap(transform: Affine | undefined, w: number, h: number): Affine | null {
-  const t = transform ?? { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
-  if (Math.abs(t.m00 * t.m11 - t.m01 * t.m10) < 1e-9) return null
-  // A level line has no height, and a gradient along it all the same.
-  const [x, y] = [w || 1, h || 1]
-  return { m00: t.m00 / x, m01: t.m01 / y, m02: t.m02, m10: t.m10 / x, m11: t.m11 / y, m12: t.m12 }
+export function gradientMap(transform: Matrix = IDENTITY, box: Box): Matrix | null {
+  if (Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10) < 1e-9) return null
+  return multiply(transform, invert(fromUnitBox(box)))
 }

@@ -1,4 +1,5 @@
 import { type Point, translation } from '../geometry/matrix.ts'
+import { gradientBox } from '../look/gradient.ts'
 import { networkBlob } from '../look/network-blob.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../schema/index.ts'
 import { Budget, TooLarge } from './budget.ts'
@@ -111,14 +112,18 @@ const groupFields = ({ frame }: GroupItem): Fields => ({
 
 function shapeFields(item: ShapeItem, blobs: string[]): Fields {
   const { type, box, fills, strokes, cornerRadius, backgroundBlur } = item
+  const strokeWeight = strokes.length > 0 ? item.strokeWidth : 1
+  const over = gradientBox({ x: box.width, y: box.height }, strokeWeight)
   const paints = (list: ShapeItem['fills']) =>
-    list.map((paint) => toPaint(paint, box)) as Fields['fillPaints']
+    list.map((paint) =>
+      toPaint(paint, { ...over, x: box.x + over.x, y: box.y + over.y }),
+    ) as Fields['fillPaints']
   const network = () => networkBlob(item.paths, box, fills.length > 0 && strokes.length === 0, item.evenOdd)
   return {
     type,
     fillPaints: paints(fills),
     strokePaints: paints(strokes),
-    strokeWeight: strokes.length > 0 ? item.strokeWidth : 1,
+    strokeWeight,
     strokeAlign: 'CENTER',
     strokeCap: item.cap,
     strokeJoin: item.join,

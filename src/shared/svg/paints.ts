@@ -137,15 +137,12 @@ function stopsOf(document: SvgDocument, chain: readonly XmlElement[]): ColorStop
   })
 }
 
-/** The paint of a layer that lies at `box` in the root's coordinates. */
+/** The paint of a layer whose gradients lie over `box` in the root's coordinates. */
 export function toPaint(from: SvgPaint, box: Box): Paint {
   if (from.kind === 'vuzir') return from.paint
   const common = { opacity: from.opacity, visible: true, blendMode: 'NORMAL' } as const
   if (from.kind === 'solid') return { type: 'SOLID', color: from.color, ...common }
-  const transform = multiply(
-    invert(from.A),
-    fromUnitBox({ ...box, width: box.width || 1, height: box.height || 1 }),
-  )
+  const transform = multiply(invert(from.A), fromUnitBox(box))
   return {
     type: from.kind === 'linear' ? 'GRADIENT_LINEAR' : 'GRADIENT_RADIAL',
     stops: from.stops,
