@@ -37,15 +37,21 @@ export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly Part[
         for (const { run, signs } of parts) writeRun(fonts, out, run, signs, places[i], true)
         // words at one height are read from left to right, also where they stand on their heads: a space far off parts them
         const next = places[i + 1]
-        if (next && (isLevel || next.m02 < places[i].m02)) writeSpace(fonts, out, parts[0], places[i])
+        if (next && (isLevel || next.m02 < places[i].m02)) writeSpace(fonts, out, parts[0], places[i], next)
       })
   })
 }
 
-function writeSpace(fonts: PdfFonts, out: string[], { run, signs: [first] }: Part, place: Matrix): void {
+function writeSpace(
+  fonts: PdfFonts,
+  out: string[],
+  { run, signs: [first] }: Part,
+  place: Matrix,
+  next: Matrix,
+): void {
   const space = { ...first, text: ' ', width: first.size / 4, glyphs: [] }
-  const far = Math.hypot(place.m00, place.m10) * first.size * 2
-  writeRun(fonts, out, run, [space], moved(place, 0, far), true)
+  const far = Math.hypot(place.m01, place.m11) * first.size * 2
+  writeRun(fonts, out, run, [space], moved(place, 0, next.m12 > place.m12 ? -far : far), true)
 }
 
 /** As they are read, each with the space behind it. */
@@ -67,6 +73,9 @@ function wordsOf(runs: readonly Part[]): Part[][] {
 const textOf = (parts: readonly Part[]): string =>
   parts.flatMap(({ signs }) => signs.map(({ text }) => text)).join('')
 
+/** In sizes of its letters: a word ends a bit before them. Readers leave out what begins outside of the page. */
+const INSET = 0.12
+
 /** A word on a line of its own, from left to right, and where that line lies. */
 function straight(word: readonly Part[], isLevel: boolean): { parts: Part[]; place: Matrix } {
   const parts = isRightToLeft(word[0])
@@ -74,17 +83,30 @@ function straight(word: readonly Part[], isLevel: boolean): { parts: Part[]; pla
     : word
   const all = parts.flatMap(({ signs }) => signs)
   const [first, last] = [all[0], all.at(-1)!]
-  const x = (first.x + last.x + Math.cos(last.turn) * last.width) / 2
-  const y = (first.baseline + last.baseline + Math.sin(last.turn) * last.width) / 2
-  const across = all.reduce((sum, { turn, width }) => sum + Math.cos(turn) * width, 0)
-  const down = all.reduce((sum, { turn, width }) => sum + Math.sin(turn) * width, 0)
+  const { size } = first
+  const width = all.reduce((sum, sign) => sum + sign.width, 0)
+  const endX = last.x + Math.cos(last.turn) * last.width
+  const endY = last.baseline + Math.sin(last.turn) * last.width
+  const across = all.reduce((sum, sign) => sum + Math.cos(sign.turn) * sign.width, 0)
+  const down = all.reduce((sum, sign) => sum + Math.sin(sign.turn) * sign.width, 0)
+  const reach = Math.hypot(endX - first.x, isLevel ? 0 : endY - first.baseline)
+  const length = Math.max(reach - 2 * INSET * size, width / 2)
+  const middle = moved(
+    rotation(isLevel ? 0 : Math.atan2(down, across)),
+    (first.x + endX) / 2,
+    (first.baseline + endY) / 2,
+  )
   let pen = 0
   const onLine = (sign: Sign): Sign => {
     const glyphs = sign.glyphs.map((glyph) => ({ ...glyph, y: glyph.y - sign.baseline }))
     pen += sign.width
-    return { ...sign, x: pen - sign.width, baseline: 0, size: first.size, glyphs }
+    return { ...sign, x: pen - sign.width, baseline: 0, size, glyphs }
   }
-  const written = parts.map(({ run, signs }) => ({ run, signs: signs.map(onLine) }))
-  const turned = rotation(isLevel ? 0 : Math.atan2(down, across))
-  return { parts: written, place: multiply(moved(turned, x, y), translation(-pen / 2, 0)) }
+  return {
+    parts: parts.map(({ run, signs }) => ({ run, signs: signs.map(onLine) })),
+    place: multiply(middle, {
+      ...translation(-length / 2, -INSET * size),
+      m00: length / width || 1,
+    }),
+  }
 }
