@@ -4,6 +4,7 @@ import { nameOf } from '../../src/shared/text/clip.ts'
 import { fitted, setCharacters, styleRange, withoutFields } from '../../src/shared/text/text-data.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Layer } from '../layer.ts'
+import { withFollowedFonts } from './followed-fonts.ts'
 import { isAmongTurkish } from './language.ts'
 
 /** Fields that a single run can have for itself. */
@@ -163,6 +164,9 @@ function languageFor(layer: Layer, fields: Partial<NodeChange>): Partial<NodeCha
   return textLanguage === (layer.get('textLanguage') || undefined) ? {} : { textLanguage }
 }
 
+/** What says which font a whole text has. */
+const FONT_SOURCES = ['fontName', 'styleIdForText', 'parameterConsumptionMap'] as const
+
 /** What a write on a text means for its record: runs keep their styles, names follow the words. */
 export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>): Partial<NodeChange> {
   const fields = withoutAxes(layer, written)
@@ -200,6 +204,13 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
     } else if (old.styleOverrideTable?.length) {
       result.textData = withoutFields<NodeChange, TextData>(old, [...styled, ...ended])
     }
+  }
+  if (result.textData) {
+    const before = Object.fromEntries(FONT_SOURCES.map((field) => [field, layer.get(field)]))
+    const after = { ...before, ...result }
+    // a text that leaves its style goes on following the variable of its font
+    if (!after.styleIdForText?.guid && !fields.fontName) after.styleIdForText = layer.get('styleIdForText')
+    result.textData = withFollowedFonts(doc, result.textData, before, after)
   }
   if ('textCase' in fields || result.textData) Object.assign(result, languageFor(layer, result))
   if (layer.get('autoRename')) {

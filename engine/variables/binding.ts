@@ -17,6 +17,7 @@ import { OK } from '../engine.ts'
 import { type Command, hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
+import { withFollowedFonts } from '../text/followed-fonts.ts'
 import { fillsOfWords, takenByWords } from '../text/write.ts'
 import { placedFields } from './placed.ts'
 import { shelfOf, type Variable } from './shelf.ts'
@@ -133,6 +134,12 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
   else
     for (const name of FIELDS_OF[field as 'WIDTH'] ?? [])
       (plain as Record<string, unknown>)[name] = shown[name]
+  const words = plain.textData ?? shown.textData
+  if (words && (field === 'FONT_FAMILY' || field === 'FONT_STYLE')) {
+    const bound = { parameterConsumptionMap: withVariableBinding(shown, field, variable) }
+    const textData = withFollowedFonts(it.doc, words, shown, { ...shown, ...plain, ...bound })
+    if (textData !== shown.textData) plain = { ...plain, textData }
+  }
   writeStored(it.steps.write!, layer, { ...plain, parameterConsumptionMap: map })
   return true
 }

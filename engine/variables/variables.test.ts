@@ -189,6 +189,54 @@ test('all words of a text take a variable’s size and family, and bold ones sta
   })
 })
 
+test('bold words follow the variable of their text’s font in all modes, until it or they get another one', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const TITLE = '2:2'
+  engine.command('DETACH_STYLE', { refs: [TITLE], target: 'TEXT' })
+  const [font] = engine.runCommand('CREATE_VARIABLE', {
+    collection: '7:1',
+    type: 'STRING',
+    value: 'Lora',
+  }).created
+  const say = (value: string) =>
+    engine.command('SET_VARIABLE_VALUE', { variable: font, mode: '5:100', value })
+  const target = { refs: [TITLE], target: 'FONT_FAMILY' }
+  const write = (from: number, to: number, family: string, style: string) => {
+    engine.setStyleRange({ from, to })
+    engine.setProps([TITLE], { fontName: { family, style, postscript: '' } })
+  }
+  const fonts = () => {
+    const { fontName, textData } = engine.readNode(TITLE)!
+    const runs = textData!.styleOverrideTable ?? []
+    return [{ fontName }, ...runs].map((run) => `${run.fontName?.family} ${run.fontName?.style}`)
+  }
+  write(0, 2, 'Inter', 'Bold')
+  engine.command('BIND_VARIABLE', { ...target, variable: font })
+  // one that became bold later, in another mode's family, and one with a family of its own
+  say('Roboto')
+  write(2, 3, 'Roboto', 'Italic')
+  write(3, 4, 'Inter', 'Regular')
+  say('Lora')
+  expect(fonts()).toEqual(['Lora Semi Bold', 'Lora Bold', 'Lora Italic', 'Inter Regular'])
+  engine.setProps([TITLE], { textData: { characters: `${engine.readNode(TITLE)!.textData!.characters}!` } })
+  write(0, 2, 'Mono', 'Bold')
+  say('Roboto')
+  expect(fonts().sort()).toEqual(['Inter Regular', 'Mono Bold', 'Roboto Italic', 'Roboto Semi Bold'])
+  engine.command('DETACH_VARIABLE', target)
+  say('Lora')
+  expect(fonts().sort()).toEqual(['Inter Regular', 'Mono Bold', 'Roboto Italic', 'Roboto Semi Bold'])
+  engine.command('BIND_VARIABLE', { ...target, variable: font })
+  engine.setProps([TITLE], { fontName: { family: 'Mono', style: 'Bold', postscript: '' } })
+  say('Roboto')
+  expect(fonts()).toEqual(['Mono Bold'])
+  // the font of a text style
+  engine.command('BIND_VARIABLE', { refs: ['6:2'], target: 'FONT_FAMILY', variable: font })
+  engine.command('APPLY_STYLE', { refs: [TITLE], style: '6:2' })
+  write(0, 2, 'Roboto', 'Italic')
+  say('Lora')
+  expect(fonts()).toEqual(['Lora Semi Bold', 'Lora Italic'])
+})
+
 test('a style of some words ends where those are changed by hand or it is taken off them', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const TITLE = '2:2'
