@@ -185,6 +185,22 @@ test('a disk that does not keep its changes is given no more of them', async () 
   expect(layers(await files.open(fileKey))).toEqual(['1'])
 })
 
+test('a file’s first change outlives a sudden end on a slow disk, and comes again where the disk refused it', async () => {
+  const { workspace, files, workspaceDir } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const editor = await edit(files, fileKey)
+  const refused = vi.spyOn(SegmentWriter.prototype, 'sync').mockRejectedValueOnce(new Error('EIO'))
+  await expect(editor.draw('refused')).rejects.toThrow('EIO')
+  await files.close(fileKey, editor.sessionID)
+
+  const killed = newFolder()
+  refused.mockImplementationOnce(() => cp(workspaceDir, killed, { recursive: true }))
+  await (await edit(files, fileKey)).draw('drawn')
+  refused.mockRestore()
+  for (const place of [files, (await open(killed)).files])
+    expect(layers(await place.open(fileKey))).toEqual(['drawn'])
+})
+
 test('an edit just before the end counts for the file’s date', async () => {
   const { workspace, files, store, workspaceDir } = await open()
   const { fileKey, updatedAt } = await workspace.createFile({})

@@ -1,7 +1,6 @@
 import {
   closeSync,
   fdatasync,
-  fdatasyncSync,
   fstatSync,
   ftruncateSync,
   mkdirSync,
@@ -45,7 +44,6 @@ export class SegmentWriter {
     const fd = openSync(path, 'ax+', 0o644)
     try {
       writeWhole(fd, encodeHeader(header))
-      fdatasyncSync(fd)
     } catch (error) {
       closeSync(fd)
       throw error

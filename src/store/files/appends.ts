@@ -163,15 +163,16 @@ export class Appender {
       encodeFrame({ ...meta, ...acks[i]! }, message),
     )
     const size = frames.reduce((sum, { length }) => sum + length, 0)
-    const writer = head.writer ?? (await this.#openSegment(actor, head, first))
     await this.#keepRefs(actor, head, refs)
+    const { writer } = head
     // a disk that doesn't keep what it has gets no more: whoever edits is told, and the change waits with them
-    if (writer.failing) await writer.sync()
-    writer.append(...frames)
+    if (writer?.failing) await writer.sync()
+    if (writer) writer.append(...frames)
+    else await this.#beginSegment(actor, head, first, frames)
     head.lastSeq = acks.at(-1)!.seq
     const span = head.spans.at(-1)
-    if (span && writer.frames > frames.length) span.last = head.lastSeq
-    else head.spans.push({ segment: segmentName(writer.header.baseSeq), first, last: head.lastSeq })
+    if (span && writer && writer.frames > frames.length) span.last = head.lastSeq
+    else head.spans.push({ segment: segmentName(writer?.header.baseSeq ?? first), first, last: head.lastSeq })
     head.journalBytes += size
     if (actor.sizeBytes !== null) actor.sizeBytes += size
     this.#scheduleSync(actor)
@@ -190,7 +191,8 @@ export class Appender {
     if (head.refsUnsaved) await this.store.saveState(actor, head)
   }
 
-  async #openSegment(actor: FileActor, head: Head, baseSeq: number): Promise<SegmentWriter> {
+  /** Frames are written first: after a crash they are found though nothing names their segment yet, and disks can be slow. */
+  async #beginSegment(actor: FileActor, head: Head, baseSeq: number, frames: readonly Uint8Array[]) {
     const name = segmentName(baseSeq)
     const path = join(actor.dir, name)
     await removeEmptySegment(path, name)
@@ -201,19 +203,23 @@ export class Appender {
       baseSeq,
       createdAt: this.store.parts.clock.now(),
     })
+    const headerSize = writer.size
     const { segments } = head.state.head
     try {
+      writer.append(...frames)
+      await writer.sync()
       await fsyncDir(actor.dir)
       if (!segments.includes(name)) segments.push(name)
       await this.store.saveState(actor, head)
     } catch (error) {
       await writer.close().catch(() => {})
+      // whoever made the change keeps it, and sends it again
+      await rm(path, { force: true })
       throw error
     }
     head.segmentSchemas.set(name, SCHEMA_SHA1)
-    head.journalBytes += writer.size
+    head.journalBytes += headerSize
     head.writer = writer
-    return writer
   }
 
   #scheduleSync(actor: FileActor) {
