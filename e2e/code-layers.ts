@@ -396,6 +396,10 @@ export const LAYERS: Record<string, Drawn> = {
       fillPaints: [solid(1, 1, 1)],
     }),
   ]),
+  'bordered and plain, sharing a row': flow('HORIZONTAL', [
+    box(20, 40, { stackChildPrimaryGrow: 1, strokePaints: blue, strokeWeight: 8, strokeAlign: 'INSIDE' }),
+    box(20, 40, { stackChildPrimaryGrow: 1 }),
+  ]),
   'limited inside': flow('VERTICAL', [
     box(74, 20, { ...fills, stackChildPrimaryGrow: 0, maxSize: { value: { x: 40, y: 0 } } }),
     box(20, 20, { minSize: { value: { x: 50, y: 0 } } }),

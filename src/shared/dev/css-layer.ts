@@ -1,4 +1,4 @@
-import { borderOf, effective } from '../document/absent.ts'
+import { BORDER_FIELDS, borderOf, effective } from '../document/absent.ts'
 import { hasCorners, isDesign, isFlow, isGroup, isText } from '../document/kinds.ts'
 import { type GridAxis, isAutoRows, tracksOf } from '../geometry/grid-tracks.ts'
 import { isSeeThrough } from '../look/image-map.ts'
@@ -377,6 +377,24 @@ function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter)
 }
 
 /** Answers the strokes that are written as shadows: of single sides, where they take no room. */
+/** Whether a layer's stroke is a border that browsers take from its room, as the canvas does. */
+const hasBorder = (node: EngineNodeChange): boolean =>
+  effective(node, 'strokeAlign') === 'INSIDE' &&
+  (!isDesign(node) || !!node.bordersTakeSpace) &&
+  innerPicture(node) < 0
+
+/** What padding and border take of a layer's room on each side: browsers make no box smaller. */
+export function edgesOf(node: EngineNodeChange): number[] {
+  const isBordered =
+    !isVectorClass(node) &&
+    !isText(node.type) &&
+    visiblePaints(node.strokePaints).length > 0 &&
+    !innerBorder(node, clips(node)) &&
+    hasBorder(node)
+  const padding = isFlow(node.stackMode) ? paddingOf(node) : [0, 0, 0, 0]
+  return padding.map((side, i) => side + (isBordered ? borderOf(node, BORDER_FIELDS[i]) : 0))
+}
+
 function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[] {
   const { node } = input
   if (isVectorClass(node)) {
@@ -395,8 +413,7 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
   const { value: color, hint } = colorOf(paint, input, 'strokePaints', node.strokePaints!.indexOf(paint))
   const width = v('STROKE_WEIGHT', px(strokeWeight))
   const line = node.dashPattern?.length ? 'dashed' : 'solid'
-  const takesSpace =
-    strokeAlign === 'INSIDE' && (!isDesign(node) || node.bordersTakeSpace) && innerPicture(node) < 0
+  const takesSpace = hasBorder(node)
   const boxed = () => {
     set('box-sizing', 'border-box')
     // fills lie under the border, where CSS would begin them within it

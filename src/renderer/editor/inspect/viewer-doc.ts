@@ -1,12 +1,14 @@
 import type { NodeRecord, ReadCalls } from '../../../../engine/index.ts'
+import { edgesOf } from '../../../shared/dev/css-layer.ts'
 import {
   type BoundVariable,
   type InspectedParent,
   type InspectInput,
   sizeOf,
 } from '../../../shared/dev/inspection.ts'
-import { annotationsOf, paddingOf, type ShownNote } from '../../../shared/dev/notes.ts'
+import { annotationsOf, type ShownNote } from '../../../shared/dev/notes.ts'
 import { devStatusOf, type ShownDevStatus, statusIn, statusOf } from '../../../shared/dev/statuses.ts'
+import { BORDER_FIELDS } from '../../../shared/document/absent.ts'
 import { isComponentSet, isFlow, isGroup, isLayer, takesStatus } from '../../../shared/document/kinds.ts'
 import {
   GRID_CELL_FIELDS,
@@ -109,6 +111,17 @@ const GRID_FIELDS = [
   'gridReflowEnabled',
 ]
 const FILLING_FIELDS = [
+  'type',
+  'arcData',
+  'fillPaints',
+  'strokePaints',
+  'strokeWeight',
+  'strokeAlign',
+  'dashPattern',
+  'bordersTakeSpace',
+  'frameMaskDisabled',
+  'borderStrokeWeightsIndependent',
+  ...BORDER_FIELDS,
   'stackMode',
   'stackChildPrimaryGrow',
   'stackPositioning',
@@ -399,11 +412,11 @@ export class ViewerDoc {
       const axis = parent.stackMode === 'HORIZONTAL' ? 'x' : 'y'
       const filling = this.engine
         .readNodes([...this.flowing(id)], { fields: FILLING_FIELDS })
-        .filter((layer) => isFlow(layer.stackMode) && sizingOf(layer, parent, axis) === 'FILL')
+        .filter((layer) => sizingOf(layer, parent, axis) === 'FILL')
       return Math.max(
         0,
         ...filling.map((layer) => {
-          const [top, right, bottom, left] = paddingOf(layer)
+          const [top, right, bottom, left] = edgesOf(layer)
           return axis === 'x' ? left + right : top + bottom
         }),
       )
