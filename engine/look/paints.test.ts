@@ -45,13 +45,19 @@ test('no ground shines through between letters and the line around them', () => 
   expect(lined('OUTSIDE', 4)).toEqual(lined('CENTER', 8))
 })
 
-/** What is painted near the middle of a layer. */
-function pixelOf(drawn: Drawn, leaves = true, others: Drawn[] = []): number[] {
+test('a dash with square ends goes round the first corner of a box as round as round the others', () => {
+  const line = { strokePaints: [solid(0, 0, 0)], strokeWeight: 20, strokeAlign: 'INSIDE' } as const
+  const dashes = { dashPattern: [10, 5], strokeCap: 'SQUARE', strokeJoin: 'ROUND' } as const
+  expect(pixelOf({ ...line, ...dashes, w: 92, h: 100, fillPaints: [] }, true, [], 1)[3]).toBe(0)
+})
+
+/** What is painted near the middle of a layer, or elsewhere on the way to its corner. */
+function pixelOf(drawn: Drawn, leaves = true, others: Drawn[] = [], at = 50): number[] {
   const [layer] = docOf([drawn, ...others]).pages[0].children
   const surface = kit.MakeSurface(100, 100)!
   const canvas = surface.getCanvas()
   hooks.paint(canvas, layer, { ...lookFor(kit), leaves })
-  const pixel = canvas.readPixels(50, 50, { ...surface.imageInfo(), width: 1, height: 1 })!
+  const pixel = canvas.readPixels(at, at, { ...surface.imageInfo(), width: 1, height: 1 })!
   surface.dispose()
   return [...pixel]
 }

@@ -1,5 +1,5 @@
 import type { Canvas, Paint as NativePaint, Path } from 'canvaskit-wasm'
-import type { PathData } from '../../src/shared/look/path.ts'
+import { CLOSE, LINE, MOVE, type PathData, QUAD } from '../../src/shared/look/path.ts'
 import { movedBox, rrectOf, type Sides } from '../geom/box.ts'
 import { type LineStyle, nativeLine, nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
@@ -70,6 +70,23 @@ export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePain
   else fillPath(canvas, piece.path, paint)
 }
 
+const BOX = [MOVE, LINE, LINE, LINE, CLOSE]
+
+/**
+ * Where a dash with square ends goes on round the first corner of a box, the library forgets how that is joined. A
+ * straight curve for a side is no box to it.
+ */
+function withBentSide(path: PathData): PathData {
+  const { verbs, points } = path
+  if (verbs.length !== BOX.length || verbs.some((verb, i) => verb !== BOX[i])) return path
+  const [x0, y0, x1, y1, ...rest] = points as unknown as [number, number, number, number]
+  return {
+    ...path,
+    verbs: Uint8Array.from(verbs).fill(QUAD, 1, 2),
+    points: Float32Array.of(x0, y0, (x0 + x1) / 2, (y0 + y1) / 2, x1, y1, ...rest),
+  }
+}
+
 function drawLine(canvas: Canvas, path: PathData, style: LineStyle, paint: NativePaint): void {
   const module = kit()
   const { width, cap, join, miterLimit, dash } = style
@@ -81,7 +98,8 @@ function drawLine(canvas: Canvas, path: PathData, style: LineStyle, paint: Nativ
   const dashes = dash ? module.PathEffect.MakeDash([...dash], 0) : null
   if (dashes) paint.setPathEffect(dashes)
   if (path.verbs.length > 0) {
-    const native = nativeLine(module, path)
+    const isForgotten = dash && cap === 'SQUARE' && (join === 'ROUND' || join === 'BEVEL')
+    const native = nativeLine(module, isForgotten ? withBentSide(path) : path)
     canvas.drawPath(native, paint)
     native.delete()
   }
