@@ -46,8 +46,8 @@ test('no ground shines through between letters and the line around them', () => 
 })
 
 test('a dash with square ends goes round the first corner of a box as round as round the others', () => {
-  const line = { strokePaints: [solid(0, 0, 0)], strokeWeight: 20, strokeAlign: 'INSIDE' } as const
-  const dashes = { dashPattern: [10, 5], strokeCap: 'SQUARE', strokeJoin: 'ROUND' } as const
+  const line: Drawn = { strokePaints: [solid(0, 0, 0)], strokeWeight: 20, strokeAlign: 'INSIDE' }
+  const dashes: Drawn = { dashPattern: [10, 5], strokeCap: 'SQUARE', strokeJoin: 'ROUND' }
   expect(pixelOf({ ...line, ...dashes, w: 92, h: 100, fillPaints: [] }, true, [], 1)[3]).toBe(0)
 })
 

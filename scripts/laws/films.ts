@@ -5,11 +5,10 @@ import { kit } from '../../engine/look/kit.ts'
 import { sayEffects } from '../../src/shared/export/animated/effects.ts'
 import { writeLottie } from '../../src/shared/export/animated/lottie.ts'
 import { type Scene, sceneOf, sceneTimes, timelineTimes } from '../../src/shared/export/animated/scene.ts'
-import { type FramePlan, planFrames, timelineUs } from '../../src/shared/export/animated/settings.ts'
+import { type FramePlan, frameUs, planFrames } from '../../src/shared/export/animated/settings.ts'
 import { type Film, filmOf, HEIGHT, openFilm, ROOT, WIDTH } from './film-scenes.ts'
 import { Fault, type Law } from './law.ts'
 
-const SECOND = 1_000_000
 const FPS = 30
 const RUN = 1
 /** Of all frames. */
@@ -58,12 +57,12 @@ function pngOf(module: CanvasKit, { pixels, width, height }: EnginePixels) {
 
 /** Compares what a player shows with the canvas, at whole frames, which all formats have. */
 export async function compare(
-  { engine, plan }: Filmed,
+  { engine, plan }: Pick<Filmed, 'engine' | 'plan'>,
   shown: (frame: number) => Uint8Array | Promise<Uint8Array>,
 ) {
   for (const share of MOMENTS) {
     const frame = Math.floor(share * plan.frames)
-    const timeUs = timelineUs(plan, Math.round((frame * SECOND) / FPS))
+    const timeUs = frameUs(plan, frame)
     const own = engine.motionRenderFrame(ROOT, timeUs, 1, { run: RUN, allowPending: true })
     const off = apart(await shown(frame), (own as { pixels: ArrayLike<number> }).pixels)
     if (off) throw new Fault(`The file shows something else {at frame ${frame}, ${off}}`)

@@ -12,6 +12,7 @@ import { fields } from './fields.ts'
 import { films } from './films.ts'
 import { find } from './find.ts'
 import { geometry } from './geometry.ts'
+import { gifs } from './gifs.ts'
 import { home } from './home.ts'
 import { instances } from './instances.ts'
 import { journeys } from './journeys.ts'
@@ -41,6 +42,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   backups: { law: backups, cases: 60 },
   playing: { law: playing, cases: 60 },
   films: { law: films, cases: 30 },
+  gifs: { law: gifs, cases: 8 },
   prototypes: { law: prototypes, cases: 30 },
   journeys: { law: journeys, cases: 60 },
   libraries: { law: libraries, cases: 60 },

@@ -1,0 +1,53 @@
+import type { EnginePixels } from '../../engine/engine.ts'
+import { kit } from '../../engine/look/kit.ts'
+import { encodeGif, type Frames } from '../../src/shared/export/animated/gif.ts'
+import { frameUs, planFrames } from '../../src/shared/export/animated/settings.ts'
+import { type Film, filmOf, HEIGHT, openFilm, ROOT, WIDTH } from './film-scenes.ts'
+import { compare, imageInfo } from './films.ts'
+import { Fault, type Law } from './law.ts'
+
+/** Enough to see each change, and few enough to encode. */
+const FPS = 10
+const RUN = 1
+
+/** What moves on the canvas moves the same in a GIF, as another program reads it. */
+export const gifs: Law<Film> = {
+  caseOf: filmOf,
+  async play(film) {
+    const engine = openFilm(film)
+    const model = engine.motionTimeline(ROOT)
+    const plan = model && planFrames(model.durationUs, model.playback, FPS)
+    if (!plan) return
+    const frames: Frames = {
+      count: plan.frames,
+      async at(i) {
+        const options = { run: RUN, allowPending: true }
+        const { width, height, pixels } = engine.motionRenderFrame(
+          ROOT,
+          frameUs(plan, i),
+          1,
+          options,
+        ) as EnginePixels
+        return { width, height, pixels: Uint8ClampedArray.from(pixels) }
+      },
+    }
+    const bytes = await encodeGif(frames, { fps: FPS, loop: true })
+    const read = bytes && kit().MakeAnimatedImageFromEncoded(bytes)
+    if (!read) throw new Fault('The file can’t be read')
+    try {
+      if (read.getFrameCount() !== plan.frames)
+        throw new Fault(`The file has other frames {${read.getFrameCount()} for ${plan.frames}`)
+      let at = 0
+      await compare({ engine, plan }, (frame) => {
+        for (; at < frame; at++) read.decodeNextFrame()
+        const image = read.makeImageAtCurrentFrame()!
+        const pixels = image.readPixels(0, 0, imageInfo(kit(), WIDTH, HEIGHT)) as Uint8Array
+        image.delete()
+        return pixels
+      })
+    } finally {
+      read.delete()
+      engine.motionRunEnded(RUN)
+    }
+  },
+}
