@@ -97,14 +97,17 @@ interface View extends Point {
   scroll: Point
   most: Point
 }
-/** What lies under a point, from the front to the back. */
-interface Met {
+/** Of one colour, in pixels of the canvas. */
+interface Box extends Point {
   id: string
   tone: number
+  w: number
+  h: number
 }
 
 const clamp = (value: number, most: number) => Math.max(0, Math.min(value, most))
-const isIn = ({ x, y }: Point, w: number, h: number) => x >= 0 && y >= 0 && x < w && y < h
+const isIn = (at: Point, { x, y, w, h }: Point & { w: number; h: number }) =>
+  at.x >= x && at.y >= y && at.x < x + w && at.y < y + h
 const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 export class Journey {
@@ -177,6 +180,12 @@ export class Journey {
     }
   }
 
+  /** Of the canvas: the device's screen, or all of it. */
+  get #area() {
+    const { w, h } = this.prototype.device ?? CANVAS
+    return { x: (CANVAS.w - w) / 2, y: (CANVAS.h - h) / 2, w, h }
+  }
+
   /** The screen and its overlays, from the back to the front. */
   get #views(): View[] {
     const { device, zoom } = this.prototype
@@ -185,8 +194,7 @@ export class Journey {
     const zooms = { ACTUAL: 1, FIT_WIDTH: across, FIT: Math.min(across, CANVAS.h / screen.h) }
     // a device's screen is as wide as what it shows
     const scale = device ? device.w / screen.w : zooms[zoom]
-    const area = device ?? { w: CANVAS.w, h: CANVAS.h }
-    const corner = { x: (CANVAS.w - area.w) / 2, y: (CANVAS.h - area.h) / 2 }
+    const area = this.#area
     const room = { w: area.w / scale, h: area.h / scale }
     return [screen, ...this.scene.overlays].map((each, i): View => {
       const overlay = i ? (each as Open) : null
@@ -210,8 +218,8 @@ export class Journey {
         w,
         h,
         most,
-        x: onPixel(corner.x + at.x * scale),
-        y: onPixel(corner.y + at.y * scale),
+        x: onPixel(area.x + at.x * scale),
+        y: onPixel(area.y + at.y * scale),
         scroll: { x: clamp(scroll.x, most.x), y: clamp(scroll.y, most.y) },
       }
     })
@@ -230,37 +238,55 @@ export class Journey {
     return { x: x - scroll.x, y: y - scroll.y }
   }
 
-  #metIn(view: View, at: Point): Met[] {
-    const { screen, scale, w, h } = view
-    const point = { x: (at.x - view.x) / scale, y: (at.y - view.y) / scale }
-    if (!isIn(point, w, h)) return []
-    const met: Met[] = []
-    for (const part of this.#partsOf(screen.id).reverse()) {
-      const place = this.#placeOf(view, part)
-      met.push(...this.#metAt(part, { x: point.x - place.x, y: point.y - place.y }))
+  /** All that shows of a design, from the front to the back. */
+  #boxesIn(view: View): Box[] {
+    const { screen, scale } = view
+    const whole = {
+      id: screen.id,
+      tone: toneOf(screen.id),
+      x: view.x,
+      y: view.y,
+      w: view.w * scale,
+      h: view.h * scale,
     }
-    return [...met, { id: screen.id, tone: toneOf(screen.id) }]
+    const parts = this.#partsOf(screen.id).reverse()
+    return [...parts.flatMap((part) => this.#boxesOf(part, this.#placeOf(view, part), view, whole)), whole]
   }
 
-  #metAt(part: Part, at: Point): Met[] {
-    if (!isIn(at, this.#widthOf(part), part.h)) return []
+  /** `at`: in the visible part of its screen. */
+  #boxesOf(part: Part, at: Point, view: View, around: Box): Box[] {
     const { id, kind, takes } = part
-    if (kind === 'switch') return [{ id, tone: 240 + (this.#states.get(id) ?? 0) }]
-    const scroll = kind === 'list' ? this.#scrollOf(part) : { x: 0, y: 0 }
-    const inside = this.#partsOf(id)
-      .reverse()
-      .flatMap((each) => this.#metAt(each, { x: at.x + scroll.x - each.x, y: at.y + scroll.y - each.y }))
-    return [...inside, { id, tone: takes === 'color' ? this.#color : toneOf(id) }]
+    const [x, y] = [view.x + at.x * view.scale, view.y + at.y * view.scale]
+    const left = Math.max(x, around.x)
+    const top = Math.max(y, around.y)
+    const own = {
+      id,
+      tone:
+        kind === 'switch' ? 240 + (this.#states.get(id) ?? 0) : takes === 'color' ? this.#color : toneOf(id),
+      x: left,
+      y: top,
+      w: Math.min(x + this.#widthOf(part) * view.scale, around.x + around.w) - left,
+      h: Math.min(y + part.h * view.scale, around.y + around.h) - top,
+    }
+    if (kind !== 'list') return [own]
+    const scroll = this.#scrollOf(part)
+    const inside = this.#partsOf(id).reverse()
+    return [
+      ...inside.flatMap((each) =>
+        this.#boxesOf(each, { x: at.x + each.x - scroll.x, y: at.y + each.y - scroll.y }, view, own),
+      ),
+      own,
+    ]
   }
 
   /** Answers of any place the colour, and how many overlays darken it; null beside everything. */
   look(): (at: Point) => { tone: number; dims: number } | null {
-    const views = this.#views.reverse()
+    const all = this.#views.reverse().map((view) => ({ view, boxes: this.#boxesIn(view) }))
     return (at) => {
       let dims = 0
-      for (const view of views) {
-        const [first] = this.#metIn(view, at)
-        if (first) return { tone: first.tone, dims }
+      for (const { view, boxes } of all) {
+        const met = boxes.find((box) => isIn(at, box))
+        if (met) return { tone: met.tone, dims }
         if (view.overlay && view.screen.overlay?.dims) dims++
       }
       return null
@@ -270,9 +296,9 @@ export class Journey {
   // ---------------------------------------------------------------- what the viewer does
 
   /** What can be reached there, or the overlay that a click there would close. */
-  #under(at: Point): { met: Met[]; view?: View; closes?: string } {
+  #under(at: Point): { met: Box[]; view?: View; closes?: string } {
     for (const view of this.#views.reverse()) {
-      const met = this.#metIn(view, at)
+      const met = this.#boxesIn(view).filter((box) => isIn(at, box))
       if (met.length) return { met, view }
       const { closes, dims } = view.screen.overlay ?? {}
       if (view.overlay && closes) return { met: [], closes: view.screen.id }
@@ -282,10 +308,7 @@ export class Journey {
   }
 
   click(at: Point) {
-    const { device } = this.prototype
-    const area = device ?? CANVAS
-    if (!isIn({ x: at.x - (CANVAS.w - area.w) / 2, y: at.y - (CANVAS.h - area.h) / 2 }, area.w, area.h))
-      return
+    if (!isIn(at, this.#area)) return
     const { met, closes } = this.#under(at)
     if (closes) {
       this.#close(closes, 0)
@@ -438,14 +461,11 @@ export class Journey {
     if (!this.#screen(to)) return
     const top = this.#topOf(source)
     const view = this.#views.find(({ screen }) => screen.id === top)
-    const [area] = this.#views
     // it may have gone to another screen before
     const corner = view ? this.#cornerOf(source, view) : { x: 0, y: 0 }
-    const { device } = this.prototype
-    const left = device ? (CANVAS.w - device.w) / 2 : 0
-    const above = device ? (CANVAS.h - device.h) / 2 : 0
-    const scale = area!.scale
-    const overlay = { id: to, x: (corner.x - left) / scale + x, y: (corner.y - above) / scale + y }
+    const { scale } = this.#views[0]!
+    const area = this.#area
+    const overlay = { id: to, x: (corner.x - area.x) / scale + x, y: (corner.y - area.y) / scale + y }
     const { overlays, screen } = this.scene
     const old = does === 'swap' ? (this.#overlayAround(source) ?? overlays.at(-1)?.id) : undefined
     const others = overlays.filter(({ id }) => id !== to)

@@ -349,7 +349,7 @@ function compare(when: string, play: ReturnType<typeof playing>, model: Journey)
   const wrong: string[] = []
   for (let x = 7; x < CANVAS.w; x += 15)
     for (let y = 7; y < CANVAS.h; y += 15) {
-      const [first, ...others] = [-2, 0, 2].map((by) => toneAt({ x: x + by, y: y + by }))
+      const [first, ...others] = [-1.5, 0.5, 2.5].map((by) => toneAt({ x: x + by, y: y + by }))
       // beside all screens, or at an edge
       if (!first || others.some((each) => each?.tone !== first.tone || each.dims !== first.dims)) continue
       const { r, g, b } = colorOf(first.tone)
