@@ -30,6 +30,7 @@ import { typing } from './typing.ts'
 import { undo } from './undo.ts'
 import { undoBeside } from './undo-beside.ts'
 import { vectors } from './vectors.ts'
+import { wideColors } from './wide-colors.ts'
 import { words } from './words.ts'
 
 /** Each law with the number of cases that take some seconds; 0 for one that needs another program: it plays when it is named. */
@@ -63,6 +64,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   textField: { law: textField, cases: 0 },
   code: { law: code, cases: 0 },
   colors: { law: colors, cases: 0 },
+  wideColors: { law: wideColors, cases: 0 },
   words: { law: words, cases: 0 },
 }
 

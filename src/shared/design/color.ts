@@ -189,8 +189,11 @@ const P3_TO_SRGB: Matrix = [
 
 export const srgbToP3 = (r: number, g: number, b: number): Rgb =>
   encoded(times(SRGB_TO_P3, linearOf({ r, g, b })))
-/** Colours that sRGB can't show are held at its edge. */
+/** Colours that sRGB can't show have channels beyond its edges. */
+export const p3ToWideSrgb = (r: number, g: number, b: number): Rgb =>
+  encoded(times(P3_TO_SRGB, linearOf({ r, g, b })))
+/** They are held at its edge. */
 export function p3ToSrgb(r: number, g: number, b: number): Rgb {
-  const rgb = encoded(times(P3_TO_SRGB, linearOf({ r, g, b })))
+  const rgb = p3ToWideSrgb(r, g, b)
   return { r: clamp01(rgb.r), g: clamp01(rgb.g), b: clamp01(rgb.b) }
 }

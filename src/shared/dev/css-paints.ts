@@ -1,4 +1,3 @@
-import { mixRgba } from '../design/mix.ts'
 import { apply, IDENTITY, invert } from '../geometry/matrix.ts'
 import { gradientStops, isGradient, type Stop } from '../look/gradient.ts'
 import type { BlendMode, EnginePaint, Vector } from '../schema/index.ts'
@@ -6,6 +5,7 @@ import { cssVariables } from './code-variables.ts'
 import type { CodeHint, InspectInput } from './inspection.ts'
 import { num, percent, px, rounded } from './numbers.ts'
 import { cssColor } from './paints.ts'
+import { bendOf, halfOf } from './wide-colors.ts'
 
 export type PaintList = 'fillPaints' | 'strokePaints'
 
@@ -93,7 +93,7 @@ const LEAST_SEEN = 0.02
 
 const plainMix = (a: Stop, b: Stop, place: (position: number) => number): PlacedStop => {
   const position = (a.position + b.position) / 2
-  return { position, color: mixRgba(a.color, b.color, 0.5), at: place(position) }
+  return { position, color: halfOf(a.color, b.color), at: place(position) }
 }
 
 interface PlacedStop extends Stop {
@@ -122,7 +122,7 @@ function stopsBetween(
       return Math.abs(place(position) - (a.at + (b.at - a.at) * share))
     }),
   )
-  if (lent < LEAST_SEEN && strays < LEAST_SEEN / 2) return []
+  if (lent < LEAST_SEEN && bendOf(a.color, b.color) < LEAST_SEEN && strays < LEAST_SEEN / 2) return []
   return [
     ...stopsBetween(a, middle, place, halves - 1),
     middle,
@@ -169,7 +169,11 @@ export function backgroundCss(
   top: boolean,
   list: PaintList = 'fillPaints',
 ): string | null {
-  const stops = () => stopsCss(paint, input, list, index, size)
+  const gradient = (kind: string, way: string) => {
+    const stops = stopsCss(paint, input, list, index, size)
+    // with colours beyond sRGB browsers would mix otherwise
+    return `${kind}-gradient(${way}${stops.includes('color(') ? ' in srgb' : ''}, ${stops})`
+  }
   switch (paint.type) {
     case 'SOLID': {
       if (!paint.color) return null
@@ -177,13 +181,13 @@ export function backgroundCss(
       return top ? `linear-gradient(0deg, ${value} 0%, ${value} 100%)` : value
     }
     case 'GRADIENT_LINEAR':
-      return `linear-gradient(${num(gradientAngle(paint, size))}deg, ${stops()})`
+      return gradient('linear', `${num(gradientAngle(paint, size))}deg`)
     case 'GRADIENT_RADIAL':
     case 'GRADIENT_DIAMOND':
-      return `radial-gradient(${ellipse(paint, size)}, ${stops()})`
+      return gradient('radial', ellipse(paint, size))
     case 'GRADIENT_ANGULAR': {
       const at = placed(paint, size)?.at ?? '50% 50%'
-      return `conic-gradient(from ${num(gradientAngle(paint, size))}deg at ${at}, ${stops()})`
+      return gradient('conic', `from ${num(gradientAngle(paint, size))}deg at ${at}`)
     }
     case 'IMAGE':
       return imageCss(paint, size, top ? IMAGE : `${IMAGE} lightgray`)

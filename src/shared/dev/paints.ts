@@ -1,4 +1,6 @@
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
+import { rounded } from './numbers.ts'
+import type { WideColor } from './wide-colors.ts'
 
 export const visiblePaints = (paints: readonly EnginePaint[] | undefined): EnginePaint[] =>
   (paints ?? []).filter((paint) => paint.visible !== false)
@@ -22,9 +24,14 @@ export const hexOf = ({ r, g, b }: Color): string =>
     )
     .join('')}`
 
-/** As short as CSS allows. */
-export function cssColor(color: Color, opacity = 1): string {
+/** As short as CSS allows; what sRGB doesn't have in Display P3. */
+export function cssColor(color: WideColor, opacity = 1): string {
   const alpha = color.a ?? 1
+  if (color.p3) {
+    const { r, g, b } = color.p3
+    const share = alpha * opacity === 1 ? '' : ` / ${(alpha * opacity).toFixed(2)}`
+    return `color(display-p3 ${[r, g, b].map((channel) => rounded(channel, 3)).join(' ')}${share})`
+  }
   if (alpha !== 1 || opacity !== 1)
     return `rgba(${byte(color.r)}, ${byte(color.g)}, ${byte(color.b)}, ${(alpha * opacity).toFixed(2)})`
   return hexOf(color).replace(/^#(.)\1(.)\2(.)\3$/, '#$1$2$3')

@@ -8,7 +8,9 @@ import {
 } from '../../../shared/dev/inspection.ts'
 import { annotationsOf, type ShownNote } from '../../../shared/dev/notes.ts'
 import { devStatusOf, type ShownDevStatus, statusIn, statusOf } from '../../../shared/dev/statuses.ts'
+import { fromP3 } from '../../../shared/dev/wide-colors.ts'
 import { BORDER_FIELDS } from '../../../shared/document/absent.ts'
+import { mapValue } from '../../../shared/document/index.ts'
 import { isComponentSet, isFlow, isGroup, isLayer, takesStatus } from '../../../shared/document/kinds.ts'
 import {
   GRID_CELL_FIELDS,
@@ -26,7 +28,7 @@ import {
   unionBoxes,
 } from '../../../shared/geometry/matrix.ts'
 import { hugs, sizingOf } from '../../../shared/geometry/sizing.ts'
-import type { EngineNodeChange, Vector } from '../../../shared/schema/index.ts'
+import { type Color, type EngineNodeChange, MODEL, type Vector } from '../../../shared/schema/index.ts'
 import { asSeen } from '../../../shared/text/seen.ts'
 import { FIELDS_OF } from '../../../shared/variables/fields.ts'
 import type { AssetNode } from './assets.ts'
@@ -81,6 +83,7 @@ export interface AnnotationEntry {
   notes: ShownNote[]
 }
 
+const COLORS: ReadonlySet<string> = new Set(['Color'])
 const MOST_ANCESTORS = 256
 const NODES_A_CALL = 500
 const STATUS_FIELDS = ['name', 'sectionStatusInfo', 'editInfo', 'pluginData']
@@ -150,6 +153,7 @@ export class ViewerDoc {
   private readonly fills = new Map<string, number>()
   private readonly onPlaced = new Map<string, ReadonlySet<string>>()
   private readonly masks = new Map<string, readonly string[]>()
+  private isP3: boolean | null = null
   private readonly annotationCache = new Map<string, AnnotationEntry[]>()
 
   constructor(readonly engine: ViewerEngine) {}
@@ -317,7 +321,7 @@ export class ViewerDoc {
   /** What the code writers go by; null for a layer that isn't there. */
   inspect(id: string): InspectInput | null {
     const wraps = (node: NodeRecord) => node.stackWrap === 'WRAP'
-    const own = this.engine.readNode(id)
+    const own = this.inSrgb(this.engine.readNode(id))
     if (!own) return null
     const node = asSeen(own)
     const parentId = this.parentOf(id)
@@ -351,6 +355,15 @@ export class ViewerDoc {
         effect: styleOf(node.styleIdForEffect),
       },
     }
+  }
+
+  /** In a document of Display P3 the numbers of colours mean others than code says with them. */
+  private inSrgb<Node extends object | null>(node: Node): Node {
+    this.isP3 ??=
+      this.engine.readNode('0:0', { fields: ['documentColorProfile'] })?.documentColorProfile === 'DISPLAY_P3'
+    if (!node || !this.isP3) return node
+    const convert = (_def: string, color: object) => fromP3(color as Color)
+    return mapValue(MODEL, 'NodeChange', node, COLORS, convert) as Node
   }
 
   /** Whether anything is placed freely in a layer. */
