@@ -78,6 +78,8 @@ export class Doc {
    * keeps the places that they had, which stand here.
    */
   held: ReadonlyMap<Layer, Matrix> | null = null
+  /** What is dragged right now: it keeps its size, however what it passes over closes up beneath it. */
+  carried: ReadonlySet<Layer> | null = null
   /** How far groups begin from where their records say, until a write stores it: there their first layer lies now. */
   readonly fits = new Map<DocNode, Vector>()
   /** By group, how far it began from where it did each time that a colleague moved what lies at its edge. */

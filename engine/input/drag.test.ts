@@ -250,3 +250,29 @@ test('a mask that its photo hides is dragged while it is selected, until somethi
   expect(engine.getSelection().refs).toEqual(['1:3'])
   expect(moved()).toEqual([150, 120])
 })
+
+test('a layer tied to both sides keeps its size where it is dragged out of a column that closes up behind it', () => {
+  const engine = withHands(
+    layer('1:1', '0:1', '!', {
+      type: 'FRAME',
+      stackMode: 'VERTICAL',
+      stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+      fillPaints,
+      ...box(0, 0, 300, 400),
+    }),
+    layer('1:2', '1:1', '!', { type: 'FRAME', resizeToFit: true, ...box(0, 0, 300, 200) }),
+    layer('1:3', '1:2', '!', { fillPaints, ...box(0, 0, 300, 100) }),
+    layer('1:4', '1:2', '"', { fillPaints, horizontalConstraint: 'STRETCH', ...box(50, 150, 200, 50) }),
+    layer('1:5', '1:2', '#', { fillPaints, ...box(0, 110, 20, 20) }),
+  )
+  engine.setSelection(['1:3', '1:4'])
+  drag(engine, [
+    [150, 50],
+    [250, 50],
+    // the column has grown with what is in hand, and is passed over on the way out
+    [330, 50],
+    [700, 50],
+  ])
+  expect(engine.readNode('1:1')!.size!.x).toBe(20)
+  expect(engine.readNode('1:4')!.size).toEqual({ x: 200, y: 50 })
+})

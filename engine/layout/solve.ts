@@ -577,7 +577,7 @@ export class Solver {
   private settleFree(cell: Cell, frame: Frame | null) {
     if (cell.settled) return
     if (cell.kind === 'GROUP') this.fitGroup(cell, frame)
-    else if (frame) this.follow(cell, frame)
+    else if (frame && !cell.layer.node.doc.carried?.has(cell.layer)) this.follow(cell, frame)
     else this.size(cell, null, null)
     if (cell.kind === 'TEXT' && !this.env.isPut(cell.layer)) cell.keepSide()
     cell.settled = true

@@ -173,6 +173,7 @@ export class Moving implements Gesture {
     this.#snap.aim(this.#into ?? target)
     const held = new Map<DocNode, Matrix>()
     it.doc.held = held
+    it.doc.carried = new Set(nodes)
     let flowing: DocNode | null = null
     for (const [i, start] of this.#moved.entries()) {
       const { parent } = start
@@ -332,7 +333,7 @@ export class Moving implements Gesture {
   }
 
   cancel() {
-    this.it.doc.held = null
+    this.it.doc.held = this.it.doc.carried = null
   }
 
   release() {
@@ -346,7 +347,7 @@ export class Moving implements Gesture {
     else
       for (const { source, transform } of this.#moved)
         if (this.it.doc.held?.has(source)) this.#write.set(source, { transform })
-    this.it.doc.held = null
+    this.it.doc.held = this.it.doc.carried = null
     this.#board?.release()
     if (this.#copies)
       lastCopies.set(this.it, {
