@@ -377,3 +377,21 @@ test('features of a font are switched for the words that are selected, and back'
   await feature('Slashed zero').click()
   expect(await isOn('Slashed zero')).toBe('false')
 })
+
+test('a colour picked from the screen looks the same in a document of Display P3', async () => {
+  await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    engine.setProps(['0:0'], { documentColorProfile: 'DISPLAY_P3' })
+    const EyeDropper = class {
+      open = async () => ({ sRGBHex: '#ff0000' })
+    }
+    Object.assign(window, { EyeDropper })
+  })
+  const fill = { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }
+  await hands.make([layer(A, 'a', 500, 200, { fillPaints: [fill] })], [A])
+  await page.click('[data-paints="fillPaints"] .ds-color-swatch')
+  await page.getByRole('button', { name: 'Sample color' }).click()
+  const color = async () => (await hands.node(A)).fillPaints![0]!.color!
+  await expect.poll(async () => (await color()).r).toBeCloseTo(0.917, 2)
+  expect((await color()).g).toBeCloseTo(0.2, 2)
+})

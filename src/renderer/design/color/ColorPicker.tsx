@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, use, useRef, useState } from 'react'
 import { BLEND_LABEL, BLEND_MODES } from '../../../shared/design/blend-modes.ts'
 import type { Rgba } from '../../../shared/design/color.ts'
 import type { ContrastCategory } from '../../../shared/design/contrast.ts'
@@ -31,6 +31,7 @@ import { PatternBody, type PatternInputs } from './PatternBody.tsx'
 import { type OnPaint, type PaintEdit, type StopChoice, usePaintEdit } from './paint-edit.ts'
 import { HueSlider, OpacitySlider, Square, usePickerWheel } from './Square.tsx'
 import { type SwatchSet, SwatchSets } from './SwatchSets.tsx'
+import { FromScreen } from './screen-color.ts'
 
 /** The kinds of fill as the picker offers them: one for all gradients. */
 export const PAINT_TABS = [
@@ -310,13 +311,14 @@ function SolidBody({ edit, ...props }: SolidBodyProps) {
     props.contrastCategory ?? 'normalText',
     props.checking,
   )
+  const fromScreen = use(FromScreen)
   const { EyeDropper } = window as { EyeDropper?: new () => ScreenSampler }
   const sample = () =>
     EyeDropper &&
     new EyeDropper().open().then(
       ({ sRGBHex }) => {
         const color = parseCssColor(sRGBHex)
-        if (color) edit.setColor({ ...color, a: edit.color.a }, { final: true, source: 'pick' })
+        if (color) edit.setColor({ ...fromScreen(color), a: edit.color.a }, { final: true, source: 'pick' })
       },
       () => {}, // given up with Escape
     )

@@ -1,8 +1,10 @@
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { type Rgba, srgbToP3 } from '../../../shared/design/color.ts'
 import { useLogInNote } from '../../account/use-log-in-note.ts'
 import {
   EmptyState,
+  FromScreen,
   ReturnFocusProvider,
   ToastHost,
   TooltipManager,
@@ -123,41 +125,49 @@ export function EditorApp({
     return () => window.removeEventListener('wheel', keep)
   }, [])
 
+  const fromScreen = useCallback(
+    (color: Rgba) =>
+      ed?.engine.colorProfile === 'DISPLAY_P3' ? { ...color, ...srgbToP3(color.r, color.g, color.b) } : color,
+    [ed],
+  )
+
   return (
     <EditorContext value={ed}>
-      <ReturnFocusProvider value={ed?.focusCanvas ?? nothing}>
-        <div className="editor" data-editor="">
-          <div className="editor-canvas" data-canvas-area="" ref={area}>
-            {ed ? (
-              <CanvasLayers />
-            ) : waiting || (drawn && drawn === source && !current) ? null : (
-              <div className="editor-status" role="status">
-                {current?.error ? (
-                  <EmptyState
-                    size="page"
-                    icon="24.file"
-                    title={t('The file could not be opened: {error}', { error: current.error })}
-                  />
-                ) : (
-                  <OpenLoader />
-                )}
-              </div>
-            )}
-          </div>
-          <div className="editor-chrome" data-chrome="">
-            {ed ? <LeftSide /> : <div className="editor-placeholder" data-side="left" />}
-            <div className="editor-view" data-canvas-view="" ref={view}>
-              {ed && <CanvasViewParts />}
+      <FromScreen value={fromScreen}>
+        <ReturnFocusProvider value={ed?.focusCanvas ?? nothing}>
+          <div className="editor" data-editor="">
+            <div className="editor-canvas" data-canvas-area="" ref={area}>
+              {ed ? (
+                <CanvasLayers />
+              ) : waiting || (drawn && drawn === source && !current) ? null : (
+                <div className="editor-status" role="status">
+                  {current?.error ? (
+                    <EmptyState
+                      size="page"
+                      icon="24.file"
+                      title={t('The file could not be opened: {error}', { error: current.error })}
+                    />
+                  ) : (
+                    <OpenLoader />
+                  )}
+                </div>
+              )}
             </div>
-            {ed ? <RightSide /> : <div className="editor-placeholder" data-side="right" />}
+            <div className="editor-chrome" data-chrome="">
+              {ed ? <LeftSide /> : <div className="editor-placeholder" data-side="left" />}
+              <div className="editor-view" data-canvas-view="" ref={view}>
+                {ed && <CanvasViewParts />}
+              </div>
+              {ed ? <RightSide /> : <div className="editor-placeholder" data-side="right" />}
+            </div>
+            {ed && <Overlays />}
+            {ed && <UnsavedNotice />}
           </div>
-          {ed && <Overlays />}
-          {ed && <UnsavedNotice />}
-        </div>
-        <PageParts />
-        <TooltipManager />
-        <ToastHost />
-      </ReturnFocusProvider>
+          <PageParts />
+          <TooltipManager />
+          <ToastHost />
+        </ReturnFocusProvider>
+      </FromScreen>
     </EditorContext>
   )
 }
