@@ -117,6 +117,7 @@ const GROUP_FIELDS: Partial<NodeChange> = { ...FRAME_ROUND, resizeToFit: true }
 
 /** Instances would lose their layers with a component, and their properties with its set. */
 const canUnwrap = (node: DocNode) => !isInstance(node) && !isMain(node)
+const canUngroup = (node: DocNode | null) => !!node?.nodes.length && canUnwrap(node)
 
 /** Puts a container's children in its place and removes it. */
 function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
@@ -273,11 +274,11 @@ export const structureCommands: Record<string, Command> = {
     'Ungroup',
     { refs },
     (it, _args, refs) => {
-      const nodes = needSome(it, refs).filter((node) => node.nodes.length && canUnwrap(node))
+      const nodes = needSome(it, refs).filter(canUngroup)
       if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
       it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
     },
-    (it, refs) => refs.some((ref) => !!it.doc.node(ref)?.nodes.length),
+    (it, refs) => refs.some((ref) => canUngroup(it.doc.node(ref))),
   ),
   REMOVE_KEEP_CONTENTS: layerCommand('Remove section', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(
