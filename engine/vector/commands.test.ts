@@ -156,6 +156,25 @@ describe.each(Object.entries(scenes))('%s', (_name, layers) => {
   )
 })
 
+it.each([
+  ['LINE', { w: 140, h: 0, y: 60 }, 10],
+  ['ELLIPSE', { w: 140, h: 90 }, 40],
+] as const)(
+  'a %s of varying width has a few points once it is outlined, and the same look',
+  (type, box, most) => {
+    const variableWidthPoints = [0, 0.5, 1].map((position) => {
+      const side = 0.5 - Math.abs(position - 0.5)
+      return { position, ascent: side, descent: side }
+    })
+    const stroke: Drawn = { strokePaints: blue, strokeWeight: 16, strokeAlign: 'CENTER', variableWidthPoints }
+    const engine = engineOf(kit, [{ type, ...box, ...stroke, fillPaints: [] }])
+    const before = picture(engine)
+    const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
+    expect(networkOf(engine.doc.node(created[0])!)!.vertices.length).toBeLessThanOrEqual(most)
+    expect(different(before, picture(engine))).toBe(0)
+  },
+)
+
 it.each(['FLATTEN', 'BOOLEAN_UNION', 'PATHFINDER_DIVIDE', 'GROUP', 'FRAME_SELECTION'] as const)(
   '%s leaves no empty group behind',
   (command) => {

@@ -13,6 +13,7 @@ import { command, layerCommand } from '../commands/command.ts'
 import { placeInFront } from '../commands/in-front.ts'
 import { clipsChildren, outermost, paintsItself } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
+import { withFewerPoints } from '../geom/fewer.ts'
 import { combined, simplified, united } from '../geom/ops.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -272,6 +273,9 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
 const showsMore = (node: DocNode): boolean =>
   (node.children.length > 0 && node.type !== 'BOOLEAN_OPERATION') || node.get('fillPaints').some(isShown)
 
+/** Nobody sees that an outline lies so far off: in pixels, and as a share of the line's width. */
+const STRAY = { most: 0.05, share: 0.01 }
+
 function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const stroked = nodes.filter(
     // a line beside its mask would show
@@ -280,7 +284,10 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
   if (stroked.length === 0) it.refuse({ code: 'nothing-to-apply' })
   return it.write('Outline stroke', (write) => {
     const made = stroked.map((node) => {
-      const ink = united(kit(), [lineInk(node)]) ?? lineInk(node)
+      const area = united(kit(), [lineInk(node)]) ?? lineInk(node)
+      // the edge of a line of varying width is worked out every few pixels, which nobody could edit
+      const stray = Math.min(STRAY.most, STRAY.share * node.get('strokeWeight'))
+      const ink = node.get('variableWidthPoints')?.length ? withFewerPoints(area, stray) : area
       const fields = fittedFields(it.doc, networkOfPath(ink), node.laid.transform)
       const { m02, m12 } = multiply(invert(node.laid.transform), fields.transform!)
       const { x: width, y: height } = fields.size!

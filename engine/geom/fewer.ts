@@ -1,0 +1,105 @@
+import type { PathData } from '../../src/shared/look/path.ts'
+import {
+  type Contour,
+  type Curve,
+  contourPath,
+  contoursOf,
+  curveAt,
+  directionAt,
+  straightCurve,
+} from './contour.ts'
+import { fitOne } from './fit.ts'
+import type { Point } from './smooth.ts'
+
+/** An area whose edge was worked out point by point, with as few as show the same: it strays by less than `error`. */
+export function withFewerPoints(path: PathData, error: number): PathData {
+  const contours = contoursOf(path).map((contour): Contour => {
+    const curves = fewer(contour, error)
+    return curves.length ? { ...contour, curves, x: curves[0]!.x0, y: curves[0]!.y0 } : contour
+  })
+  return contourPath(contours, path.evenOdd)
+}
+
+/** Radians. */
+const CORNER = 0.05
+
+function fewer({ curves: all, closed }: Contour, error: number): Curve[] {
+  const curves = all.filter((c) => Math.hypot(c.x3 - c.x0, c.y3 - c.y0) > 1e-6)
+  const isCorner = (i: number) => {
+    const [ax, ay] = directionAt(curves.at(i - 1)!, 1)
+    const [bx, by] = directionAt(curves[i]!, 0)
+    return Math.abs(Math.atan2(ax * by - ay * bx, ax * bx + ay * by)) > CORNER
+  }
+  const corners = curves.flatMap((_, i) => (isCorner(i) ? [i] : []))
+  const first = closed ? (corners[0] ?? 0) : 0
+  const turned = [...curves.slice(first), ...curves.slice(0, first)]
+  const ends = new Set(corners.map((at) => (at - first + curves.length) % curves.length || curves.length))
+  const out: Curve[] = []
+  for (let at = 0; at < turned.length; ) {
+    let end = at + 1
+    while (end < turned.length && !ends.has(end)) end++
+    const { curve, count } = longest(turned.slice(at, end), error)
+    out.push(curve)
+    at += count
+  }
+  return out
+}
+
+/** One curve for as many of the first ones as it can stand for. */
+function longest(curves: readonly Curve[], error: number): { curve: Curve; count: number } {
+  let best = { curve: curves[0]!, count: 1 }
+  let [step, most] = [4, curves.length]
+  while (best.count < most) {
+    const count = Math.min(most, best.count + step)
+    const curve = oneFor(curves.slice(0, count), error)
+    if (curve) {
+      best = { curve, count }
+      step *= 2
+    } else {
+      most = count - 1
+      step = Math.max(1, Math.floor((most - best.count) / 2))
+    }
+  }
+  return best
+}
+
+/** Null where no single curve stays near enough. */
+function oneFor(curves: readonly Curve[], error: number): Curve | null {
+  const edge = spots(curves, 3)
+  const [[x0, y0], [x3, y3]] = [edge[0]!, edge.at(-1)!]
+  const chord = straightCurve(x0, y0, x3, y3)
+  if (strays(edge, spots([chord], 1)) < error / 2) return chord
+  const [dx, dy] = directionAt(curves.at(-1)!, 1)
+  const curve = fitOne(edge, directionAt(curves[0]!, 0), [-dx, -dy])
+  const way = spots([curve], Math.min(256, 8 * curves.length))
+  return strays(edge, way) < error && strays(way, edge) < error ? curve : null
+}
+
+const spots = (curves: readonly Curve[], each: number): Point[] => [
+  [curves[0]!.x0, curves[0]!.y0],
+  ...curves.flatMap((c) => Array.from({ length: each }, (_, i) => curveAt(c, (i + 1) / each))),
+]
+
+/** How far the furthest point lies from a way of straight pieces that runs along with them, at most. */
+function strays(points: readonly Point[], way: readonly Point[]): number {
+  let furthest = 0
+  let at = 1
+  for (const point of points) {
+    let nearest = apart(point, way[at - 1]!, way[at]!)
+    // who goes on only while it gets nearer may stop too early, but never finds less than there is
+    for (; at + 1 < way.length; at++) {
+      const next = apart(point, way[at]!, way[at + 1]!)
+      if (next > nearest) break
+      nearest = next
+    }
+    furthest = Math.max(furthest, nearest)
+  }
+  return Math.sqrt(furthest)
+}
+
+/** The square of a point's distance to a straight piece. */
+function apart([x, y]: Point, [ax, ay]: Point, [bx, by]: Point): number {
+  const [dx, dy] = [bx - ax, by - ay]
+  const share = Math.min(1, Math.max(0, ((x - ax) * dx + (y - ay) * dy) / (dx * dx + dy * dy || 1)))
+  return (x - ax - dx * share) ** 2 + (y - ay - dy * share) ** 2
+}
