@@ -133,7 +133,7 @@ const KEEP_PICTURE = new Set([
 
 /**
  * Whether nothing else follows when something comes around layers: no layout closes the gap that they leave, no instances
- * follow their component, and no joined shapes the outline of their parts.
+ * follow their component, no joined shapes the outline of their parts, and nothing leaves its mask for layers elsewhere.
  */
 function standAlone(engine: Pick<TestEngine, 'readNode'>, refs: readonly string[]): boolean {
   const upOf = (ref: string) => {
@@ -148,7 +148,14 @@ function standAlone(engine: Pick<TestEngine, 'readNode'>, refs: readonly string[
     const up = upOf(ref)
     return isFlow(up?.stackMode) || up?.type === 'BOOLEAN_OPERATION'
   }
-  return new Set(refs.map(componentOf)).size === 1 && !refs.some(isTied)
+  const places = new Set(refs.map((ref) => upOf(ref)?.guid))
+  const isMasked = (place: string | undefined) =>
+    !!place && engine.readNode(place, { childIds: true })?.childIds?.some((ref) => engine.readNode(ref)?.mask)
+  return (
+    new Set(refs.map(componentOf)).size === 1 &&
+    !refs.some(isTied) &&
+    (places.size === 1 || ![...places].some(isMasked))
+  )
 }
 
 interface Case {
