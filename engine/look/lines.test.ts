@@ -269,3 +269,13 @@ test('a wavy line without handles at its ends has plain ends', () => {
     for (let along = 3; along <= 12; along++)
       expect(alphaAt(x + dx * along - dy * across, y + dy * along + dx * across)).toBe(255)
 })
+
+test.each([
+  ['a dot', { type: 'ELLIPSE' }],
+  ['a flat dot', { type: 'ELLIPSE', h: 14 }],
+  ['a round box', { type: 'ROUNDED_RECTANGLE', cornerRadius: 8 }],
+] as [string, Drawn][])('a line that is wider than %s leaves no hole in it', (_name, shape) => {
+  const strokes: Drawn = { strokePaints: [solid(0, 0, 0)], strokeWeight: 30, strokeAlign: 'CENTER' }
+  const { alphaAt } = inkOf({ x: 90, y: 90, w: 20, h: 20, ...shape, ...strokes }, [])
+  expect([alphaAt(100, 97), alphaAt(100, 100), alphaAt(76, 97), alphaAt(73, 97)]).toEqual([255, 255, 255, 0])
+})

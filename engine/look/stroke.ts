@@ -1,5 +1,12 @@
 import { isText } from '../../src/shared/document/kinds.ts'
-import { EMPTY_PATH, joinPaths, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
+import {
+  EMPTY_PATH,
+  joinPaths,
+  type PathData,
+  Pen,
+  pathBounds,
+  transformPath,
+} from '../../src/shared/look/path.ts'
 import { readWidthPoints } from '../../src/shared/look/width-profile.ts'
 import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
 import { paintsItself } from '../doc/layers.ts'
@@ -219,6 +226,7 @@ function makePieces(layer: Layer): readonly StrokePiece[] {
   if (edge) return [edge]
   const inside = shape.filled ? shape.fill : shape.line
   const wide = { ...style, width: weight * 2 }
+  if (inner && shape.filled && !dash && coversAll(inside, wide.width)) return [area(inside)]
   // tips that leave a shape are cut off with all else outside
   const followed = inner ? shape.line : soundLine(shape, wide)
   return [new KeptStroke({ line: followed, style: wide, shape: inside, inside: inner > 0 })]
@@ -295,13 +303,25 @@ function trimmed(layer: Layer, path: PathData): PathData {
   return trim ? trimmedPath(path, trim.x ?? 0, trim.y ?? 1) : path
 }
 
+/** Whether a line of that width leaves nothing of what it runs around. Drawn as one it would be turned inside out there: a hole. */
+function coversAll(path: PathData, width: number): boolean {
+  const box = pathBounds(path)
+  return !!box && Math.min(box.x1 - box.x0, box.y1 - box.y0) <= width
+}
+
 function centred(layer: Layer, shape: Outline, style: LineStyle): readonly StrokePiece[] {
   const path = trimmed(layer, shape.line)
   if (path.verbs.length === 0) return NOTHING
   const whole = path === shape.line
   const ends = whole ? shape.ends : null
   const cap = style.cap ?? 'NONE'
-  if (whole && shape.closed) return [line(soundLine(shape, style), { ...style, cap: plainCap(cap) })]
+  if (whole && shape.closed) {
+    const closed = { ...style, cap: plainCap(cap) }
+    const followed = soundLine(shape, style)
+    const isCovered = (!shape.box || shape.round) && !style.dash && coversAll(followed, style.width)
+    const band = isCovered && united(kit(), [lineArea(kit(), followed, closed, 10), shape.fill])
+    return [band ? area(band) : line(followed, closed)]
+  }
   const capped = withCaps(kit(), path, style, (i) => ({
     start: ends?.[i]?.start ?? cap,
     end: ends?.[i]?.end ?? cap,

@@ -200,7 +200,7 @@ const lines: Work = {
     const [line] = layers
     if (!view || !line?.strokeWeight || line.strokeCap !== 'ROUND' || line.strokeJoin !== 'ROUND') return
     const width = line.strokeWeight * view.scale
-    const side = line.isOpen ? 'CENTER' : (line.strokeAlign ?? 'CENTER')
+    const side = line.isOpen ? 'CENTER' : (line.strokeAlign ?? 'INSIDE')
     if (width < 3) return
     const fill = side === 'CENTER' ? null : fillOf(layers, view)
     const reach = fill ? width : width / 2
