@@ -39,7 +39,9 @@ export class Write {
   /** A place is meant as people see it, from where a group begins now. */
   set(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
-    const { transform: place } = fields
+    const { transform: place, type } = fields
+    // nothing lies in a shape that would have to stay where it is
+    if (type === 'VECTOR') this.doc.fits.delete(node)
     const transform = place && this.#recorded(place, node)
     this.#assign(node, transform === place ? fields : { ...fields, transform })
     if (transform !== place) this.doc.place(node, { transform: place })
