@@ -10,6 +10,7 @@ import {
 import { Computer, calm, type Folder, Service } from './computers.ts'
 import { ORGANISING, PLAIN, pageByChance } from './deeds.ts'
 import { Fault, type Law } from './law.ts'
+import { firstUnlike, recordsOf } from './records.ts'
 
 const PAGE = '0:1'
 const DEEDS = { ...PLAIN, ...ORGANISING }
@@ -38,27 +39,32 @@ const EVENTS = {
     computer.open(computer.folder)
   },
   async 'makes a backup'({ day, who, computer }: Moment) {
-    day.backups.push({ who, folder: computer.folder })
+    day.backups.push({ who, folder: computer.folder, isSent: !computer.isAway })
   },
   async 'is set back to a backup'({ day, who, computer, which }: Moment) {
     const own = day.backups.filter((each) => each.who === who)
-    if (!own.length) return
+    // without backups what only this computer has would still be there
+    if (!own.length || (day.isCalm && computer.isAway)) return
+    if (!day.hasBackups) return computer.open(computer.folder)
     computer.open(own[which % own.length]!.folder, true)
     day.noteRemoved(computer)
+    day.forgetLost()
   },
   async 'goes on beside its backup'({ day, which }: Moment) {
-    const backup = day.backups[which % day.backups.length]
+    // what waits in it would reach the room before its original's
+    const backup = day.backups.filter(({ isSent }) => isSent || !day.isCalm)[which % day.backups.length]
     if (backup && day.computers.length < MOST_COMPUTERS)
-      day.add(day.computers[backup.who]!.isOwners, backup.folder)
+      day.add(day.computers[backup.who]!.isOwners, day.hasBackups ? backup.folder : undefined)
   },
   async 'makes a backup of the service'({ day }: Moment) {
     day.serviceBackups.push([...day.service.frames])
   },
   async 'sets the service back'({ day, which }: Moment) {
     const frames = day.serviceBackups[which % day.serviceBackups.length]
-    if (!frames) return
+    if (!frames || day.isCalm) return
     day.service.setBack(frames)
     for (const each of day.computers) if (!each.isAway) await each.connectAgain()
+    day.forgetLost()
   },
   async undoes({ computer }: Moment) {
     computer.engine.undo()
@@ -82,6 +88,8 @@ interface Step {
 interface Case {
   layers: EngineNodeChange[]
   steps: Step[]
+  /** Who is connected hears of each step before the next one: then the day has to end as it would without backups. */
+  isCalm: boolean
 }
 
 interface Moment extends Step {
@@ -114,13 +122,18 @@ const MOST_MESSAGES = 250
 class Day {
   readonly service = new Service()
   readonly computers: Computer[] = []
-  readonly backups: { who: number; folder: Folder }[] = []
+  /** `isSent`: the room had all of it. */
+  readonly backups: { who: number; folder: Folder; isSent: boolean }[] = []
   readonly serviceBackups: ChangeDown[][] = []
   /** Of each layer that anybody made or removed: the computers that removed it last. */
   readonly removers = new Map<string, Set<Computer>>()
   #pages = 50
 
-  constructor(readonly start: Uint8Array) {}
+  constructor(
+    readonly start: Uint8Array,
+    readonly isCalm: boolean,
+    readonly hasBackups = true,
+  ) {}
 
   add(isOwners: boolean, folder?: Folder) {
     this.computers.push(new Computer(this.service, this.start, () => this.#pages++, isOwners, folder))
@@ -134,7 +147,7 @@ class Day {
     else this.#do(computer.engine, step)
     await calm()
     await this.keepUp(computer)
-    this.#forgetLost()
+    if (this.isCalm) await this.#hearAll()
   }
 
   #do(engine: TestEngine, { does, which, other, value }: Step) {
@@ -179,7 +192,7 @@ class Day {
   }
 
   /** What only a folder or a service had that was set back is gone, as anybody would expect. */
-  #forgetLost() {
+  forgetLost() {
     const tables = [
       this.service.document(this.start),
       ...this.computers.flatMap(({ disk, kept }) => [disk.table, ...kept]),
@@ -197,7 +210,7 @@ class Day {
 
   async #hearAll() {
     const most = this.service.frames.length + MOST_MESSAGES
-    while (this.computers.some(({ isBusy }) => isBusy)) {
+    while (this.computers.some(({ isBusy, isAway }) => isBusy && !isAway)) {
       if (this.service.frames.length > most) throw new Fault('the copies answer each other on and on')
       for (const computer of this.computers) {
         await computer.pass('up')
@@ -232,6 +245,24 @@ class Day {
   }
 }
 
+async function spend(day: Day, steps: readonly Step[]): Promise<Map<string, string>> {
+  try {
+    for (const isOwners of [true, false]) day.add(isOwners)
+    await calm()
+    for (let i = 0; i < 4; i++)
+      for (const each of day.computers) {
+        await each.pass('up')
+        await each.pass('down')
+      }
+    for (const step of steps) await day.take(step)
+    await day.end()
+    day.judge()
+    return recordsOf(day.service.document(day.start).toMessage())
+  } finally {
+    for (const each of day.computers) each.close()
+  }
+}
+
 /**
  * Days on which a computer or the service is set back to an earlier copy now and then: all copies agree in the end, nothing
  * that somebody still has vanishes, and nothing comes twice.
@@ -261,27 +292,12 @@ export const backups: Law<Case> = {
         )
       for (let passing = d.int(0, 12); passing > 0; passing--) add(d.is(0.4) ? 'sends' : 'hears')
     }
-    return { layers: pageByChance(d), steps }
+    return { layers: pageByChance(d), steps, isCalm: d.is(0.3) }
   },
-  async play({ layers, steps }) {
-    const day = new Day(begin(layers).encodeDocumentKiwi()!)
-    try {
-      for (const isOwners of [true, false]) day.add(isOwners)
-      await calm()
-      for (let i = 0; i < 4; i++)
-        for (const each of day.computers) {
-          await each.pass('up')
-          await each.pass('down')
-        }
-      for (const step of steps) {
-        await day.take(step)
-        ;(globalThis as any).trace?.(day, step)
-      }
-      await day.end()
-      ;(globalThis as any).trace?.(day, { does: 'END' })
-      day.judge()
-    } finally {
-      for (const each of day.computers) each.close()
-    }
+  async play({ layers, steps, isCalm }) {
+    const start = begin(layers).encodeDocumentKiwi()!
+    const after = await spend(new Day(start, isCalm), steps)
+    const unlike = isCalm && firstUnlike(await spend(new Day(start, true, false), steps), after)
+    if (unlike) throw new Fault(`otherwise than without backups: ${unlike}`)
   },
 }
