@@ -236,6 +236,34 @@ test('letters that went into a text brought back here stand there once, though t
   expect([again.disk.table.get(guid), again.sent()]).toMatchObject([text('a word'), [2, 3, 4]])
 })
 
+test('a folder out of a backup doesn’t see to what its original saw to', async () => {
+  const [frame, drawn] = [1, 2].map((localID) => ({ sessionID: 9, localID })) as [GUID, GUID]
+  const original = start()
+  await original.welcome(5)
+  await original.frame(1, 4, 1, layerIn(FIRST_PAGE_GUID, frame))
+  await original.edit({ nodeChanges: [{ guid: frame, phase: 'REMOVED' }] })
+  const backup = structuredCloneOf(original.disk)
+  await original.edit(rename('later'))
+  await original.frame(2, 4, 2, layerIn(frame, drawn))
+  const sent = original
+    .line()
+    .heard.flatMap((data) => (typeof data === 'string' ? [] : decodeChangeUp(data)!))
+  expect(sent).toHaveLength(3)
+  original.link.stop()
+
+  const restored = start(backup)
+  await idle()
+  restored.line().events.open()
+  restored.line().say({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
+  await restored.frame(2, 4, 2, layerIn(frame, drawn))
+  for (const [i, { batch, message }] of sent.entries())
+    await restored.frame(3 + i, 5, batch, decodeMessage(message))
+  restored.line().say({ t: 'ready' })
+  await idle()
+  expect([restored.sent(), restored.link.pendingCount]).toEqual([[], 0])
+  expect(restored.disk.table.get(drawn)?.parentIndex?.guid).toEqual(FIRST_PAGE_GUID)
+})
+
 test('what somebody drew in a frame that was gone comes into sight though their computer never comes back', async () => {
   const [frame, drawn] = [1, 2].map((localID) => ({ sessionID: 9, localID })) as [GUID, GUID]
   const copy = start()

@@ -85,6 +85,8 @@ export class RoomLink {
   #loaded = false
   /** The last frame of which something was in the journal then: the record may lag behind that. */
   #heard: Pick<Kept, 'heard' | 'mark'> = { heard: 0 }
+  /** What followed here from frames that were missed: the room may have that already. */
+  #followed: number[] = []
   /** This copy's numbers in the room since then. */
   readonly #sessions = new Set<number>()
   #attempt = 0
@@ -169,6 +171,7 @@ export class RoomLink {
   /** A change of this copy that entered the journal just now, in the file's line: a page's, or the store's own. */
   local(seq: number, message: Uint8Array, decoded?: Message, isOfPage = true): void {
     if (!isOfPage) this.#notePlaced(seq, decoded ?? decodeMessage(message))
+    if (!isOfPage && this.connection !== 'live') this.#followed.push(seq)
     const { acked, pendingUpload } = this.host.record
     // the content that is still to arrive has it, or the journal is read once it did
     if (this.#stopped || pendingUpload || seq <= acked || !this.#adopt(seq, message, decoded)) return
@@ -415,6 +418,7 @@ export class RoomLink {
     if (!isCurrent()) return
     this.#attempt = 0
     this.#offlineSince = null
+    this.#followed = []
     this.connection = 'live'
     this.sessionID = this.#session
     this.#noteSeen()
@@ -452,7 +456,8 @@ export class RoomLink {
     const { record } = host
     if (seq <= record.since) return
     const mark = frameMark({ sessionID, batch, message })
-    if (this.#knows(sessionID, batch, message)) this.#echoed(batch, seq)
+    const known = this.#knownAs(sessionID, batch, message)
+    if (known !== null) this.#echoed(known, seq)
     else {
       const read = this.#readable(message)
       if (read) this.#stranded.note(read.decoded)
@@ -518,18 +523,22 @@ export class RoomLink {
   }
 
   /**
-   * Whether a frame brings back what waits here, whoever sent it: a folder that comes back from a backup waits with what
-   * its original sent since. And a page or computer may go while a change is on its way to the room and not yet on disk:
+   * The change that waits here and comes back with a frame, whoever sent it: a folder that comes back from a backup waits
+   * with what its original sent since, and with what followed from that, under other numbers. And a page or computer may go while a change is on its way to the room and not yet on disk:
    * then only the room has it, and the journal gave its number to another change.
    */
-  #knows(sessionID: number, batch: number, message: Uint8Array): boolean {
-    const isSent = this.#sessions.has(sessionID)
-    if (!isSent && batch !== this.#waiting.first) return false
-    const [part] = this.#waiting.partsOf(batch)
+  #knownAs(sessionID: number, batch: number, message: Uint8Array): number | null {
     // where both sent it at once, the room has it twice, and so has everybody
-    if (!part) return false
+    if (this.#sessions.has(sessionID)) return this.#waiting.partsOf(batch).length > 0 ? batch : null
+    const alike = batch === this.#waiting.first ? [batch, ...this.#followed] : this.#followed
+    if (alike.length === 0) return null
     // an update may have brought the journal into another form since it went out: both are compared in this build's
-    return isSent || bytesEqual(part.message, this.#readable(message)?.frame ?? message)
+    const frame = this.#readable(message)?.frame ?? message
+    const isSame = (seq: number) => {
+      const [part] = this.#waiting.partsOf(seq)
+      return !!part && bytesEqual(part.message, frame)
+    }
+    return alike.find(isSame) ?? null
   }
 
   async #compact(seq: number): Promise<boolean> {
@@ -566,7 +575,9 @@ export class RoomLink {
     if (echo.echoed < echo.parts) record.partial = { batch, parts: echo.parts, echoed: echo.echoed }
     else {
       delete record.partial
-      record.acked = Math.max(record.acked, batch)
+      // what waits before it may have come back later than it
+      const { first = batch + 1 } = this.#waiting
+      record.acked = Math.max(record.acked, Math.min(batch, first - 1))
       this.#notePending()
     }
   }
