@@ -7,6 +7,8 @@ export interface Law<Case extends object> {
   caseOf(d: Dice): Case
   /** Throws what is wrong. */
   play(each: Case): void | Promise<void>
+  /** Loads what takes long, while other laws play. */
+  load?(): Promise<unknown>
   /** Ends what it has opened for all cases. */
   end?(): Promise<void>
 }

@@ -48,7 +48,6 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   journeys: { law: journeys, cases: 60 },
   libraries: { law: libraries, cases: 60 },
   panels: { law: panels, cases: 300 },
-  selections: { law: selections, cases: 150 },
   callers: { law: callers, cases: 80 },
   fields: { law: fields, cases: 400 },
   readers: { law: readers, cases: 60 },
@@ -66,6 +65,8 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   colors: { law: colors, cases: 0 },
   wideColors: { law: wideColors, cases: 0 },
   words: { law: words, cases: 0 },
+  // the last: until then the editor's features are loaded
+  selections: { law: selections, cases: 150 },
 }
 
 /** What `npm run laws` asks for: see `run.mjs`. */
@@ -83,7 +84,10 @@ const played = Object.keys(LAWS).filter((name) =>
   names.length ? names.includes(name) : LAWS[name]!.cases > 0,
 )
 
-beforeAll(startStage)
+beforeAll(async () => {
+  await startStage()
+  for (const name of played) LAWS[name]!.law.load?.().catch(() => {})
+})
 
 test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
   const { law, cases } = LAWS[name]!
@@ -91,6 +95,8 @@ test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
   const found = new Set<string>()
   let at = seed
   for (; seconds ? Date.now() < end : at < seed + cases; at++) {
+    // what is loaded meanwhile gets its turn
+    await new Promise<void>((done) => setImmediate(done))
     const fault = await playSeed(law, at, found)
     if (!fault) continue
     const { what, least } = fault

@@ -180,7 +180,14 @@ function crashOf(run: () => void): string {
 }
 
 /** All commands that write, once the editor's features have brought them. */
-let commands: readonly EditorCommand[] = []
+let commands: Promise<readonly EditorCommand[]> | null = null
+
+function load() {
+  commands ??= import('../../src/renderer/editor/features/all.ts').then(() =>
+    COMMANDS.filter(({ agents }) => agents === 'write'),
+  )
+  return commands
+}
 
 /**
  * Whatever is selected, a command that is offered does something, one undo takes all of it back, and what it isn't
@@ -192,12 +199,10 @@ export const selections: Law<Case> = {
     const chosen = Array.from({ length: d.of([1, 1, 2, 3]) }, () => d.of(refs))
     return { nth: d.int(0, 1e6), refs: [...new Set(chosen)] }
   },
+  load,
   async play(each) {
-    if (!commands.length) {
-      await import('../../src/renderer/editor/features/all.ts')
-      commands = COMMANDS.filter(({ agents }) => agents === 'write')
-    }
-    const command = commands[each.nth % commands.length]!
+    const all = await load()
+    const command = all[each.nth % all.length]!
     const ed = await testEditor(documentOf())
     const { engine } = ed
     engine.loadKiwi(documentOfKinds().bytes)
