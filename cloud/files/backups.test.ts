@@ -135,7 +135,10 @@ it('keeps what was drawn since the backup where it is put over its original, and
     await expect.poll(async () => (await on.layers(key)).sort()).toEqual(drawn.sort())
 })
 
-it('loses nobody’s work where colleagues drew while the backup was made', async () => {
+it.each([
+  ['and nothing since it was restored', []],
+  ['and its owner before they had a connection', ['Text 1', 'Text 2', 'Text 3', 'Text 4', 'Text 5']],
+])('loses nobody’s work where colleagues drew while the backup was made, %s', async (_, own) => {
   const ada = await newcomer(cloud)
   const [here, there] = [await start(), await start()]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -157,7 +160,6 @@ it('loses nobody’s work where colleagues drew while the backup was made', asyn
   await cp(join(folder, 'multiplayer.json'), join(backup, 'multiplayer.json'))
 
   const restored = await start(backup)
-  const own = ['Text 1', 'Text 2', 'Text 3', 'Text 4', 'Text 5']
   for (const name of own) await restored.draw(fileKey, name)
   await restored.signIn(await ada.login())
   const all = async () => {
@@ -169,6 +171,6 @@ it('loses nobody’s work where colleagues drew while the backup was made', asyn
   }
   await expect.poll(all).toEqual({
     Plan: [...drawn, 'First'],
-    'Plan (your copy)': ['First', ...own],
+    ...(own.length > 0 && { 'Plan (your copy)': ['First', ...own] }),
   })
 })

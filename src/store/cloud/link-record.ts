@@ -17,6 +17,8 @@ export interface LinkRecord {
   last?: { seq: number; mark: string }
   /** The last entry of the file's journal that the room has; those before it aren't sent again. */
   acked: number
+  /** The journal lost frames of the room that this copy held: it needs the room's document. */
+  isShort?: true
   /** The last entry from before the file was shared. Missing in records of earlier builds. */
   unsharedUntil?: number
   /** When it was last in step with the room, in ms since the epoch. Missing in records of earlier builds. */
@@ -86,6 +88,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   const { code, gate } = (saved.closed ?? {}) as Record<string, unknown>
   if (typeof code === 'string') record.closed = { code, gate }
   if (saved.locked === true) record.locked = true
+  if (saved.isShort === true) record.isShort = true
   if (saved.trashed === true) record.trashed = true
   if (saved.mainTrashed === true) record.mainTrashed = true
   if (saved.renamed === true) record.renamed = true

@@ -280,13 +280,12 @@ export class CloudLinks {
   }
 
   /**
-   * A file's journal lacks what its record speaks of: it was damaged, or a backup was made while somebody worked. Nobody
-   * can tell any more what the room has of it, so a fresh copy takes its place, and it stays beside that.
+   * A file's journal ends before what its record speaks of: it was damaged, or a backup was made while somebody worked. The
+   * room has all that is left of it, but not what comes next under the same numbers.
    */
-  doubt(fileKey: string): void {
+  noteShort(fileKey: string, lastSeq: number): void {
     const record = this.record(fileKey)
-    if (!record) return
-    record.acked = -1
+    if (record) Object.assign(record, { acked: lastSeq, isShort: true })
     this.keepSoon()
   }
 

@@ -48,7 +48,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       set sentUpTo(sentUpTo) {
         files.sentUpTo = sentUpTo
       },
-      set whenShort(whenShort: (fileKey: string) => void) {
+      set whenShort(whenShort: (fileKey: string, lastSeq: number) => void) {
         files.whenShort = whenShort
       },
       set late(late: Journals['late']) {

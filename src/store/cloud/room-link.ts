@@ -254,6 +254,7 @@ export class RoomLink {
       }
       if (!this.#loaded) {
         const { own, heard, mark } = await host.kept(host.record.acked)
+        if (host.record.isShort) return this.#end({ why: 'too-old' })
         this.#heard = { heard, mark }
         const { texts, returned } = host.record
         this.#merge.begin(own.length > 0 ? texts : {}, returned)

@@ -41,7 +41,7 @@ export interface Journals {
   /** Set by the cloud: up to which entry a shared file's room has everything, by what is on disk. */
   sentUpTo: (fileKey: string) => number | null
   /** Set by the cloud: hears of a shared file whose journal ends before what its room has; only where there is a disk. */
-  whenShort?: (fileKey: string) => void
+  whenShort?: (fileKey: string, lastSeq: number) => void
   /**
    * Set by the cloud: what has to follow a shared file's change whose page hadn't seen the whole journal. `readMissed`
    * answers what others had put there by then.

@@ -88,7 +88,7 @@ export class FileStore {
    */
   sentUpTo: (fileKey: string) => number | null = () => null
   /** A shared file's journal ends before what its room has: the next changes get numbers that count as sent. */
-  whenShort: (fileKey: string) => void = () => {}
+  whenShort: (fileKey: string, lastSeq: number) => void = () => {}
   /** What has to follow such a change, in one go with it. */
   late: (change: LateChange, head: Head, actor: FileActor) => Promise<FromRoom[]> = async () => []
   #actors = new Map<string, FileActor>()
@@ -157,7 +157,7 @@ export class FileStore {
       const { id } = this.parts.place
       head.state.sessions.block = { ...drawnNumbers(), ...(id && { place: id }) }
     }
-    if (head.lastSeq < (this.sentUpTo(fileKey) ?? 0)) this.whenShort(fileKey)
+    if (head.lastSeq < (this.sentUpTo(fileKey) ?? 0)) this.whenShort(fileKey, head.lastSeq)
     if (head.unsaved) return head
     actor.head = head
     if (head.stateDirty) {

@@ -199,9 +199,9 @@ export class Copies {
     if (!record || !(await isFree())) return false
     const read = await this.#read(record.key)
     const { seq, message, document } = read
+    const isOlder = record.since > seq && !record.isShort && !isViewer
     // somebody may have opened it meanwhile
-    if (links.record(fileKey) !== record || (record.since > seq && !isViewer) || !(await isFree()))
-      return false
+    if (links.record(fileKey) !== record || isOlder || !(await isFree())) return false
     links.part(fileKey)
     try {
       if (await host.isOpen(fileKey)) await host.turnInto(fileKey, document, seq)
