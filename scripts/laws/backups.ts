@@ -204,8 +204,10 @@ class Day {
   async end() {
     for (const computer of this.computers) if (computer.isAway) await computer.connectAgain()
     await this.#hearAll()
-    for (const computer of this.computers) await computer.wait()
-    await this.#hearAll()
+    for (let i = 0; i < 2; i++) {
+      for (const computer of this.computers) await computer.wait()
+      await this.#hearAll()
+    }
   }
 
   async #hearAll() {

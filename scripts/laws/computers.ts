@@ -1,7 +1,14 @@
 import { Room } from '../../cloud/rooms/room.ts'
 import type { Session } from '../../cloud/rooms/session.ts'
 import { type TestEngine, testEngine } from '../../engine/fixture.ts'
-import { type ChangeDown, decodeChangeUp, encodeChangeDown, frameMark } from '../../src/shared/cloud/room.ts'
+import {
+  type ChangeDown,
+  decodeChangeUp,
+  encodeChangeDown,
+  frameMark,
+  HEARTBEAT_REPLY,
+  HEARTBEAT_TEXT,
+} from '../../src/shared/cloud/room.ts'
 import { NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import { type Disk, newDisk, openCopy, type Road, SlowTime } from '../../src/store/cloud/fixture.ts'
@@ -35,7 +42,8 @@ export class Service {
 
   hear(line: Line, data: string | Uint8Array) {
     if (typeof data === 'string') {
-      if (data !== 'ping') this.#welcome(line, JSON.parse(data).since)
+      if (data === HEARTBEAT_TEXT) line.down.push(HEARTBEAT_REPLY)
+      else this.#welcome(line, JSON.parse(data).since)
       return
     }
     const { batch, message } = decodeChangeUp(data)!
@@ -117,15 +125,11 @@ export class Computer {
     this.open(folder ?? this.#fresh())
   }
 
-  /** A copy that was fetched just now. */
+  /** A copy that was fetched just now: it hears all that was done since the room's snapshot. */
   #fresh(): Folder {
     const { journal, record } = newDisk('file-1234567890', newCopy())
-    const message = encodeMessage(this.service.document(this.start).toMessage())
-    journal.push({ seq: 1, isOwn: false, message, batchSeq: 0 })
-    const frame = this.service.frames.at(-1)
-    // a real one hears that a moment later
-    const last = frame && { seq: frame.seq, mark: frameMark(frame) }
-    return { journal, record: { ...record, acked: 1, since: frame?.seq ?? 0, last } }
+    journal.push({ seq: 1, isOwn: false, message: this.start, batchSeq: 0 })
+    return { journal, record: { ...record, acked: 1 } }
   }
 
   /** The folder as it lies on the disk. */

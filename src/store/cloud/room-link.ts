@@ -86,7 +86,7 @@ export class RoomLink {
   /** The last frame of which something was in the journal then: the record may lag behind that. */
   #heard: Pick<Kept, 'heard' | 'mark'> = { heard: 0 }
   /** What followed here from frames that were missed: the room may have that already. */
-  #followed: number[] = []
+  readonly #followed = new Set<number>()
   /** This copy's numbers in the room since then. */
   readonly #sessions = new Set<number>()
   #attempt = 0
@@ -171,7 +171,7 @@ export class RoomLink {
   /** A change of this copy that entered the journal just now, in the file's line: a page's, or the store's own. */
   local(seq: number, message: Uint8Array, decoded?: Message, isOfPage = true): void {
     if (!isOfPage) this.#notePlaced(seq, decoded ?? decodeMessage(message))
-    if (!isOfPage && this.connection !== 'live') this.#followed.push(seq)
+    if (!isOfPage && this.connection !== 'live') this.#followed.add(seq)
     const { acked, pendingUpload } = this.host.record
     // the content that is still to arrive has it, or the journal is read once it did
     if (this.#stopped || pendingUpload || seq <= acked || !this.#adopt(seq, message, decoded)) return
@@ -419,10 +419,11 @@ export class RoomLink {
     if (!isCurrent()) return
     this.#attempt = 0
     this.#offlineSince = null
-    this.#followed = []
+    this.#followed.clear()
     this.connection = 'live'
     this.sessionID = this.#session
     this.#noteSeen()
+    this.#lookLater()
     this.#beat()
     host.changed()
     this.#flush()
@@ -478,12 +479,14 @@ export class RoomLink {
     this.#lookLater()
   }
 
-  #lookLater(): void {
+  /** One copy of all sees to what is stranded, and the others only where it doesn't know of it: it may be a fresh one. */
+  #lookLater(isSecond = false): void {
     this.#cancelLook()
     this.#cancelLook = this.host.time.after(STRANDED_PATIENCE, () => {
       const standing = this.#standing()
-      const stranded = standing && isCompactor(standing) ? this.#stranded.layers() : []
+      const stranded = standing && this.#canWrite ? this.#stranded.layers() : []
       if (stranded.length === 0) return
+      if (!isSecond && !isCompactor(standing!)) return this.#lookLater(true)
       void this.#inbox
         .run(() => this.host.journal((readRoom) => this.#merge.bringBack(stranded, readRoom)))
         .catch((error) => this.host.log('error', "lost layers weren't put on their page", error))
@@ -531,15 +534,12 @@ export class RoomLink {
   #knownAs(sessionID: number, batch: number, message: Uint8Array): number | null {
     // where both sent it at once, the room has it twice, and so has everybody
     if (this.#sessions.has(sessionID)) return this.#waiting.partsOf(batch).length > 0 ? batch : null
-    const alike = batch === this.#waiting.first ? [batch, ...this.#followed] : this.#followed
-    if (alike.length === 0) return null
+    const { first } = this.#waiting
+    // the others wait behind it, here and in the room
+    if (first === undefined || (batch !== first && !this.#followed.has(first))) return null
     // an update may have brought the journal into another form since it went out: both are compared in this build's
     const frame = this.#readable(message)?.frame ?? message
-    const isSame = (seq: number) => {
-      const [part] = this.#waiting.partsOf(seq)
-      return !!part && bytesEqual(part.message, frame)
-    }
-    return alike.find(isSame) ?? null
+    return bytesEqual(this.#waiting.partsOf(first)[0]!.message, frame) ? first : null
   }
 
   async #compact(seq: number): Promise<boolean> {
@@ -576,9 +576,7 @@ export class RoomLink {
     if (echo.echoed < echo.parts) record.partial = { batch, parts: echo.parts, echoed: echo.echoed }
     else {
       delete record.partial
-      // what waits before it may have come back later than it
-      const { first = batch + 1 } = this.#waiting
-      record.acked = Math.max(record.acked, Math.min(batch, first - 1))
+      record.acked = Math.max(record.acked, batch)
       this.#notePending()
     }
   }
