@@ -5,7 +5,8 @@ import { encodeMessage, type NodeChange, parseGuid } from '../../shared/schema/i
 import type { Clock } from '../clock.ts'
 import { LocalStore } from '../root.ts'
 import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
-import { connectCloud } from './connect.ts'
+import { connectCloud, openSocket } from './connect.ts'
+import type { Socket, SocketEvents } from './link-host.ts'
 
 /** For tests against the real service: a computer with a workspace on disk. Only a `live` one gets to its files' rooms. */
 export async function computer(
@@ -14,16 +15,43 @@ export async function computer(
 ) {
   const workspaceDir = folder ?? (await mkdtemp(join(tmpdir(), 'mirelo-drafts-')))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {}, clock })
+  /** Open connections to rooms. */
+  const lines = new Set<() => void>()
   const net = {
     isDown: false,
+    /** The network is gone in this very moment: nothing that is on its way arrives. */
+    cut() {
+      net.isDown = true
+      for (const end of [...lines]) end()
+    },
     refuse: /^$/,
     /** The service fails in these. */
     fail: /^$/,
     /** Whoever sits on the line. */
     pass: async (_url: string, answer: Response): Promise<Response> => answer,
   }
+  const connect = (address: string, events: SocketEvents): Socket => {
+    let isOver = false
+    const end = (code = 1006) => {
+      if (isOver) return
+      isOver = true
+      lines.delete(end)
+      events.close(code)
+    }
+    if (net.isDown) {
+      setTimeout(end)
+      return { send() {}, close() {} }
+    }
+    lines.add(end)
+    const socket = openSocket(address, {
+      open: () => isOver || events.open(),
+      message: (data) => isOver || events.message(data),
+      close: end,
+    })
+    return { send: (data) => isOver || socket.send(data), close: socket.close }
+  }
   const services = await connectCloud(store, {
-    ...(!live && { connect: () => ({ send() {}, close() {} }) }),
+    connect: live ? connect : () => ({ send() {}, close() {} }),
     // tests mean what the service says, however busy it is
     patience: 60_000,
     client: {
@@ -72,8 +100,11 @@ export async function computer(
       }
       if (image) node.fillPaints = [{ type: 'IMAGE', image: { hash: Buffer.from(image, 'hex') } }]
       const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges: [node] })
-      await api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
-      await api.files.close(fileKey, sessionID)
+      try {
+        await api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+      } finally {
+        await api.files.close(fileKey, sessionID)
+      }
     },
     async layers(fileKey: string) {
       const { table } = await store.documents.snapshots.headTable(fileKey)
