@@ -186,12 +186,20 @@ test('a disk that does not keep its changes is given no more of them', async () 
 })
 
 test('a file’s first change outlives a sudden end on a slow disk, and comes again where the disk refused it', async () => {
-  const { workspace, files, workspaceDir } = await open()
+  const { workspace, files, store, workspaceDir } = await open()
   const { fileKey } = await workspace.createFile({})
-  const editor = await edit(files, fileKey)
-  const refused = vi.spyOn(SegmentWriter.prototype, 'sync').mockRejectedValueOnce(new Error('EIO'))
-  await expect(editor.draw('refused')).rejects.toThrow('EIO')
-  await files.close(fileKey, editor.sessionID)
+  const refused = vi.spyOn(SegmentWriter.prototype, 'sync')
+  for (const step of [refused, vi.spyOn(store.documents.store, 'saveState')]) {
+    const editor = await edit(files, fileKey)
+    step.mockRejectedValueOnce(new Error('EIO'))
+    await expect(editor.draw('refused')).rejects.toThrow('EIO')
+    await files.close(fileKey, editor.sessionID)
+  }
+  // the next session writes the state
+  await edit(files, fileKey).then(({ sessionID }) => files.close(fileKey, sessionID))
+  const left = newFolder()
+  await cp(workspaceDir, left, { recursive: true })
+  expect(await (await open(left)).files.open(fileKey)).toMatchObject({ journal: [], recovery: null })
 
   const killed = newFolder()
   refused.mockImplementationOnce(() => cp(workspaceDir, killed, { recursive: true }))

@@ -215,6 +215,7 @@ export class Appender {
       await writer.close().catch(() => {})
       // whoever made the change keeps it, and sends it again
       await rm(path, { force: true })
+      head.state.head.segments = segments.filter((each) => each !== name)
       throw error
     }
     head.segmentSchemas.set(name, SCHEMA_SHA1)
