@@ -181,15 +181,24 @@ function overlayOf(run: Run, source: Layer | null): OpenOverlay | null {
   return around ?? run.state.overlays.at(-1) ?? null
 }
 
+/** Nobody who goes back wants to see what was closed on this screen, nor what that came in place of. */
+function wayBack(history: readonly Scene[], now: Scene, closed: OpenOverlay): Scene[] {
+  const first = history.findLastIndex(({ screen }) => screen !== now.screen) + 1
+  const here = history
+    .slice(first)
+    .map(({ screen, overlays }) => ({ screen, overlays: overlays.filter(({ id }) => id !== closed.id) }))
+    .filter((scene, i, all) => i === 0 || !isSame(scene, all[i - 1]!))
+  const again = here.findLastIndex((scene) => isSame(scene, now))
+  return [...history.slice(0, first), ...(again < 0 ? here : here.slice(0, again))]
+}
+
 /** `move` undefined: by the way on which it came. */
 export function closeOverlay(run: Run, source: Layer | null, move?: Move | null, undo: Undo = null) {
   const { state } = run
   const leaving = overlayOf(run, source)
   if (!leaving) return
   const scene = { screen: state.screen, overlays: state.overlays.filter((each) => each !== leaving) }
-  const history = [...state.history]
-  // the entries that only opened it lead nowhere now
-  while (history.length && isSame(history.at(-1)!, scene)) history.pop()
+  const history = wayBack(state.history, scene, leaving)
   const note = noteScene(run, undo, move ?? null)
   const opened = run.openedBy.get(leaving.id) ?? null
   change(run, { scene, history, move: move === undefined ? opened : move, back: move === undefined, leaving })

@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { encodeMessage, type Hyperlink } from '../../src/shared/schema/index.ts'
+import { encodeMessage, type Hyperlink, type PrototypeAction } from '../../src/shared/schema/index.ts'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import { callsOn, guid, on, playing, to } from './fixture.ts'
@@ -47,6 +47,31 @@ describe('going from screen to screen', () => {
     expect(play.state.screen).toBe('1:2')
     play.click(30, 30)
     expect(play.state.screen).toBe('1:1')
+  })
+
+  test('whoever goes back doesn’t see again what was closed, nor what that came in place of', () => {
+    const key = (code: number, action: PrototypeAction) =>
+      on({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, action)
+    const [open, swap, close, back] = [65, 66, 67, 68]
+    const keys = [
+      key(open, to(3, 'OVERLAY')),
+      key(swap, to(4, 'SWAP')),
+      key(close, { connectionType: 'CLOSE' }),
+      key(back, { connectionType: 'BACK' }),
+    ]
+    const small = { w: 40, h: 40 }
+    const play = playing(kit, [
+      screen(1, [button(on('ON_CLICK', to(2)))]),
+      screen(2, [], { prototypeInteractions: keys }),
+      screen(3, [], small),
+      screen(4, [], small),
+    ])
+    play.player.start({})
+    play.click(30, 30)
+    for (const code of [open, swap, close]) play.key(code)
+    expect(play.state).toMatchObject({ screen: '1:2', overlays: [] })
+    play.key(back)
+    expect(play.state).toMatchObject({ screen: '1:1', overlays: [] })
   })
 
   test('keys go through the screens as they were laid out', () => {

@@ -493,8 +493,15 @@ export class Journey {
   #close(id: string | undefined, ms: number) {
     if (!id) return
     const scene = { ...this.scene, overlays: this.scene.overlays.filter((each) => each.id !== id) }
-    // nobody who goes back wants to see again what was closed
-    while (this.#history.length && same(this.#history.at(-1), scene)) this.#history.pop()
+    // whoever goes back sees nothing again that was closed here, nor what it came in place of
+    const here: Scene[] = []
+    while (this.#history.at(-1)?.screen === scene.screen) {
+      const { screen, overlays } = this.#history.pop()!
+      const left = { screen, overlays: overlays.filter((each) => each.id !== id) }
+      if (!same(left, here[0])) here.unshift(left)
+    }
+    const again = here.findLastIndex((each) => same(each, scene))
+    this.#history.push(...(again < 0 ? here : here.slice(0, again)))
     this.#show(scene, ms)
   }
 
