@@ -64,7 +64,12 @@ export const presentCalls = {
     if (known.length) player.run?.resized()
   },
   presentKey: (it, phase, code, modifiers) =>
-    during(it, (run) => run.keys.event(phase, code, modifiers)) ?? false,
+    during(it, (run) => {
+      const used = run.keys.event(phase, code, modifiers)
+      // something else may lie under the resting pointer now
+      if (used) run.pointer.refresh()
+      return used
+    }) ?? false,
   presentPointer(it, type, x, y) {
     during(it, (run) => run.pointer.event(type, { x, y }))
   },

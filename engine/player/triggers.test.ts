@@ -87,6 +87,19 @@ describe('going from screen to screen', () => {
     expect(play.state).toMatchObject({ screen: '1:1', events: [{ type: 'RESTARTED' }] })
   })
 
+  test('after a key the pointer is that of what lies under it now', () => {
+    const play = playing(kit, [screen(1), ...pages.slice(1)])
+    play.player.start({})
+    const cursor = () => callsOn(play.it).presentCursor()
+    play.move(30, 30)
+    const seen = [cursor()]
+    for (const code of [39, 39]) {
+      play.key(code)
+      seen.push(cursor())
+    }
+    expect(seen).toEqual(['default', 'pointer', 'default'])
+  })
+
   test('a screen that somebody hides while it shows keeps its place among the others', () => {
     const hide = (...ids: number[]) => {
       const nodeChanges = ids.map((id) => ({ guid: guid(id), visible: false }))
