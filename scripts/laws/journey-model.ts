@@ -3,12 +3,15 @@
  * Nothing here knows of the player.
  */
 
-/** A colour, a list that scrolls, or a switch that shows the next of its three colours with each click. */
+/**
+ * A colour, a list that scrolls, a switch that shows the next of its three colours with each click, or a button that has
+ * another colour under the pointer.
+ */
 export interface Part {
   id: string
   /** A screen or a list. */
   in: string
-  kind: 'box' | 'list' | 'switch'
+  kind: 'box' | 'list' | 'switch' | 'button'
   x: number
   y: number
   w: number
@@ -30,7 +33,7 @@ export interface Screen {
 }
 
 export type Deed =
-  | { does: 'go'; to: string; ms: number; preserves: boolean; resets: boolean }
+  | { does: 'go'; to: string; ms: number; preserves: boolean; resets: boolean; renews: boolean }
   | { does: 'open' | 'swap'; to: string; ms: number; x: number; y: number }
   | { does: 'back' | 'close'; ms: number }
   | { does: 'scroll'; to: string }
@@ -124,6 +127,8 @@ export class Journey {
   /** Two things happened at almost the same time: either may have come first. */
   isUnsure = false
   time = 0
+  #pointer: Point | null = null
+  #hovered: ReadonlySet<string> = new Set()
   /** So long the last change of screens takes. */
   #moves = 0
 
@@ -139,6 +144,7 @@ export class Journey {
     this.#set = {}
     this.#mode = 0
     this.due = new Map()
+    this.#pointer = null
     this.#arrive()
   }
 
@@ -253,16 +259,21 @@ export class Journey {
     return [...parts.flatMap((part) => this.#boxesOf(part, this.#placeOf(view, part), view, whole)), whole]
   }
 
+  #toneOf({ id, kind, takes }: Part): number {
+    if (kind === 'switch') return 240 + (this.#states.get(id) ?? 0)
+    if (kind === 'button') return this.#hovered.has(id) ? 244 : 243
+    return takes === 'color' ? this.#color : toneOf(id)
+  }
+
   /** `at`: in the visible part of its screen. */
   #boxesOf(part: Part, at: Point, view: View, around: Box): Box[] {
-    const { id, kind, takes } = part
+    const { id, kind } = part
     const [x, y] = [view.x + at.x * view.scale, view.y + at.y * view.scale]
     const left = Math.max(x, around.x)
     const top = Math.max(y, around.y)
     const own = {
       id,
-      tone:
-        kind === 'switch' ? 240 + (this.#states.get(id) ?? 0) : takes === 'color' ? this.#color : toneOf(id),
+      tone: this.#toneOf(part),
       x: left,
       y: top,
       w: Math.min(x + this.#widthOf(part) * view.scale, around.x + around.w) - left,
@@ -281,6 +292,7 @@ export class Journey {
 
   /** Answers of any place the colour, and how many overlays darken it; null beside everything. */
   look(): (at: Point) => { tone: number; dims: number } | null {
+    this.#hovered = new Set(this.#pointer && this.#under(this.#pointer).met.map(({ id }) => id))
     const all = this.#views.reverse().map((view) => ({ view, boxes: this.#boxesIn(view) }))
     return (at) => {
       let dims = 0
@@ -307,7 +319,12 @@ export class Journey {
     return { met: [] }
   }
 
+  move(at: Point) {
+    this.#pointer = at
+  }
+
   click(at: Point) {
+    this.move(at)
     if (!isIn(at, this.#area)) return
     const { met, closes } = this.#under(at)
     if (closes) {
@@ -401,6 +418,11 @@ export class Journey {
       case 'go':
         if (!this.#screen(deed.to)) return
         if (deed.resets) this.#forgetScrolls(deed.to)
+        if (deed.renews) {
+          for (const id of [...this.#states.keys()]) if (this.#topOf(id) === deed.to) this.#states.delete(id)
+          // a button that is renewed under the pointer waits for that to come again
+          if (deed.to === this.scene.screen) this.isUnsure = true
+        }
         if (deed.preserves) this.#scrolls.set(deed.to, this.#scrolls.get(this.scene.screen) ?? { x: 0, y: 0 })
         return this.#go(deed.to, deed.ms)
       case 'open':

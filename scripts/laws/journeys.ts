@@ -22,7 +22,7 @@ import { type Action, openPrototype, VARIABLES } from './prototype-designs.ts'
 
 type Key = Parameters<Journey['key']>[0]
 type Step =
-  | { does: 'click'; x: number; y: number }
+  | { does: 'click' | 'move'; x: number; y: number }
   | { does: 'wheel'; x: number; y: number; dx: number; dy: number }
   | { does: 'key'; key: Key }
   | { does: 'wait' }
@@ -51,7 +51,9 @@ function prototypeOf(d: Dice): Prototype {
     return { id, w: d.of([120, 180, 240]), h: d.of([60, 180, 240, 480]), scrolls, overlay }
   })
   const parts = screens.flatMap((screen, i) => partsOf(d, screen, i + 1))
-  const places = [...parts.filter(({ kind }) => kind !== 'switch'), ...screens].map(({ id }) => id)
+  const places = [...parts.filter(({ kind }) => kind === 'box' || kind === 'list'), ...screens].map(
+    ({ id }) => id,
+  )
   const links = Array.from({ length: d.int(6, 24) }, (): Link => {
     const on = d.of<Link['on']>(['click', 'click', 'click', 'click', 'key', 'time'])
     const deeds = Array.from({ length: d.of([1, 1, 1, 2, 3]) }, () => deedOf(d, parts))
@@ -76,7 +78,7 @@ function partsOf(d: Dice, screen: Screen, session: number): Part[] {
   }
   const id = () => `${session}:${parts.length + 2}`
   for (let i = d.int(2, 9); i > 0; i--) {
-    const kind = d.of<Part['kind']>(['box', 'box', 'box', 'list', 'switch'])
+    const kind = d.of<Part['kind']>(['box', 'box', 'box', 'list', 'switch', 'button'])
     const size = kind === 'list' ? 2 : 1
     const at = place([reach(screen.w), reach(screen.h)], [size, size])
     if (!at) continue
@@ -87,7 +89,7 @@ function partsOf(d: Dice, screen: Screen, session: number): Part[] {
       parts.push({
         id: id(),
         in: own.id,
-        kind: d.of(['box', 'box', 'switch']),
+        kind: d.of(['box', 'box', 'switch', 'button']),
         x: d.int(0, 3) * CELL,
         y: row * CELL,
         w: CELL,
@@ -110,7 +112,14 @@ function deedOf(d: Dice, parts: readonly Part[]): Deed {
   const ms = d.of([0, 0, MOVE_MS])
   const screen = `${d.int(1, 3)}:1`
   const overlay = `${d.int(4, 6)}:1`
-  const go = (): Deed => ({ does: 'go', to: screen, ms, preserves: d.is(0.15), resets: d.is(0.15) })
+  const go = (): Deed => ({
+    does: 'go',
+    to: screen,
+    ms,
+    preserves: d.is(0.15),
+    resets: d.is(0.15),
+    renews: d.is(0.15),
+  })
   const open = (): Deed => ({
     does: d.of(['open', 'open', 'swap']),
     to: overlay,
@@ -178,8 +187,8 @@ function layersOf({ screens, parts }: Prototype): EngineNodeChange[] {
         layer(id, parent, String.fromCharCode(33 + i), {
           name: id,
           transform: at(x, y),
-          ...(kind === 'switch'
-            ? { type: 'INSTANCE', symbolData: { symbolID: '9:1' } }
+          ...(kind === 'switch' || kind === 'button'
+            ? { type: 'INSTANCE', symbolData: { symbolID: kind === 'switch' ? '9:1' : '9:4' } }
             : {
                 type: kind === 'list' ? 'FRAME' : 'ROUNDED_RECTANGLE',
                 size: { x: w, y: h },
@@ -201,7 +210,7 @@ const switchesOf = () => [
     size: { x: 300, y: 100 },
     transform: at(0, -900),
   } as never),
-  ...[1, 2, 3].map((state) =>
+  ...[1, 2, 3, 4, 5].map((state) =>
     layer(`9:${state}`, '9:9', `${state}`, {
       type: 'SYMBOL',
       name: `State=${state}`,
@@ -228,6 +237,7 @@ function actionOf(deed: Deed): Action {
           ...more(deed.ms),
           transitionPreserveScroll: deed.preserves,
           transitionResetScrollPosition: deed.resets,
+          transitionResetInteractiveComponents: deed.renews,
         },
       }
     case 'open':
@@ -279,6 +289,11 @@ function open(prototype: Prototype) {
     layers: layersOf(prototype),
     bound: parts.flatMap(({ id, takes }) => (takes ? [{ ref: id, ...TAKEN[takes] }] : [])),
     links: [
+      {
+        ref: '9:4',
+        event: { interactionType: 'ON_HOVER' },
+        actions: [{ type: 'lead', kind: 'SWAP_STATE', to: '9:5', more: {} }],
+      },
       ...change,
       ...links.map(({ of, on, deeds }) => ({ ref: of, event: EVENTS[on], actions: deeds.map(actionOf) })),
     ],
@@ -304,6 +319,7 @@ export const journeys: Law<Case> = {
         () => ({ does: 'wheel', ...place(), dx: 0, dy: d.of([-90, 60, 150, 900]) }),
         () => ({ does: 'wheel', ...place(), dx: d.of([-90, 60, 150]), dy: 0 }),
         () => ({ does: 'key', key: d.of(Object.keys(KEYS) as Key[]) }),
+        () => ({ does: 'move', ...place() }),
         () => ({ does: 'wait' }),
       ])(),
     )
@@ -321,6 +337,9 @@ export const journeys: Law<Case> = {
         if (step.does === 'click') {
           play.click(step.x, step.y)
           model.click(step)
+        } else if (step.does === 'move') {
+          play.move(step.x, step.y)
+          model.move(step)
         } else if (step.does === 'wheel') {
           play.wheel(step.x, step.y, step.dy, step.dx)
           model.wheel(step, { x: step.dx, y: step.dy })
