@@ -403,7 +403,22 @@ describe('the pen', () => {
     engine.settle()
     expect(onPage(engine, node)).toEqual([110, 0, 150, 40])
     engine.steps.undo()
+    engine.settle()
     expect(networkOf(node)?.vertices).toHaveLength(2)
+    expect(onPage(engine, node)).toEqual([110, 0, 150, 0])
+  })
+
+  it('leaves a path in its row also after a point was taken back, which still can come again', () => {
+    const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', w: 400 } as const
+    const engine = engineOf(kit, [{ ...row, h: 200, stackSpacing: 10, children: [{ w: 100 }] }])
+    const edit = new VectorEdit(engine, []).withTool('PEN')
+    engine.setMode(edit)
+    new Hand(edit).click(150, 20).click(190, 20).click(190, 60)
+    engine.steps.undo()
+    engine.setMode(null)
+    engine.steps.undo(0, true)
+    engine.settle()
+    expect(onPage(engine, first(engine).nodes[1])).toEqual([110, 0, 150, 40])
   })
 
   it('goes on from an open end and splits a segment it presses', () => {

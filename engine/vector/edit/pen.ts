@@ -4,7 +4,6 @@ import { emptyNetwork } from '../../../src/shared/look/network.ts'
 import { freeName } from '../../commands/free-name.ts'
 import { isGone, layerBox, placeUnder } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
-import { OK } from '../../engine.ts'
 import { meetings } from '../../geom/chains.ts'
 import { fillClosedLoops, removeVertices, splitSegment } from '../../geom/edits.ts'
 import { standInFlow } from '../../input/pick.ts'
@@ -156,20 +155,19 @@ function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
   return path
 }
 
-/** Rows, columns and grids make room for what the pen drew in them, as a part of the last step: no other undoes it. */
+/** Rows, columns and grids make room for what the pen drew in them. No undo takes that back: its points stay in the flow. */
 export function letFlow(it: EngineInstance, begun: Iterable<DocNode>): void {
   const drawn = [...begun].filter(
     (node) =>
       !isGone(node) && node.rec.stackPositioning === 'ABSOLUTE' && isFlow(node.parent?.get('stackMode')),
   )
-  const { steps } = it
-  if (drawn.length === 0 || it.busy || steps.txnBeginAmend(steps.undoState().undoLabel ?? ADD_POINT) !== OK)
-    return
-  for (const node of drawn) {
-    const { x, y, width, height } = layerBox(node)
-    standInFlow(it, steps.write!, node, { x: x + width / 2, y: y + height / 2 })
-  }
-  steps.txnCommit()
+  if (drawn.length === 0 || it.busy || it.readOnly) return
+  it.writeSystem((write) => {
+    for (const node of drawn) {
+      const { x, y, width, height } = layerBox(node)
+      standInFlow(it, write, node, { x: x + width / 2, y: y + height / 2 })
+    }
+  })
 }
 
 function removal(edit: VectorEdit, path: EditedPath, vertex: number): null {
