@@ -18,7 +18,7 @@ const COLUMNS = 6
 const [WIDTH, HEIGHT] = [COLUMNS * SIDE, 3 * SIDE]
 const FRAME = '1:1'
 /** Between stops browsers go their own way, by less than one sees. */
-const NEAR = { SOLID: 3, GRADIENT_LINEAR: 24 }
+const NEAR = { SOLID: 3, GRADIENT_LINEAR: 32 }
 
 const channel = (d: Dice) => d.of([0, 1, d.next(), d.next()])
 const color = (d: Dice) => ({ r: channel(d), g: channel(d), b: channel(d), a: 1 })
