@@ -212,7 +212,7 @@ export interface NodeTrace {
   madeOf?: Shown
   /** The fields that only layout wrote, when the write ended. */
   laid?: string[]
-  /** How far fitting moved a group's origin then, in its own space. */
+  /** How far the undo of a former build's step moved a group's origin, in its own space: since then that stays. */
   shift?: { x: number; y: number }
   /** The layers in such a group that were moved, though their places in it are as before. */
   put?: string[]

@@ -1,6 +1,6 @@
 import { BlobPool, putIn, valueIn } from '../../src/shared/document/index.ts'
-import { isListed, isMotion, isShownPage } from '../../src/shared/document/kinds.ts'
-import { multiply, sameMatrix } from '../../src/shared/geometry/matrix.ts'
+import { isListed, isMotion, isShownPage, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { moved, multiply, sameMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { GUID, Laid, Layer, Matrix, NodeChange, Posing, Vector } from '../layer.ts'
@@ -80,7 +80,10 @@ export class Doc {
   held: ReadonlyMap<Layer, Matrix> | null = null
   /** What is dragged right now: it keeps its size, however what it passes over closes up beneath it. */
   carried: ReadonlySet<Layer> | null = null
-  /** How far groups begin from where their records say, until a write stores it: there their first layer lies now. */
+  /**
+   * How far groups begin from where their records say: there their first layer lies now. The places in a group count from
+   * the record's, which stays: so nobody's work in it gives anything else there another place.
+   */
   readonly fits = new Map<DocNode, Vector>()
   /** By group, how far it began from where it did each time that a colleague moved what lies at its edge. */
   readonly othersFits = new Map<string, Vector[]>()
@@ -291,6 +294,20 @@ export class Doc {
     node.size = size
     node.transform = transform
     this.#tell(node, FieldGroup.GEOMETRY, same)
+  }
+
+  /** What a record says of the place that people see in a parent, which counts from where that and the layer itself begin. */
+  recorded(place: Matrix, node: DocNode | null, parent = node?.parent): Matrix {
+    if (this.fits.size === 0) return place
+    const [own, around] = [this.#fitOf(node), this.#fitOf(parent)]
+    const record = own ? multiply(place, translation(-own.x, -own.y)) : place
+    return around ? moved(record, around.x, around.y) : record
+  }
+
+  /** What was a group may be a frame by now. */
+  #fitOf(node: DocNode | null | undefined): Vector | undefined {
+    const fit = node ? this.fits.get(node) : undefined
+    return fit && isSizedByContent(node!) ? fit : undefined
   }
 
   /** Lays out the top layer that a node lies in, if that is still owed: before it is read, and before it is written. */
@@ -536,6 +553,7 @@ export class Doc {
     this.#setPage(node, null)
     this.marked.delete(node)
     this.owed.delete(node)
+    this.fits.delete(node)
     this.unsure.delete(node)
     this.changes.gone.add(node)
   }

@@ -628,7 +628,7 @@ export class Solver {
   private fitGroup(cell: Cell, frame: Frame | null) {
     cell.width = cell.record.x
     cell.height = cell.record.y
-    if (!cell.kids.length) return
+    if (!cell.kids.length) return this.env.fit(cell.layer, 0, 0)
     const own = frame && { ...frame, matrix: multiply(frame.matrix, cell.transform) }
     let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity]
     for (const kid of cell.kids) {

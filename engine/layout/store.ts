@@ -1,4 +1,4 @@
-import { isFlow, isFrame, isLayer, type Kind } from '../../src/shared/document/kinds.ts'
+import { isFlow, isFrame, isLayer, isSizedByContent, type Kind } from '../../src/shared/document/kinds.ts'
 import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import type { Axis } from '../../src/shared/geometry/sizing.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -110,6 +110,7 @@ export function beforeWrite(
     fold(doc, node, true)
     return
   }
+  if (endsGroup(node, fields)) storeCorner(doc, node)
   if ('minSize' in fields || 'maxSize' in fields) openSpace(doc, node)
   const ends = noteInside(doc, node, fields)
   if (!ends && saysSize(fields) && isPlacedByFlow(node)) storeStanding(doc, node)
@@ -133,6 +134,21 @@ export function beforeWrite(
   else {
     const open = spacesIn(doc.trace)
     if (!open.has(node)) open.set(node, recordedSize(node))
+  }
+}
+
+const endsGroup = (node: DocNode, fields: Partial<NodeChange>): boolean =>
+  ('type' in fields || 'resizeToFit' in fields) &&
+  isSizedByContent(node) &&
+  !isSizedByContent({ type: node.type, resizeToFit: node.resizeToFit, ...fields })
+
+/** What was a group begins where its record says, and the places in it count from there. */
+function storeCorner(doc: Doc, group: DocNode) {
+  if (!doc.fits.delete(group)) return
+  for (const node of [group, ...group.nodes]) {
+    const { transform } = node
+    doc.assign(node, { transform: doc.recorded(transform, node) })
+    doc.place(node, { transform })
   }
 }
 
@@ -192,14 +208,15 @@ function fold(doc: Doc, container: DocNode, isJoined = false) {
 function storeBox(doc: Doc, node: DocNode) {
   const { size: now, transform } = node.laid
   const was = node.get('size')
-  if (was.x === now.x && was.y === now.y && sameMatrix(node.get('transform'), transform)) return
+  const place = doc.recorded(transform, node)
+  if (was.x === now.x && was.y === now.y && sameMatrix(node.get('transform'), place)) return
   // Its own children were recorded in its old size
   if (node.nodes.length && kindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
     const open = spacesIn(doc.trace!)
     if (!open.has(node)) open.set(node, recordedSize(node))
   }
-  doc.fits.delete(node)
-  doc.assign(node, { size: round(now), transform })
+  doc.assign(node, { size: round(now), transform: place })
+  if (place !== transform) doc.place(node, { transform })
 }
 
 /** Whether a write takes the layers in a container out of the row, column or grid that places them. */
@@ -288,7 +305,8 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
 }
 
 function differs(node: DocNode): boolean {
-  const { size, transform } = node
+  const { size } = node
+  const transform = node.doc.recorded(node.transform, node)
   const inputs = inputsOf(node)
   const recorded = (!node.rec.isSlotContent && inputs.size) || recordedSize(node)
   const own = inputs.transform ?? node.get('transform')

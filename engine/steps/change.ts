@@ -39,7 +39,10 @@ export interface NodeEdit {
   after?: Partial<NodeChange>
   /** Fields that only layout wrote: they say nothing about whose work this is. */
   laid?: string[]
-  /** How far fitting moved a group's origin, in its own space: taken back from the children it has then. */
+  /**
+   * How far fitting moved a group's origin, in its own space: taken back from the children it has then. Only steps that a
+   * former build has stored did that.
+   */
   shift?: { x: number; y: number }
   /**
    * Where what a layer lies in began on its page when the step ended. When somebody moves what lies at a group's edge,

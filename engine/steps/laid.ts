@@ -1,5 +1,5 @@
 import { allLaidBy, laidBy } from '../../src/shared/document/index.ts'
-import { exactMatrix, exactSize, sameMatrix } from '../../src/shared/geometry/matrix.ts'
+import { exactMatrix, exactSize } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import type { ItemChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -25,13 +25,13 @@ const isElsewhere = (a: Matrix, b: Matrix) =>
 
 /** Copies what layout changed, starting from what the step wrote, into the records, and notes that it was layout. */
 export function storeLayout(doc: Doc, trace: Trace) {
-  const fits = [...doc.fits]
   for (const node of hooks.stored(doc, trace)) {
     const { size, transform, rec } = node
     const old = node.boxed?.of === rec ? node.boxed : rec
     const { size: was, transform: m } = old
     const resized = size !== was && (!was || far(was.x, size.x) || far(was.y, size.y))
-    const shoved = transform !== m && (!m || isElsewhere(m, transform))
+    const place = doc.recorded(transform, node)
+    const shoved = place !== m && (!m || isElsewhere(m, place))
     if (!resized && !shoved) continue
     let notes = trace.get(node)
     const sized = resized && !(notes && 'size' in notes.before)
@@ -45,35 +45,12 @@ export function storeLayout(doc: Doc, trace: Trace) {
       if (placed && !notes.created) notes.before.transform = m
       notes.laid = laid
     }
-    if (shoved && doc.fits.size) {
-      doc.fits.delete(node)
-      // a flow keeps a group in its place: then only the layers in it tell that it begins elsewhere
-      if (node.parent) doc.fits.delete(node.parent)
-    }
-    doc.keepLaid(node, resized ? exactSize(size) : null, shoved ? exactMatrix(transform) : null)
-  }
-  const begun = new Set(fits.map(([group]) => group))
-  for (const [group, shift] of fits) {
-    const notes = !doc.fits.has(group) && trace.get(group)
-    if (!notes) continue
-    notes.shift = shift
-    notes.put = putIn(group, trace, begun)
+    doc.keepLaid(node, resized ? exactSize(size) : null, shoved ? exactMatrix(place) : null)
+    if (place !== transform) doc.place(node, { transform })
   }
   // the layout that these values came from is done
   doc.marked.clear()
 }
-
-/**
- * Those that somebody moved in a group, which begins with them, so that their records say the same. A group among them may
- * have `begun` elsewhere because of what was moved in it.
- */
-const putIn = (group: DocNode, trace: Trace, begun: ReadonlySet<DocNode>): string[] =>
-  group.nodes.flatMap((child) => {
-    const { created, before, laid } = trace.get(child) ?? {}
-    if (begun.has(child) && !created && !before?.transform) return child.key
-    if (created || !before?.transform || laid?.includes('transform')) return []
-    return child.rec.transform && sameMatrix(before.transform, child.rec.transform) ? child.key : []
-  })
 
 /** Tells which of a step's fields only layout wrote. The places in a flow follow from the order there: they are most. */
 export function laidIn(trace: Trace): ItemChange[] {

@@ -1,5 +1,4 @@
 import { fieldsOfChange, sameValue } from '../../src/shared/document/index.ts'
-import { isGroup } from '../../src/shared/document/kinds.ts'
 import type { NodeChange, Overruled } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -35,8 +34,6 @@ export function keepOverruled(
   const due: Record<string, unknown> = {}
   for (const name of fieldsOfChange(theirs)) {
     const field = name as keyof NodeChange
-    // a group begins elsewhere for each of the two, and so their places in it can't be compared
-    if (field === 'transform' && node?.parent && isGroup(node.parent.rec)) continue
     const value = theirs[field]
     const isNow = (after: unknown) => !!node && sameValue(after, node.rec[field])
     const made = newest(undo, guid, field, (after) => sameValue(after, ours[field]))

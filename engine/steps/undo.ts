@@ -127,6 +127,8 @@ export function revert(
   doc.moving(moving, () => {
     for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
   })
+  // layers that lie in groups again are seen where those begin
+  if (doc.fits.size > 0 && kept.length + places.size > 0) hooks.layout(doc, doc.marked.fresh())
   for (const [node, place] of kept) {
     doc.assign(node, { transform: storedMatrix(multiply(invert(spaceOf(node.parent!)), place)) })
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { decodeMessage, guidKey } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
@@ -28,4 +29,26 @@ test.each<[string, (engine: TestEngine) => unknown, x: number]>([
   expect(engine.pageBox(['1:3'])!.x).toBe(x)
   engine.undo()
   expect(engine.pageBox(['1:3'])!.x).toBe(170)
+})
+
+test('a layer that is moved beyond the edge of its group gives no other a place, until the group is a frame', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...group, ...at(100, 0) }),
+      layer('1:2', '1:1', '!', at(0, 0)),
+      layer('1:3', '1:1', '#', at(200, 0)),
+    ),
+  )
+  const places = () => ['1:1', '1:2', '1:3'].map((ref) => engine.pageBox([ref])!.x)
+  engine.events()
+  engine.setProps(['1:2'], at(-30, 0))
+  expect(places()).toEqual([70, 70, 300])
+  const told = engine.events().flatMap((event) => (event.type === 'DOCUMENT_CHANGED' ? event.bytes : []))
+  const { nodeChanges = [] } = decodeMessage(told[0]!)
+  expect(nodeChanges.flatMap(({ guid, transform }) => (transform ? guidKey(guid!) : []))).toEqual(['1:2'])
+  engine.setProps(['1:1'], { resizeToFit: false })
+  expect(places()).toEqual([70, 70, 300])
+  engine.undo()
+  engine.undo()
+  expect(places()).toEqual([100, 100, 300])
 })

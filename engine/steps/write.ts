@@ -1,6 +1,6 @@
 import type { Shown } from '../../src/shared/document/index.ts'
 import { isMain, isMotion } from '../../src/shared/document/kinds.ts'
-import { invert, moved, multiply } from '../../src/shared/geometry/matrix.ts'
+import { invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -9,7 +9,6 @@ import type { Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { GUID, Layer, Matrix, NodeChange } from '../layer.ts'
 import { freeKeys, placeKeys } from './keys.ts'
-import { withoutShift } from './others.ts'
 
 const ELSEWHERE: Partial<NodeChange> = { parentIndex: undefined }
 
@@ -39,10 +38,8 @@ export class Write {
   /** A place is meant as people see it, from where a group begins now. */
   set(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
-    const { transform: place, type } = fields
-    // nothing lies in a shape that would have to stay where it is
-    if (type === 'VECTOR') this.doc.fits.delete(node)
-    const transform = place && this.#recorded(place, node)
+    const { transform: place } = fields
+    const transform = place && this.doc.recorded(place, node)
     this.#assign(node, transform === place ? fields : { ...fields, transform })
     if (transform !== place) this.doc.place(node, { transform: place })
   }
@@ -52,15 +49,6 @@ export class Write {
     hooks.beforeWrite(this, node, fields, keepChildren)
     this.doc.fits.delete(node)
     this.#assign(node, fields)
-  }
-
-  /** What the record says of a place that people see, while it doesn't have yet where groups begin. */
-  #recorded(place: Matrix, node: DocNode | null, parent = node?.parent): Matrix {
-    const { fits } = this.doc
-    if (fits.size === 0) return place
-    const [own, around] = [node ? fits.get(node) : undefined, parent ? fits.get(parent) : undefined]
-    const record = withoutShift(place, own)
-    return around ? moved(record, around.x, around.y) : record
   }
 
   #assign(node: DocNode, fields: Partial<NodeChange>) {
@@ -91,7 +79,7 @@ export class Write {
     if (!moves) hooks.beforeWrite(this, parent, null, false)
     const [position] = placeKeys(this.doc, moves ? parent.motion : parent.nodes, index, 1)
     const { transform: place } = fields
-    const transform = place && this.#recorded(place, null, parent)
+    const transform = place && this.doc.recorded(place, null, parent)
     const node = this.doc.put({
       ...(checkedFields(fields as Record<string, unknown>) as NodeChange),
       ...(transform && { transform }),
@@ -167,7 +155,7 @@ export class Write {
         const place = this.doc.pageMatrix(node)
         const space = parent.type === 'CANVAS' ? null : this.doc.pageMatrix(parent)
         own = space ? multiply(invert(space), place) : place
-        fields.transform = this.#recorded(own, node, parent)
+        fields.transform = this.doc.recorded(own, node, parent)
       }
       this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
       if (fields.transform !== own) this.doc.place(node, { transform: own })

@@ -346,7 +346,7 @@ export class Moving implements Gesture {
     // the flow puts them in their places again
     else
       for (const { source, transform } of this.#moved)
-        if (this.it.doc.held?.has(source)) this.#write.set(source, { transform })
+        if (this.it.doc.held?.has(source)) this.it.doc.assign(source, { transform })
     this.it.doc.held = this.it.doc.carried = null
     this.#board?.release()
     if (this.#copies)

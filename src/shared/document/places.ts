@@ -116,6 +116,12 @@ export class Places {
     return phase !== undefined && phase !== 'REMOVED'
   }
 
+  /** Whether a row, a column or a grid says where a node lies. */
+  isInFlow(key: GuidText): boolean {
+    const [placing, parent] = [this.at(key), this.#parentOf(key)]
+    return !!parent && isInFlow(placing as SizingNode, this.at(parent) as SizingNode)
+  }
+
   /** What a node lies in, from the inside out; what is gone counts as it was. */
   around(key: GuidText): GuidText[] {
     const way = new Set([key])
@@ -203,5 +209,5 @@ export function hasMoved(before: Places, after: Places, key: GuidText): boolean 
 function isPushed(before: Places, after: Places, key: GuidText): boolean {
   const [parent, old] = [after, before].map((places) => places.at(key)?.parentIndex?.guid)
   if (!parent || !old || guidKey(parent) !== guidKey(old)) return false
-  return isInFlow(after.at(key) as SizingNode, after.at(guidKey(parent)) as SizingNode)
+  return after.isInFlow(key)
 }

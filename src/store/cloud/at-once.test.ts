@@ -355,6 +355,12 @@ test.each([
     [command('GROUP', '1:50'), set('1:50', box(-70, -90, 50, 50))],
   ],
   [
+    'a layer that somebody moves beyond the edge of its group and back, while a colleague moves another',
+    [set('1:51', box(16, -30, 50, 50)), undo],
+    [set('1:50', box(12, 7, 50, 50))],
+    [set('1:50', box(12, 7, 50, 50))],
+  ],
+  [
     'a layer that somebody takes out of a group, while a colleague reorders it there and deletes the group',
     [put('1:50', '0:1', 0)],
     [command('BRING_TO_FRONT', '1:50'), command('DELETE', '1:5')],

@@ -152,6 +152,48 @@ test.each<[string, Day]>([
     },
   ],
   [
+    'a layer in a group lies where a colleague put it at the same moment',
+    {
+      layers: [layer('1:1', '0:1', '!', { ...group, ...box(0, 0, 200, 200) }), ...three(0, 80, 180)],
+      mine: [set('1:2', at(-30, -10))],
+      theirs: [set('1:2', at(-50, -60))],
+      isAtOnce: true,
+      expected: [
+        '1:1 in 0:1 at -50,-60, 250x260',
+        '1:2 in 1:1 at -50,-60, 20x20',
+        '1:3 in 1:1 at 80,80, 20x20',
+        '1:4 in 1:1 at 180,180, 20x20',
+      ],
+    },
+  ],
+  [
+    'the only layer of a group keeps what a colleague moved it by',
+    {
+      layers: [layer('1:1', '0:1', '!', { ...group, ...box(0, 0, 20, 20) }), ...three(0)],
+      mine: [set('1:1', at(300, 300))],
+      theirs: [set('1:2', at(50, 40))],
+      expected: ['1:1 in 0:1 at 50,40, 20x20', '1:2 in 1:1 at 50,40, 20x20'],
+    },
+  ],
+  [
+    'a layer that a colleague took out of a group before they deleted that is there',
+    {
+      layers: three(0, 80, 180).map((each) => ({
+        ...each,
+        parentIndex: { ...each.parentIndex!, guid: '0:1' },
+      })),
+      mine: [command('GROUP', '1:2', '1:3')],
+      theirs: [
+        (engine) => {
+          const made = engine.readNode('1:2')!.parentIndex!.guid
+          engine.moveNodes(['1:3'], '0:1', 0)
+          command('DELETE', made)(engine)
+        },
+      ],
+      expected: ['1:3 in 0:1 at 80,80, 20x20', '1:4 in 0:1 at 180,180, 20x20'],
+    },
+  ],
+  [
     'a row that became a component is the last again, though a colleague grouped the others',
     {
       layers: [layer('1:1', '0:1', '!', { ...column, ...box(0, 0, 200, 200) }), ...three(0, 30, 60)],

@@ -36,7 +36,7 @@ import {
   parseGuid,
   type Vector,
 } from '../../shared/schema/index.ts'
-import { fits, isPlaced, movedIn, type RoomTree } from './room-tree.ts'
+import { fits, isPlaced, isPutInside, movedIn, type RoomTree } from './room-tree.ts'
 import type { Mine } from './waiting.ts'
 
 export interface Crossing {
@@ -307,7 +307,7 @@ function placeOf(
   // a flow in which it doesn't end says nothing about its place
   const isSaid = ({ places }: Side) => {
     const placing = places.at(key)
-    const isFree = !isInRow(placing, places) || keyOf(placing?.parentIndex) === keyOf(parentIndex)
+    const isFree = !places.isInFlow(key) || keyOf(placing?.parentIndex) === keyOf(parentIndex)
     return !!placing?.transform && isFree
   }
   const place = placeAsSeen((isSaid(first) || !isSaid(second) ? first : second).places, now, key)
@@ -356,11 +356,6 @@ function sizeOf(
   const now = placing.size!
   return Math.hypot(now.x - x, now.y - y) > 0.01 ? { x, y } : null
 }
-
-/** Whether a row, a column or a grid says where a layer lies. */
-const isInRow = (placing: Placing | undefined, places: Places): boolean =>
-  !!placing?.parentIndex &&
-  isInFlow(placing as SizingNode, places.at(keyOf(placing.parentIndex)!) as SizingNode)
 
 const isPage = (placing: Placing | undefined): boolean => placing?.type === 'CANVAS'
 
@@ -431,7 +426,9 @@ export function movedHere(
         ? {
             key,
             // what comes back was put nowhere
-            isMoved: before.has(key) ? !message.ackID && hasMoved(before, after, key) : !start.at(key),
+            isMoved: before.has(key)
+              ? !message.ackID && (isPutInside(given, after, key) || hasMoved(before, after, key))
+              : !start.at(key),
             isWrong: !!others.get(key)?.parentIndex && hasMoved(after, read, key),
           }
         : [],

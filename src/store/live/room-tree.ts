@@ -48,15 +48,27 @@ export function movedIn(room: RoomTree, messages: readonly Message[], frame: num
   const after = new Places(room.places, messages.reduce(notePlacings, new Map()))
   for (const message of messages) {
     if (message.ackID === STILL) continue
-    for (const [key, placing] of notePlacings(new Map(), message)) {
+    const given = notePlacings(new Map(), message)
+    for (const [key, placing] of given) {
       const source = sourceOf(message, frame)
       if (placing.phase || !isPlaced(placing)) continue
       if (source < (moved.get(key) ?? room.moves.get(key) ?? 0)) continue
       // where somebody put it was told wrongly before
-      if (message.ackID === KEPT || hasMoved(before, after, key)) moved.set(key, source)
+      const isMoved = message.ackID === KEPT || isPutInside(given, after, key) || hasMoved(before, after, key)
+      if (isMoved) moved.set(key, source)
     }
   }
   return moved
+}
+
+/**
+ * Whether a change moves a layer in what it lies in, and nothing around that: so it does on the page, though it may lie there
+ * already for those who heard of others' changes first.
+ */
+export function isPutInside(given: Placings, after: Places, key: GuidText): boolean {
+  const { transform, isLaid, parentIndex } = given.get(key) ?? {}
+  if (!transform || isLaid || parentIndex || after.isInFlow(key)) return false
+  return !after.around(key).some((each) => given.get(each)?.transform || given.get(each)?.parentIndex)
 }
 
 /** Whether somebody may have given it another place: layout alone didn't. */
