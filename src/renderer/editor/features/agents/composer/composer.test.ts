@@ -14,6 +14,7 @@ test.each([
   ['please /rev now', 11, 'please /review now', 'please /review '],
   ['please /rev now', 9, 'please /review now', 'please /review '],
   ['/', 1, '/review ', '/review '],
+  ['/rev\n\nnow', 4, '/review \n\nnow', '/review '],
 ])('in "%s" with the caret at %s a skill is put where it was begun', (text, caret, next, before) => {
   const word = typedWord(text, caret, '/')
   expect(withName(text, word, '/', 'review')).toEqual({ text: next, caret: before.length })

@@ -27,7 +27,7 @@ export function typedWord(text: string, caret: number, sign: '/' | '@'): Typed |
 /** Puts a name where its word was begun; without one, before the whole text. */
 export function withName(text: string, word: Typed | null, sign: '/' | '@', name: string): Edited {
   const before = `${text.slice(0, word?.start ?? 0)}${sign}${name} `
-  return { text: before + text.slice(word?.end ?? 0).trimStart(), caret: before.length }
+  return { text: before + text.slice(word?.end ?? 0).replace(/^ +/, ''), caret: before.length }
 }
 
 /** Those whose name begins with what is typed come first, then those that hold it. */
