@@ -22,7 +22,16 @@ import {
   writtenFrom,
 } from './composing.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
-import { caretText, fillField, insertItem, insertText, mentionChip, passMention } from './field.ts'
+import {
+  caretText,
+  fillField,
+  insertItem,
+  insertText,
+  listLines,
+  mentionChip,
+  passMention,
+  pasteText,
+} from './field.ts'
 import { useCommentsView } from './hooks.ts'
 import { LogInToComment, useNeedsLogIn } from './LogInToComment.tsx'
 import { attachmentHost } from './media.ts'
@@ -81,7 +90,8 @@ export function Composer({
   const [link, setLink] = useState<{ range: Range; address: string } | null>(null)
   const [emoji, setEmoji] = useState(false)
   const me = useCommentsView().data?.me.id
-  const found = query === null ? [] : matchPeople(query, people, me)
+  const peopleFor = (typed: string | null) => (typed === null ? [] : matchPeople(typed, people, me))
+  const found = peopleFor(query)
   const isOver = commentLength(text) > MAX_COMMENT_LENGTH
   const isEmpty = !text.trim() && files.length === 0
   const needsLogIn = useNeedsLogIn()
@@ -117,11 +127,12 @@ export function Composer({
     lastRange.current = selection.getRangeAt(0)
     return true
   }
+  const queryAtCaret = () => {
+    const before = field.current && caretText(field.current)
+    return before === null ? null : mentionQuery(before)
+  }
   useEffect(() => {
-    const follow = () => {
-      const before = noteCaret() && field.current ? caretText(field.current) : null
-      setQuery(before === null ? null : mentionQuery(before))
-    }
+    const follow = () => setQuery(noteCaret() ? queryAtCaret() : null)
     document.addEventListener('selectionchange', follow)
     return () => document.removeEventListener('selectionchange', follow)
   }, [])
@@ -153,15 +164,18 @@ export function Composer({
     refresh()
   }
   const mention = (person: Mentionable) => {
-    if (query === null) return
-    mentionChip(person, query.length + 1)
+    const typed = queryAtCaret()
+    if (typed === null) return
+    mentionChip(person, typed.length + 1)
     setQuery(null)
     refresh()
   }
   const format = (command: FormatCommand) => {
     const selection = getSelection()
     if (command !== 'link') {
-      document.execCommand(command)
+      if (command === 'insertOrderedList' || command === 'insertUnorderedList')
+        listLines(field.current!, command)
+      else document.execCommand(command)
       return refresh()
     }
     if (selection && !selection.isCollapsed) setLink({ range: selection.getRangeAt(0), address: '' })
@@ -205,10 +219,12 @@ export function Composer({
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
     const { key } = event
-    const pick = pickKey(key, found.length, at)
+    // the page tells of a moved caret only later: whoever types fast means the newest letters
+    const named = peopleFor(queryAtCaret())
+    const pick = event.shiftKey ? null : pickKey(key, named.length, at)
     if (pick !== null) {
       event.preventDefault()
-      if (pick === 'take') mention(found[Math.min(at, found.length - 1)]!)
+      if (pick === 'take') mention(named[Math.min(at, named.length - 1)]!)
       else setAt(pick)
       return
     }
@@ -234,7 +250,7 @@ export function Composer({
     const words = event.clipboardData.getData('text/plain')
     // some programs put a picture of the words beside them
     if (given.length > 0 && (images || !words)) return void add(given)
-    insertText(words)
+    pasteText(words)
     refresh()
   }
   return (

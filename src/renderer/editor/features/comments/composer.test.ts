@@ -36,6 +36,11 @@ test('the field is read as people see it', () => {
     { styles: ['ul'], children: [{ children: [{ t: 'a' }] }, { children: [{ t: 'b' }] }] },
     { t: 'c\nd' },
   ])
+  expect(read(el('span', 'x', el('ul', el('li', 'a'))), 'b')).toEqual([
+    { t: 'x' },
+    { styles: ['ul'], children: [{ children: [{ t: 'a' }] }] },
+    { t: 'b' },
+  ])
 })
 
 test('what was written is read back unchanged', () => {

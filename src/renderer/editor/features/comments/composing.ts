@@ -6,6 +6,7 @@ import {
 import { isCommentLink, segmentsText } from '../../../../shared/comments/text.ts'
 import { searchKey } from '../../../../shared/store/browse.ts'
 import { UNSPACED } from '../../../../shared/text/unspaced.ts'
+import type { ListCommand } from '../../../design/index.ts'
 import { isRich } from './segments.ts'
 import type { Written } from './view.ts'
 
@@ -44,8 +45,7 @@ export function matchPeople(query: string, people: readonly Mentionable[], me?: 
     .map(({ person }) => person)
 }
 
-export type FormatCommand =
-  'bold' | 'italic' | 'link' | 'strikeThrough' | 'insertOrderedList' | 'insertUnorderedList'
+export type FormatCommand = 'bold' | 'italic' | 'link' | 'strikeThrough' | ListCommand
 
 const FORMATS: Record<string, FormatCommand> = {
   KeyB: 'bold',

@@ -1,5 +1,6 @@
 import type { Mentionable, MessageSegment } from '../../../../shared/comments/records.ts'
-import { type Markup, markupOf } from './segments.ts'
+import { type ListCommand, toggleList } from '../../../design/index.ts'
+import { type Markup, MENTION, markupOf } from './segments.ts'
 
 // The composer's field: the page's own editing, and what it can't do by itself.
 
@@ -30,6 +31,28 @@ export function insertText(text: string): void {
   })
 }
 
+/** As `insertText`, but undone by itself: the words around it stay. */
+export function pasteText(text: string): void {
+  endTyping()
+  insertText(text)
+  endTyping()
+}
+
+const LOOKS = ['bold', 'italic', 'strikeThrough']
+
+/** The page undoes together what is typed together. */
+function endTyping(): void {
+  const selection = getSelection()
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}
+  if (!selection || !anchorNode || !focusNode) return
+  const chosen = LOOKS.map((look) => document.queryCommandState(look))
+  selection.setBaseAndExtent(anchorNode, anchorOffset!, focusNode, focusOffset!)
+  // with it goes what was chosen for the next letters
+  LOOKS.forEach((look, at) => {
+    if (document.queryCommandState(look) !== chosen[at]) document.execCommand(look)
+  })
+}
+
 /** Puts somebody's name in place of what was typed before the caret, which is so long. It can be undone. */
 export function mentionChip({ id, name }: Mentionable, typed: number): void {
   const selection = getSelection()
@@ -48,10 +71,21 @@ export function passMention(): void {
   if (selection && /^@[^\s@]*$/.test(String(selection))) selection.collapseToEnd()
 }
 
-/** In a list a new line is a new item. False elsewhere. */
-export function insertItem(): boolean {
-  const node = getSelection()?.anchorNode
-  const element = node instanceof Element ? node : node?.parentElement
-  if (!element?.closest('li')) return false
-  return document.execCommand('insertParagraph')
+/** Names go with their lines, where the browser would end a line at each that nobody can type in. */
+export function listLines(field: HTMLElement, command: ListCommand): void {
+  field.dataset.lists = ''
+  toggleList(field, command)
+  delete field.dataset.lists
+  const selection = getSelection()
+  const name = selection?.anchorNode?.parentElement?.closest(`[${MENTION}]`)
+  if (!selection?.isCollapsed || !name) return
+  const behind = document.createRange()
+  behind.setStartAfter(name)
+  selection.removeAllRanges()
+  selection.addRange(behind)
 }
+
+/** In a list a new line is a new item. False elsewhere. */
+export const insertItem = (): boolean =>
+  ['insertOrderedList', 'insertUnorderedList'].some((list) => document.queryCommandState(list)) &&
+  document.execCommand('insertParagraph')

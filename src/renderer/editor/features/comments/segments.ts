@@ -49,7 +49,7 @@ export function readSegments(field: FieldNode): MessageSegment[] {
         endRun()
         all.push({ styles: [kind] as ['ol'] | ['ul'], children: readItems(node) })
       } else if (holdsList(node)) {
-        breakLine(run)
+        if (BLOCKS.has(node.nodeName)) breakLine(run)
         readLines(node.childNodes)
       } else readInline(node, {}, run)
     }
@@ -59,9 +59,9 @@ export function readSegments(field: FieldNode): MessageSegment[] {
   return all
 }
 
-/** The browser puts each line but the first into a block, and a list that is made there with it. */
-const holdsList = ({ nodeName, childNodes }: FieldNode): boolean =>
-  BLOCKS.has(nodeName) && Array.from(childNodes).some((child) => child.nodeName in LISTS || holdsList(child))
+/** The browser puts each line but the first into a block, and a list that is made there with it; or into a span. */
+const holdsList = ({ childNodes }: FieldNode): boolean =>
+  Array.from(childNodes).some((child) => child.nodeName in LISTS || holdsList(child))
 
 const readItems = ({ childNodes }: FieldNode) =>
   Array.from(childNodes)
@@ -129,8 +129,7 @@ export const markupOf = (segments: readonly MessageSegment[]): Markup[] =>
 
 function inlineMarkup(segment: InlineSegment): Markup[] {
   if (isMentionSegment(segment)) {
-    const attributes = { [MENTION]: segment.user_id, contenteditable: 'false' }
-    return [{ tag: 'span', attributes, children: [segment.t] }]
+    return [{ tag: 'data', attributes: { [MENTION]: segment.user_id }, children: [segment.t] }]
   }
   let inside = segment.t
     .split('\n')

@@ -8,7 +8,14 @@ import {
   useState,
 } from 'react'
 import { escapeHtml } from '../../../../shared/html.ts'
-import { type IconName, IS_MAC, TextInput, ToggleIconButton, useT } from '../../../design/index.ts'
+import {
+  type IconName,
+  IS_MAC,
+  TextInput,
+  ToggleIconButton,
+  toggleList,
+  useT,
+} from '../../../design/index.ts'
 import { htmlToMarkdown, inline, markdownToHtml, safeLink } from './markdown.ts'
 import { type Mark, marksAt } from './marks.ts'
 
@@ -36,7 +43,7 @@ const MARK_KEYS: Readonly<Record<string, Mark>> = { b: 'bold', i: 'italic', k: '
 
 const run = (command: string, value?: string) => document.execCommand(command, false, value)
 
-function toggle(mark: Mark, on: boolean) {
+function toggle(field: Element, mark: Mark, on: boolean) {
   switch (mark) {
     case 'bold':
     case 'italic':
@@ -46,7 +53,7 @@ function toggle(mark: Mark, on: boolean) {
     case 'h1':
       return run('formatBlock', on ? 'div' : 'h1')
     case 'ul':
-      return run('insertUnorderedList')
+      return toggleList(field, 'insertUnorderedList')
     case 'link':
       return run('unlink')
     case 'code':
@@ -130,7 +137,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
       return
     }
     content.current?.focus()
-    toggle(mark, marks.has(mark))
+    if (content.current) toggle(content.current, mark, marks.has(mark))
   }
   const link = (text: string) => {
     const target = safeLink(text)
