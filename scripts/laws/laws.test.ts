@@ -32,6 +32,7 @@ import { undoBeside } from './undo-beside.ts'
 import { vectors } from './vectors.ts'
 import { wideColors } from './wide-colors.ts'
 import { words } from './words.ts'
+import { written } from './written.ts'
 
 /** Each law with the number of cases that take some seconds; 0 for one that needs another program: it plays when it is named. */
 const LAWS: Record<string, { law: Law<object>; cases: number }> = {
@@ -65,6 +66,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   colors: { law: colors, cases: 0 },
   wideColors: { law: wideColors, cases: 0 },
   words: { law: words, cases: 0 },
+  written: { law: written, cases: 0 },
   // the last: until then the editor's features are loaded
   selections: { law: selections, cases: 150 },
 }
