@@ -182,7 +182,11 @@ class Hand {
     const frame = movesMatrix({ ...now, x: 0, y: 0, scaleX: 1, scaleY: 1 }, { x: 0, y: 0 })
     const { m00, m01, m10, m11 } = multiply(invert(frame), { ...own, m02: 0, m12: 0 })
     const isPlain = near(m01, 0, 1e-4) && near(m10, 0, 1e-4)
-    return isPlain && !(near(m00, now.scaleX, 1e-5) && near(m11, now.scaleY, 1e-5)) ? [m00, m11] : null
+    // half a turn looks like both scales below nothing
+    const isTurn = [1, -1].some(
+      (way) => near(m00, way * now.scaleX, 1e-5) && near(m11, way * now.scaleY, 1e-5),
+    )
+    return isPlain && !isTurn ? [m00, m11] : null
   }
 
   /** Answers how far keyframes scale the layer now. */
@@ -203,7 +207,10 @@ class Hand {
     const shape = movesMatrix({ ...now, x: 0, y: 0, rotation: 0 }, { x: 0, y: 0 })
     const turn = isFlat(shape) ? own : multiply({ ...own, m02: 0, m12: 0 }, invert(shape))
     const degrees = (-Math.atan2(turn.m10, turn.m00) * 180) / Math.PI
-    return degrees + 360 * Math.round((now.rotation - degrees) / 360)
+    const told = near(degrees, -180, 1e-4) ? 180 : degrees
+    const turns = (now.rotation - told) / 360
+    // half a turn is as near either way: it ends at the angle that its field tells
+    return told + 360 * Math.sign(turns) * Math.max(0, Math.ceil(Math.abs(turns) - 0.5 - 1e-6))
   }
 
   /** Answers how far keyframes move the layer now. */

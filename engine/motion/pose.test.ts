@@ -118,6 +118,30 @@ test.each([false, true])(
   },
 )
 
+test.each([
+  [0, 180, 90],
+  [180, 0, 90],
+  [-90, 90, 0],
+])('a layer that is turned by hand from %i° to %i° turns on its way there', (from, to, half) => {
+  const { engine, show, key, look } = scene()
+  key('ROTATION', 0, from)
+  show(SECOND, true)
+  const turned = (degrees: number) => {
+    const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
+    const [x, y] = [50 - 50 * (cos + sin), 50 - 50 * (cos - sin)]
+    return { m00: cos, m01: sin, m02: 50 + x, m10: -sin, m11: cos, m12: 40 + y }
+  }
+  const shows = (degrees: number) => {
+    const { transform } = look()
+    for (const [name, value] of Object.entries(turned(degrees)))
+      expect(transform![name as keyof typeof transform]).toBeCloseTo(value, 3)
+  }
+  engine.setProps(['1:2'], { transform: turned(to) })
+  shows(to)
+  show(SECOND / 2)
+  shows(half)
+})
+
 test('a layer that is scaled to nothing leaves every press to the others', () => {
   const { engine, show, key } = scene()
   key('SCALE_XY', 0, { x: 0, y: 0 })
