@@ -31,6 +31,7 @@ import { undo } from './undo.ts'
 import { undoBeside } from './undo-beside.ts'
 import { vectors } from './vectors.ts'
 import { wideColors } from './wide-colors.ts'
+import { windows } from './windows.ts'
 import { words } from './words.ts'
 import { written } from './written.ts'
 
@@ -61,6 +62,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   vectors: { law: vectors, cases: 25 },
   home: { law: home, cases: 60 },
   canvas: { law: canvas, cases: 8 },
+  windows: { law: windows, cases: 30 },
   textField: { law: textField, cases: 0 },
   code: { law: code, cases: 0 },
   colors: { law: colors, cases: 0 },
