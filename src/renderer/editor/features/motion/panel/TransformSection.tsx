@@ -1,10 +1,7 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { isFlow } from '../../../../../shared/document/kinds.ts'
-import { fieldKey, type KeyframeField } from '../../../../../shared/motion/fields.ts'
-import { trackValue } from '../../../../../shared/motion/tracks.ts'
 import {
-  type ChangeInfo,
   NumericInput,
   PanelSection,
   PropertyGrid,
@@ -12,7 +9,6 @@ import {
   ToggleIconButton,
   useT,
 } from '../../../../design/index.ts'
-import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { FINAL, perLayer } from '../../../panel/handlers.ts'
 import { useParents, usePropertyLabels } from '../../../panel/hooks.ts'
@@ -21,52 +17,12 @@ import { MotionField, useMotionStates } from '../../../panel/motion/MotionField.
 import { combinedState } from '../../../panel/motion/states.ts'
 import { AlignmentRow } from '../../../panel/position/Alignment.tsx'
 import { isAbsolute } from '../../../panel/position/constraints.ts'
-import { moveTo, normalDegrees, positionOf, rotationOf, turnTo } from '../../../panel/position/place.ts'
+import { moveTo, positionOf } from '../../../panel/position/place.ts'
 import { isInstanceLayer } from '../../../panel/sections.ts'
 import { motionHostOf } from '../../../timeline/host.ts'
 import { scaleAt, setScale } from '../../../timeline/scale.ts'
+import { turn, turnOf } from '../../../timeline/turn.ts'
 import { useMotionModel } from './model.ts'
-
-const ROTATION: KeyframeField = { type: 'PROPERTY', name: 'ROTATION' }
-
-/** How far keyframes turn a layer now, whole turns counted; null where none do. */
-function keyedTurn(ed: EditorController, node: string): number | null {
-  const host = motionHostOf(ed)
-  const layer = host.getModel()?.layers.find((one) => one.node === node)
-  const track = layer?.tracks.find(({ field }) => fieldKey(field) === 'ROTATION')
-  const value = track && trackValue(track.keyframes, host.ui.timeUs, track.loop)
-  return value?.type === 'FLOAT' ? value.value : null
-}
-
-/** As it lies, and as often round as keyframes turn it. */
-function turnOf(ed: EditorController, node: NodeRecord): number {
-  const shown = rotationOf(ed, node)
-  const keyed = keyedTurn(ed, node.guid)
-  return keyed === null ? shown : normalDegrees(shown - keyed) + keyed
-}
-
-/** A layer that keyframes turn gets another one; a place on the canvas knows no whole turns. */
-function turn(
-  ed: EditorController,
-  refs: readonly string[],
-  info: ChangeInfo,
-  next: (old: number) => number,
-) {
-  ed.edit('Rotation', info, () => {
-    const host = motionHostOf(ed)
-    for (const node of ed.store.readNodes(refs)) {
-      if (!node) continue
-      const keyed = keyedTurn(ed, node.guid)
-      const now = turnOf(ed, node)
-      if (keyed === null) ed.engine.setProps([node.guid], turnTo(ed, node, normalDegrees(next(now))))
-      else {
-        const value = keyed + next(now) - now
-        const { timeUs } = host.ui
-        host.run('MOTION_ADD_KEYFRAME', { nodes: [node.guid], field: ROTATION, timeUs, value })
-      }
-    }
-  })
-}
 
 /** Where the selected layers lie at the playhead, with their keyframes. */
 export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {

@@ -46,7 +46,8 @@ export function EmptyBoard() {
             disabled={viewOnly}
             tooltip={`${width} × ${height}`}
             onClick={() => {
-              makePost(ed, id, { zoom: false })
+              // beside other designs it may lie out of sight
+              makePost(ed, id, { zoom: !onBoard(ed) })
               // with the place for the next one
               const [section] = layoutOfBoard(socialOf(ed).get()).sections
               if (section && onBoard(ed)) glide(ed, headedView(section.grids[0]!.frame))

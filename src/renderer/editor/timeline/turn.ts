@@ -1,0 +1,50 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
+import type { ChangeInfo } from '../../../shared/design/interaction.ts'
+import { fieldKey, type KeyframeField } from '../../../shared/motion/fields.ts'
+import { trackValue } from '../../../shared/motion/tracks.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { normalDegrees, rotationOf, turnTo } from '../panel/position/place.ts'
+import { motionHostOf } from './host.ts'
+
+const ROTATION: KeyframeField = { type: 'PROPERTY', name: 'ROTATION' }
+
+/** How far keyframes turn a layer now, whole turns counted; null where none do. */
+function keyedTurn(ed: EditorController, node: string): number | null {
+  const host = motionHostOf(ed)
+  const layer = host.getModel()?.layers.find((one) => one.node === node)
+  const track = layer?.tracks.find(({ field }) => fieldKey(field) === 'ROTATION')
+  const value = track && trackValue(track.keyframes, host.ui.timeUs, track.loop)
+  return value?.type === 'FLOAT' ? value.value : null
+}
+
+/** As it lies, and as often round as keyframes turn it. */
+export function turnOf(ed: EditorController, node: NodeRecord): number {
+  const shown = rotationOf(ed, node)
+  const keyed = keyedTurn(ed, node.guid)
+  return keyed === null ? shown : normalDegrees(shown - keyed) + keyed
+}
+
+/** A layer that keyframes turn gets another one; a place on the canvas knows no whole turns. */
+export function turn(
+  ed: EditorController,
+  refs: readonly string[],
+  info: Pick<ChangeInfo, 'final'>,
+  next: (old: number) => number,
+) {
+  ed.edit('Rotation', info, () => {
+    const host = motionHostOf(ed)
+    for (const node of ed.store.readNodes(refs)) {
+      if (!node) continue
+      const keyed = keyedTurn(ed, node.guid)
+      const now = turnOf(ed, node)
+      const wanted = next(now)
+      const { timeUs, autoKeyframe } = host.ui
+      const key = (at: number, value: number) =>
+        host.run('MOTION_ADD_KEYFRAME', { nodes: [node.guid], field: ROTATION, timeUs: at, value })
+      const isRound = wanted !== normalDegrees(wanted) && node.guid !== host.getModel()?.root
+      if (keyed !== null) key(timeUs, keyed + wanted - now)
+      else if (isRound && autoKeyframe && timeUs > 0 && key(0, 0)) key(timeUs, wanted - now)
+      else ed.engine.setProps([node.guid], turnTo(ed, node, normalDegrees(wanted)))
+    }
+  })
+}
