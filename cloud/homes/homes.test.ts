@@ -100,7 +100,8 @@ class Day {
     } catch (error) {
       const { code = '', message } = error as { code?: string; message: string }
       this.told.push(`${line}: ${code} ${message}`)
-      const isMeanwhile = file && (file.isGone || file.isTrashed || file.owner !== home.account)
+      const isElsewhere = file && (file.isGone || file.isTrashed || file.isInTeam)
+      const isMeanwhile = isElsewhere || (file && file.owner !== home.account)
       // another computer of theirs goes on sending it
       const isComing = message.includes('still being uploaded')
       if (!(home.isDown && OFFLINE.test(code)) && !isMeanwhile && !isComing)

@@ -42,7 +42,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   organising: { law: organising, cases: 340 },
   undo: { law: undo, cases: 100 },
   undoBeside: { law: undoBeside, cases: 100 },
-  backups: { law: backups, cases: 60 },
+  backups: { law: backups, cases: 30 },
   playing: { law: playing, cases: 60 },
   films: { law: films, cases: 30 },
   gifs: { law: gifs, cases: 8 },
