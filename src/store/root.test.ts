@@ -506,6 +506,31 @@ test('a folder that was copied while it was written to has everything its journa
   expect(layers(await other.files.open(fileKey))).toEqual(['1', '2', '3'])
 })
 
+test('what is drawn after an earlier copy took the folder’s place outlives a crash', async () => {
+  const { workspaceDir, workspace, files, store } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const first = await edit(files, fileKey)
+  await first.draw('1')
+  await files.flush(fileKey)
+  const backup = newFolder()
+  await cp(workspaceDir, backup, { recursive: true })
+  await first.draw('2')
+  await store.documents.snapshots.compact(store.documents.store.actor(fileKey))
+  await first.draw('3')
+  await files.flush(fileKey)
+  const folder = join(workspaceDir, 'files', fileKey)
+  await rm(folder, { recursive: true })
+  await cp(join(backup, 'files', fileKey), folder, { recursive: true })
+  await first.draw('4')
+  await files.flush(fileKey)
+  const crashed = newFolder()
+  await cp(workspaceDir, crashed, { recursive: true })
+  const opened = await (await open(crashed)).files.open(fileKey)
+  // the second was in what the copy took the place of
+  expect(layers(opened)).toEqual(['1', '3', '4'])
+  expect(opened.recovery).not.toBeNull()
+})
+
 test('a file whose document is lost still shows its newest sound version', async () => {
   const { workspaceDir, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})

@@ -28,6 +28,8 @@ export class SegmentWriter {
   /** Bytes of a frame that couldn't be written whole may lie behind `size`. */
   #torn = false
   #fd: number | null
+  /** Called once the segment was taken away or replaced, and is there again: the files beside it may be others, too. */
+  whenBack = () => {}
 
   private constructor(
     readonly path: string,
@@ -148,6 +150,7 @@ export class SegmentWriter {
     }
     this.#fd = fd
     closeSync(old)
+    this.whenBack()
   }
 
   #writeAgain() {

@@ -203,6 +203,11 @@ export class Appender {
       baseSeq,
       createdAt: this.store.parts.clock.now(),
     })
+    writer.whenBack = () => {
+      // a state from a backup doesn't know this segment: after a crash nobody would look for it
+      head.stateDirty = true
+      this.store.track(`${actor.key}: saving the state again failed`, this.store.flush(actor.key))
+    }
     const headerSize = writer.size
     const { segments } = head.state.head
     try {
