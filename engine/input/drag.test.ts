@@ -276,3 +276,20 @@ test('a layer tied to both sides keeps its size where it is dragged out of a col
   expect(engine.readNode('1:1')!.size!.x).toBe(20)
   expect(engine.readNode('1:4')!.size).toEqual({ x: 200, y: 50 })
 })
+
+test('a group ends once its last layer is dragged out of it, and comes back with that', () => {
+  const engine = withHands(
+    layer('1:1', '0:1', '!', { type: 'FRAME', resizeToFit: true, ...box(50, 50, 100, 100) }),
+    layer('1:2', '1:1', '!', { fillPaints, ...box(0, 0, 100, 100) }),
+  )
+  const parent = () => engine.readNode('1:2')!.parentIndex!.guid
+  engine.setSelection(['1:2'])
+  drag(engine, [
+    [75, 75],
+    [95, 95],
+    [500, 500],
+  ])
+  expect([parent(), engine.readNode('1:1')]).toEqual(['0:1', null])
+  engine.undo()
+  expect([parent(), engine.pageBox(['1:2'])]).toMatchObject(['1:1', { x: 50, y: 50 }])
+})

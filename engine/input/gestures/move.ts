@@ -8,7 +8,7 @@ import {
 } from '../../../src/shared/document/kinds.ts'
 import { apply, invert, multiply, translation, union } from '../../../src/shared/geometry/matrix.ts'
 import { sizingOf } from '../../../src/shared/geometry/sizing.ts'
-import { canFill, chain, isPinned, layerBox, placesOf } from '../../doc/layers.ts'
+import { canFill, chain, endEmptied, isPinned, layerBox, placesOf } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -361,6 +361,7 @@ export class Moving implements Gesture {
       this.#write.moveAll(nodes, container as DocNode, slot.index, { keepLocal: true })
     }
     this.#keepWidths()
+    endEmptied(new Set(this.#moved.map(({ parent }) => parent)), (group) => this.#write.remove(group))
     // a slot whose copies went elsewhere follows its component as before
     if (this.#copies)
       for (const filled of this.#opened)
