@@ -432,7 +432,16 @@ test('the brands library lends them to templates, which every post can wear', as
     .or(page.getByRole('radio', { name: 'Social' }))
     .first()
     .click()
+  await page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: -20_000, y: 0, zoom: 1 }))
   await page.getByRole('button', { name: 'Instagram post' }).click()
+  // wherever the board lies beside other designs, its first post comes into sight
+  const left = () =>
+    page.evaluate(() => {
+      const { engine, selection } = window.__quorixEditor!
+      const { x, zoom } = engine.getCamera()
+      return (engine.pageBox(selection)?.x ?? Number.NaN) * zoom + x
+    })
+  await expect.poll(left).toBeGreaterThan(0)
   await page.evaluate(compose)
   await page.evaluate(() => {
     const { ui, selection } = window.__quorixEditor!
