@@ -182,3 +182,18 @@ test('copies keep their order in a row whose first layer lies in front', () => {
   const names = engine.readNodes(['1:1'], { subtree: true }).map(({ name }) => name)
   expect(names).toEqual(['1:1', '1:2', '1:3', '1:2', '1:3'])
 })
+
+test('a layer is pasted where it lay in its group, wherever that begins by now', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', resizeToFit: true }),
+      layer('1:2', '1:1', '!'),
+      layer('1:3', '1:1', '"', { transform: { m00: 1, m01: 0, m02: 200, m10: 0, m11: 1, m12: 0 } }),
+    ),
+  )
+  engine.setSelection(['1:2'])
+  engine.runCommand('NUDGE', { dx: 50, dy: 0 })
+  const bytes = engine.encodeSelectionKiwi()!
+  engine.pasteKiwi(bytes, { inPlace: true })
+  expect(engine.pageBox(engine.getSelection().refs)).toMatchObject({ x: 50, y: 0 })
+})
