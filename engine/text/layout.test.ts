@@ -183,6 +183,16 @@ test('cap height to baseline trims what lies around the letters', () => {
   expect(trimmed.lines[0].baseline).toBeCloseTo(72.75, 1)
 })
 
+test('a word with a letter of another colour is as wide as without', () => {
+  const blue = [{ type: 'SOLID', color: { r: 0, g: 0, b: 1, a: 1 } }]
+  const styleOverrideTable = [{ styleID: 1, fillPaints: blue }]
+  for (const characters of ['To', 'Wave', 'AVA'])
+    expect(
+      set(characters, { textData: { characters, characterStyleIDs: [1], styleOverrideTable } } as never)
+        .width,
+    ).toBeCloseTo(set(characters).width, 2)
+})
+
 test('equal words are shaped once, for all sizes and widths', () => {
   set('Only shaped once', {}, 90)
   const before = texts().fonts.stats.shapings

@@ -61,6 +61,25 @@ export function splitParagraphs(cache: ShapeCache, spec: TextSpec, unchanged: Un
   return paragraphs
 }
 
+/** Letters of one word that differ in their colour or their link alone stand as close as others. */
+function kern(cache: ShapeCache, before: Piece, after: Piece) {
+  const { instance, features, featureKey, shaped } = before
+  const isOneFont =
+    after.instance === instance && after.size === before.size && after.featureKey === featureKey
+  if (before.style === after.style || !isOneFont || before.level || after.level) return
+  const pair = before.text.slice(-1) + after.text.slice(0, 1)
+  if (!/^[\p{L}\p{N}\p{P}]{2}$/u.test(pair)) return
+  const { ids, advances, offsets } = cache.shape(instance, pair, false, features, featureKey)
+  const last = shaped.ids.length - 1
+  // what melts together or looks otherwise side by side stays apart
+  if (offsets || ids.length !== 2 || ids[0] !== shaped.ids[last] || ids[1] !== after.shaped.ids[0]) return
+  const closer = advances[0] - shaped.advances[last]
+  if (!closer) return
+  const kerned = shaped.advances.slice()
+  kerned[last] = advances[0]
+  before.shaped = { ...shaped, advances: kerned, width: shaped.width + closer }
+}
+
 const PLAIN: TextLineData = {}
 
 function shapeParagraph(
@@ -83,6 +102,7 @@ function shapeParagraph(
     flags |= shapeStretch(cache, text, at, end, styles[runs[run].style], levels, from, pieces)
     at = end
   }
+  for (let i = 1; i < pieces.length; i++) kern(cache, pieces[i - 1], pieces[i])
   if (pieces.some((piece) => piece.tab)) setTabs(cache, pieces)
   const list = line.lineType ?? 'PLAIN'
   let first: Paragraph['first'] = pieces[0]
