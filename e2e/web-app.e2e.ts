@@ -351,6 +351,29 @@ test('a file that is thrown away in another tab keeps all that was typed until i
   await writing.close()
 })
 
+test('whose session ends elsewhere in the middle of a stroke learns of it, and has the stroke once they are back', async () => {
+  await ben.goto(link)
+  await opened(ben)
+  await button(ben, 'Share').waitFor()
+  const before = await layers(ben)
+  await ben.keyboard.press('r')
+  await ben.mouse.move(800, 600)
+  await ben.mouse.down()
+  await ben.mouse.move(820, 620, { steps: 3 })
+  const call = callsOf(cloud.origin, 'ben@example.com')
+  const { sessions } = await call('GET', '/me/sessions')
+  for (const { id, current } of sessions) if (!current) await call('DELETE', `/me/sessions/${id}`)
+  // as long as it takes the page to hear of it
+  await expect.poll(() => ben.evaluate(() => localStorage.getItem('mirelo-session'))).toBe(null)
+  await ben.mouse.move(840, 640, { steps: 3 })
+  await ben.mouse.up()
+  await button(ben, 'Log in').last().click()
+  await ben.getByLabel('Email').fill('ben@example.com')
+  await ben.getByLabel('Password').fill('correct horse')
+  await ben.keyboard.press('Enter')
+  await drawn(ben, before + 1)
+})
+
 test('logging out hides the files, and they are back for whoever logs in again', async () => {
   await button(ada, 'Main menu').click()
   await ada.getByRole('menuitem', { name: 'Back to files' }).click()

@@ -1,20 +1,39 @@
-import { flushWebStore, keepFilesOf, type PagePeople, type PeopledStore } from '../../store/page/index.ts'
+import {
+  flushWebStore,
+  getStoreClient,
+  keepFilesOf,
+  type PagePeople,
+  type PeopledStore,
+} from '../../store/page/index.ts'
 import { keepOverLogIn, takeAfterLogIn } from './over-log-in.ts'
 import { completeWebSignIn, connectWebSession } from './web-account.ts'
-import { currentWebSession, ensureWebGuest, onWebSession, webGuest } from './web-session.ts'
+import { currentWebSession, dropWebSession, ensureWebGuest, onWebSession, webGuest } from './web-session.ts'
 
 const personNow = () => currentWebSession()?.user.id ?? null
 let person: string | null = null
+/** ms between two looks whether a stroke that is in hand has ended. */
+const HAND_POLL_MS = 50
 
 /** Somebody else's files come with a new page. Work that can't be kept keeps this one. */
 async function leave(): Promise<void> {
   if (personNow() === person) return
+  const editor = window.__quorixEditor
+  const { body } = document
   try {
-    await window.__quorixEditor?.flush()
+    do {
+      while (editor?.handsBusy) await new Promise((done) => setTimeout(done, HAND_POLL_MS))
+      await editor?.flush()
+    } while (editor?.handsBusy)
+    // whoever draws on sees no stroke that isn't kept
+    body.inert = true
+    await editor?.source.flush()
     await flushWebStore()
   } catch (error) {
+    body.inert = false
     return console.warn('[account] this page stays: its work isn’t saved', error)
   }
+  // somebody is asked, and may stay
+  addEventListener('beforeunload', ({ defaultPrevented }) => (body.inert = !defaultPrevented), { once: true })
   location.reload()
 }
 
@@ -69,6 +88,8 @@ const people: PagePeople = {
     const passes = takeAfterLogIn<Record<string, string>>('passes')
     if (guest && passes) store.goOnFromGuest({ token: guest.token, passes })
     keepOverLogIn('passes', () => (currentWebSession() ? null : store.passes()))
+    // whoever goes on working would never learn that nobody gets it any more
+    getStoreClient().multiplayer.watchSession(({ reason }) => dropWebSession(reason === 'idle_timeout'))
     connectWebSession(store, fileKey)
     onWebSession(() => void leave())
     // their session may have ended while the store opened
