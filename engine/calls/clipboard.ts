@@ -129,6 +129,11 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   const assets = hooks.assets(it.doc, nodes) as DocNode[]
   const inside = new Set(assets)
   const copied = encodeNodes(it.doc, [...nodes, ...assets], { sessionID: it.doc.sessionID })
+  // whoever pastes it goes by the records: there groups begin where people see it
+  copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
+    const node = nodes[i]
+    return node && each.transform ? { ...each, transform: it.doc.seen(each.transform, node) } : each
+  })
   // components come along hidden, wherever they lie here
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]

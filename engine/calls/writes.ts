@@ -338,10 +338,23 @@ function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status
   it.steps.run('Edit', (write) => {
     const spared = sparing(write, message)
     const left = parentsOfRemoved(it, spared)
-    applyMessage(it.doc, spared, { whole: true })
+    applyMessage(it.doc, recorded(it, spared), { whole: true })
     removeEmptied(write, left)
   })
   return OK
+}
+
+/** Pages say places as people see them: in a group they count from where that begins now. */
+function recorded({ doc }: EngineInstance, message: Message): Message {
+  const nodeChanges = message.nodeChanges?.map((change) => {
+    const { guid, transform, parentIndex } = change
+    const node = transform ? doc.node(guid) : null
+    const parent = transform && parentIndex ? doc.node(parentIndex.guid) : node?.parent
+    if (!transform || !parent) return change
+    doc.layOutOwed(parent)
+    return { ...change, transform: doc.recorded(transform, node, parent) }
+  })
+  return { ...message, nodeChanges }
 }
 
 const parentsOfRemoved = ({ doc }: EngineInstance, { nodeChanges = [] }: Message): DocNode[] =>

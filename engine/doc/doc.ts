@@ -304,6 +304,14 @@ export class Doc {
     return around ? moved(record, around.x, around.y) : record
   }
 
+  /** The place that people see of one that a record says. */
+  seen(record: Matrix, node: DocNode): Matrix {
+    if (this.fits.size === 0) return record
+    const [own, around] = [this.#fitOf(node), this.#fitOf(node.parent)]
+    const place = around ? moved(record, -around.x, -around.y) : record
+    return own ? multiply(place, translation(own.x, own.y)) : place
+  }
+
   /** What was a group may be a frame by now. */
   #fitOf(node: DocNode | null | undefined): Vector | undefined {
     const fit = node ? this.fits.get(node) : undefined

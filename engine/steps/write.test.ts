@@ -11,24 +11,60 @@ const command =
     return engine.runCommand(name)
   }
 
-// colleagues' changes may leave a group's record behind the layers in it
-test.each<[string, (engine: TestEngine) => unknown, x: number]>([
-  ['what is around it is ungrouped', command('UNGROUP', '1:1'), 170],
-  ['it is put into something else', (engine) => engine.moveNodes(['1:2'], '0:1', 0), 170],
-  ['a layer in it is grouped', command('GROUP', '1:3'), 170],
-  ['it gets a place', (engine) => engine.setProps(['1:2'], at(20, 0)), 120],
-])('a group that begins elsewhere than its record says lies where it is meant to when %s', (_, run, x) => {
-  const engine = testEngine(
+/** A group in a frame whose record says that it begins 60 further left than the layer in it. */
+const behind = () =>
+  testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', ...at(100, 0) }),
       layer('1:2', '1:1', '!', { ...group, ...at(10, 0) }),
       layer('1:3', '1:2', '!', at(60, 0)),
     ),
   )
+
+test.each<[string, (engine: TestEngine) => unknown, x: number]>([
+  ['what is around it is ungrouped', command('UNGROUP', '1:1'), 170],
+  ['it is put into something else', (engine) => engine.moveNodes(['1:2'], '0:1', 0), 170],
+  ['a layer in it is grouped', command('GROUP', '1:3'), 170],
+  ['it gets a place', (engine) => engine.setProps(['1:2'], at(20, 0)), 120],
+])('a group that begins elsewhere than its record says lies where it is meant to when %s', (_, run, x) => {
+  const engine = behind()
   run(engine)
   expect(engine.pageBox(['1:3'])!.x).toBe(x)
   engine.undo()
   expect(engine.pageBox(['1:3'])!.x).toBe(170)
+})
+
+test.each<[string, (engine: TestEngine) => string, x: number]>([
+  [
+    'pasted where it was',
+    (engine) => {
+      engine.setSelection(['1:3'])
+      engine.pasteKiwi(engine.encodeSelectionKiwi()!, { inPlace: true })
+      return engine.getSelection().refs[0]!
+    },
+    170,
+  ],
+  [
+    'made by a page',
+    (engine) => {
+      const made = layer('1:4', '1:2', '#', at(5, 0))
+      engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [made] }, 'user')
+      return '1:4'
+    },
+    175,
+  ],
+  [
+    'put elsewhere with the place that it has',
+    (engine) => {
+      engine.moveNodes(['1:3'], '0:1', 0, { keepLocal: true })
+      return '1:3'
+    },
+    0,
+  ],
+])('the place of a layer in such a group counts from where people see that begin: %s', (_, run, x) => {
+  const engine = behind()
+  const ref = run(engine)
+  expect(engine.pageBox([ref])!.x).toBe(x)
 })
 
 test('a layer that is moved beyond the edge of its group gives no other a place, until the group is a frame', () => {

@@ -151,11 +151,14 @@ export class Write {
       const parentIndex = { guid: parent.guid, position: positions[next++]! }
       const fields: Partial<NodeChange> = { parentIndex }
       let own: Matrix | undefined
-      if (!keepLocal && node.parent !== parent && node.rec.type !== 'CANVAS') {
-        const place = this.doc.pageMatrix(node)
-        const space = parent.type === 'CANVAS' ? null : this.doc.pageMatrix(parent)
-        own = space ? multiply(invert(space), place) : place
-        fields.transform = this.doc.recorded(own, node, parent)
+      if (node.parent !== parent && node.rec.type !== 'CANVAS') {
+        if (keepLocal) own = node.rec.transform && this.doc.seen(node.rec.transform, node)
+        else {
+          const place = this.doc.pageMatrix(node)
+          const space = parent.type === 'CANVAS' ? null : this.doc.pageMatrix(parent)
+          own = space ? multiply(invert(space), place) : place
+        }
+        if (own) fields.transform = this.doc.recorded(own, node, parent)
       }
       this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
       if (fields.transform !== own) this.doc.place(node, { transform: own })
