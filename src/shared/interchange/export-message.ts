@@ -1,6 +1,7 @@
 import { type MapHook, mapValue, NodeTable, VUZIR_DERIVED_DATA_VERSION } from '../document/index.ts'
 import { type AssetRef, type GUID, guidKey, type Message, MODEL, type NodeChange } from '../schema/index.ts'
 import { vuzirComponents } from './export-components.ts'
+import { withGroupCorners } from './export-groups.ts'
 import { vuzirNode } from './export-nodes.ts'
 import { withPlainPaths } from './export-paths.ts'
 
@@ -53,7 +54,7 @@ export async function toVuzirMessage(message: Message): Promise<Message> {
   const table = NodeTable.fromMessage(message)
   const keepDerived = table.derivedDataVersion === VUZIR_DERIVED_DATA_VERSION
   const { nodeChanges = [], blobs } = table.toMessage({ keepDerived })
-  const components = await vuzirComponents(withPlainPaths(nodeChanges).map(vuzirNode))
+  const components = await vuzirComponents(withPlainPaths(withGroupCorners(nodeChanges)).map(vuzirNode))
   const assets = vuzirLocalAssets(vuzirAssetRefs(components))
   return {
     type: 'NODE_CHANGES',

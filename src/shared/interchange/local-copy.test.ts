@@ -227,6 +227,27 @@ test('ids of variant properties and of devices are those that other programs kno
   for (const [ours, theirs] of Object.entries(devices)) expect(vuzirPresetIdentifier(ours)).toBe(theirs)
 })
 
+test('a group begins at its first layer in the copy, wherever the places in it count from here', async () => {
+  const at = (x: number, y: number) => ({ transform: { ...IDENTITY, m02: x, m12: y } })
+  const group = { type: 'FRAME', resizeToFit: true } as const
+  const { written } = await copyOf([
+    layer(1, PAGE, { ...group, name: 'Outer', ...at(100, 0), size: { x: 60, y: 10 } }),
+    layer(2, id(1), { ...group, name: 'Inner', ...at(-40, 5), size: { x: 10, y: 10 } }),
+    layer(3, id(2), { type: 'ELLIPSE', name: 'Dot', ...at(10, -5) }),
+    layer(4, id(1), { type: 'ELLIPSE', name: 'Last', ...at(20, 0) }),
+  ])
+  const placeOf = (name: string) => {
+    const { m02, m12 } = written.find((node) => node.name === name)!.transform!
+    return [m02, m12]
+  }
+  expect(['Outer', 'Inner', 'Dot', 'Last'].map(placeOf)).toEqual([
+    [70, 0],
+    [0, 0],
+    [0, 0],
+    [50, 0],
+  ])
+})
+
 test('a page that a damaged file puts into a layer is a page again', async () => {
   const { byName } = await copyOf([
     layer(1, PAGE, { type: 'FRAME', name: 'Frame' }),

@@ -1,0 +1,44 @@
+import { isLayer, isSizedByContent } from '../document/kinds.ts'
+import { boundsOf, moved, multiply, translation, unionBoxes } from '../geometry/matrix.ts'
+import { type GuidText, guidKey, IDENTITY, type NodeChange } from '../schema/index.ts'
+
+/** Smaller differences come of single precision alone. */
+const TOLERANCE = 0.001
+
+/**
+ * A group's record says what the places in it count from, wherever its first layer lies by now. For other programs that is
+ * the corner of its box.
+ */
+export function withGroupCorners(nodes: readonly NodeChange[]): NodeChange[] {
+  const layers = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node] as const] : [])))
+  const inside = new Map<GuidText, GuidText[]>()
+  for (const [key, { type, parentIndex }] of layers) {
+    const parent = isLayer(type) && parentIndex && guidKey(parentIndex.guid)
+    if (!parent || !isSizedByContent(layers.get(parent) ?? {})) continue
+    const others = inside.get(parent)
+    if (others) others.push(key)
+    else inside.set(parent, [key])
+  }
+  // what lies in another first: it tells where that begins
+  const within = (keys: readonly GuidText[]) => keys.flatMap((key) => (inside.has(key) ? key : []))
+  const groups = [...inside.keys()].filter((key) => !inside.has(parentOf(layers.get(key)!)))
+  for (const group of groups) groups.push(...within(inside.get(group)!))
+  for (const group of groups.reverse()) {
+    const children = inside.get(group)!
+    const boxes = children.map((key) => {
+      const { transform = IDENTITY, size } = layers.get(key)!
+      return boundsOf(transform, 0, 0, size?.x ?? 0, size?.y ?? 0)
+    })
+    const { x, y } = unionBoxes(boxes)!
+    if (Math.abs(x) < TOLERANCE && Math.abs(y) < TOLERANCE) continue
+    for (const key of children) {
+      const child = layers.get(key)!
+      layers.set(key, { ...child, transform: moved(child.transform ?? IDENTITY, -x, -y) })
+    }
+    const own = layers.get(group)!
+    layers.set(group, { ...own, transform: multiply(own.transform ?? IDENTITY, translation(x, y)) })
+  }
+  return nodes.map((node) => (node.guid ? layers.get(guidKey(node.guid))! : node))
+}
+
+const parentOf = ({ parentIndex }: NodeChange): GuidText => (parentIndex ? guidKey(parentIndex.guid) : '')
