@@ -17,6 +17,7 @@ import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
 import { sizingNode } from '../layout/slots.ts'
+import { storeCorner } from '../layout/store.ts'
 import type { Write } from '../steps/write.ts'
 
 type Rec = Readonly<NodeChange>
@@ -171,7 +172,7 @@ export function stretchGroup(
   const layers = boxesIn(group, start, pulled)
   const [across, down] = [spansOf(layers, true), spansOf(layers, false)]
   // all that lies in it gets a place that counts from the one it is about to have
-  write.doc.fits.delete(group)
+  storeCorner(write.doc, group)
   if (isSide(pulled) && !canFit(pulled.x ? across : down, true) && canGrow(group)) {
     // nothing but their size can make up for it, and that grows to all sides
     const { size = to } = start.get(group) ?? group.rec
@@ -254,5 +255,6 @@ export function scaleAll(
       scaleMotion(node, inside || rec.textElementDelayBehaviour?.enabled === true)
     }
   }
+  storeCorner(write.doc, top)
   visit(top, false)
 }

@@ -40,7 +40,7 @@ function environmentOf(doc: Doc): Environment {
       counts.laidLayers++
       if (layer.holder) return (layer as DerivedLayer).takeLaid({ size, transform })
       const node = layer as DocNode
-      if (doc.held?.has(node)) transform = node.get('transform')
+      if (doc.held?.has(node)) transform = doc.seen(node.get('transform'), node)
       if (node.posed) transform = node.posed.placed(transform, size)
       if (size !== node.laid.size || transform !== node.laid.transform) doc.place(node, { size, transform })
       if (node.nodes.length && node.type === 'INSTANCE') instances.placed(node)

@@ -142,8 +142,8 @@ const endsGroup = (node: DocNode, fields: Partial<NodeChange>): boolean =>
   isSizedByContent(node) &&
   !isSizedByContent({ type: node.type, resizeToFit: node.resizeToFit, ...fields })
 
-/** What was a group begins where its record says, and the places in it count from there. */
-function storeCorner(doc: Doc, group: DocNode) {
+/** From now on a group begins where its record says, as what it becomes or all that lies in it counts from there. */
+export function storeCorner(doc: Doc, group: DocNode) {
   if (!doc.fits.delete(group)) return
   for (const node of [group, ...group.nodes]) {
     const { transform } = node

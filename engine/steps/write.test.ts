@@ -26,6 +26,8 @@ test.each<[string, (engine: TestEngine) => unknown, x: number]>([
   ['it is put into something else', (engine) => engine.moveNodes(['1:2'], '0:1', 0), 170],
   ['a layer in it is grouped', command('GROUP', '1:3'), 170],
   ['it gets a place', (engine) => engine.setProps(['1:2'], at(20, 0)), 120],
+  ['it gets a size', (engine) => engine.command('RESIZE_GROUPS', { refs: ['1:2'], width: 300 }), 170],
+  ['it is scaled', (engine) => engine.command('SCALE_LAYERS', { refs: ['1:2'], factor: 2 }), 170],
 ])('a group that begins elsewhere than its record says lies where it is meant to when %s', (_, run, x) => {
   const engine = behind()
   run(engine)
@@ -41,6 +43,27 @@ test.each<[string, (engine: TestEngine) => string, x: number]>([
       engine.setSelection(['1:3'])
       engine.pasteKiwi(engine.encodeSelectionKiwi()!, { inPlace: true })
       return engine.getSelection().refs[0]!
+    },
+    170,
+  ],
+  [
+    'copied',
+    (engine) => {
+      const [copy] = engine.it.write('Copy', (write) => {
+        const copies = write.copy([engine.it.doc.node('1:2')!], engine.it.doc.node('1:1')!)
+        write.set(copies[0]!, at(10, 0))
+        return copies
+      })
+      return copy!.key
+    },
+    110,
+  ],
+  [
+    'an instance that a component in a component leaves there',
+    (engine) => {
+      command('CREATE_COMPONENT', '1:1')(engine)
+      command('CREATE_COMPONENT', '1:3')(engine)
+      return engine.readNode('1:2', { childIds: true })!.childIds![0]!
     },
     170,
   ],

@@ -1,6 +1,6 @@
 import type { Shown } from '../../src/shared/document/index.ts'
 import { isMain, isMotion } from '../../src/shared/document/kinds.ts'
-import { invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -213,6 +213,7 @@ export class Write {
     const keys = placeKeys(this.doc, parent.nodes, index, nodes.length)
     const tops = new Map(nodes.map((node, i) => [node, keys[i]!]))
     const made = new Map<DocNode, DocNode>()
+    const { fits } = this.doc
     this.doc.batch(() => {
       for (const [source, other] of sources) {
         const { parentIndex } = source.rec
@@ -224,6 +225,14 @@ export class Write {
         made.set(source, this.doc.put(rec))
       }
     })
+    // a copied group begins where the layers in it do, as its source does
+    if (fits.size > 0)
+      for (const [source, copy] of made) {
+        const fit = fits.get(source)
+        if (fit) fits.set(copy, fit)
+        if (fit || fits.has(source.parent!))
+          this.set(copy, { transform: this.doc.seen(source.rec.transform ?? IDENTITY, source) })
+      }
     hooks.copied(this, new Map([...made].map(([source, copy]) => [copy, source.rec])))
     return nodes.map((node) => made.get(node)!)
   }

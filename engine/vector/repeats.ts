@@ -122,7 +122,7 @@ export function installRepeats(hooks: Hooks): void {
                 resizeToFit: true,
                 frameMaskDisabled: true,
                 size: node.get('size'),
-                transform: node.get('transform'),
+                transform: node.transform,
                 opacity: node.get('opacity'),
                 blendMode: node.get('blendMode'),
                 effects: [...node.get('effects')],
@@ -132,7 +132,7 @@ export function installRepeats(hooks: Hooks): void {
             const sources = [...node.nodes]
             for (const place of places) {
               for (const copy of write.copy(sources, group)) {
-                write.set(copy, { transform: multiply(place, copy.get('transform')) })
+                write.set(copy, { transform: multiply(place, copy.transform) })
               }
             }
             write.remove(node)

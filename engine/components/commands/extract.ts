@@ -49,6 +49,7 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | nul
   while (top.parent && !holdsDesigns(top.parent.type)) top = top.parent
   it.settle()
   const place = placeBeside(it, top, main.laid.size)
+  if (instance.transform) instance.transform = it.doc.seen(instance.transform, main)
   if (around) valuesForOlder(it, main, around)
   const taken = around && takeProperties(it, main, around)
   const { defs = [], assignments = [] } = taken ?? {}
