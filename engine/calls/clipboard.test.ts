@@ -183,17 +183,24 @@ test('copies keep their order in a row whose first layer lies in front', () => {
   expect(names).toEqual(['1:1', '1:2', '1:3', '1:2', '1:3'])
 })
 
-test('a layer is pasted where it lay in its group, wherever that begins by now', () => {
+test('layers are pasted where they lay in a group that begins elsewhere by now, and so is the group', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', resizeToFit: true }),
       layer('1:2', '1:1', '!'),
       layer('1:3', '1:1', '"', { transform: { m00: 1, m01: 0, m02: 200, m10: 0, m11: 1, m12: 0 } }),
+      layer('1:4', '0:1', '"', { type: 'FRAME', size: { x: 800, y: 800 } }),
     ),
   )
+  const pasted = (ref: string, into?: string) => {
+    engine.setSelection([ref])
+    engine.pasteKiwi(engine.encodeSelectionKiwi()!, into ? { into } : { inPlace: true })
+    return engine.pageBox(engine.getSelection().refs)
+  }
   engine.setSelection(['1:2'])
   engine.runCommand('NUDGE', { dx: 50, dy: 0 })
-  const bytes = engine.encodeSelectionKiwi()!
-  engine.pasteKiwi(bytes, { inPlace: true })
-  expect(engine.pageBox(engine.getSelection().refs)).toMatchObject({ x: 50, y: 0 })
+  expect(pasted('1:2')).toMatchObject({ x: 50 })
+  expect(pasted('1:1')).toMatchObject({ x: 50 })
+  // in its middle
+  expect(pasted('1:1', '1:4')).toMatchObject({ x: 275 })
 })

@@ -45,7 +45,6 @@ import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
 import { dropIdleSize, withShownSize } from '../layout/kept-size.ts'
 import { isSizeBound, openCopied, spaceOf } from '../layout/store.ts'
-import { spaceOf as spaceOfPlaces } from '../steps/change.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { Write } from '../steps/write.ts'
 import { newFillAt } from '../text/new-fill.ts'
@@ -122,7 +121,7 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   // a parent's place is told as an offset, which can't say that it is turned: then the layers say it themselves
   const turned = new Map<DocNode, Matrix>()
   for (const parent of regions.keys()) {
-    const m = spaceOfPlaces(parent)
+    const m = parent.type === 'CANVAS' ? IDENTITY : it.doc.pageMatrix(parent)
     if (m.m00 !== 1 || m.m01 !== 0 || m.m10 !== 0 || m.m11 !== 1) turned.set(parent, m)
   }
   const { file } = it.doc
@@ -162,7 +161,8 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     pastePageId: page.guid,
     isCut: cut,
     clipboardSelectionRegions: [...regions].map(([parent, guids]) => {
-      const { m02: x, m12: y } = turned.has(parent) ? IDENTITY : spaceOfPlaces(parent)
+      const { m02: x, m12: y } =
+        parent.type === 'CANVAS' || turned.has(parent) ? IDENTITY : it.doc.pageMatrix(parent)
       return {
         parent: parent.guid,
         nodes: guids,
