@@ -450,6 +450,7 @@ export class Doc {
     this.marked.clear()
     this.told.clear()
     this.owed.clear()
+    this.fits.clear()
     this.unsure.clear()
     this.#lacking.clear()
     this.changes = noChanges()
