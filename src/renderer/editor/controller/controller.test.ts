@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { documentOf } from '../../../../engine/fixture.ts'
+import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { testEditor } from './fixture.ts'
 
 test('who leaves while a photo is read has all else stored at once, and the photo once it stands', async () => {
@@ -24,5 +24,16 @@ test('who leaves while a photo is read has all else stored at once, and the phot
   void ed.exporting(new Promise((done) => setTimeout(done, 20)).then(() => void said.push('saved')))
   await ed.flush('leave', () => void said.push('works'))
   expect(said).toEqual(['leave', 'works', 'saved', 'leave'])
+  ed.dispose()
+})
+
+test('who leaves is done with the path in hand, and who only looks elsewhere goes on with it', async () => {
+  const ed = await testEditor(documentOf(layer('1:1', '0:1', '!', { type: 'VECTOR' })) as never)
+  const { engine } = ed
+  engine.startVectorEdit('1:1')
+  await ed.flush('hide')
+  expect(engine.vectorEdit).not.toBeNull()
+  await ed.flush('leave')
+  expect(engine.vectorEdit).toBeNull()
   ed.dispose()
 })

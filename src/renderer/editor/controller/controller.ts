@@ -403,6 +403,8 @@ export class EditorController {
    * leaves has to wait for something else.
    */
   async flush(why: FlushFor = 'copy', works?: () => void): Promise<void> {
+    // a row makes room for a path once that is done
+    if (why === 'leave') this.engine.endVectorEdit()
     await this.#store(why)
     if (why !== 'leave') return
     this.#isLeaving = true
