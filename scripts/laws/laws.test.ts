@@ -19,6 +19,7 @@ import { journeys } from './journeys.ts'
 import { kindOf, type Law, playSeed } from './law.ts'
 import { libraries } from './libraries.ts'
 import { organising } from './organising.ts'
+import { origins } from './origins.ts'
 import { panels } from './panels.ts'
 import { playing } from './playing.ts'
 import { prototypes } from './prototypes.ts'
@@ -40,6 +41,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   instances: { law: instances, cases: 150 },
   copies: { law: copies, cases: 200 },
   organising: { law: organising, cases: 340 },
+  origins: { law: origins, cases: 100 },
   undo: { law: undo, cases: 100 },
   undoBeside: { law: undoBeside, cases: 100 },
   backups: { law: backups, cases: 30 },

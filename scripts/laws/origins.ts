@@ -1,0 +1,152 @@
+import { MOD_ALT, MOD_PRIMARY, MOD_SHIFT, PointerType } from '../../engine/engine.ts'
+import { documentOf, testEngine } from '../../engine/fixture.ts'
+import { stepsByChance } from '../../engine/paint/chance/actions.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { act, type Call, difference, open } from '../../engine/paint/chance/play.ts'
+import { HEIGHT, type Stage, WIDTH } from '../../engine/paint/chance/stage.ts'
+import { isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { type Box, moved, multiply, translation } from '../../src/shared/geometry/matrix.ts'
+import type { EngineNodeChange, Vector } from '../../src/shared/schema/index.ts'
+import { commandByChance } from './any-command.ts'
+import { designOf } from './designs.ts'
+import { Fault, type Law } from './law.ts'
+import { firstUnlike } from './records.ts'
+
+interface Case {
+  layers: readonly EngineNodeChange[]
+  /** How far each group begins from where its record says. */
+  behind: { guid: string; by: Vector }[]
+  steps: Call[][]
+}
+
+/** What somebody does by hand or from a panel: a colleague's change says places as records do. */
+const OWN = new Set([
+  ...['setProps', 'runCommand', 'moveNodes', 'pointer', 'setTool', 'setSelection', 'setCamera'],
+  ...['txnBegin', 'txnCommit', 'txnCancel', 'undo', 'redo', 'paste'],
+])
+
+const keyOf = ({ guid }: EngineNodeChange) => guid as unknown as string
+
+/** The design as it shows, with records that say so; those that are `behind` say it in another way. */
+function recorded(layers: readonly EngineNodeChange[], behind: Case['behind']): EngineNodeChange[] {
+  const known = new Set(['0:1'])
+  const placed = layers.filter((each) => {
+    const isPlaced = known.has(each.parentIndex!.guid as unknown as string)
+    if (isPlaced) known.add(keyOf(each))
+    return isPlaced
+  })
+  const { it } = testEngine(documentOf(...placed))
+  it.settle()
+  const byGroup = new Map(behind.map(({ guid, by }) => [guid, by]))
+  const told = placed.map((each) => {
+    const node = it.doc.node(keyOf(each))!
+    const [own, around] = [byGroup.get(node.key), byGroup.get(node.parent!.key)]
+    let { transform } = node
+    if (own) transform = multiply(transform, translation(-own.x, -own.y))
+    if (around) transform = moved(transform, around.x, around.y)
+    return { ...each, transform, size: node.size }
+  })
+  return documentOf(...(told as EngineNodeChange[])).nodeChanges!
+}
+
+/** A drag of some layers by their middle or by a corner. */
+function drag(d: Dice, stage: Stage, refs: readonly string[]): Call[][] {
+  const box = stage.call('pageBox', refs) as Box | null
+  if (!box) return []
+  const held = d.is(0.5) ? { x: 0.5, y: 0.5 } : { x: d.int(0, 1), y: d.int(0, 1) }
+  const [x, y] = [WIDTH / 2, HEIGHT / 2]
+  const camera = { x: x - box.x - box.width * held.x, y: y - box.y - box.height * held.y, zoom: 1 }
+  const modifiers = d.of([0, 0, MOD_SHIFT, MOD_ALT, MOD_PRIMARY])
+  const by = { x: d.int(-60, 60), y: d.int(-60, 60) }
+  const pointer = (kind: PointerType, way: number): Call => {
+    const buttons = kind === PointerType.UP ? 0 : 1
+    return ['pointer', kind, x + by.x * way, y + by.y * way, 0, buttons, modifiers, 0.5, 1, 0, 0]
+  }
+  return [
+    [
+      ['setSelection', refs],
+      ['setTool', d.of(['MOVE', 'MOVE', 'SCALE'])],
+      ['setCamera', camera],
+    ],
+    [pointer(PointerType.MOVE, 0), pointer(PointerType.DOWN, 0)],
+    [pointer(PointerType.MOVE, 0.5)],
+    [pointer(PointerType.MOVE, 1)],
+    [pointer(PointerType.UP, 1), ['setTool', 'MOVE']],
+  ]
+}
+
+function perform(stage: Stage, step: readonly Call[]) {
+  for (const call of step) {
+    if (call[0] !== 'paste') act(stage, [call])
+    else {
+      const copied = stage.call('encodeSelectionKiwi')
+      if (copied) stage.call('pasteKiwi', copied, { inPlace: true })
+    }
+  }
+}
+
+/** Something that somebody does with groups and what lies in them, or with whatever there is. */
+function stepsWithGroups(d: Dice, stage: Stage): Call[][] {
+  const { doc, shownPage } = stage.it
+  const groups = [...doc.all()].filter((node) => node.page === shownPage && isSizedByContent(node))
+  const some = d.some(groups.flatMap((group) => [group, ...group.nodes]))
+  const refs = some.filter(({ parent }) => !some.includes(parent!)).map(({ key }) => key)
+  return d.of<() => Call[][]>([
+    () => drag(d, stage, d.is(0.5) ? refs.slice(0, 1) : refs),
+    () => [[['setSelection', refs], ['paste']]],
+    () => {
+      const [name, command, args] = commandByChance(d, stage)
+      return [[[name, command, { ...(args as object), refs }]]]
+    },
+    () => [[['setSelection', refs]], ...stepsByChance(d, stage)],
+  ])()
+}
+
+const stateOf = (stage: Stage) => {
+  stage.it.settle()
+  return stage.read()
+}
+
+/** What the places in a group count from makes no difference to anybody: only to what colleagues do at the same moment. */
+export const origins: Law<Case> = {
+  caseOf(d) {
+    const { layers } = designOf(d)
+    const behind = layers
+      .filter((each) => isSizedByContent(each))
+      .map((each) => ({ guid: keyOf(each), by: { x: d.int(-40, 40), y: d.int(-40, 40) } }))
+    const steps: Call[][] = []
+    const stage = open({ layers: recorded(layers, []), steps: [] })
+    try {
+      for (let tries = 0; steps.length < 10 && tries < 50; tries++)
+        for (const calls of stepsWithGroups(d, stage)) {
+          const own = calls.filter(
+            ([name, , by]) => OWN.has(name) || (name === 'applyChanges' && by === 'user'),
+          )
+          if (!own.length) continue
+          const step: Call[] = [['ids', 1000 + steps.length], ...own]
+          steps.push(step)
+          perform(stage, step)
+        }
+    } finally {
+      stage.end()
+    }
+    return { layers, behind, steps }
+  },
+  play({ layers, behind, steps }) {
+    const [whole, other] = [[], behind].map((each) => open({ layers: recorded(layers, each), steps: [] }))
+    try {
+      if (firstUnlike(stateOf(whole!), stateOf(other!))) return
+      for (const step of steps) {
+        for (const stage of [whole!, other!]) perform(stage, step)
+        // while a hand takes the last layer out, its group is empty
+        const unlike = !whole!.it.steps.open && firstUnlike(stateOf(whole!), stateOf(other!))
+        const done = step.map(([name, what]) => (name === 'runCommand' ? what : name)).join(' ')
+        if (unlike) throw new Fault(`${done}\n${unlike}`)
+      }
+      const unlike = difference(whole!.rested(), other!.rested(), whole!.it.seen)
+      if (unlike) throw new Fault(`painted otherwise\n${unlike}`)
+    } finally {
+      for (const stage of [whole!, other!]) stage.end()
+    }
+  },
+}
