@@ -344,7 +344,10 @@ function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status
   return OK
 }
 
-/** Pages say places as people see them: in a group they count from where that begins now. */
+/**
+ * Pages say places as people see them: in a group they count from where that began when the write did, however many layers it
+ * has put there since.
+ */
 function recorded({ doc }: EngineInstance, message: Message): Message {
   const nodeChanges = message.nodeChanges?.map((change) => {
     const { guid, transform, parentIndex } = change
@@ -352,7 +355,7 @@ function recorded({ doc }: EngineInstance, message: Message): Message {
     const parent = transform && parentIndex ? doc.node(parentIndex.guid) : node?.parent
     if (!transform || !parent) return change
     doc.layOutOwed(parent)
-    return { ...change, transform: doc.recorded(transform, node, parent) }
+    return { ...change, transform: doc.recorded(transform, node, parent, true) }
   })
   return { ...message, nodeChanges }
 }

@@ -85,6 +85,8 @@ export class Doc {
    * the record's, which stays: so nobody's work in it gives anything else there another place.
    */
   readonly fits = new Map<DocNode, Vector>()
+  /** The same as it was when the running write began, of those that it changed. */
+  readonly fitsBefore = new Map<DocNode, Vector | undefined>()
   /** By group, how far it began from where it did each time that a colleague moved what lies at its edge. */
   readonly othersFits = new Map<string, Vector[]>()
   /** The layers that colleagues put among others, with the time of the newest step that there was then. */
@@ -296,10 +298,13 @@ export class Doc {
     this.#tell(node, FieldGroup.GEOMETRY, same)
   }
 
-  /** What a record says of the place that people see in a parent, which counts from where that and the layer itself begin. */
-  recorded(place: Matrix, node: DocNode | null, parent = node?.parent): Matrix {
-    if (this.fits.size === 0) return place
-    const [own, around] = [this.#fitOf(node), this.#fitOf(parent)]
+  /**
+   * What a record says of the place that people see in a parent, which counts from where that and the layer itself begin;
+   * `before`: from where they did when the running write began.
+   */
+  recorded(place: Matrix, node: DocNode | null, parent = node?.parent, before = false): Matrix {
+    if (this.fits.size === 0 && !(before && this.fitsBefore.size > 0)) return place
+    const [own, around] = [this.#fitOf(node, before), this.#fitOf(parent, before)]
     const record = own ? multiply(place, translation(-own.x, -own.y)) : place
     return around ? moved(record, around.x, around.y) : record
   }
@@ -313,8 +318,9 @@ export class Doc {
   }
 
   /** What was a group may be a frame by now. */
-  #fitOf(node: DocNode | null | undefined): Vector | undefined {
-    const fit = node ? this.fits.get(node) : undefined
+  #fitOf(node: DocNode | null | undefined, before = false): Vector | undefined {
+    const fits = node && before && this.fitsBefore.has(node) ? this.fitsBefore : this.fits
+    const fit = node ? fits.get(node) : undefined
     return fit && isSizedByContent(node!) ? fit : undefined
   }
 
@@ -364,6 +370,7 @@ export class Doc {
   /** Begins notes of what changes; null ends them. */
   note(trace: Trace | null) {
     this.trace = trace
+    this.fitsBefore.clear()
     this.#removed.clear()
     if (trace) for (const [node, { removed }] of trace) if (removed) this.#removed.set(node.key, node)
   }
@@ -563,6 +570,7 @@ export class Doc {
     this.marked.delete(node)
     this.owed.delete(node)
     this.fits.delete(node)
+    this.fitsBefore.delete(node)
     this.unsure.delete(node)
     this.changes.gone.add(node)
   }

@@ -46,10 +46,14 @@ function environmentOf(doc: Doc): Environment {
       if (node.nodes.length && node.type === 'INSTANCE') instances.placed(node)
     },
     fit(group, x, y) {
-      const { fits } = doc
+      const { fits, fitsBefore } = doc
       if (group.holder) return
-      if (x || y) fits.set(group as DocNode, { x, y })
-      else if (fits.size) fits.delete(group as DocNode)
+      const node = group as DocNode
+      const was = fits.get(node)
+      if ((was?.x ?? 0) === x && (was?.y ?? 0) === y) return
+      if (doc.trace && !fitsBefore.has(node)) fitsBefore.set(node, was)
+      if (x || y) fits.set(node, { x, y })
+      else fits.delete(node)
     },
   }
 }

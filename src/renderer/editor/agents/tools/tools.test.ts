@@ -340,6 +340,20 @@ test('a drawing becomes a frame of paths, a group takes the size of what is in i
   expect(half.nodes[0].rejected).toEqual([{ property: 'svg', reason: expect.stringContaining('left out') }])
 })
 
+test('what is made in a group at once counts from where that began, whatever lies there first', async () => {
+  const { ed, json } = await agent()
+  const children = [{ type: 'RECTANGLE', width: 50, height: 20 }]
+  await json('create_nodes', { nodes: [{ type: 'GROUP', x: 100, y: 100, children }] })
+  const [parentId] = ed.engine.readNode(ed.store.page, { childIds: true })!.childIds!.slice(-1)
+  const svg = '<svg width="24" height="24"><path d="M4 4h16v16H4z"/></svg>'
+  const nodes = [
+    { type: 'RECTANGLE', x: -50, y: 0 },
+    { type: 'FRAME', svg, x: 10, y: 0 },
+  ]
+  const { created } = await json('create_nodes', { parentId, nodes })
+  expect(created.map(({ id }: { id: string }) => ed.engine.pageBox([id])!.x)).toEqual([50, 110])
+})
+
 test('raw fields take what people set in panels, and nothing that says where a layer comes from', async () => {
   const { ed, call, json } = await agent()
   const { created } = await json('create_nodes', { nodes: [PAGE_2, { ...PAGE_2, name: 'Two' }] })
