@@ -17,7 +17,9 @@ export function leavesStill(trace: Trace): boolean {
   if (!isTaken) return false
   trace.forEach(({ created, removed, before }, node) => {
     if (isMoved || created || removed || !('transform' in before || 'parentIndex' in before)) return
-    isMoved = !isNear(placeBefore(node, trace), node.doc.pageMatrix(node))
+    // what a group's record says stays, wherever that begins
+    const place = node.doc.recorded(node.doc.pageMatrix(node), node, null)
+    isMoved = !isNear(placeBefore(node, trace), place)
   })
   return !isMoved
 }

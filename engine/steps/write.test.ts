@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { STILL } from '../../src/shared/document/index.ts'
 import { decodeMessage, guidKey } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 
@@ -110,4 +111,20 @@ test('a layer that is moved beyond the edge of its group gives no other a place,
   engine.undo()
   engine.undo()
   expect(places()).toEqual([100, 100, 300])
+})
+
+test('grouping a group that begins elsewhere than its record says counts as leaving all in their places', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...group, ...at(100, 0) }),
+      layer('1:2', '1:1', '!', at(0, 0)),
+      layer('1:3', '0:1', '"', at(500, 0)),
+    ),
+  )
+  engine.setProps(['1:2'], at(-30, 0))
+  engine.events()
+  engine.setSelection(['1:1', '1:3'])
+  engine.runCommand('GROUP')
+  const told = engine.events().flatMap((event) => (event.type === 'DOCUMENT_CHANGED' ? event.bytes : []))
+  expect(decodeMessage(told[0]!).ackID).toBe(STILL)
 })
