@@ -3,6 +3,7 @@ import { effective, sameValue } from '../../src/shared/document/index.ts'
 import { apply, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type Color, type Effect, OUTLINE_LENGTHS, type Paint } from '../../src/shared/schema/index.ts'
 import type { NodeChange, Vector } from '../layer.ts'
+import { isShown } from '../look/paints.ts'
 
 /** Values between two pictures of a layer: places and sizes may pass their end, colours never do. */
 
@@ -113,7 +114,8 @@ function paintsMix(a: readonly Paint[] = [], b: readonly Paint[] = []): boolean 
   )
 }
 
-export function betweenLooks(from: Fields, to: Fields, at: number): Partial<NodeChange> {
+/** `isAlone`: no layers lie in it, which would throw shadows too. */
+export function betweenLooks(from: Fields, to: Fields, at: number, isAlone: boolean): Partial<NodeChange> {
   const look: Record<string, unknown> = { ...to }
   for (const field of NUMBERS) {
     const [a, b] = [effective(from, field), effective(to, field)]
@@ -123,7 +125,9 @@ export function betweenLooks(from: Fields, to: Fields, at: number): Partial<Node
   look.opacity = between(from.opacity ?? 1, to.opacity ?? 1, shown)
   look.fillPaints = betweenPaints(from.fillPaints, to.fillPaints, shown)
   look.strokePaints = betweenPaints(from.strokePaints, to.strokePaints, shown)
-  look.effects = betweenEffects(from.effects, to.effects, shown)
+  look.effects = isAlone
+    ? betweenEffects(thrownBy(from), thrownBy(to), shown)
+    : betweenEffects(from.effects, to.effects, shown)
   const [arc, next] = [from.arcData, to.arcData]
   if (arc && next)
     look.arcData = {
@@ -172,6 +176,12 @@ function betweenMatrices(a: Matrix, b: Matrix, at: number): Matrix {
 }
 
 const EFFECT_NUMBERS = ['radius', 'spread', 'startRadius', 'density', 'opacity', 'refractionRadius'] as const
+
+/** A fill on its way throws a whole shadow, however faint it is: towards a look that is empty the shadow itself has to fade. */
+function thrownBy({ effects, fillPaints = [], strokePaints = [], textData, vectorData }: Fields) {
+  if (!effects || textData || vectorData || [...fillPaints, ...strokePaints].some(isShown)) return effects
+  return effects.map((effect) => (effect.color ? { ...effect, color: { ...effect.color, a: 0 } } : effect))
+}
 
 /** Item by item; one that is missing on a side has no size and no colour there. */
 function betweenEffects(

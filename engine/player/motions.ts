@@ -61,7 +61,7 @@ export class Blend implements Layer {
     const box = { transform: target.transform, size: target.size }
     const transform = betweenPlaces(from.laid, box, at)
     const size = betweenSizes(from.laid.size, target.size, at)
-    this.whole = betweenLooks(from.fields, fields, at)
+    this.whole = betweenLooks(from.fields, fields, at, !real.children.length)
     if (this.fades)
       this.whole = { ...this.whole, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, at)) }
     // letters keep their lines: they are scaled

@@ -308,6 +308,30 @@ describe('smart animation', () => {
     expect(play.frame([40, 40])[0]).toMatch(/^#(7|8).00(7|8).$/)
   })
 
+  test('the shadow of a card that becomes empty fades with its fill', () => {
+    const black = { r: 0, g: 0, b: 0, a: 1 }
+    const card = (...fillPaints: (typeof red)[]): Drawn => ({
+      type: 'FRAME',
+      name: 'Card',
+      w: 100,
+      h: 100,
+      fillPaints,
+      effects: [{ type: 'DROP_SHADOW', color: black, offset: { x: 40, y: 0 } }],
+    })
+    const play = playing(kit, [
+      screen(1, white, [card(red)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+      screen(2, white, [card()]),
+    ])
+    play.player.start({})
+    expect(play.frame([120, 50])).toEqual(['#000000'])
+    play.click(50, 150)
+    play.frame()
+    play.wait(160)
+    expect(play.frame([120, 50])[0]).toMatch(/^#(7|8).(7|8).(7|8).$/)
+    play.wait(200)
+    expect(play.frame([120, 50])).toEqual(['#ffffff'])
+  })
+
   test('words fade while others come in their place', () => {
     const words = (characters: string): Drawn => ({
       type: 'TEXT',
