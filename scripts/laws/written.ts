@@ -217,19 +217,23 @@ export const written: Law<Case> = {
     if (seen.copied.replace(NAMES, NAME) !== wanted.copied)
       throw new Fault(`${field}, copied differ {${JSON.stringify([seen.copied, wanted.copied])}`)
     // what was taken back by itself would come again, too
-    if (each.isUndone && !steps.some((step) => 'paste' in step && step.isTakenBack)) {
-      const last = wanted.states.at(-1)?.[0]
-      const ends = [each.words.join('').trim(), last]
-      for (const [at, end] of ends.entries()) {
-        const key = ['Control+z', 'Control+Shift+z'][at]!
-        const hands = new Hands(own)
-        for (let i = 0; i < MOST_UNDONE; i++) hands.press(key)
-        await hands.rest()
-        const [text] = await own.evaluate(() => (window as unknown as Window).written.read())
-        if (last !== undefined && text !== end)
+    if (each.isUndone && !steps.some((step) => 'paste' in step && step.isTakenBack))
+      for (const [key, whole] of [
+        ['Control+z', each.words.join('').trim()],
+        ['Control+Shift+z', wanted.states.at(-1)?.[0]],
+      ] as const) {
+        // a browser's own field doesn't always bring all back, either
+        const [text, end] = await Promise.all(
+          [own, plain].map(async (page) => {
+            const hands = new Hands(page)
+            for (let i = 0; i < MOST_UNDONE; i++) hands.press(key)
+            await hands.rest()
+            return page.evaluate(() => (window as unknown as Window).written.read()[0])
+          }),
+        )
+        if (text !== end && text !== whole)
           throw new Fault(`${field}, all of ${key} ends elsewhere {${JSON.stringify([text, end])}`)
       }
-    }
     if (field !== 'comment') return
     // people who fit may be listed at the caret
     for (const key of ['Control+End', 'Space', 'Enter']) await own.keyboard.press(key)
