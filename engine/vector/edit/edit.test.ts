@@ -767,6 +767,17 @@ it('leaves straight sides straight when it simplifies the curves between them', 
   expect(onPage(engine, first(engine))).toEqual([100, 100, 400, 200])
 })
 
+it('bends no long side while it simplifies a blunt corner', () => {
+  const engine = engineOf(kit, [box])
+  const path = parsePathText('M10 80L10 70L30 10L90 10L90 80Z')!
+  engine.write('Draw', (write) => {
+    write.set(first(engine), { type: 'VECTOR', ...fittedFields(engine.doc, networkOfPath(path), IDENTITY) })
+  })
+  runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'], threshold: 0.5 })
+  const { segments } = new EditedPath(engine, first(engine)).net
+  expect(segments.filter((s) => s.ax || s.ay || s.bx || s.by)).toEqual([])
+})
+
 it('keeps the ends of a line apart', () => {
   const engine = engineOf(kit, [{ type: 'LINE', w: 40, h: 0, strokePaints: [solid(0, 0, 0)] }])
   runCommand(engine, 'SET_END_CAPS', { refs: ['1:10'], end: 'ARROW' })

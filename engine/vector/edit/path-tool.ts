@@ -65,9 +65,13 @@ function simplifiedPath(path: PathData, side: number, threshold: number): PathDa
       const run = Array.from({ length: to - from }, (_, i) => curves[(from + i) % curves.length])
       const points: Point[] = [[run[0].x0, run[0].y0]]
       for (const c of run) {
+        const length = curveLength(c)
+        // short lines in a row are a drawn curve; the middle of a long one keeps what takes its place from bulging
         const steps = c.straight
-          ? 1
-          : Math.min(24, Math.max(4, Math.ceil(curveLength(c) / Math.max(error, side / 200))))
+          ? length > side / 4
+            ? 2
+            : 1
+          : Math.min(24, Math.max(4, Math.ceil(length / Math.max(error, side / 200))))
         for (let i = 1; i <= steps; i++) points.push(curveAt(c, i / steps))
       }
       const fitted = fitCurves(points, error, Math.PI)
