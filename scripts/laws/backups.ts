@@ -1,4 +1,4 @@
-import { documentOf, type TestEngine, testEngine } from '../../engine/fixture.ts'
+import type { TestEngine } from '../../engine/fixture.ts'
 import type { ChangeDown } from '../../src/shared/cloud/room.ts'
 import { diffTables, type NodeTable } from '../../src/shared/document/index.ts'
 import {
@@ -8,7 +8,7 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { Computer, calm, type Folder, Service } from './computers.ts'
-import { ORGANISING, PLAIN, pageByChance } from './deeds.ts'
+import { begin, ORGANISING, PLAIN, pageByChance } from './deeds.ts'
 import { Fault, type Law } from './law.ts'
 import { firstUnlike, recordsOf } from './records.ts'
 
@@ -105,15 +105,6 @@ function pick<T extends { guid: string }>(list: readonly T[], by: number): T | u
     return (hash ^ (hash >>> 15)) >>> 0
   }
   return [...list].sort((a, b) => rank(a) - rank(b))[0]
-}
-
-function begin(layers: readonly EngineNodeChange[]): TestEngine {
-  const placed = new Set<unknown>([PAGE])
-  const whole = layers.filter(({ guid, parentIndex }) => placed.has(parentIndex!.guid) && placed.add(guid))
-  const engine = testEngine(documentOf(...whole))
-  // the records say where layout puts them
-  for (const { guid } of whole) engine.setProps([guid!], { strokeWeight: 2 })
-  return engine
 }
 
 /** So many messages after the last step are more than any day needs. */

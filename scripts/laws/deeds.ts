@@ -1,5 +1,5 @@
 import type { CommandName } from '../../engine/engine.ts'
-import { layer, type TestEngine } from '../../engine/fixture.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { isFlow, isGroup, isMain } from '../../src/shared/document/kinds.ts'
 import { type EngineNodeChange, guidKey } from '../../src/shared/schema/index.ts'
@@ -142,4 +142,14 @@ export function pageByChance(d: Dice): EngineNodeChange[] {
   }
   for (let i = 0, count = d.int(1, 2); i < count; i++) add('0:1', i, 0)
   return layers
+}
+
+/** Opens such a page; what lies in a layer that is missing, as while a case is made smaller, is left out. */
+export function begin(layers: readonly EngineNodeChange[]): TestEngine {
+  const placed = new Set<unknown>(['0:1'])
+  const whole = layers.filter(({ guid, parentIndex }) => placed.has(parentIndex!.guid) && placed.add(guid))
+  const engine = testEngine(documentOf(...whole))
+  // the records say where layout puts them
+  for (const { guid } of whole) engine.setProps([guid!], { strokeWeight: 2 })
+  return engine
 }

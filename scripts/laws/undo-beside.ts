@@ -1,7 +1,7 @@
-import { documentOf, type TestEngine, testEngine } from '../../engine/fixture.ts'
+import type { TestEngine } from '../../engine/fixture.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Meeting, Person } from '../../src/store/cloud/people/fixture.ts'
-import { ORGANISING, PLAIN, pageByChance } from './deeds.ts'
+import { begin, ORGANISING, PLAIN, pageByChance } from './deeds.ts'
 import { Fault, type Law } from './law.ts'
 import { unlikeIn } from './records.ts'
 
@@ -27,15 +27,6 @@ interface Case {
 
 /** Whether I made a layer: the sessions of my steps are odd. */
 const isMine = (ref: string) => Number.parseInt(ref, 10) >= 1000 && Number.parseInt(ref, 10) % 2 === 1
-
-function begin(layers: readonly EngineNodeChange[]): TestEngine {
-  const placed = new Set<unknown>([PAGE])
-  const whole = layers.filter(({ guid, parentIndex }) => placed.has(parentIndex!.guid) && placed.add(guid))
-  const engine = testEngine(documentOf(...whole))
-  // the records say where layout puts them
-  for (const { guid } of whole) engine.setProps([guid!], { strokeWeight: 2 })
-  return engine
-}
 
 /** Does a step; false where what it needs isn't there. */
 function take(engine: TestEngine, { deed, refs, around, value, makes }: Step): boolean {
