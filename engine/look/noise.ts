@@ -2,6 +2,11 @@ import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
 import { kit, type Scratch } from './kit.ts'
 
 const SIDE = 512
+/**
+ * Of a grain. Without it the middles of pixels often lie on the edge of two grains, and which of them shows would hang on
+ * where the surface begins that is painted.
+ */
+const OFF_THE_EDGE = 0.013
 let picture: Image | null = null
 
 /**
@@ -45,8 +50,9 @@ export function noiseShader(
   const module = kit()
   const flipX = seed & 1 ? -1 : 1
   const flipY = seed & 2 ? -1 : 1
-  const shiftX = ((seed >>> 2) & 511) * size.x
-  const shiftY = ((seed >>> 11) & 511) * size.y
+  const off = smooth ? 0 : OFF_THE_EDGE
+  const shiftX = (((seed >>> 2) & 511) + off) * size.x
+  const shiftY = (((seed >>> 11) & 511) + off) * size.y
   return scratch.keep(
     noiseImage().makeShaderOptions(
       module.TileMode.Repeat,
