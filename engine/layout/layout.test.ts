@@ -356,6 +356,19 @@ test.each([
   },
 )
 
+test('a photo with a least width that finds no room is as high when its file is opened again', () => {
+  const engine = frameOf(
+    { ...row(size(125, 50)), stackMode: 'VERTICAL' },
+    { proportionsConstrained: true, stackChildPrimaryGrow: 1, minSize: limit(74), ...size(16, 118) },
+    size(100, 100),
+  )
+  engine.setProps(['1:1'], { opacity: 0.9 })
+  const height = ({ it }: typeof engine) => it.doc.layer('1:2')!.laid.size.y
+  const reopened = testEngine()
+  reopened.loadKiwi(engine.encodeDocumentKiwi())
+  expect(height(reopened)).toBeCloseTo(height(engine))
+})
+
 test('a column is as wide as the least width of a group that fills it, also when its file is opened again', () => {
   const engine = testEngine(
     documentOf(

@@ -76,11 +76,14 @@ export const fillerOf = (cell: Cell, axis: 'x' | 'y') => ({
   max: cell.max[axis],
 })
 
-/** Without room, what keeps its proportions stays so large that its other side isn't cut off: or it would lose them. */
+/**
+ * Without room, what keeps its proportions stays so large that its other side isn't cut off: or it would lose them. A
+ * limit of that side takes them in any case.
+ */
 export function leastOf(cell: Cell, axis: 'x' | 'y'): number {
   const { x, y } = cell.fitted ?? cell.record
   const isFree = !cell.inputs.proportionsConstrained || (fillsAlong(cell) && stretches(cell))
-  if (isFree || !(x > 0 && y > 0)) return LEAST
+  if (isFree || cell.min[axis === 'x' ? 'y' : 'x'] > LEAST || !(x > 0 && y > 0)) return LEAST
   return LEAST * Math.max(1, axis === 'x' ? x / y : y / x)
 }
 
