@@ -309,10 +309,10 @@ export class Doc {
     return around ? moved(record, around.x, around.y) : record
   }
 
-  /** The place that people see of one that a record says. */
-  seen(record: Matrix, node: DocNode): Matrix {
-    if (this.fits.size === 0) return record
-    const [own, around] = [this.#fitOf(node), this.#fitOf(node.parent)]
+  /** The place that people see of one that a record says; `before`: that they saw when the running write began. */
+  seen(record: Matrix, node: DocNode, before = false): Matrix {
+    if (this.fits.size === 0 && !(before && this.fitsBefore.size > 0)) return record
+    const [own, around] = [this.#fitOf(node, before), this.#fitOf(node.parent, before)]
     const place = around ? moved(record, -around.x, -around.y) : record
     return own ? multiply(place, translation(own.x, own.y)) : place
   }

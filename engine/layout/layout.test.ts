@@ -319,6 +319,39 @@ test('groups in groups are stored where their only layer went, and go when it le
   expect(engine.readNode('1:3')?.parentIndex?.guid).toBe('1:2')
 })
 
+test('what moves nothing that people see is no step, such as a nudge of the only layer of a group in a row', () => {
+  const group: Fields = { type: 'FRAME', resizeToFit: true, ...size(30, 10) }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', row({ ...size(200, 80), ...pad(10) })),
+      layer('1:2', '1:1', '!', { ...group, ...at(10, 10) }),
+      layer('1:3', '1:2', '!', size(30, 10)),
+      layer('1:4', '1:1', '"', { ...group, ...at(40, 10) }),
+      layer('1:5', '1:4', '!', size(30, 10)),
+      layer('1:6', '1:4', '"', { ...at(10, 0), ...size(10, 10) }),
+      layer('1:7', '0:1', '"', group),
+      layer('1:8', '1:7', '!', size(30, 10)),
+    ),
+  )
+  const boxes = () => ['1:3', '1:5', '1:6', '1:8'].map((ref) => engine.pageBox([ref]))
+  const nudged = (...refs: string[]) => {
+    const before = boxes()
+    engine.command('NUDGE', { refs, dx: 3, dy: 0 })
+    const moved = boxes().flatMap((box, i) => (box!.x === before[i]!.x ? [] : box!.x - before[i]!.x))
+    const told = engine.events().some((event) => event.type === 'DOCUMENT_CHANGED')
+    const isStep = engine.undoState().canUndo
+    engine.undo()
+    expect(boxes()).toEqual(before)
+    engine.events()
+    return [moved, told, isStep]
+  }
+  expect(nudged('1:3')).toEqual([[], false, false])
+  expect(nudged('1:5', '1:6')).toEqual([[], false, false])
+  // the one behind keeps the group's box, in which the other one lies elsewhere now
+  expect(nudged('1:5')).toEqual([[-3], true, true])
+  expect(nudged('1:8')).toEqual([[3], true, true])
+})
+
 test('a group that fills scales what lies in it, and stays so when it is stored', () => {
   const engine = testEngine(
     documentOf(

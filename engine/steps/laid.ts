@@ -1,5 +1,5 @@
 import { allLaidBy, laidBy } from '../../src/shared/document/index.ts'
-import { exactMatrix, exactSize } from '../../src/shared/geometry/matrix.ts'
+import { exactMatrix, exactSize, IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import type { ItemChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -50,6 +50,25 @@ export function storeLayout(doc: Doc, trace: Trace) {
   }
   // the layout that these values came from is done
   doc.marked.clear()
+}
+
+/**
+ * Whether a step only gives groups another beginning, and all lies where it lay: so it is when the only layer of a group in
+ * a row is moved, since the row puts the group back.
+ */
+export function movesNothing(doc: Doc, trace: Trace): boolean {
+  const groups = doc.fitsBefore
+  const stays = (node: DocNode) => {
+    const { before = {} } = trace.get(node) ?? {}
+    const { transform = IDENTITY } = 'transform' in before ? before : node.rec
+    return !isElsewhere(doc.seen(transform, node, true), node.transform)
+  }
+  if (groups.size === 0 || ![...groups.keys()].every(stays)) return false
+  for (const [node, { created, removed, before }] of trace) {
+    if (created || removed || !(groups.has(node) || (node.parent && groups.has(node.parent)))) return false
+    for (const field in before) if (field !== 'transform') return false
+  }
+  return [...groups.keys()].every(({ nodes }) => nodes.every(stays))
 }
 
 /** Tells which of a step's fields only layout wrote. The places in a flow follow from the order there: they are most. */

@@ -10,7 +10,7 @@ import { hooks, type NodeTrace } from '../hooks.ts'
 import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
 import { mergeEdits } from './joined.ts'
 import { KeptEdits } from './kept.ts'
-import { laidIn, storeLayout } from './laid.ts'
+import { laidIn, movesNothing, storeLayout } from './laid.ts'
 import { Homeless, leaveRemoved } from './left-to-them.ts'
 import { nestsDeeper } from './nesting.ts'
 import { keepOverruled } from './overruled.ts'
@@ -251,6 +251,11 @@ export class Steps {
     this.#usual = open.trace.size
     if (!open.trace.size) {
       this.#close()
+      return null
+    }
+    if (open.kind !== 'system' && movesNothing(doc, open.trace)) {
+      this.#open = null
+      takeBack(doc, open.trace)
       return null
     }
     stampEdited(doc, open.trace)
