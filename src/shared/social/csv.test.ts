@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
-import { csvText, parseCsv, pastedGrid, readCsvPosts } from './csv.ts'
+import { registerCatalogue, setLocale } from '../i18n/index.ts'
+import { TR } from '../i18n/tr/index.ts'
+import { type CsvRead, csvText, parseCsv, pastedGrid, readCsvPosts } from './csv.ts'
 
 test.each<[string, string, string[][]]>([
   [
@@ -35,6 +37,16 @@ test.each([
   '"Price, net, ""new""\n(€)";caption\n5;Yaz, güz',
 ])('cells of %j', (text) => {
   expect(readCsvPosts(text)).toMatchObject({ posts: [{ caption: 'Yaz, güz' }] })
+})
+
+test('columns may be named as the table names them, and their own names come first', () => {
+  registerCatalogue('tr', TR)
+  setLocale('tr')
+  const values = (text: string) => (readCsvPosts(text) as CsvRead).posts[0]!.values
+  expect(values('Call to Action,Headline\nBuy,New')).toEqual({ cta: 'Buy', headline: 'New' })
+  expect(values('Eylem çağrısı;BAŞLIK\nAl;Yeni')).toEqual({ cta: 'Al', headline: 'Yeni' })
+  expect(values('Call to action,cta\nBuy,Go')).toEqual({ cta: 'Go' })
+  setLocale('en')
 })
 
 test('a header of any case is known, and what is wrong is said', () => {

@@ -2,7 +2,7 @@ import type { Brand, Product } from '../brands/records.ts'
 import { t } from '../i18n/index.ts'
 import { searchKey } from '../store/browse.ts'
 import { cleanHashtags } from './captions.ts'
-import { TEXT_ROLES, type TextRole } from './slots.ts'
+import { ROLE_LABEL, TEXT_ROLES, type TextRole } from './slots.ts'
 
 /** Posts as rows of a spreadsheet. */
 
@@ -11,6 +11,18 @@ export type CsvColumn = (typeof CSV_COLUMNS)[number]
 /** What cells of a table can be pasted into. */
 export const CELL_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt'] as const
 export type CellColumn = (typeof CELL_COLUMNS)[number]
+/** What people see them called. */
+export const COLUMN_LABEL: Readonly<Record<CsvColumn, string>> = {
+  headline: ROLE_LABEL.headline,
+  body: ROLE_LABEL.body,
+  cta: ROLE_LABEL.cta,
+  label: ROLE_LABEL.label,
+  caption: 'Caption',
+  hashtags: 'Hashtags',
+  alt: 'Alternative text',
+  product: 'Product',
+  brand: 'Brand',
+}
 
 const MAX_CSV_ROWS = 500
 
@@ -112,6 +124,14 @@ export interface CsvRead {
   others: string[]
 }
 
+/** Somebody may also have named it as the table of posts does; -1 where it isn't among the names. */
+function placeOf(column: CsvColumn, names: readonly string[]): number {
+  const at = names.indexOf(column)
+  const label = COLUMN_LABEL[column]
+  const shown = [searchKey(label), searchKey(t(label))]
+  return at >= 0 ? at : names.findIndex((name) => shown.includes(searchKey(name)))
+}
+
 /** An error is a sentence for whoever chose the file. */
 export function readCsvPosts(given: string): { error: string } | CsvRead {
   // some spreadsheets say first what parts their cells
@@ -122,7 +142,7 @@ export function readCsvPosts(given: string): { error: string } | CsvRead {
   const [header, ...rows] = all.filter((row) => row.some((cell) => cell.trim()))
   if (!header) return { error: t('The file is empty') }
   const names = header.map((cell) => cell.trim().toLowerCase())
-  const places = new Map(CSV_COLUMNS.map((column) => [column, names.indexOf(column)]))
+  const places = new Map(CSV_COLUMNS.map((column) => [column, placeOf(column, names)]))
   const columns = CSV_COLUMNS.filter((column) => places.get(column)! >= 0)
   if (!columns.length)
     return { error: t('No known column in the first row ({columns})', { columns: CSV_COLUMNS.join(', ') }) }

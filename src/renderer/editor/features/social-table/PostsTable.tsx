@@ -2,10 +2,10 @@ import { type ClipboardEvent, type KeyboardEvent, useCallback, useState } from '
 import {
   CELL_COLUMNS,
   type CellColumn,
+  COLUMN_LABEL,
   isTextRole,
   type PostData,
   pastedGrid,
-  ROLE_LABEL,
 } from '../../../../shared/social/index.ts'
 import { problemText } from '../../../brands/repo.ts'
 import { Button, IconButton, showToast, TextArea, useT, VirtualList } from '../../../design/index.ts'
@@ -31,15 +31,6 @@ declare module '../../controller/ui-state.ts' {
 
 const ROW = 40
 const [LOWEST, USUAL] = [160, 320]
-const COLUMN_LABEL: Readonly<Record<CellColumn, string>> = {
-  headline: ROLE_LABEL.headline,
-  body: ROLE_LABEL.body,
-  cta: ROLE_LABEL.cta,
-  label: ROLE_LABEL.label,
-  caption: 'Caption',
-  hashtags: 'Hashtags',
-  alt: 'Alternative text',
-}
 
 export function PostsTable() {
   return useUi((ui) => ui.socialTable === true) ? <Table /> : null
