@@ -72,8 +72,20 @@ it('brings the files of a computer to every device of their owner, with their im
   ])
 })
 
+it('shows the way of files that lay there before, and not that of new ones', async () => {
+  const shown = async (minutesOff: number) => {
+    const here = await computer(minutesOff)
+    await here.api.workspace.createFile({ name: 'Plan' })
+    await here.signIn(await (await newcomer(cloud)).login())
+    expect(here.file('Plan')?.cloud).toHaveProperty('key')
+    return (await here.api.multiplayer.uploads()).map(({ name }) => name)
+  }
+  expect([await shown(-2), await shown(0)]).toEqual([['Plan'], []])
+})
+
 it('waits a moment for photos still on their way before a copy of their file goes to the cloud', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  // by its clock it made the copy a while ago, so the way of that is shown
+  const [here, there, ada] = [await computer(), await computer(-2), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   const { sha1 } = await here.api.blobs.put(new Uint8Array(5000).fill(9))
   await here.draw(fileKey, 'Card', sha1)

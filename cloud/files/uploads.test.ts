@@ -84,7 +84,7 @@ async function computer(
     tracker,
     {
       name: (fileKey) => (fileKey === 'plan' ? 'Plan' : null),
-      isBranch: () => false,
+      isNew: () => false,
       content: async () => saved.content,
       image: async (id) => saved.images.get(id)!,
       imageSizes: async (ids) => ids.map((id) => saved.images.get(id)?.length ?? null),

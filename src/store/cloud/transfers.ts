@@ -24,6 +24,9 @@ interface Parts extends Pick<UploadsHost, 'left'> {
   sleep?: Sleep
 }
 
+/** For so long after it was made nobody has brought anything in a file that is worth telling. */
+const NEW_MS = 60_000
+
 /** All that goes to the rooms of shared files, and comes from there, beside people's changes. */
 export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, time, sleep }: Parts) {
   const { ws, blobs, log, sharing, serviceEvents } = place
@@ -48,7 +51,11 @@ export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, t
       image,
       imageSizes: (ids) => images.sizes(ids),
       log,
-      isBranch: (fileKey) => Boolean(ws.files.get(fileKey)?.branch),
+      isNew(fileKey) {
+        const file = ws.files.get(fileKey)
+        const isMade = file && !file.importedFrom && Date.now() - file.createdAt < NEW_MS
+        return isMade || Boolean(file?.branch)
+      },
       async destination(fileKey) {
         const { folderId: folder, space, cloud } = ws.files.get(fileKey) ?? {}
         const place = space ?? placeOf({ cloud })?.into

@@ -27,7 +27,8 @@ export interface Content {
 export interface UploadsHost {
   /** Null for a file that isn't here any more. */
   name(fileKey: string): string | null
-  isBranch(fileKey: string): boolean
+  /** People made it here just now, as a branch or an empty draft. */
+  isNew(fileKey: string): boolean
   /** The file as it is now. */
   content(fileKey: string): Promise<Content>
   image: ReadImage
@@ -243,8 +244,8 @@ export class Uploads {
   #begin(fileKey: string, name: string, isWanted: () => boolean): Run {
     const { tracker, host } = this
     const id = tracker.begin(
-      // people made a branch, and uploaded nothing
-      { fileKey, name, quiet: host.isBranch(fileKey) },
+      // who made a file uploaded nothing
+      { fileKey, name, quiet: host.isNew(fileKey) },
       {
         retry: () =>
           void this.finish(fileKey).then((finish) => finish === 'done' && this.links.rejoin(fileKey)),
