@@ -557,6 +557,8 @@ export interface WriteCalls {
   startVectorEdit(ref: string): Status
   setVectorEditTool(tool: string): void
   endVectorEdit(): void
+  /** For paths that the pen was drawing when the application ended without a word: their rows make room for them. */
+  letFlow(refs: readonly string[]): void
   startPaintEdit(ref: string, options: { paints: 'fillPaints' | 'strokePaints'; index: number }): Status
   setPaintEditStop(stop: number): void
   endPaintEdit(): void

@@ -96,6 +96,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   startVectorEdit: status,
   setVectorEditTool: nothing,
   endVectorEdit: nothing,
+  letFlow: nothing,
   startPaintEdit: status,
   setPaintEditStop: nothing,
   endPaintEdit: nothing,

@@ -399,6 +399,9 @@ describe('the pen', () => {
     new Hand(edit).click(150, 20).click(190, 20).click(190, 60)
     const [, node] = first(engine).nodes
     expect(onPage(engine, node)).toEqual([150, 20, 190, 60])
+    expect(engine.takeEvents().findLast(({ type }) => type === 'VECTOR_EDIT')).toMatchObject({
+      aboveFlow: [node.key],
+    })
     engine.setMode(null)
     engine.settle()
     expect(onPage(engine, node)).toEqual([110, 0, 150, 40])

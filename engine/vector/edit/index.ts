@@ -9,6 +9,7 @@ import { Freehand, setDrawSettings } from './freehand.ts'
 import { GradientEdit } from './gradient.ts'
 import { VectorEdit } from './mode.ts'
 import { installPathTool } from './path-tool.ts'
+import { letFlow } from './pen.ts'
 import { installPoints } from './points.ts'
 
 function editOf(it: EngineInstance, layer: Layer): VectorEdit | null {
@@ -39,6 +40,12 @@ export const editCalls = {
   },
   endVectorEdit(it) {
     if (it.mode instanceof VectorEdit) it.mode.leave()
+  },
+  letFlow(it, refs) {
+    letFlow(
+      it,
+      refs.flatMap((ref) => it.doc.node(ref) ?? []),
+    )
   },
   startPaintEdit(it, ref, { paints, index }) {
     const layer = it.doc.layer(ref)

@@ -16,7 +16,7 @@ import { drawEdit } from './draw.ts'
 import type { Drag } from './gesture.ts'
 import { Bending, MovingHandle, MovingPoints, movingVertices, SelectingPoints } from './moves.ts'
 import { EditedPath } from './path.ts'
-import { ADD_POINT, letFlow, PenPress, type Running } from './pen.ts'
+import { ADD_POINT, aboveFlow, letFlow, PenPress, type Running } from './pen.ts'
 import { pickAt } from './pick.ts'
 import { type ChosenWidth, followedWidthPoint, removeWidthPoint, takesWidth, Widening } from './width.ts'
 
@@ -371,6 +371,7 @@ export class VectorEdit implements InputMode {
           })
         : [],
       layers: this.paths.map((p) => p.node.key),
+      aboveFlow: aboveFlow(this.begun).map(({ key }) => key),
       variableWidth: !!main && takesWidth(main),
     })
     this.it.redraw()

@@ -155,12 +155,16 @@ function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
   return path
 }
 
-/** Rows, columns and grids make room for what the pen drew in them. No undo takes that back: its points stay in the flow. */
-export function letFlow(it: EngineInstance, begun: Iterable<DocNode>): void {
-  const drawn = [...begun].filter(
+/** Those that still lie above the row, column or grid that they are for. */
+export const aboveFlow = (begun: Iterable<DocNode>): DocNode[] =>
+  [...begun].filter(
     (node) =>
       !isGone(node) && node.rec.stackPositioning === 'ABSOLUTE' && isFlow(node.parent?.get('stackMode')),
   )
+
+/** Rows, columns and grids make room for what the pen drew in them. No undo takes that back: its points stay in the flow. */
+export function letFlow(it: EngineInstance, begun: Iterable<DocNode>): void {
+  const drawn = aboveFlow(begun)
   if (drawn.length === 0 || it.busy || it.readOnly) return
   it.writeSystem((write) => {
     for (const node of drawn) {

@@ -18,6 +18,7 @@ import type { PreparedDocument } from '../load/document.ts'
 import { canReplayJournal } from '../load/table.ts'
 import { attachFeatures, type EditorParts } from '../registry.ts'
 import { nextFrame, nextTask, whenIdle } from '../session/idle.ts'
+import { trackPathsInHand } from '../session/paths-in-hand.ts'
 import { RemoteApplier } from '../session/remote-applier.ts'
 import { applyFontScope, planFonts, requestFonts } from '../session/session-fonts.ts'
 import { trackSnapshot } from '../session/snapshot.ts'
@@ -235,6 +236,7 @@ function attach(ed: EditorController, parts: EditorParts, started: Started) {
   started.add(followColleagues(ed))
   started.add(showUnseen(ed))
   started.add(trackUndoHistory(ed))
+  started.add(trackPathsInHand(ed))
   started.add(trackUiState(ed))
   started.add(attachPageCameras(ed))
   started.add(trackThumbnail(ed))
