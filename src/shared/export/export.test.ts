@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
-import { convertPixels, isPlainJpeg, pngWithDpi, sniffMime } from './images.ts'
+import { convertPixels, isPlainJpeg, pngLayerSize, pngWithDpi, sniffMime } from './images.ts'
 import { type ExportingEngine, exportWhenReady, renderEngineExport } from './pipeline.ts'
 import { readingOrder } from './reading-order.ts'
 import { nextExportSetting, parseScale, READY_TIMEOUT_MS, withFormat } from './settings.ts'
@@ -85,10 +85,13 @@ describe('files', () => {
       ...new Array(length + 4).fill(0),
     ]
     const png = Uint8Array.from([137, 80, 78, 71, 13, 10, 26, 10, ...chunk('IHDR', 13), ...chunk('IDAT', 0)])
+    png[19] = 101
+    png[23] = 50
     const dense = pngWithDpi(png, 144)
     expect(new DataView(dense.buffer).getUint32(33 + 8)).toBe(5669)
     expect(Buffer.from(dense.subarray(37, 41)).toString()).toBe('pHYs')
     expect(pngWithDpi(dense, 72)).toBe(dense)
+    expect([png, pngWithDpi(png, 72), dense].map(pngLayerSize)).toEqual([null, null, { x: 50.5, y: 25 }])
   })
 
   it('keeps grey grey and moves saturated colours between the profiles', () => {

@@ -109,21 +109,45 @@ export async function encodePixels(
 
 const PNG = [137, 80, 78, 71, 13, 10, 26, 10]
 
-/** The picture with its density told, unless it tells one already or is no PNG. */
-export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
-  if (png.length < 33 || !PNG.every((b, i) => png[i] === b)) return png
-  const view = new DataView(png.buffer, png.byteOffset, png.byteLength)
+/** Where a PNG's header ends, and where it tells its density; null for what is no PNG. */
+function chunksOf(png: Uint8Array): { end: number; density: number | null } | null {
+  if (png.length < 33 || !PNG.every((b, i) => png[i] === b)) return null
+  const view = viewOf(png)
   const end = 8 + 8 + view.getUint32(8) + 4
   for (let at = end; at + 8 <= png.length; at += 12 + view.getUint32(at)) {
     const type = String.fromCharCode(...png.subarray(at + 4, at + 8))
-    if (type === 'pHYs') return png
+    if (type === 'pHYs') return { end, density: at + 8 }
     if (type === 'IDAT' || type === 'IEND') break
   }
+  return { end, density: null }
+}
+
+const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
+  new DataView(buffer, byteOffset, byteLength)
+
+const METRES_PER_INCH = 0.0254
+/** Of a picture with one pixel for each unit of a layer. */
+const USUAL_DPI = 72
+
+/** The picture with its density told, unless it tells one already or is no PNG. */
+export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
+  const chunks = chunksOf(png)
+  if (!chunks || chunks.density !== null) return png
   const density = new Uint8Array(9)
   const fields = new DataView(density.buffer)
-  const perMetre = Math.round(dpi / 0.0254)
+  const perMetre = Math.round(dpi / METRES_PER_INCH)
   fields.setUint32(0, perMetre)
   fields.setUint32(4, perMetre)
   density[8] = 1
-  return joinBytes([png.subarray(0, end), pngChunk('pHYs', density), png.subarray(end)])
+  return joinBytes([png.subarray(0, chunks.end), pngChunk('pHYs', density), png.subarray(chunks.end)])
+}
+
+/** The size of the layers that a PNG shows, where it has several pixels for each of their units and says so. */
+export function pngLayerSize(png: Uint8Array): { x: number; y: number } | null {
+  const { density = null } = chunksOf(png) ?? {}
+  if (density === null || density + 9 > png.length) return null
+  const view = viewOf(png)
+  const scale = Math.round((view.getUint32(density) * METRES_PER_INCH) / USUAL_DPI)
+  if (png[density + 8] !== 1 || scale < 2) return null
+  return { x: view.getUint32(16) / scale, y: view.getUint32(20) / scale }
 }

@@ -7,7 +7,7 @@ import type { Skipped } from '../../../shared/svg/importer.ts'
 import type { SvgImport } from '../../../shared/svg/message.ts'
 import { isSvgFile } from '../../../shared/svg/sniff.ts'
 import { dismissToast, showToast } from '../../design/index.ts'
-import { type ImportedImage, imageLayerName } from '../images/import.ts'
+import { type ImportedImage, imageLayerName, layerSizeOf } from '../images/import.ts'
 import type { ImportResult } from '../images/service.ts'
 import type { EditorController } from './controller.ts'
 import { imageRectangles, placeRow, type Spot, sideBySide } from './placing.ts'
@@ -156,7 +156,7 @@ export const rowSize = (drawings: readonly EngineMessage[], images: readonly Imp
 
 const sizesOf = (drawings: readonly EngineMessage[], images: readonly ImportedImage[]) => [
   ...drawings.map(({ nodeChanges }) => nodeChanges[0].size ?? { x: 0, y: 0 }),
-  ...images.map(({ width, height }) => ({ x: width, y: height })),
+  ...images.map(layerSizeOf),
 ]
 
 /** One message with drawings and pictures side by side from a point of the page. */

@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { isDesign } from '../../../shared/document/kinds.ts'
 import { contains, cut, translation } from '../../../shared/geometry/matrix.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
-import type { ImportedImage } from '../images/import.ts'
+import { type ImportedImage, layerSizeOf } from '../images/import.ts'
 import { hashBytes, progressivePaintFields } from '../images/thumb-hash.ts'
 import type { EditorController } from './controller.ts'
 import { upFrom } from './geometry.ts'
@@ -86,7 +86,7 @@ export function imageRectangles(
 }
 
 const sizesOf = (images: readonly ImportedImage[], first?: Point): Point[] =>
-  images.map(({ width, height }, i) => (i === 0 && first) || { x: width, y: height })
+  images.map((image, i) => (i === 0 && first) || layerSizeOf(image))
 
 /**
  * Places imported pictures at a point of the canvas, into the frame there or at `inside`, or in the middle of the view.

@@ -29,7 +29,13 @@ export interface ImportedImage {
   duration?: number
   /** It was larger than pictures may be. */
   reduced?: boolean
+  /** That of its layer, where it isn't one unit for each pixel. */
+  layerSize?: { x: number; y: number }
 }
+
+export const layerSizeOf = ({ layerSize, width, height }: ImportedImage) =>
+  layerSize ?? { x: width, y: height }
+
 export interface Thumbnail {
   hash: string
   width: number

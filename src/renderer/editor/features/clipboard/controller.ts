@@ -14,7 +14,7 @@ import { isEditable, isOffCanvas } from '../../input/targets.ts'
 import { rowsClipboardFormats } from '../design-panel/rows.ts'
 import { aimOf, foreignOf, isEmpty, pasteForeign, tellNothing } from './foreign.ts'
 import { pastePayload } from './payload.ts'
-import { readArtwork, readSystemClipboard, readVector } from './system.ts'
+import { readArtwork, readSystemClipboard, readUnseen } from './system.ts'
 
 interface Copied {
   formats: ClipboardFormats
@@ -111,9 +111,9 @@ export function attachClipboard(ed: EditorController): () => void {
     const mayHoldMore = seesMore && !foreign.svg && !foreign.table
     event.preventDefault()
     if (isEmpty(foreign) && !mayHoldMore) return void tellNothing()
-    const artwork = mayHoldMore ? readVector() : null
+    const unseen = foreign.svg || foreign.table ? null : readUnseen()
     const from = aimOf(ed)
-    inTurn(ed, async () => pasteForeign(ed, { ...foreign, ...(await artwork) }, mode, from))
+    inTurn(ed, async () => pasteForeign(ed, { ...foreign, ...(await unseen) }, mode, from))
   })
   // On Linux a press of the wheel pastes the words that were marked last, in any program: only a field wants them. While
   // another button is held its release comes as a move.
@@ -183,6 +183,6 @@ function pasteFromSystem(ed: EditorController, mode: PasteMode | null): void {
     const artwork = foreign.svg || foreign.table ? null : await readArtwork()
     const last = system || artwork ? null : lastPayload(ed)
     if (last) await pastePayload(ed, last, mode)
-    else await pasteForeign(ed, { ...foreign, ...artwork }, mode, from)
+    else await pasteForeign(ed, { ...foreign, layerSize: system?.layerSize, ...artwork }, mode, from)
   })
 }

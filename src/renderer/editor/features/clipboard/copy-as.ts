@@ -6,6 +6,7 @@ import { tellLacking } from '../../controller/lacking.ts'
 import { mayExport } from '../../export/access.ts'
 import { renderExport } from '../../export/render.ts'
 import { copyFormats } from './controller.ts'
+import { maySeeAll, PICTURE_AS_COPIED } from './system.ts'
 
 /** The selection for programs that take no layers: as a picture, as markup, as its words. */
 
@@ -61,22 +62,14 @@ export async function copyAsPng(ed: EditorController): Promise<void> {
 const isRefusal = (error: unknown) =>
   error instanceof DOMException && ['NotAllowedError', 'SecurityError'].includes(error.name)
 
-/** A form of one's own counts as reading: a browser would ask for that, and remember a No. */
-const mayWriteOwnForms = () =>
-  navigator.permissions.query({ name: 'clipboard-read' as PermissionName }).then(
-    ({ state }) => state === 'granted',
-    () => false,
-  )
-
 async function writePng(bytes: Uint8Array<ArrayBuffer>): Promise<void> {
   const write = (...types: string[]) => {
     const blobs = types.map((type) => [type, new Blob([bytes], { type })])
     return navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))])
   }
-  if (!(await mayWriteOwnForms())) return write('image/png')
+  if (!(await maySeeAll())) return write('image/png')
   try {
-    // the system's own picture is encoded anew and forgets its density; this one stays as it is
-    await write('image/png', 'web image/png')
+    await write('image/png', PICTURE_AS_COPIED)
   } catch (error) {
     if (isRefusal(error)) throw error
     await write('image/png')

@@ -41,6 +41,8 @@ export interface Foreign {
   /** The markup of a spreadsheet's cells */
   table: string | null
   files: readonly File[]
+  /** What its only picture is to measure, where that isn't one unit for each pixel */
+  layerSize?: Point | null
   text: string | null
 }
 
@@ -88,12 +90,12 @@ export async function pasteForeign(
   mode: PasteMode | null,
   from: Aim,
 ): Promise<void> {
-  const { table, files, text } = foreign
+  const { table, files, text, layerSize } = foreign
   if (table && (await ed.whenFieldLeft()) && pasteSpreadsheet(ed, table, mode)) return
   const drawing = foreign.svg ? await readDrawing(ed, foreign.svg) : null
   if (drawing) drawing.skipped = allSkipped([drawing.skipped, foreign.skipped])
   if (!(await ed.whenFieldLeft()) || (drawing && pasteSvg(ed, drawing, mode, from))) return
-  if (files.length > 0) await pasteFiles(ed, files, mode, from)
+  if (files.length > 0) await pasteFiles(ed, files, mode, from, layerSize)
   else if (text) pasteText(ed, text, mode)
   else if (drawing && !drawing.message) tellRefused(drawing)
   else tellNothing()
@@ -148,6 +150,7 @@ async function pasteFiles(
   files: readonly File[],
   mode: PasteMode | null,
   from: Aim,
+  layerSize: Foreign['layerSize'],
 ): Promise<void> {
   const { drawings, images, failed, isOpen } = await whileAdding(files, async () => {
     const drawings = await readDrawingFiles(ed, files)
@@ -158,6 +161,7 @@ async function pasteFiles(
   if (!isOpen) return
   tellUnread(failed)
   if (drawings.length + images.length === 0) return
+  if (layerSize && images[0]) images[0].layerSize = layerSize
   const isPicture = images.length === 1 && drawings.length === 0
   if (mode) pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode, isPicture)
   else landFiles(ed, drawings, images, from)

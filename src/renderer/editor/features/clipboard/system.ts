@@ -1,13 +1,19 @@
+import { pngLayerSize } from '../../../../shared/export/images.ts'
+import type { Point } from '../../../../shared/geometry/matrix.ts'
 import type { Skipped } from '../../../../shared/svg/importer.ts'
 import { SVG_TYPE } from '../../../../shared/svg/sniff.ts'
 
 /** The system's clipboard outside of a paste event, or what such an event doesn't show of it. */
 
-export interface SystemClipboard {
+export interface CopiedPicture {
+  files: File[]
+  /** Of the layers that it shows, where it tells that */
+  layerSize: Point | null
+}
+
+export interface SystemClipboard extends Partial<CopiedPicture> {
   /** By their types */
   texts: Record<string, string>
-  /** A picture, when it has one */
-  files: File[]
 }
 
 export interface Artwork {
@@ -18,6 +24,16 @@ export interface Artwork {
 
 /** Cleaned markup would lose what holds the layers; nothing of it ever becomes part of the page. */
 const WHOLE = { unsanitized: ['text/html'] }
+
+/**
+ * Whether the page may see all of the clipboard, and give it forms of its own. A browser would ask for that first, and
+ * remember a No.
+ */
+export const maySeeAll = (): Promise<boolean> =>
+  navigator.permissions.query({ name: 'clipboard-read' as PermissionName }).then(
+    ({ state }) => state === 'granted',
+    () => false,
+  )
 
 /** None when it is refused or the page is out of focus. */
 async function items(): Promise<ClipboardItem[]> {
@@ -46,14 +62,25 @@ export async function readSystemClipboard(): Promise<SystemClipboard | null> {
   const texts: Record<string, string> = {}
   for (const type of ['text/html', 'text/plain', SVG_TYPE])
     texts[type] = (await (await flavour(all, type))?.text()) ?? ''
-  const png = await flavour(all, 'web image/png', 'image/png')
-  return { texts, files: png ? [new File([png], 'image.png', { type: 'image/png' })] : [] }
+  return { texts, ...(await pictureIn(all, PICTURE_AS_COPIED, 'image/png')) }
 }
 
-/** What a drawing program offers beside a picture or words: paste events show only those. */
-export async function readVector(): Promise<Artwork | null> {
-  const svg = await (await flavour(await items(), SVG_TYPE))?.text()
-  return svg ? { svg } : readArtwork()
+/** The system's own form of a picture is encoded anew and forgets its density; this one stays as it is. */
+export const PICTURE_AS_COPIED = 'web image/png'
+
+async function pictureIn(from: readonly ClipboardItem[], ...types: string[]): Promise<CopiedPicture | null> {
+  const png = await flavour(from, ...types)
+  if (!png) return null
+  const head = new Uint8Array(await png.slice(0, 1024).arrayBuffer())
+  return { files: [new File([png], 'image.png', { type: 'image/png' })], layerSize: pngLayerSize(head) }
+}
+
+/** Paste events show only words and pictures, and those without their density. */
+export async function readUnseen(): Promise<Artwork | CopiedPicture | null> {
+  if (!window.quorix && !(await maySeeAll())) return null
+  const all = await items()
+  const svg = await (await flavour(all, SVG_TYPE))?.text()
+  return svg ? { svg } : ((await pictureIn(all, PICTURE_AS_COPIED)) ?? readArtwork())
 }
 
 /** In the forms that only the main process can read. */
