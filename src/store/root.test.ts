@@ -490,17 +490,20 @@ test.each<[string, (path: (name: string) => string) => Promise<unknown>, string[
 )
 
 test('a folder that was copied while it was written to has everything its journal has', async () => {
-  const { workspaceDir, workspace, files } = await open()
+  const { workspaceDir, workspace, files, blobs } = await open()
   const { fileKey } = await workspace.createFile({})
   const state = join(workspaceDir, 'files', fileKey, 'store.json')
   await copyFile(state, `${state}.early`)
   const editor = await edit(files, fileKey)
   await editor.draw('1')
-  await editor.draw('2')
+  const { sha1 } = await blobs.put(new Uint8Array([1]))
+  await editor.draw('2', picture(sha1))
   const copy = newFolder()
   await cp(workspaceDir, copy, { recursive: true })
   await copyFile(join(copy, 'files', fileKey, 'store.json.early'), join(copy, 'files', fileKey, 'store.json'))
   const other = await open(copy)
+  await utimes(other.store.blobs.path(sha1), new Date(0), new Date(0))
+  expect(await other.store.operations.collectGarbage()).toMatchObject({ deleted: 0 })
   // the state doesn't know of the session that made these layers: the next one must not take their ids
   await (await edit(other.files, fileKey)).draw('3')
   expect(layers(await other.files.open(fileKey))).toEqual(['1', '2', '3'])

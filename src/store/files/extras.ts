@@ -9,6 +9,7 @@ import type { DiskUsage } from '../details.ts'
 import {
   atomicWrite,
   isMissing,
+  isMoved,
   readJsonOrNull,
   renameHeld,
   unlessMissing,
@@ -193,8 +194,9 @@ export class FileExtras {
     const of = (state: FileState) => [...state.blobRefs, ...((retired && state.retiredRefs) || [])]
     const actor = this.store.actor(fileKey)
     if (actor.head) return of({ ...actor.head.state, blobRefs: [...actor.head.refs] })
-    const state = await readJsonOrNull<FileState>(join(actor.dir, 'store.json'))
-    if (isState(state) && state.countedMedia === COUNTED_MEDIA) return of(state)
+    const path = join(actor.dir, 'store.json')
+    const state = await readJsonOrNull<FileState>(path)
+    if (isState(state) && state.countedMedia === COUNTED_MEDIA && !(await isMoved(path))) return of(state)
     if (!(await this.hasDocument(fileKey))) return []
     // loading rebuilds the state, references included
     return this.store.run(actor, (head) => of({ ...head.state, blobRefs: [...head.refs] }))

@@ -141,9 +141,11 @@ export class FileStore {
     const isBranch = Boolean(workspace.files.get(actor.key)?.branch)
     const { key: fileKey, dir } = actor
     const afterBranches = () => this.#afterBranches(fileKey)
+    const moved = await isMoved(join(dir, 'store.json'))
     const head = await loadHead({
       fileKey,
       dir,
+      isMoved: moved,
       tmpDir: dirs.tmp,
       schemas,
       deviceOrdinal,
@@ -152,7 +154,7 @@ export class FileStore {
       log,
     })
     if (head.lastHlc) hlc.observe(head.lastHlc)
-    if (await isMoved(join(dir, 'store.json'))) {
+    if (moved) {
       // what was done since the backup, or is done where the original is, has the next ones
       const { id } = this.parts.place
       head.state.sessions.block = { ...drawnNumbers(), ...(id && { place: id }) }

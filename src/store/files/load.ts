@@ -49,6 +49,8 @@ export interface Loader {
   isBranch: boolean
   /** The first session number that none of the file's branches was given. */
   afterBranches: () => Promise<number>
+  /** Its state isn't where it was written: the folder was copied, or came back from a backup. */
+  isMoved: boolean
   log: Log
 }
 
@@ -89,6 +91,11 @@ async function withRebuiltState(loader: Loader, old: FileState | null): Promise<
 async function loaded(loader: Loader, { head, gap }: Journaled, snapshot: PackedSnapshot): Promise<Head> {
   head.fresh!.snapshot = snapshot
   if (head.state.countedMedia !== COUNTED_MEDIA) await countMedia(loader, head, snapshot)
+  else if (loader.isMoved) {
+    // where it was copied while somebody drew, its list may be older than its journal
+    addMedia(head, framesOf(head))
+    head.stateDirty = true
+  }
   if (gap) {
     await bridge(loader, head, gap, snapshot)
     note(head, 0, gap.later.length)
@@ -101,15 +108,22 @@ async function countMedia(loader: Loader, head: Head, snapshot: PackedSnapshot) 
   const older = await Promise.all(pastOf(head.state.head).map((each) => readGeneration(loader, each)))
   const documents = [snapshot, ...older.flatMap((each) => each ?? [])]
   const messages = await Promise.all(documents.map((each) => each.message()))
-  for (const message of [...messages, ...head.fresh!.frames.map((frame) => frame.message)]) {
+  addMedia(head, messages)
+  addMedia(head, framesOf(head))
+  head.state.countedMedia = COUNTED_MEDIA
+  head.stateDirty = true
+}
+
+const framesOf = ({ fresh }: Head) => fresh!.frames.map(({ message }) => message)
+
+function addMedia(head: Head, messages: readonly Uint8Array[]) {
+  for (const message of messages) {
     try {
       for (const id of messageImageHashes(decodeMessage(message))) head.refs.add(id)
     } catch {
       // what nobody can read shows no media, and must not keep the file from opening
     }
   }
-  head.state.countedMedia = COUNTED_MEDIA
-  head.stateDirty = true
 }
 
 interface Journaled {
