@@ -96,44 +96,51 @@ it('sends nothing a second time that waited when the backup was made', async () 
   }
 })
 
-it('keeps what was drawn since the backup where it is put over its original, and what is drawn next without a connection', async () => {
-  const ada = await newcomer(cloud)
-  const here = await start()
-  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
-  await here.signIn(await ada.login())
-  await inStep(here, fileKey)
-  const folder = await here.quit()
-  const backup = await copyOf(folder)
+it.each([
+  ['takes the place of its original', true],
+  ['is copied over its original', false],
+])(
+  'keeps what was drawn since a backup that %s, and what is drawn next without a connection',
+  async (_, isEmptied) => {
+    const ada = await newcomer(cloud)
+    const here = await start()
+    const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+    await here.signIn(await ada.login())
+    await inStep(here, fileKey)
+    const folder = await here.quit()
+    const backup = await copyOf(folder)
 
-  const drawn: string[] = []
-  const draw = async (on: Computer, names: string[]) => {
-    for (const name of names) await on.draw(fileKey, name)
-    drawn.push(...names)
-  }
-  const since = await start(folder)
-  await since.signIn(await ada.login())
-  await inStep(since, fileKey)
-  await draw(since, ['Circle 1', 'Circle 2', 'Circle 3'])
-  await inStep(since, fileKey)
-  await since.quit()
+    const drawn: string[] = []
+    const draw = async (on: Computer, names: string[]) => {
+      for (const name of names) await on.draw(fileKey, name)
+      drawn.push(...names)
+    }
+    const since = await start(folder)
+    await since.signIn(await ada.login())
+    await inStep(since, fileKey)
+    await draw(since, ['Circle 1', 'Circle 2', 'Circle 3'])
+    await inStep(since, fileKey)
+    await since.quit()
 
-  // the folder itself stays
-  for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true })
-  await cp(backup, folder, { recursive: true, preserveTimestamps: true })
-  const restored = await start(folder)
-  await draw(restored, ['Text 1', 'Text 2', 'Text 3'])
-  await restored.signIn(await ada.login())
-  await inStep(restored, fileKey)
-  const there = await start()
-  await there.signIn(await ada.login())
-  const theirs = there.file('Plan')!.fileKey
-  await there.api.files.open(theirs, { mode: 'edit' })
-  for (const [on, key] of [
-    [restored, fileKey],
-    [there, theirs],
-  ] as const)
-    await expect.poll(async () => (await on.layers(key)).sort()).toEqual(drawn.sort())
-})
+    // the folder itself stays
+    if (isEmptied) for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true })
+    else await new Promise((resolve) => setTimeout(resolve, 1100))
+    await cp(backup, folder, { recursive: true, preserveTimestamps: true })
+    const restored = await start(folder)
+    await draw(restored, ['Text 1', 'Text 2', 'Text 3'])
+    await restored.signIn(await ada.login())
+    await inStep(restored, fileKey)
+    const there = await start()
+    await there.signIn(await ada.login())
+    const theirs = there.file('Plan')!.fileKey
+    await there.api.files.open(theirs, { mode: 'edit' })
+    for (const [on, key] of [
+      [restored, fileKey],
+      [there, theirs],
+    ] as const)
+      await expect.poll(async () => (await on.layers(key)).sort()).toEqual(drawn.sort())
+  },
+)
 
 it.each([
   ['and nothing since it was restored', []],

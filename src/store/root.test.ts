@@ -534,6 +534,58 @@ test('what is drawn after an earlier copy took the folder’s place outlives a c
   expect(opened.recovery).not.toBeNull()
 })
 
+/** Copies a backup over the folder that it was made of, which went on meanwhile: what only that has stays. */
+async function putBack(backup: string, workspaceDir: string) {
+  // nobody is as quick as that, and files of one copy are told by it
+  await new Promise((resolve) => setTimeout(resolve, 1100))
+  await cp(backup, workspaceDir, { recursive: true })
+}
+
+test('a backup copied over its original opens as it was, and what came since is a version', async () => {
+  const workspaceDir = newFolder()
+  let fileKey = ''
+  /** One run of the application. */
+  const run = async (names: string[], meanwhile = async () => {}) => {
+    const { workspace, files, store } = await open(workspaceDir)
+    const isNew = !fileKey
+    fileKey ||= (await workspace.createFile({})).fileKey
+    if (isNew) await files.createVersion(fileKey, { title: 'Empty' })
+    const editor = await edit(files, fileKey)
+    const opened = await files.open(fileKey)
+    const before = layers(opened)
+    for (const name of names) await editor.draw(name)
+    await files.flush(fileKey)
+    await meanwhile()
+    const versions = await Promise.all(
+      (await files.listVersions(fileKey)).map(async ({ id, title }) => [
+        title,
+        layers(await files.openVersion(fileKey, id)).join(' '),
+      ]),
+    )
+    await files.close(fileKey, editor.sessionID)
+    await store.shutdown()
+    return { before, versions, isSetBack: opened.recovery?.isSetBack ?? false }
+  }
+  const [monday, tuesday] = [newFolder(), newFolder()]
+  const copyTo = (backup: string) => () => cp(workspaceDir, backup, { recursive: true })
+  await run(['1'])
+  await copyTo(monday)()
+  await run(['2'], copyTo(tuesday))
+  await run(['3'])
+  await putBack(monday, workspaceDir)
+  const title = 'Before a backup was restored'
+  const empty = ['Empty', '']
+  const kept = [[title, '1 2 3'], empty]
+  expect(await run(['4'])).toEqual({ before: ['1'], versions: kept, isSetBack: true })
+  expect(await run(['5'])).toEqual({ before: ['1', '4'], versions: kept, isSetBack: false })
+  // somebody took the wrong one
+  await putBack(tuesday, workspaceDir)
+  const { before, versions } = await run([])
+  expect(before).toEqual(['1', '2'])
+  // the backup's list doesn't know the other one
+  expect(versions).toEqual([[title, '1 4 5'], [null, '1 2 3'], empty])
+})
+
 test('a file whose document is lost still shows its newest sound version', async () => {
   const { workspaceDir, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})

@@ -60,6 +60,8 @@ export interface Recovery {
   truncatedBytes: number
   droppedFrames: number
   fellBackTo: 'previous' | 'version' | null
+  /** It is as a backup had it that was copied over a newer one, which is a version now. */
+  isSetBack?: true
 }
 
 export interface OpenOptions {

@@ -37,6 +37,7 @@ import { invalid } from '../workspace/rules.ts'
 import { FileActor, type Head } from './actor.ts'
 import type { Compactor } from './compactor.ts'
 import { loadHead } from './load.ts'
+import type { Outdone } from './set-back.ts'
 import { type FileState, type Generation, type SessionBlock, segmentName, segmentSeqOf } from './state.ts'
 import { readUndoHistory } from './undo-file.ts'
 
@@ -89,6 +90,8 @@ export class FileStore {
   sentUpTo: (fileKey: string) => number | null = () => null
   /** A shared file's journal ends before what its room has: the next changes get numbers that count as sent. */
   whenShort: (fileKey: string, lastSeq: number) => void = () => {}
+  /** A version of a document that another one takes the place of while the file is loaded. */
+  keepOutdone: (actor: FileActor, outdone: Outdone) => Promise<void> = async () => {}
   /** What has to follow such a change, in one go with it. */
   late: (change: LateChange, head: Head, actor: FileActor) => Promise<FromRoom[]> = async () => []
   #actors = new Map<string, FileActor>()
@@ -146,6 +149,8 @@ export class FileStore {
       fileKey,
       dir,
       isMoved: moved,
+      isShared: this.sentUpTo(fileKey) !== null,
+      keepOutdone: (outdone) => this.keepOutdone(actor, outdone),
       tmpDir: dirs.tmp,
       schemas,
       deviceOrdinal,

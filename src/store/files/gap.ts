@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { NodeTable } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, SCHEMA_SHA1 } from '../../shared/schema/index.ts'
 import { atomicWrite, isMissing, linkOrCopy } from '../disk/atomic.ts'
 import { decodeHeader, type FrameRecord, framesFrom } from '../disk/journal.ts'
@@ -72,14 +73,25 @@ async function soundFrames({ dir, schemas }: Place, name: string): Promise<Frame
  * still has the document open goes on, and with its next snapshot brings back even what is lost here.
  */
 export async function bridge(loader: Loader, head: Head, { segments, later }: Gap, snapshot: PackedSnapshot) {
-  const { dir, tmpDir } = loader
   const decoded = (frames: FrameRecord[]) => frames.map(({ message }) => decodeMessage(message))
   const start = decodeMessage(await snapshot.message())
   const table = acrossGap(start, decoded(head.fresh!.frames), decoded(later))
+  await startAnew(loader, head, table, later.at(-1)!, async () => {
+    for (const name of segments) await keepAside(join(loader.dir, name))
+  })
+}
+
+/** A document becomes the head's snapshot, with nothing before and behind it. `keep` sees to what that makes unreachable. */
+export async function startAnew(
+  { dir, tmpDir }: Loader,
+  head: Head,
+  table: NodeTable,
+  { seq, hlc }: { seq: number; hlc: string | null },
+  keep: () => Promise<void>,
+) {
   const bytes = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
-  const { seq, hlc } = later.at(-1)!
   try {
-    for (const name of segments) await keepAside(join(dir, name))
+    await keep()
     // its steps may need what is lost
     await setUndoHistoryAside(dir)
     await atomicWrite(tmpDir, join(dir, snapshotName(seq)), bytes)

@@ -24,6 +24,7 @@ import { decodeWithSchemaBytes, type PackedSnapshot, readPackedSnapshot } from '
 import type { Log } from '../log.ts'
 import { Head } from './actor.ts'
 import { bridge, findGap, type Gap } from './gap.ts'
+import { type Beside, besideState, type Outdone, setBack } from './set-back.ts'
 import {
   COUNTED_MEDIA,
   type FileState,
@@ -51,6 +52,10 @@ export interface Loader {
   afterBranches: () => Promise<number>
   /** Its state isn't where it was written: the folder was copied, or came back from a backup. */
   isMoved: boolean
+  /** It has a room. */
+  isShared: boolean
+  /** Makes a version of what another document takes the place of. */
+  keepOutdone: (outdone: Outdone) => Promise<void>
   log: Log
 }
 
@@ -63,8 +68,9 @@ export async function loadHead(loader: Loader): Promise<Head> {
   const state = await readJsonOrNull<FileState>(join(dir, 'store.json'))
   if (!isState(state)) return withRebuiltState(loader, null)
   const snapshot = await readGeneration(loader, state.head)
-  const journaled = await readHead(loader, state)
-  if (snapshot) return loaded(loader, journaled, snapshot)
+  const beside = await besideState(loader, state)
+  const journaled = await readHead(loader, state, beside)
+  if (snapshot) return loaded(loader, journaled, snapshot, beside)
 
   const { previous, unsent, ...current } = state.head
   log('warn', `${fileKey}: ${current.snapshot} can't be read`)
@@ -74,11 +80,11 @@ export async function loadHead(loader: Loader): Promise<Head> {
   // the journal has everything since the document before
   const segments = [...new Set([...previous.segments, ...current.segments])]
   state.head = { ...previous, segments, previous: null, ...(unsent && { unsent }) }
-  const fallen = await readHead(loader, state)
+  const fallen = await readHead(loader, state, beside)
   const { truncatedBytes = 0, droppedFrames = 0 } = journaled.head.recovery ?? {}
   note(fallen.head, truncatedBytes, droppedFrames, 'previous')
   fallen.head.stateDirty = true
-  return loaded(loader, fallen, older)
+  return loaded(loader, fallen, older, beside)
 }
 
 async function withRebuiltState(loader: Loader, old: FileState | null): Promise<Head> {
@@ -88,7 +94,12 @@ async function withRebuiltState(loader: Loader, old: FileState | null): Promise<
   return loaded(loader, journaled, snapshot)
 }
 
-async function loaded(loader: Loader, { head, gap }: Journaled, snapshot: PackedSnapshot): Promise<Head> {
+async function loaded(
+  loader: Loader,
+  { head, gap }: Journaled,
+  snapshot: PackedSnapshot,
+  { earlier }: Beside = NOTHING,
+): Promise<Head> {
   head.fresh!.snapshot = snapshot
   if (head.state.countedMedia !== COUNTED_MEDIA) await countMedia(loader, head, snapshot)
   else if (loader.isMoved) {
@@ -99,7 +110,9 @@ async function loaded(loader: Loader, { head, gap }: Journaled, snapshot: Packed
   if (gap) {
     await bridge(loader, head, gap, snapshot)
     note(head, 0, gap.later.length)
-  } else await noteLostEnd(loader, head)
+  }
+  const isSetBack = earlier.length > 0 && (await setBack(loader, head, earlier))
+  if (!gap && !isSetBack) await noteLostEnd(loader, head)
   if (head.recovery) loader.log('warn', `${loader.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
   return head
 }
@@ -131,7 +144,9 @@ interface Journaled {
   gap: Gap | null
 }
 
-async function readHead(loader: Loader, state: FileState): Promise<Journaled> {
+const NOTHING: Beside = { later: [], earlier: [] }
+
+async function readHead(loader: Loader, state: FileState, beside = NOTHING): Promise<Journaled> {
   const head = new Head(state)
   const { snapshotSeq } = state.head
   // the previous generation serves subscribers that are a little behind; its names tell what it holds
@@ -142,7 +157,7 @@ async function readHead(loader: Loader, state: FileState): Promise<Journaled> {
     const next = folded[i + 1]
     return { segment, first: segmentSeqOf(segment)!, last: next ? segmentSeqOf(next)! - 1 : snapshotSeq }
   })
-  const { frames, gap } = await readJournal(loader, head)
+  const { frames, gap } = await readJournal(loader, head, beside.later)
   head.fresh = { snapshot: null, frames }
   for (const { sessionID, batchSeq } of gap?.later ?? []) {
     if (sessionID) head.ledger.raise(sessionID, batchSeq)
@@ -159,15 +174,21 @@ async function readHead(loader: Loader, state: FileState): Promise<Journaled> {
   return { head, gap }
 }
 
-async function readJournal(loader: Loader, head: Head): Promise<{ frames: FrameRecord[]; gap: Gap | null }> {
+/** `later`: segments that may follow those that the state names. */
+async function readJournal(
+  loader: Loader,
+  head: Head,
+  later: readonly string[],
+): Promise<{ frames: FrameRecord[]; gap: Gap | null }> {
   const { segments } = head.state.head
+  const following = (i: number) => [...new Set([...segments.slice(i), ...later])].sort()
   const frames: FrameRecord[] = []
   for (let i = 0; ; i++) {
     const listed = segments[i]
     const expected = head.lastSeq + 1
     let scan = listed ? await readSegment(loader, listed, expected) : null
     const fitting = segmentName(expected)
-    if (!scan && !segments.includes(fitting)) {
+    if (!scan && !segments.includes(fitting) && later.includes(fitting)) {
       // a folder that was copied while it was written to may know less than its journal holds
       scan = await readSegment(loader, fitting, expected)
       if (!scan?.frames.length) scan = null
@@ -177,7 +198,7 @@ async function readJournal(loader: Loader, head: Head): Promise<{ frames: FrameR
       }
     }
     if (!scan) {
-      const gap = await findGap(loader, head, segments.slice(i))
+      const gap = await findGap(loader, head, following(i))
       if (listed && !gap) await setAside(loader, head, segments.splice(i))
       return { frames, gap }
     }
@@ -187,8 +208,10 @@ async function readJournal(loader: Loader, head: Head): Promise<{ frames: FrameR
     head.journalBytes += scan.goodLength
     if (scan.badBytes === 0) continue
     // a torn tail is harmless when the journal goes on right behind it
-    const next = await readSegment(loader, segmentName(head.lastSeq + 1), head.lastSeq + 1)
-    const gap = next?.frames.length ? null : await findGap(loader, head, segments.slice(i))
+    const behind = following(i)
+    const next = segmentName(head.lastSeq + 1)
+    const goesOn = behind.includes(next) && (await readSegment(loader, next, head.lastSeq + 1))?.frames.length
+    const gap = goesOn ? null : await findGap(loader, head, behind)
     if (gap) return { frames, gap }
     await cutOff(loader, name, scan.goodLength)
     note(head, scan.badBytes, scan.droppedFrames)

@@ -10,12 +10,14 @@ import {
   type VersionRecord,
 } from '../../shared/store/index.ts'
 import {
+  atomicWrite,
   ensureDir,
   linkOrCopy,
   readJsonWithBackup,
   unlessMissing,
   writeJsonWithBackup,
 } from '../disk/atomic.ts'
+import { sha1Of } from '../disk/schemas.ts'
 import { currentMessage, currentMessageBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
 import {
   cleanVersionInput,
@@ -29,6 +31,7 @@ import {
 } from '../versions.ts'
 import type { FileActor } from './actor.ts'
 import type { FileStore } from './file-store.ts'
+import type { Outdone } from './set-back.ts'
 import { COUNTED_MEDIA } from './state.ts'
 
 const INDEX = 'index.json'
@@ -38,7 +41,9 @@ export class VersionStore {
   constructor(
     private readonly store: FileStore,
     private readonly compact: (actor: FileActor) => Promise<void>,
-  ) {}
+  ) {
+    store.keepOutdone = (actor, outdone) => this.#keep(actor, outdone)
+  }
 
   #path(actor: FileActor, id: string): string {
     return join(actor.dir, 'versions', `${id}.kiwi`)
@@ -46,20 +51,21 @@ export class VersionStore {
 
   async #index(actor: FileActor): Promise<StoredVersion[]> {
     const path = join(actor.dir, 'versions', INDEX)
-    return (await readJsonWithBackup<StoredVersion[]>(path, Array.isArray))?.value ?? this.#lostIndex(actor)
+    return (await readJsonWithBackup<StoredVersion[]>(path, Array.isArray))?.value ?? this.#unlisted(actor)
   }
 
   /** Versions whose list is lost go on without their names. Nobody made them by the clock, so none is thinned out. */
-  async #lostIndex(actor: FileActor): Promise<StoredVersion[]> {
+  async #unlisted(actor: FileActor, index: readonly StoredVersion[] = [], seq = 0): Promise<StoredVersion[]> {
     const names = await readdir(join(actor.dir, 'versions')).catch(() => [] as string[])
+    const listed = new Set(index.map(({ id }) => `${id}.kiwi`))
     const records: StoredVersion[] = []
-    for (const name of names.filter((each) => each.endsWith('.kiwi'))) {
+    for (const name of names.filter((each) => each.endsWith('.kiwi') && !listed.has(each))) {
       const path = join(actor.dir, 'versions', name)
       const content = await readSnapshotFile(path).catch(() => null)
       if (!content) continue
       const { mtimeMs, size: sizeBytes } = await stat(path)
       const { derivedDataVersion, ...message } = currentMessage(content)
-      const made = { now: Math.floor(mtimeMs), seq: 0, sizeBytes, derivedDataVersion }
+      const made = { now: Math.floor(mtimeMs), seq, sizeBytes, derivedDataVersion }
       const record = versionRecord({ kind: 'named' }, { ...made, blobRefs: [...messageImageHashes(message)] })
       records.push({ ...record, id: name.replace(/\.kiwi$/, ''), countedMedia: COUNTED_MEDIA })
     }
@@ -117,6 +123,28 @@ export class VersionStore {
       await this.#thin(actor, [stored, ...index], true)
       return record
     })
+  }
+
+  /** With it come the versions since the backup, whose list doesn't know them. Runs in the file's queue. */
+  async #keep(actor: FileActor, { bytes, table, seq, at }: Outdone): Promise<void> {
+    const index = await this.#index(actor)
+    const sha1 = sha1Of(bytes)
+    // a start that was cut short may have been here before
+    if (index.some((version) => version.sha1 === sha1)) return
+    const since = await this.#unlisted(actor, index, seq)
+    const record = versionRecord(
+      { kind: 'named', title: t('Before a backup was restored') },
+      {
+        now: Math.floor(at),
+        seq,
+        sizeBytes: bytes.length,
+        blobRefs: [...table.imageHashes()].sort(),
+        derivedDataVersion: table.derivedDataVersion,
+      },
+    )
+    await ensureDir(join(actor.dir, 'versions'))
+    await atomicWrite(this.store.parts.dirs.tmp, this.#path(actor, record.id), bytes)
+    await this.#thin(actor, [{ ...record, sha1, countedMedia: COUNTED_MEDIA }, ...since, ...index], true)
   }
 
   async create(fileKey: string, input: VersionInput): Promise<VersionRecord> {

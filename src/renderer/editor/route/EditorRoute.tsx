@@ -10,6 +10,7 @@ import { showToast, useT } from '../../design/index.ts'
 import { requireReachable } from '../../files/open.ts'
 import { localKey } from '../../present/local-key.ts'
 import { messageOf } from '../../reads.ts'
+import { runEditorCommand } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { EditorApp } from '../shell/EditorApp.tsx'
 import type { DocumentSource } from '../source/contract.ts'
@@ -57,8 +58,16 @@ interface OpenResult {
 }
 
 /** Said once there is something to compare it with. What is lost stays said until somebody has read it. */
-function tellRecovery({ droppedFrames }: Recovery) {
-  if (droppedFrames > 0)
+function tellRecovery(ed: EditorController, { droppedFrames, isSetBack }: Recovery) {
+  if (isSetBack)
+    showToast({
+      message: t('This file came back from a backup. What was newer is in its version history.'),
+      action: {
+        label: t('Version history'),
+        onAction: () => void runEditorCommand(ed, 'file.version-history'),
+      },
+    })
+  else if (droppedFrames > 0)
     showToast({ message: t('Part of this file was damaged. The rest was recovered'), duration: 0 })
   else showToast({ message: t('This file was recovered after an unexpected quit') })
 }
@@ -172,7 +181,7 @@ export function EditorRoute() {
   const onReady = useCallback((ed: EditorController) => {
     window.__quorixEditor = ed
     mark('ready')
-    if (ed.source.recovery) tellRecovery(ed.source.recovery)
+    if (ed.source.recovery) tellRecovery(ed, ed.source.recovery)
     if (query.get('rulers') === '1') ed.ui.set({ rulers: true })
   }, [])
 

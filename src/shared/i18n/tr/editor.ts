@@ -15,6 +15,8 @@ export const editor: Catalogue = {
     'Bu dosya beklenmedik bir kapanmanın ardından kurtarıldı',
   'Part of this file was damaged. The rest was recovered':
     'Bu dosyanın bir bölümü hasar görmüştü. Geri kalanı kurtarıldı',
+  'This file came back from a backup. What was newer is in its version history.':
+    'Bu dosya bir yedekten geri geldi. Daha yeni olanlar sürüm geçmişinde.',
   'The document is damaged': 'Belge hasarlı',
   'Much of it may still be there. A copy gets all that can be read.':
     'Büyük bölümü hâlâ duruyor olabilir. Okunabilen her şey bir kopyaya aktarılır.',
