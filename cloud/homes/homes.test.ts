@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { open } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { seeded } from '../../src/store/cloud/fixture.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
@@ -8,8 +10,22 @@ import { Home } from './fixture.ts'
 // Ada has two computers and Ben has one. Whatever they do with their files, and whenever connections fail and programs end:
 // in the end each finds what anybody would expect who had watched them.
 
+// Half of a day would go by in waiting for the disk and for a program that locks folders. Nobody pulls a plug here, or
+// starts a second store.
+vi.mock('../../src/store/disk/lock.ts', () => ({
+  lockWorkspace: async () => ({ release: async () => {} }),
+}))
+vi.mock('node:fs', async (original) => ({
+  ...(await original<typeof import('node:fs')>()),
+  fdatasync: (_: number, done: (error: null) => void) => setImmediate(done, null),
+}))
+
 let cloud: TestCloud
 beforeAll(async () => {
+  const file = await open(tmpdir())
+  const handles = Object.getPrototypeOf(file) as typeof file
+  for (const sync of ['sync', 'datasync'] as const) vi.spyOn(handles, sync).mockResolvedValue()
+  await file.close()
   cloud = await startTestCloud()
 })
 afterAll(() => cloud.stop())
@@ -331,11 +347,14 @@ async function foundOn(home: Home, day: Day): Promise<string[]> {
   return rows
 }
 
-/** MIRELO_SEEDS=1000 tries so many days, MIRELO_FIRST_SEED those from there on. */
+/** MIRELO_SEEDS=1000 tries so many days, MIRELO_FIRST_SEED those from there on; with TMPDIR=/dev/shm they pass faster. */
 const SEEDS = Array.from(
   { length: Number(process.env.MIRELO_SEEDS ?? 4) },
   (_, i) => i + Number(process.env.MIRELO_FIRST_SEED ?? 0),
 )
+
+/** Days that pass beside each other: each waits most of its time. */
+const AT_ONCE = 8
 
 /** Answers what went wrong on a day. */
 async function play(seed: number): Promise<string | null> {
@@ -374,6 +393,6 @@ it('all computers show what people did with their files', { timeout: 1e8 }, asyn
       if (process.env.MIRELO_SEEDS) console.log(fault)
     }
   }
-  await Promise.all([playOn(), playOn(), playOn(), playOn()])
+  await Promise.all(Array.from({ length: AT_ONCE }, playOn))
   expect(wrong).toEqual([])
 })
