@@ -69,6 +69,8 @@ export interface CloudClientParts {
   /** The service ended the session: the client is signed out already. */
   onEnded(reason: SessionEnd): void
   onClosed?(closed: Closed): void
+  /** The service answers again after it was out of reach. */
+  onBack?(): void
   fetch?: typeof fetch
   /** Whether `fetch` sends bodies piece by piece. In a page it may not: then `onSent` hears of the whole at the end. */
   streams?: boolean
@@ -79,6 +81,7 @@ export interface CloudClientParts {
 /** Every call to the cloud service goes through here: it adds who asks, and makes errors of refusals. */
 export class CloudClient {
   #session: CloudSession | null = null
+  #isAway = false
   /**
    * What opens files whose links have a password, by room key. Kept nowhere else but in a browser's tab: after a restart
    * they're asked for.
@@ -149,10 +152,19 @@ export class CloudClient {
         ...(isCounted && { 'content-length': String(bytes.length) }),
       },
     }
-    const answer = await fetchWithRetry(method, readDelays, () => send(address, request), sleep).catch(fail)
+    const answer = await fetchWithRetry(method, readDelays, () => send(address, request), sleep).catch(
+      (error) => {
+        this.#isAway ||= !isAbort(error)
+        return fail(error)
+      },
+    )
     if (answer.ok) {
       if (isPage(answer)) throw unreachable()
       if (bytes && !isCounted) onSent?.(bytes.length)
+      if (this.#isAway) {
+        this.#isAway = false
+        this.parts.onBack?.()
+      }
       return answer
     }
     const text = await answer

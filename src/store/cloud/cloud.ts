@@ -137,6 +137,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
         await drafts.keep(fileKey, uid, leave, record)
       },
       sessionEnded: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
+      serviceBack: () => notifications.hurry(),
       refused: (refusal) => orgs.refused(refusal),
     },
     { fetch: place.fetch, streams: place.streams, ...outside.client },
@@ -365,6 +366,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       else if (what === 'files') links.retryClosed((fileKey) => personal.isOpen(fileKey))
     },
     () => {
+      links.serviceHeard()
       access.checkSoon()
       drafts.reached()
     },

@@ -216,6 +216,27 @@ test('a network that keeps an account out closes no file for whoever logs out or
   expect(start(states.at(-1)!).links.state('plan').blocked).toBeNull()
 })
 
+test('once the service answers anybody again, no file waits for its next try', async () => {
+  const saved = { installationId: 'i'.repeat(20), links: { plan: RECORD } }
+  const answers: typeof SERVICE = { ...SERVICE }
+  const { links, time, rooms, joined } = start(saved, answers)
+  await links.setSession(SESSION)
+  await joined(1)
+  const ask = () => links.client.call('GET /me', {}).catch(() => {})
+  delete answers['GET /me']
+  for (const wait of [1000, 2000, 4000, 8000, 16_000]) {
+    rooms.at(-1)!.line.events.close(1006)
+    await time.pass(wait)
+  }
+  rooms.at(-1)!.line.events.close(1006)
+  await ask()
+  expect(rooms).toHaveLength(6)
+  Object.assign(answers, SERVICE)
+  for (let i = 0; i < 3; i++) await ask()
+  await time.pass(0)
+  await joined(7)
+})
+
 test('stays in a room that somebody only visits until a while after the last one left', async () => {
   const saved = { installationId: 'i'.repeat(20), links: { old: { ...RECORD, copy: 'c'.repeat(24) } } }
   const { links, time, rooms, joined } = start(saved, SERVICE)

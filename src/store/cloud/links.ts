@@ -66,6 +66,8 @@ export interface CloudLinksHost {
   /** Makes a copy that no room has any more a draft of its person, and of nobody else. `leave` ends its link. */
   keep?(fileKey: string, record: LinkRecord, leave: () => Promise<void>): Promise<void>
   sessionEnded(reason: SessionEnd): void
+  /** The service answers again after it was out of reach. */
+  serviceBack?(): void
   /** An organisation's rules refused a call, or a file's room. */
   refused?(refusal: Block & { fileKey: string | null }): void
 }
@@ -124,6 +126,10 @@ export class CloudLinks {
       },
       onClosed: ({ code, gate, roomKey }) =>
         host.refused?.({ code, gate, fileKey: roomKey === undefined ? null : this.copyOf(roomKey) }),
+      onBack: () => {
+        this.serviceHeard()
+        host.serviceBack?.()
+      },
     })
     this.#schemas = new Schemas(this.client)
     this.#clientId = host.randomText(CLIENT_LETTERS)
@@ -576,6 +582,11 @@ export class CloudLinks {
     this.#live.get(fileKey)?.stop()
     this.#live.delete(fileKey)
     this.join(fileKey)
+  }
+
+  /** Where one line gets through, the others needn't wait for their next try. */
+  serviceHeard(): void {
+    for (const link of this.#live.values()) link.hurry()
   }
 
   /** The network is back: no file waits for its next try. */

@@ -385,6 +385,32 @@ test('gives up a connection that brings nothing back, or that fell silent', asyn
   expect(copy.lines[1]!.closed).toBe('4000 no pong')
 })
 
+test.each([
+  ['whoever waits for a service', 1006, 6000],
+  ['a copy that another one replaced', CLOSE.replaced, 30_000],
+])('%s comes back within its time while somebody moves about in the file', async (_, code, ms) => {
+  const copy = start()
+  await idle()
+  // the first tries come quickly in any case
+  for (const wait of [1000, 2000, 4000, 8000, 16_000]) {
+    copy.line().events.close(1006)
+    await copy.time.pass(wait)
+  }
+  copy.line().events.close(code)
+  await idle()
+  const tries = copy.lines.length
+  const move = async (until: number) => {
+    for (let at = 0; at < until; at += 100) {
+      copy.link.say({ t: 'presence', data: { at } })
+      await copy.time.pass(100)
+    }
+  }
+  await move(1900)
+  expect(copy.lines).toHaveLength(tries)
+  await move(ms - 1900 + 100)
+  expect(copy.lines).toHaveLength(tries + 1)
+})
+
 test('gives up a connection that fell asleep before the room could answer', async () => {
   const copy = start()
   await idle()

@@ -45,6 +45,9 @@ const STRANDED_PATIENCE = 10_000
 const EACH_MS = 1
 const LONGEST_MS = 50
 
+/** Longest ms between two tries while somebody is at work in the file. */
+const AT_WORK = 5000
+
 export const backoff = (attempt: number): number => Math.min(30_000, 500 * 2 ** Math.min(attempt, 6))
 
 interface Readable {
@@ -110,6 +113,8 @@ export class RoomLink {
   #refused = { seq: 0, times: 0 }
   readonly #stranded = new Stranded()
   #cancelRetry = () => {}
+  /** When the room is tried next, where nothing but the network or the service keeps it away. */
+  #nextTry: number | null = null
   #cancelLook = () => {}
   #telling: (() => void) | null = null
 
@@ -157,6 +162,7 @@ export class RoomLink {
 
   stop(): void {
     this.#stopped = true
+    this.#nextTry = null
     this.#cancelRetry()
     this.#drop(1000, 'closing')
   }
@@ -207,6 +213,18 @@ export class RoomLink {
   /** Silently nothing while the room isn't there. */
   say(message: Exclude<ToRoom, { t: 'hello' }>): void {
     if (this.connection === 'live') this.#socket?.send(JSON.stringify(message))
+    else if (message.t === 'presence' && this.#waitsOver(AT_WORK))
+      // not everybody in the same moment
+      this.#tryIn(AT_WORK * (0.5 + Math.random() / 2))
+  }
+
+  /** The service was heard: the next try needn't wait. */
+  hurry(): void {
+    if (this.#waitsOver(0)) this.#tryIn(0)
+  }
+
+  #waitsOver(ms: number): boolean {
+    return this.#nextTry !== null && this.#nextTry - this.host.time.now() > ms
   }
 
   /** Resolves when all changes that wait now went out, on the next connection if this one is over, or can't. */
@@ -676,8 +694,18 @@ export class RoomLink {
   #retry(delay?: number): void {
     if (this.#stopped || this.#socket) return
     this.#attempt++
+    this.#tryIn(delay ?? backoff(this.#attempt))
+    // the room itself said when
+    if (delay !== undefined) this.#nextTry = null
+  }
+
+  #tryIn(ms: number): void {
     this.#cancelRetry()
-    this.#cancelRetry = this.host.time.after(delay ?? backoff(this.#attempt), () => void this.#connect())
+    this.#nextTry = this.host.time.now() + ms
+    this.#cancelRetry = this.host.time.after(ms, () => {
+      this.#nextTry = null
+      void this.#connect()
+    })
   }
 
   #end(end: LinkEnd): void {
