@@ -374,9 +374,28 @@ test('whose session ends elsewhere in the middle of a stroke learns of it, and h
   await drawn(ben, before + 1)
 })
 
-test('logging out hides the files, and they are back for whoever logs in again', async () => {
+test('who goes back to the files is done with the path in hand: a colleague sees it in its row', async () => {
+  await drag(ada, 'f', [500, 500], [800, 650])
+  await ada.evaluate(() => {
+    const { engine, selection } = window.__quorixEditor!
+    engine.setProps(selection, { stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED' })
+  })
+  await ada.keyboard.press('p')
+  for (const x of [650, 700]) await ada.mouse.click(x, 560)
+  const standing = () =>
+    ben.evaluate(() => {
+      const { engine } = window.__quorixEditor!
+      const pages = engine.pages().map(({ guid }) => guid)
+      const path = engine.readNodes(pages, { subtree: true }).find(({ type }) => type === 'VECTOR')
+      return path && (path.stackPositioning ?? 'AUTO')
+    })
+  await expect.poll(standing).toBe('ABSOLUTE')
   await button(ada, 'Main menu').click()
   await ada.getByRole('menuitem', { name: 'Back to files' }).click()
+  await expect.poll(standing).toBe('AUTO')
+})
+
+test('logging out hides the files, and they are back for whoever logs in again', async () => {
   await ada
     .getByRole('option', { name: /Untitled/ })
     .or(ada.getByText('Untitled'))

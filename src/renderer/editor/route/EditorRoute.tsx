@@ -119,11 +119,12 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
 
 const markFirstFrame = () => mark('firstFrame')
 
-/** A browser's page goes itself. What can't be saved lets it ask first. */
+/** A browser's page goes itself. What can't be saved, or is still on its way, lets it ask first. */
 async function backToFiles(): Promise<void> {
-  await window.__quorixEditor?.flush().catch(() => {})
   try {
     await requireReachable()
+    const ed = window.__quorixEditor
+    if (ed) await new Promise<void>((go) => void ed.flush('leave', go).then(go, () => go()))
     location.assign(location.pathname)
   } catch (error) {
     showToast({ kind: 'error', message: messageOf(error) })
