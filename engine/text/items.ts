@@ -257,6 +257,10 @@ function casesIn(text: string, at: number, known = false) {
   }
 }
 
+/** With their accents, which stand on them only in one piece. */
+const SMALL_LETTERS = /(?:\p{Ll}\p{M}*)+/gu
+const LETTERS = /(?:\p{L}\p{M}*)+/gu
+
 function addSmallCapitals(cut: Cut, source: string, from: number, to: number, level: number) {
   const { style, instance } = cut
   const wanted = style.textCase === 'SMALL_CAPS' ? ['smcp'] : ['smcp', 'c2sc']
@@ -282,7 +286,7 @@ function addSmallCapitals(cut: Cut, source: string, from: number, to: number, le
       })
     }
   }
-  for (const match of source.matchAll(style.textCase === 'SMALL_CAPS' ? /\p{Ll}+/gu : /\p{L}+/gu)) {
+  for (const match of source.matchAll(style.textCase === 'SMALL_CAPS' ? SMALL_LETTERS : LETTERS)) {
     addPlain(match.index)
     at = match.index + match[0].length
     const { cased, map } = changeCase(match[0], (letter, i) => upper(letter, match.index + i))

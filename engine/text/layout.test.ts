@@ -82,6 +82,11 @@ test('a hyphen shows where a line breaks at a soft one, and nowhere else', () =>
   expect(hyphens({ textAlignHorizontal: 'RIGHT' }, 98)).toEqual([[0, 98]])
 })
 
+test('small capitals keep their accents', () => {
+  const [run, more] = set('x\u0302y', { textCase: 'SMALL_CAPS' }).runs
+  expect([[...run.clusters], more]).toEqual([[0, 0, 2], undefined])
+})
+
 test('a tab leads to the stop after next when the next is a hair away', () => {
   const stop = set('\t').width
   const letters = '0'.repeat(40)
