@@ -41,7 +41,7 @@ export function measureParagraph(
     }
     if (style.spacing) {
       const end = piece.to - from
-      for (let i = offset; i < end; i++) if (starts[i]) pens[i + 1] += style.spacing
+      for (let i = offset; i < end; i++) if (starts[i] && pens[i + 1]) pens[i + 1] += style.spacing
     }
   }
   starts[length] = 1

@@ -1,5 +1,6 @@
 import type { ShapeCache } from './items.ts'
 import type { Slice } from './layout.ts'
+import { isSpaced } from './paragraphs.ts'
 import type { RunStyle } from './spec.ts'
 import type { LinkBox, TextDecorationBox, TextLine } from './types.ts'
 
@@ -94,7 +95,7 @@ function gapsAround(
       if (left > from) parts.push([from, left - from])
       from = Math.max(from, pen + ink[1] * size + thickness)
     }
-    pen += shaped.advances[i] * size + piece.style.spacing
+    pen += shaped.advances[i] * size + (isSpaced(shaped, i) ? piece.style.spacing : 0)
   }
   const end = slice.x + slice.width
   if (end > from) parts.push([from, end - from])

@@ -82,6 +82,18 @@ test('a hyphen shows where a line breaks at a soft one, and nowhere else', () =>
   expect(hyphens({ textAlignHorizontal: 'RIGHT' }, 98)).toEqual([[0, 98]])
 })
 
+test('spaced letters stay as far apart beside signs that don’t show, and clear of their list’s number', () => {
+  const letterSpacing = { value: 40, units: 'PERCENT' } as const
+  expect(set('mid\u00adnight', { letterSpacing }).width).toBeCloseTo(set('midnight', { letterSpacing }).width)
+  const textData = { characters: 'a', lines: [{ lineType: 'ORDERED_LIST' as const }] }
+  const gapOf = (fields: Partial<Fields>) => {
+    const { lines, runs } = set('', { textData, ...fields })
+    const [marker] = runs.filter((run) => run.added)
+    return lines[0].x - marker.positions.at(-2)! - marker.advances.at(-1)!
+  }
+  expect(gapOf({ letterSpacing })).toBeCloseTo(gapOf({}))
+})
+
 test('small capitals keep their accents', () => {
   const [run, more] = set('x\u0302y', { textCase: 'SMALL_CAPS' }).runs
   expect([[...run.clusters], more]).toEqual([[0, 0, 2], undefined])

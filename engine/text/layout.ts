@@ -5,7 +5,7 @@ import { cutShaped } from './cut.ts'
 import { decorate } from './decorate.ts'
 import type { Shaped } from './harfbuzz.ts'
 import type { Piece, ShapeCache } from './items.ts'
-import { firstIndent, measuresOf, type Paragraph, widthOf } from './paragraphs.ts'
+import { firstIndent, isSpaced, measuresOf, type Paragraph, widthOf } from './paragraphs.ts'
 import type { GlyphRun, TextLayout, TextLine } from './types.ts'
 
 /** A part of a piece on one line, with the pen where it begins. */
@@ -56,8 +56,8 @@ export function layOut(block: TextBlock, boxWidth: number, boxHeight: number, wh
     if (tail) addPieces(tail.pieces, rtl ? x : x + line.width + stretch, baseline, i, runs)
     if (paragraph.marker && line.nth === 0) {
       const gap = MARKER_GAP * paragraph.first.style.size
-      const wide = paragraph.marker.reduce((sum, p) => sum + p.shaped.width * p.size, 0)
-      addPieces(paragraph.marker, rtl ? x + width + gap : x - gap - wide, baseline, i, runs)
+      const start = rtl ? x + width + gap : x - gap - widthOf(paragraph.marker)
+      addPieces(paragraph.marker, start, baseline, i, runs)
     }
     slices.push(all)
     lines.push({
@@ -199,8 +199,8 @@ function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number, hang
   }
   let width = slice.shaped.width * size
   if (style.spacing) {
-    const { clusters } = slice.shaped
-    for (let i = 0; i < clusters.length; i++) if (clusters[i] !== clusters[i + 1]) width += style.spacing
+    const { shaped } = slice
+    for (let i = 0; i < shaped.ids.length; i++) if (isSpaced(shaped, i)) width += style.spacing
   }
   slice.width = width
   return slice
@@ -287,7 +287,7 @@ class SlicedRun implements GlyphRun {
   get positions(): Float32Array {
     if (this.#positions) return this.#positions
     const { shaped, piece, x } = this.slice
-    const { offsets, advances, clusters, ids } = shaped
+    const { offsets, advances, ids } = shaped
     const { size } = piece
     const { spacing } = piece.style
     const positions = new Float32Array(ids.length * 2)
@@ -296,7 +296,7 @@ class SlicedRun implements GlyphRun {
       positions[i * 2] = offsets ? pen + offsets[i * 2] * size : pen
       positions[i * 2 + 1] = offsets ? this.baseline + offsets[i * 2 + 1] * size : this.baseline
       pen += advances[i] * size
-      if (spacing && clusters[i] !== clusters[i + 1]) pen += spacing
+      if (spacing && isSpaced(shaped, i)) pen += spacing
     }
     this.#positions = positions
     return positions
@@ -304,10 +304,9 @@ class SlicedRun implements GlyphRun {
 
   get advances(): Float32Array {
     const { shaped, piece } = this.slice
-    const { clusters } = shaped
     const { spacing } = piece.style
     this.#advances ??= shaped.advances.map(
-      (advance, i) => advance * piece.size + (clusters[i] !== clusters[i + 1] ? spacing : 0),
+      (advance, i) => advance * piece.size + (spacing && isSpaced(shaped, i) ? spacing : 0),
     )
     return this.#advances
   }

@@ -8,6 +8,7 @@ import {
   prettyLines,
   SLACK,
 } from './breaks.ts'
+import type { Shaped } from './harfbuzz.ts'
 import { directionOf, type Levels, type Piece, type ShapeCache, SUBSTITUTED, shapeStretch } from './items.ts'
 import { pixels, type TextSpec } from './spec.ts'
 import type { Unchanged } from './unchanged.ts'
@@ -196,14 +197,24 @@ export function widthOf(pieces: readonly Piece[]): number {
   let width = 0
   for (const { shaped, size, style } of pieces) {
     width += shaped.width * size
-    if (style.spacing) width += style.spacing * countClusters(shaped.clusters)
+    if (style.spacing) width += style.spacing * countSpaced(shaped)
   }
   return width
 }
 
-function countClusters(clusters: Uint32Array): number {
+/** Whether letter spacing follows a glyph: behind a whole letter, but not behind what has no width, like a soft hyphen. */
+export function isSpaced(
+  { clusters, advances }: Pick<Shaped, 'clusters' | 'advances'>,
+  glyph: number,
+): boolean {
+  if (clusters[glyph] === clusters[glyph + 1]) return false
+  for (let i = glyph; i >= 0 && clusters[i] === clusters[glyph]; i--) if (advances[i]) return true
+  return false
+}
+
+function countSpaced(shaped: Shaped): number {
   let count = 0
-  for (let i = 0; i < clusters.length; i++) if (i === 0 || clusters[i] !== clusters[i - 1]) count++
+  for (let i = 0; i < shaped.clusters.length; i++) if (isSpaced(shaped, i)) count++
   return count
 }
 
