@@ -80,6 +80,8 @@ test('a hyphen shows where a line breaks at a soft one, and nowhere else', () =>
   expect(hyphens({})).toEqual([])
   expect(hyphens({}, 98)).toEqual([[0, 92]])
   expect(hyphens({ textAlignHorizontal: 'RIGHT' }, 98)).toEqual([[0, 98]])
+  // a single word has no room to widen its line
+  expect(hyphens({ textAlignHorizontal: 'JUSTIFIED' }, 98)).toEqual([[0, 92]])
 })
 
 test('spaced letters stay as far apart beside signs that don’t show, and clear of their list’s number', () => {

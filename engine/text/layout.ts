@@ -45,7 +45,11 @@ export function layOut(block: TextBlock, boxWidth: number, boxHeight: number, wh
     const room = boxWidth - paragraph.inset - indent
     const { rtl } = paragraph.levels
     const width = line.width + (tail?.width ?? 0)
-    const justify = spec.align === 'JUSTIFIED' && !line.last && !cut
+    const justify =
+      spec.align === 'JUSTIFIED' &&
+      !line.last &&
+      !cut &&
+      hasGaps(spec.characters.slice(paragraph.from + line.from, paragraph.from + line.inked))
     const stretch = justify ? Math.max(0, room - width) : 0
     const align = spec.align === 'JUSTIFIED' ? (rtl ? 'RIGHT' : 'LEFT') : spec.align
     const over = align === 'RIGHT' ? room - width - stretch : align === 'CENTER' ? (room - width) / 2 : 0
@@ -220,6 +224,9 @@ function justify(slices: Slice[], stretch: number, inked: string) {
     slice.width += (stretch / count) * gaps[i].length
   })
 }
+
+/** Whether a line can be widened: a single word stays as it is. */
+const hasGaps = (inked: string): boolean => inked.includes(' ') || [...inked].some(isUnspaced)
 
 /** The glyphs of a slice behind which a line may be widened. */
 function gapsOf({ shaped, text, base, map, to, piece }: Slice, inked: string): number[] {
