@@ -51,6 +51,9 @@ export interface Drawn {
  */
 const M = { code: 255, width: 600 }
 
+/** All boxes reach from the line to there. */
+const LETTER_HEIGHT = 500
+
 interface Letter {
   code: number
   width: number
@@ -91,9 +94,12 @@ class LetterFont {
     return letter
   }
 
-  /** Its box, by which readers select, and its shape. Lines whose boxes overlap would be taken for one. */
+  /**
+   * Its box, by which readers select, and its shape. Lines whose boxes overlap would be taken for one, and letters whose boxes
+   * don't for two.
+   */
   private shapeOf({ width, scale, glyphs }: Drawn): string {
-    let box: Box | null = null
+    let box: Box = { x: 0, y: 0, width, height: LETTER_HEIGHT }
     const shapes: string[] = []
     for (const { id, x, y } of glyphs) {
       const outline = glyphOutline(this.instance, id)
@@ -109,7 +115,7 @@ class LetterFont {
       const path = `${pathOperators(outline, size, -size)}\nf`
       shapes.push(x || y ? `q 1 0 0 1 ${x} ${y} cm\n${path}\nQ` : path)
     }
-    const { x, y, width: across, height } = box ?? { x: 0, y: 0, width, height: 500 }
+    const { x, y, width: across, height } = box
     const sides = [x, y, x + across, y + height].map(num).join(' ')
     return `${num(width)} 0 ${sides} d1\n${this.invisible ? '' : shapes.join('\n')}`
   }

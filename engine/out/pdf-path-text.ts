@@ -3,7 +3,7 @@ import type { Matrix } from '../layer.ts'
 import type { GlyphRun } from '../text/types.ts'
 import { hexText } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
-import { isBlank, type Sign, writeRun } from './pdf-signs.ts'
+import { isBlank, LetterWriter, type Sign } from './pdf-signs.ts'
 
 /** What one run has of a word */
 interface Part {
@@ -30,28 +30,27 @@ export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly Part[
     write()
     out.push('EMC')
   }
+  const write = (place: Matrix, parts: readonly Part[]) => {
+    const letters = new LetterWriter(fonts, out, place, true)
+    for (const { run, signs } of parts) letters.write(run, signs)
+    letters.end()
+  }
   const places = words.map(({ place }) => multiply(matrix, place))
   say('Span', words.map(({ text }) => text).join(''), () => {
     for (const [i, { text, parts }] of words.entries())
       say('Word', text, () => {
-        for (const { run, signs } of parts) writeRun(fonts, out, run, signs, places[i], true)
+        write(places[i], parts)
         // words at one height are read from left to right, also where they stand on their heads: a space far off parts them
         const next = places[i + 1]
-        if (next && (isLevel || next.m02 < places[i].m02)) writeSpace(fonts, out, parts[0], places[i], next)
+        if (next && (isLevel || next.m02 < places[i].m02)) write(...spaceBetween(parts[0], places[i], next))
       })
   })
 }
 
-function writeSpace(
-  fonts: PdfFonts,
-  out: string[],
-  { run, signs: [first] }: Part,
-  place: Matrix,
-  next: Matrix,
-): void {
+function spaceBetween({ run, signs: [first] }: Part, place: Matrix, next: Matrix): [Matrix, Part[]] {
   const space = { ...first, text: ' ', width: first.size / 4, glyphs: [] }
   const far = Math.hypot(place.m01, place.m11) * first.size * 2
-  writeRun(fonts, out, run, [space], moved(place, 0, next.m12 > place.m12 ? -far : far), true)
+  return [moved(place, 0, next.m12 > place.m12 ? -far : far), [{ run, signs: [space] }]]
 }
 
 /** As they are read, each with the space behind it. */

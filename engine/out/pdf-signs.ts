@@ -19,6 +19,14 @@ export interface Sign {
   baseline: number
 }
 
+const SOFT_HYPHEN = '\u00ad'
+
+/** Some readers take a letter that is written in one with its accent for an accent, which has no width. */
+const lettersOf = (text: string): string[] => {
+  const whole = text.normalize('NFC')
+  return /\p{M}/u.test(whole) ? [...whole] : [whole]
+}
+
 /** The signs of a run from left to right. */
 export function signsOf(run: GlyphRun, characters: string): Sign[] {
   const { ids, positions, advances, added, level } = run
@@ -56,66 +64,82 @@ export function signsOf(run: GlyphRun, characters: string): Sign[] {
     const own = text.slice(starts[i], follower ?? end).replace(/[\n\r]/g, '')
     // behind a run's last letter, spaces may hang over the line's end without a glyph
     const meant = follower === undefined ? own.trimEnd() || own.slice(0, 1) : own
-    const letters = isTurned && meant ? [...meant].reverse() : [meant]
-    // readers turn what runs right to left sign by sign: each needs a place of its own
-    const share = width / letters.length
-    for (const [k, letter] of letters.entries())
+    // shows only as the hyphen at a line's end
+    if (meant === SOFT_HYPHEN) continue
+    const letters = isTurned && meant ? [...meant].reverse() : lettersOf(meant)
+    let pen = 0
+    for (const [k, letter] of letters.entries()) {
+      // readers turn what runs right to left sign by sign: each needs a place of its own
+      const share = isTurned ? width / letters.length : k ? 0 : width
       signs.push({
         text: letter,
-        x: x + cos * share * k,
+        x: x + cos * pen,
         width: share,
         turn,
         glyphs: k ? [] : glyphs,
         size: run.size,
-        baseline: y + sin * share * k,
+        baseline: y + sin * pen,
       })
+      pen += share
+    }
   }
   return signs
 }
 
 export const isBlank = (text: string): boolean => !text.trim()
 
-export function writeRun(
-  fonts: PdfFonts,
-  out: string[],
-  run: GlyphRun,
-  signs: readonly Sign[],
-  matrix: Matrix,
-  invisible: boolean,
-): void {
-  out.push('BT')
-  let font = ''
-  let pieces: string[] = []
-  let [size, baseline, pen] = [0, 0, 0]
-  const flush = () => {
-    if (pieces.length) out.push(`[${pieces.join('')}] TJ`)
-    pieces = []
+/** Writes letters into an open text, those of one line and size as one string: readers guess where words end at each new one. */
+export class LetterWriter {
+  private font = ''
+  private pieces: string[] = []
+  private size = 0
+  private baseline = 0
+  private pen = 0
+
+  constructor(
+    private readonly fonts: PdfFonts,
+    private readonly out: string[],
+    private readonly matrix: Matrix,
+    private readonly invisible: boolean,
+  ) {
+    out.push('BT')
   }
-  for (const sign of signs) {
-    const inFont = (length: number) => Math.round((length / sign.size) * 1000)
-    const letter = fonts.letter(run.instance, invisible, {
-      text: sign.text,
-      width: inFont(sign.width),
-      scale: run.size / sign.size,
-      glyphs: sign.glyphs.map(({ id, x, y }) => ({ id, x: inFont(x), y: inFont(sign.baseline - y) })),
-    })
-    if (letter.font !== font || sign.size !== size || sign.baseline !== baseline) {
-      flush()
-      font = letter.font
-      size = sign.size
-      baseline = sign.baseline
-      pen = sign.x
-      const place = multiply(matrix, { m00: size, m01: 0, m02: pen, m10: 0, m11: -size, m12: baseline })
-      out.push(`/${font} 1 Tf ${matrixText(place)} Tm`)
+
+  write(run: GlyphRun, signs: readonly Sign[]): void {
+    for (const sign of signs) {
+      const inFont = (length: number) => Math.round((length / sign.size) * 1000)
+      const letter = this.fonts.letter(run.instance, this.invisible, {
+        text: sign.text,
+        width: inFont(sign.width),
+        scale: run.size / sign.size,
+        glyphs: sign.glyphs.map(({ id, x, y }) => ({ id, x: inFont(x), y: inFont(sign.baseline - y) })),
+      })
+      if (letter.font !== this.font || sign.size !== this.size || sign.baseline !== this.baseline)
+        this.begin(letter.font, sign)
+      const shift = ((this.pen - sign.x) / this.size) * 1000
+      if (Math.abs(shift) > 0.5) {
+        this.pieces.push(num(shift))
+        this.pen = sign.x
+      }
+      this.pieces.push(`<${letter.code.toString(16).padStart(2, '0')}>`)
+      this.pen += (letter.width / 1000) * this.size
     }
-    const shift = ((pen - sign.x) / size) * 1000
-    if (Math.abs(shift) > 0.5) {
-      pieces.push(num(shift))
-      pen = sign.x
-    }
-    pieces.push(`<${letter.code.toString(16).padStart(2, '0')}>`)
-    pen += (letter.width / 1000) * size
   }
-  flush()
-  out.push('ET')
+
+  private begin(font: string, { size, baseline, x }: Sign): void {
+    this.flush()
+    Object.assign(this, { font, size, baseline, pen: x })
+    const place = multiply(this.matrix, { m00: size, m01: 0, m02: x, m10: 0, m11: -size, m12: baseline })
+    this.out.push(`/${font} 1 Tf ${matrixText(place)} Tm`)
+  }
+
+  private flush(): void {
+    if (this.pieces.length) this.out.push(`[${this.pieces.join('')}] TJ`)
+    this.pieces = []
+  }
+
+  end(): void {
+    this.flush()
+    this.out.push('ET')
+  }
 }

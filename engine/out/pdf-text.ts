@@ -7,7 +7,7 @@ import type { GlyphRun, TextLayout } from '../text/types.ts'
 import { num } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
 import { writeOnPath } from './pdf-path-text.ts'
-import { isBlank, type Sign, signsOf, writeRun } from './pdf-signs.ts'
+import { isBlank, LetterWriter, type Sign, signsOf } from './pdf-signs.ts'
 
 const isSeen = (paint: Paint): boolean => isShown(paint) && paint.color?.a !== 0
 
@@ -41,19 +41,30 @@ export function writeText(
     return false
   }
   joinWords(runs)
+  let look: string | null = null
+  let letters: LetterWriter | null = null
+  const end = () => {
+    letters?.end()
+    if (letters) out.push('Q')
+  }
   for (const { run, signs } of runs) {
     const paint = plain ? plainPaint(layer, run.style) : null
-    out.push('q')
-    if (state && paint?.color) {
-      const { r, g, b, a = 1 } = paint.color
-      out.push(
-        `/${state((paint.opacity ?? 1) * a, paint.blendMode)} gs /C0 cs ${num(r)} ${num(g)} ${num(b)} sc`,
-      )
+    const next = state && paint ? lookOf(paint, state) : ''
+    if (!letters || next !== look) {
+      end()
+      out.push('q', next)
+      letters = new LetterWriter(fonts, out, matrix, !plain)
+      look = next
     }
-    writeRun(fonts, out, run, signs, matrix, !plain)
-    out.push('Q')
+    letters.write(run, signs)
   }
+  end()
   return plain
+}
+
+function lookOf(paint: Paint, state: (opacity: number, blend: string | undefined) => string): string {
+  const { r = 0, g = 0, b = 0, a = 1 } = paint.color ?? {}
+  return `/${state((paint.opacity ?? 1) * a, paint.blendMode)} gs /C0 cs ${num(r)} ${num(g)} ${num(b)} sc`
 }
 
 /** As they stand, which is how readers put them together: a list's number before its words, an ellipsis behind them. */
@@ -62,32 +73,30 @@ const inLines = ({ runs }: TextLayout): GlyphRun[] => [...runs].sort((a, b) => a
 /** What lies no further apart belongs to one word, in sizes of its letters. */
 const NEAR = 0.05
 
+/** Letters that are drawn much smaller than their size say lie so close that readers take two equal ones for one. */
+const MOST_SHRUNK = 2
+
 /**
  * Readers take a step in size or height for the end of a word. So all letters of one are written in the size and on the line
- * of its longest part, and the others are drawn smaller, larger or higher there.
+ * of its largest part, which is marked whole that way, and the others are drawn smaller or higher there.
  */
 function joinWords(runs: readonly { run: GlyphRun; signs: readonly Sign[] }[]): void {
-  let parts: Sign[][] = []
+  let word: Sign[] = []
   let line = -1
   const end = () => {
-    const [first] = parts.reduce((longest, part) => (part.length > longest.length ? part : longest), [])
-    for (const sign of parts.flat()) Object.assign(sign, { size: first.size, baseline: first.baseline })
-    parts = []
+    const sizes = word.map((sign) => sign.size)
+    const size = Math.min(Math.max(...sizes), Math.min(...sizes) * MOST_SHRUNK)
+    const baseline = word.find((sign) => sign.size >= size)?.baseline
+    for (const sign of word) Object.assign(sign, { size, baseline })
+    word = []
   }
-  for (const { run, signs } of runs) {
-    let part: Sign[] | null = null
+  for (const { run, signs } of runs)
     for (const sign of signs) {
-      const before = parts.at(-1)?.at(-1)
+      const before = word.at(-1)
       const isApart = before && Math.abs(before.x + before.width - sign.x) > run.size * NEAR
-      if (isApart || run.line !== line || isBlank(sign.text)) {
-        end()
-        part = null
-      }
+      if (isApart || run.line !== line || isBlank(sign.text)) end()
       line = run.line
-      if (isBlank(sign.text)) continue
-      if (!part) parts.push((part = []))
-      part.push(sign)
+      if (!isBlank(sign.text)) word.push(sign)
     }
-  }
   end()
 }

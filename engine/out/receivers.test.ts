@@ -164,12 +164,17 @@ describe('a PDF', () => {
 
   const meaningsIn = (file: string) => [...file.matchAll(/^<\w\w> <((?:\w{4})*)>$/gm)].map(([, hex]) => hex)
 
-  it('says what each sign means: those of lists, and letters with their accents', () => {
+  it('says what each sign means: those of lists, and accents by themselves', () => {
     const lines = [{ lineType: 'ORDERED_LIST' as const, indentationLevel: 1 }]
     const file = pdf([text('Qx\u0302', { textData: { characters: 'Qx\u0302', lines } })])
-    expect(meaningsIn(file)).toEqual(['0031', '002e', '0051', '00780302'])
+    expect(meaningsIn(file)).toEqual(['0031', '002e', '0051', '0078', '0302'])
     // readers take a step back to the letter for a new line
-    expect(file.match(/\[<.*\] TJ/g)?.join()).not.toMatch(/>\d/)
+    expect(file.match(/\[<.*\] TJ/g)?.join()).not.toMatch(/>\d\d/)
+  })
+
+  it('writes a word in one piece, whatever its letters’ sizes: readers guess at each new one where words end', () => {
+    const file = pdf([text('Don’t mind', { textCase: 'SMALL_CAPS' })])
+    expect(file.match(/ TJ/g)).toHaveLength(2)
   })
 
   it('has a place for each sign of what runs right to left: readers turn them round', async () => {
