@@ -40,6 +40,7 @@ export function writeText(
     writeOnPath(fonts, out, runs, matrix)
     return false
   }
+  fillGaps(runs)
   joinWords(runs)
   let look: string | null = null
   let letters: LetterWriter | null = null
@@ -69,6 +70,18 @@ function lookOf(paint: Paint, state: (opacity: number, blend: string | undefined
 
 /** As they stand, which is how readers put them together: a list's number before its words, an ellipsis behind them. */
 const inLines = ({ runs }: TextLayout): GlyphRun[] => [...runs].sort((a, b) => a.line - b.line || a.x - b.x)
+
+/** Between a list's number and its words no space is written, and not all readers take the room there for one. */
+function fillGaps(runs: readonly { run: GlyphRun; signs: Sign[] }[]): void {
+  for (const [i, { run, signs }] of runs.entries()) {
+    const last = signs.at(-1)
+    const next = runs[i + 1]
+    if (!last || !next?.signs.length || next.run.line !== run.line || run.added === next.run.added) continue
+    const x = last.x + last.width
+    const width = next.signs[0].x - x
+    if (width > run.size * NEAR) signs.push({ ...last, text: ' ', x, width, glyphs: [] })
+  }
+}
 
 /** What lies no further apart belongs to one word, in sizes of its letters. */
 const NEAR = 0.05

@@ -164,10 +164,10 @@ describe('a PDF', () => {
 
   const meaningsIn = (file: string) => [...file.matchAll(/^<\w\w> <((?:\w{4})*)>$/gm)].map(([, hex]) => hex)
 
-  it('says what each sign means: those of lists, and accents by themselves', () => {
+  it('says what each sign means: those of lists with a space behind them, and accents by themselves', () => {
     const lines = [{ lineType: 'ORDERED_LIST' as const, indentationLevel: 1 }]
     const file = pdf([text('Qx\u0302', { textData: { characters: 'Qx\u0302', lines } })])
-    expect(meaningsIn(file)).toEqual(['0031', '002e', '0051', '0078', '0302'])
+    expect(meaningsIn(file)).toEqual(['0031', '002e', '0020', '0051', '0078', '0302'])
     // readers take a step back to the letter for a new line
     expect(file.match(/\[<.*\] TJ/g)?.join()).not.toMatch(/>\d\d/)
   })
