@@ -5,7 +5,7 @@ import { cssVariables } from './code-variables.ts'
 import type { CodeHint, InspectInput } from './inspection.ts'
 import { num, percent, px, rounded } from './numbers.ts'
 import { cssColor } from './paints.ts'
-import { bendOf, halfOf } from './wide-colors.ts'
+import { halfOf, mixesInP3 } from './wide-colors.ts'
 
 export type PaintList = 'fillPaints' | 'strokePaints'
 
@@ -122,7 +122,7 @@ function stopsBetween(
       return Math.abs(place(position) - (a.at + (b.at - a.at) * share))
     }),
   )
-  if (lent < LEAST_SEEN && bendOf(a.color, b.color) < LEAST_SEEN && strays < LEAST_SEEN / 2) return []
+  if (lent < LEAST_SEEN && strays < LEAST_SEEN / 2) return []
   return [
     ...stopsBetween(a, middle, place, halves - 1),
     middle,
@@ -171,8 +171,8 @@ export function backgroundCss(
 ): string | null {
   const gradient = (kind: string, way: string) => {
     const stops = stopsCss(paint, input, list, index, size)
-    // with colours beyond sRGB browsers would mix otherwise
-    return `${kind}-gradient(${way}${stops.includes('color(') ? ' in srgb' : ''}, ${stops})`
+    const space = mixesInP3(gradientStops(paint).map(({ color }) => color)) ? ' in display-p3' : ''
+    return `${kind}-gradient(${way}${space}, ${stops})`
   }
   switch (paint.type) {
     case 'SOLID': {

@@ -27,7 +27,7 @@ export const hexOf = ({ r, g, b }: Color): string =>
 /** As short as CSS allows; what sRGB doesn't have in Display P3. */
 export function cssColor(color: WideColor, opacity = 1): string {
   const alpha = color.a ?? 1
-  if (color.p3) {
+  if (color.p3 && color.isBeyond) {
     const { r, g, b } = color.p3
     const share = alpha * opacity === 1 ? '' : ` / ${(alpha * opacity).toFixed(2)}`
     return `color(display-p3 ${[r, g, b].map((channel) => rounded(channel, 3)).join(' ')}${share})`

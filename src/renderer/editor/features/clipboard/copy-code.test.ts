@@ -31,12 +31,20 @@ test('code of a document in Display P3 says the colours that its canvas shows', 
   const color = (r: number, g: number, b: number) => ({ r, g, b, a: 1 })
   const fill = (paint: object) => ({ fillPaints: [{ visible: true, opacity: 1, ...paint }] }) as never
   const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
-  const stops = [color(0, 1, 0), color(1, 0, 0)].map((each, position) => ({ position, color: each }))
+  const gradient = (...colors: object[]) =>
+    fill({
+      type: 'GRADIENT_LINEAR',
+      stops: colors.map((each, position) => ({ position, color: each })),
+      transform,
+    })
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', fill({ type: 'SOLID', color: color(0, 1, 0) })),
       layer('1:2', '0:1', '"', fill({ type: 'SOLID', color: color(0.5, 0.4, 0.3) })),
-      layer('1:3', '0:1', '#', fill({ type: 'GRADIENT_LINEAR', stops, transform })),
+      layer('1:3', '0:1', '#', gradient(color(0, 1, 0), color(1, 0, 0))),
+      // sRGB has both, but mixes them otherwise
+      layer('1:4', '0:1', '$', gradient(color(0.9, 0.3, 0.2), color(0.5, 0.9, 0.4))),
+      layer('1:5', '0:1', '%', gradient(color(0, 0, 0), color(1, 1, 1))),
     ),
   )
   engine.setProps(['0:0'], { documentColorProfile: 'DISPLAY_P3' })
@@ -44,6 +52,10 @@ test('code of a document in Display P3 says the colours that its canvas shows', 
   expect(await code('1:1')).toContain('background: color(display-p3 0 1 0);')
   expect(await code('1:2')).toContain('background: #846549;')
   // half way the canvas shows half of each
-  expect(await code('1:3')).toMatch(/90deg in srgb, .*color\(display-p3 0.5 0.5 0\) 50%/)
+  expect(await code('1:3')).toContain(
+    'linear-gradient(90deg in display-p3, color(display-p3 0 1 0) 0%, color(display-p3 1 0 0) 100%)',
+  )
+  expect(await code('1:4')).toContain('linear-gradient(90deg in display-p3, #')
+  expect(await code('1:5')).toContain('linear-gradient(90deg, #000 0%, #fff 100%)')
   expect(await codeOf(engine, ['1:2'], 'ios')).toContain('Color(red: 0.519, green: 0.395, blue: 0.284)')
 })
