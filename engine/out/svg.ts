@@ -1,7 +1,14 @@
 import { joinBytes } from '../../src/shared/bytes.ts'
-import { p3ToSrgb } from '../../src/shared/design/color.ts'
+import { p3ToSrgb, p3ToWideSrgb, type Rgba, rgbToOklab } from '../../src/shared/design/color.ts'
 import { boundsOf, fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import { gradientBox, gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
+import {
+  gradientBox,
+  gradientMap,
+  gradientStops,
+  isGradient,
+  type Stop,
+  stopsMixedAs,
+} from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds, pathText } from '../../src/shared/look/path.ts'
 import { filterParts } from '../../src/shared/look/svg-filter.ts'
@@ -60,6 +67,19 @@ export function svgFile(
   const parts = lines.join('\n').split(PICTURE)
   return joinBytes(parts.map((part, i) => (i % 2 ? writer.pictures[Number(part)] : encoder.encode(part))))
 }
+
+/** Of a channel: less isn't seen between two stops. */
+const LEAST_SEEN = 0.01
+const inSrgb = (color: Rgba): Rgba => ({ ...color, ...p3ToWideSrgb(color.r, color.g, color.b) })
+/** By how much of them is seen. */
+function inOklab(color: Rgba): Rgba {
+  const [r, g, b] = rgbToOklab(inSrgb(color))
+  return { r: r * color.a, g: g * color.a, b: b * color.a, a: color.a }
+}
+
+/** A gradient in Display P3: some browsers mix such colours in sRGB, others in Oklab, and with these stops none strays. */
+const p3Stops = (stops: Stop[]): Stop[] =>
+  stopsMixedAs(stopsMixedAs(stops, inSrgb, LEAST_SEEN), inOklab, LEAST_SEEN)
 
 /** Takes the place of a paint that only `src/shared/svg` reads, from the `data-vuzir-*` attribute beside it. */
 const UNSEEN: SvgColor = { value: '#0000', alpha: 1 }
@@ -266,7 +286,7 @@ class SvgWriter implements Sink {
     const line = radial ? 'cx="0.5" cy="0.5" r="0.5"' : 'x1="0" y1="0" x2="1" y2="0"'
     this.defs.push(
       `<${tag} id="${id}" ${line} gradientUnits="userSpaceOnUse" gradientTransform="${place}">`,
-      ...(isP3(area.layer.node) ? closer(stops) : stops).map((s) => {
+      ...(isP3(area.layer.node) ? p3Stops(stops) : stops).map((s) => {
         const alpha = s.color.a < 1 ? ` stop-opacity="${num(s.color.a)}"` : ''
         const offset = s.position ? ` offset="${num(s.position)}"` : ''
         const { value, wide } = this.tint(s.color, area.layer)
@@ -423,25 +443,6 @@ const areaText = ({ x, y, width, height }: Box): string =>
 /** SVG has words for it. */
 const isWritten = ({ type = 'SOLID' }: Paint): boolean =>
   type === 'SOLID' || type === 'GRADIENT_LINEAR' || type === 'GRADIENT_RADIAL'
-
-/** Between colours beyond sRGB browsers go another way: with more stops there is none. */
-function closer(stops: ReturnType<typeof gradientStops>): ReturnType<typeof gradientStops> {
-  const mix = (a: number, b: number, by: number) => a + (b - a) * by
-  return stops.flatMap((to, i) => {
-    const from = stops[i - 1]
-    if (!from || to.position - from.position < 0.01) return [to]
-    const between = [0.25, 0.5, 0.75].map((by) => ({
-      position: mix(from.position, to.position, by),
-      color: {
-        r: mix(from.color.r, to.color.r, by),
-        g: mix(from.color.g, to.color.g, by),
-        b: mix(from.color.b, to.color.b, by),
-        a: mix(from.color.a, to.color.a, by),
-      },
-    }))
-    return [...between, to]
-  })
-}
 
 function hexOf({ r, g, b }: { r: number; g: number; b: number }): string {
   const byte = (v: number) =>

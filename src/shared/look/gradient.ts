@@ -3,6 +3,7 @@ import {
   type HueMethod,
   type InterpolationSpace,
   mixInSpace,
+  mixRgba,
   type ColorStop as Stop,
   sortStops,
 } from '../design/mix.ts'
@@ -41,25 +42,44 @@ export function gradientStops(paint: GradientPaint): Stop[] {
   const out: Stop[] = [stops[0]]
   for (let i = 1; i < stops.length; i++) {
     const [a, b] = [stops[i - 1], stops[i]]
-    const length = b.position - a.position
-    if (length > 1e-6) {
-      const at = (t: number) => mixInSpace(a.color, b.color, t, space, hue)
-      for (const t of sharesNeeded(at)) out.push({ color: at(t), position: a.position + length * t })
-    }
-    out.push(b)
+    out.push(...stopsBetween(a, b, (t) => mixInSpace(a.color, b.color, t, space, hue)), b)
   }
   return out
 }
 
+/**
+ * The same stops for whoever mixes other numbers of their colours than the document does, such as those in sRGB. What is
+ * off by less than `least` of a channel stays.
+ */
+export const stopsMixedAs = (stops: readonly Stop[], numbers: (color: Rgba) => Rgba, least: number): Stop[] =>
+  stops.flatMap((b, i) => {
+    const a = stops[i - 1]
+    return a ? [...stopsBetween(a, b, (t) => mixRgba(a.color, b.color, t), numbers, least), b] : [b]
+  })
+
+/** `at`: the colour at a share of the way; neighbours are mixed by its `numbers`. */
+function stopsBetween(
+  a: Stop,
+  b: Stop,
+  at: (t: number) => Rgba,
+  numbers = (color: Rgba) => color,
+  least = 1 / 255,
+): Stop[] {
+  const length = b.position - a.position
+  if (length <= 1e-6) return []
+  const shares = sharesNeeded((t) => numbers(at(t)), least)
+  return shares.map((t) => ({ color: at(t), position: a.position + length * t }))
+}
+
 /** Where between two stops others are needed: most where the colour bends most. */
-function sharesNeeded(at: (t: number) => Rgba): number[] {
+function sharesNeeded(at: (t: number) => Rgba, least: number): number[] {
   const shares = [0, 1]
   const open: [number, number][] = [[0, 1]]
   // Breadth first, so that the steps left go round fairly.
   for (let next = open.shift(); next && shares.length < MOST_STEPS; next = open.shift()) {
     const [from, to] = next
     const middle = (from + to) / 2
-    if (!strays(at, from, to)) continue
+    if (!strays(at, from, to, least)) continue
     shares.push(middle)
     open.push([from, middle], [middle, to])
   }
@@ -69,11 +89,11 @@ function sharesNeeded(at: (t: number) => Rgba): number[] {
 const CHANNELS = ['r', 'g', 'b', 'a'] as const
 
 /** Whether the plain mix between two shares shows a difference; looked for at three places, since colours may wind. */
-function strays(at: (t: number) => Rgba, from: number, to: number): boolean {
+function strays(at: (t: number) => Rgba, from: number, to: number, least: number): boolean {
   const [a, b] = [at(from), at(to)]
   return [0.25, 0.5, 0.75].some((k) => {
     const m = at(from + (to - from) * k)
-    return CHANNELS.some((c) => Math.abs(a[c] + (b[c] - a[c]) * k - m[c]) > 1 / 255)
+    return CHANNELS.some((c) => Math.abs(a[c] + (b[c] - a[c]) * k - m[c]) > least)
   })
 }
 
