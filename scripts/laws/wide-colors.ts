@@ -1,9 +1,11 @@
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
+import { addEncoded } from '../../engine/look/pictures.ts'
+import { pngOf } from '../../engine/out/images.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
-import { convertPixels } from '../../src/shared/export/images.ts'
+import { p3ToWideSrgb, rgbToOklab } from '../../src/shared/design/color.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type Law } from './law.ts'
@@ -14,24 +16,84 @@ interface Case {
 }
 
 const SIDE = 48
-const COLUMNS = 6
-const [WIDTH, HEIGHT] = [COLUMNS * SIDE, 3 * SIDE]
+const COLUMNS = 8
+const ROWS = 6
+const [WIDTH, HEIGHT] = [COLUMNS * SIDE, ROWS * SIDE]
 const FRAME = '1:1'
-/** Between stops browsers go their own way, by less than one sees. */
-const NEAR = { SOLID: 3, GRADIENT_LINEAR: 32 }
+const BORDER = 8
+/** Where each layer is looked at, right on its border and inside, by px from its corner. */
+const PLACES = [3, 15, 21, 30, 44]
+/** Of 255: browsers round colours of their own accord. */
+const ROUNDED = 4
+/** Between stops they go their own way, by less than anybody sees: in Oklab. */
+const LEAST_SEEN = 0.02
 
 const channel = (d: Dice) => d.of([0, 1, d.next(), d.next()])
-const color = (d: Dice) => ({ r: channel(d), g: channel(d), b: channel(d), a: 1 })
+const color = (d: Dice, a = 1) => ({ r: channel(d), g: channel(d), b: channel(d), a })
+const opacityOf = (d: Dice) => (d.is(0.75) ? 1 : d.int(2, 9) / 10)
+const solid = (d: Dice) => ({ type: 'SOLID', color: color(d), opacity: opacityOf(d), visible: true })
 
 function paintOf(d: Dice) {
-  const more = { opacity: 1, visible: true }
-  if (d.is(0.6)) return { type: 'SOLID', color: color(d), ...more }
-  const stops = [0, d.int(3, 7) / 10, 1].map((position) => ({ position, color: color(d) }))
+  if (d.is(0.4)) return solid(d)
+  const more = { opacity: opacityOf(d), visible: true }
+  if (d.is(0.15))
+    return {
+      type: 'IMAGE',
+      image: { hash: d.of(PICTURES) },
+      imageScaleMode: 'FILL',
+      originalImageWidth: SIDE,
+      originalImageHeight: SIDE,
+      ...more,
+    }
+  const stops = [0, d.int(3, 7) / 10, 1].map((position) => ({
+    position,
+    color: color(d, d.is(0.9) ? 1 : 0.2),
+  }))
   const transform = d.of([
     { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
     { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 },
   ])
-  return { type: 'GRADIENT_LINEAR', stops: d.is(0.5) ? stops : [stops[0], stops[2]], transform, ...more }
+  const type = d.of(['GRADIENT_LINEAR', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR'])
+  return { type, stops: d.is(0.5) ? stops : [stops[0], stops[2]], transform, ...more }
+}
+
+const layerOf = (d: Dice, i: number) =>
+  layer(`1:${i + 2}`, FRAME, String.fromCharCode(40 + i), {
+    size: { x: SIDE, y: SIDE },
+    transform: {
+      m00: 1,
+      m01: 0,
+      m02: (i % COLUMNS) * SIDE,
+      m10: 0,
+      m11: 1,
+      m12: Math.floor(i / COLUMNS) * SIDE,
+    },
+    fillPaints: [paintOf(d)],
+    ...(d.is(0.3) && { strokePaints: [solid(d)], strokeWeight: BORDER, strokeAlign: 'INSIDE' }),
+    ...(d.is(0.2) && { opacity: opacityOf(d) }),
+  } as never)
+
+// ---------------------------------------------------------------- pictures
+
+const HUES = [
+  [255, 0, 0],
+  [0, 200, 60],
+  [90, 40, 250],
+  [240, 220, 0],
+] as const
+const PICTURES = HUES.map((_, i) => new Array<number>(20).fill(0xa0 + i))
+const files: string[] = []
+
+/** Files of one colour each, as most pictures are: without a word on what their numbers mean. */
+function filesOf(): readonly string[] {
+  if (files.length) return files
+  for (const [i, hue] of HUES.entries()) {
+    const pixels = Uint8ClampedArray.from({ length: SIDE * SIDE * 4 }, (_, at) => hue[at % 4] ?? 255)
+    const png = pngOf({ width: SIDE, height: SIDE, pixels })
+    addEncoded(PICTURES[i]!.map((byte) => byte.toString(16)).join(''), png)
+    files.push(`data:image/png;base64,${Buffer.from(png).toString('base64')}`)
+  }
+  return files
 }
 
 // ---------------------------------------------------------------- a display with more colours
@@ -39,47 +101,50 @@ function paintOf(d: Dice) {
 let browser: Browser | null = null
 let page: Page | null = null
 
-/** What somebody with such a display sees, in its own numbers. */
-async function seen(svg: string): Promise<number[]> {
+/** What a browser shows of each drawing at some pixels, where it mixes colours as the document does. */
+async function seen(
+  drawings: readonly string[],
+  at: readonly number[],
+  profile: Case['profile'],
+): Promise<number[][]> {
   browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined })
   page ??= await browser.newPage()
   return page.evaluate(
-    async ([source, width, height]) => {
-      const image = new Image()
-      image.src = `data:image/svg+xml,${encodeURIComponent(source)}`
-      await image.decode()
-      const wide = { colorSpace: 'display-p3' } as const
-      const context = new OffscreenCanvas(width, height).getContext('2d', wide)!
-      context.drawImage(image, 0, 0)
-      return [...context.getImageData(0, 0, width, height, wide).data]
-    },
-    [svg, WIDTH, HEIGHT] as const,
+    ([sources, at, colorSpace, width, height]) =>
+      Promise.all(
+        sources.map(async (source) => {
+          const image = new Image()
+          image.src = `data:image/svg+xml,${encodeURIComponent(source)}`
+          await image.decode()
+          const context = new OffscreenCanvas(width, height).getContext('2d', { colorSpace })!
+          context.drawImage(image, 0, 0)
+          const { data } = context.getImageData(0, 0, width, height, { colorSpace })
+          return at.flatMap((i) => [...data.subarray(i, i + 3)])
+        }),
+      ),
+    [drawings, at, profile === 'SRGB' ? 'srgb' : 'display-p3', WIDTH, HEIGHT] as const,
   )
 }
 
-const asPicture = (html: string) =>
-  `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${HEIGHT}"><foreignObject width="100%" height="100%"><div xmlns="http://www.w3.org/1999/xhtml" style="height: 100%; background: white">${html}</div></foreignObject></svg>`
+function apart(a: readonly number[], b: readonly number[], profile: Case['profile']): number {
+  const [from, to] = [a, b].map((bytes) => {
+    const [r, g, b] = bytes.map((byte) => byte / 255) as [number, number, number]
+    return rgbToOklab(profile === 'SRGB' ? { r, g, b } : p3ToWideSrgb(r, g, b))
+  })
+  return Math.hypot(...from!.map((value, i) => value - to![i]!))
+}
+
+const asPicture = (rules: string, boxes: string) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${HEIGHT}"><foreignObject width="100%" height="100%"><style><![CDATA[${rules}]]></style><div xmlns="http://www.w3.org/1999/xhtml" style="height: 100%; background: white">${boxes}</div></foreignObject></svg>`
 
 /** Copied code and exported drawings show the colours of the canvas, also those that few displays have. */
 export const wideColors: Law<Case> = {
   caseOf: (d) => ({
     profile: d.of(['SRGB', 'DISPLAY_P3', 'DISPLAY_P3']),
-    layers: Array.from({ length: COLUMNS * 3 }, (_, i) =>
-      layer(`1:${i + 2}`, FRAME, String.fromCharCode(40 + i), {
-        size: { x: SIDE, y: SIDE },
-        transform: {
-          m00: 1,
-          m01: 0,
-          m02: (i % COLUMNS) * SIDE,
-          m10: 0,
-          m11: 1,
-          m12: Math.floor(i / COLUMNS) * SIDE,
-        },
-        fillPaints: [paintOf(d)],
-      } as never),
-    ),
+    layers: Array.from({ length: COLUMNS * ROWS }, (_, i) => layerOf(d, i)),
   }),
   async play({ profile, layers }) {
+    const pictures = filesOf()
     const white = [{ type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }]
     const frame = { type: 'FRAME', size: { x: WIDTH, y: HEIGHT }, fillPaints: white }
     const engine = testEngine(documentOf(layer(FRAME, '0:1', '!', frame as never), ...layers), 1, kit())
@@ -87,29 +152,35 @@ export const wideColors: Law<Case> = {
     const png = engine.exportNodes([FRAME], { imageType: 'PNG' })
     const svg = engine.exportNodes([FRAME], { imageType: 'SVG' })
     if (!('pixels' in png) || !('bytes' in svg)) throw new Fault('No export')
-    const canvas = convertPixels(png.pixels.pixels, profile, 'DISPLAY_P3')
-    const boxes = await Promise.all(
-      layers.map(async ({ guid, transform: t }) => {
-        const css = await codeOf(engine, [`${guid}`], 'css')
-        return `<div style="position: absolute; left: ${t!.m02}px; top: ${t!.m12}px; ${css.replaceAll('\n', ' ')}"></div>`
-      }),
-    )
-    const pictures = {
-      'Copied code': await seen(asPicture(boxes.join(''))),
-      'An exported drawing': await seen(new TextDecoder().decode(svg.bytes)),
+    const canvas = png.pixels.pixels
+    const rules: string[] = []
+    for (const [i, { guid, transform: t, fillPaints }] of layers.entries()) {
+      const css = await codeOf(engine, [`${guid}`], 'css')
+      const file = pictures[PICTURES.findIndex((hash) => `${hash}` === `${fillPaints?.[0]?.image?.hash}`)]
+      const place = `position: absolute; left: ${t!.m02}px; top: ${t!.m12}px;`
+      rules.push(`#l${i} { ${place} ${css.replaceAll('<path-to-image>', file ?? '')} }`)
     }
-    for (const [name, picture] of Object.entries(pictures))
-      for (const { guid, transform: t, fillPaints } of layers)
-        for (const share of [0.15, 0.4, 0.6, 0.85]) {
-          const at = ((t!.m12 + Math.floor(share * SIDE)) * WIDTH + t!.m02 + Math.floor(share * SIDE)) * 4
-          const drawn = [...canvas.subarray(at, at + 3)]
-          const found = picture.slice(at, at + 3)
-          const { type } = fillPaints![0]!
-          if (drawn.some((value, i) => Math.abs(value - found[i]!) > NEAR[type as keyof typeof NEAR]))
-            throw new Fault(
-              `${name} has another ${type} in ${profile} {${guid} ${share}: ${found}, not ${drawn}`,
-            )
-        }
+    const at = layers.flatMap(({ transform: t }) =>
+      PLACES.map((by) => ((t!.m12 + by) * WIDTH + t!.m02 + by) * 4),
+    )
+    const boxes = layers.map((_, i) => `<div id="l${i}"></div>`).join('')
+    const [code, drawing] = await seen(
+      [asPicture(rules.join('\n'), boxes), new TextDecoder().decode(svg.bytes)],
+      at,
+      profile,
+    )
+    for (const [name, picture] of Object.entries({ 'Copied code': code!, 'An exported drawing': drawing! }))
+      for (const [i, from] of at.entries()) {
+        const drawn = [...canvas.subarray(from, from + 3)]
+        const found = picture.slice(i * 3, i * 3 + 3)
+        const { guid, fillPaints, strokePaints } = layers[Math.floor(i / PLACES.length)]!
+        const by = PLACES[i % PLACES.length]!
+        const type = fillPaints?.[0]?.type ?? 'NONE'
+        if (drawn.every((value, c) => Math.abs(value - found[c]!) <= ROUNDED)) continue
+        if (type.startsWith('GRADIENT') && apart(drawn, found, profile) < LEAST_SEEN) continue
+        const what = strokePaints && by < BORDER ? `border over ${type}` : type
+        throw new Fault(`${name} has another ${what} in ${profile} {${guid} ${by}: ${found}, not ${drawn}`)
+      }
   },
   async end() {
     await browser?.close()
