@@ -58,7 +58,10 @@ export const clipboardCalls = {
   },
   selectionWords(it) {
     it.settle()
-    return inTreeOrder(it.selected).flatMap(wordsIn).join('\n')
+    const known = new Map<Layer, readonly string[]>()
+    return inTreeOrder(it.selected)
+      .flatMap((layer) => wordsIn(layer, known))
+      .join('\n')
   },
   paste: (it, message, options) => paste(it, messageToKiwi(message), options),
   pasteKiwi(it, bytes, options) {
@@ -84,13 +87,20 @@ function outermost(it: EngineInstance, refs: readonly string[]): Layer[] {
 const inTreeOrder = (layers: readonly Layer[]): Layer[] =>
   [...layers].sort((a, b) => byTree(storedAround(a), storedAround(b)))
 
-/** What a layer says, whether it shows itself or not, and what shows inside it. */
-const wordsIn = (layer: Layer): string[] => {
+/**
+ * What a layer says, whether it shows itself or not, and what shows inside it. Equal instances are read once, by what they
+ * share: to make each one's own layers takes longer than the copy.
+ */
+function wordsIn(layer: Layer, known: Map<Layer, readonly string[]>): readonly string[] {
   const words = isText(layer.get('type')) && layer.get('textData')?.characters
-  return [
-    ...(words ? [words] : []),
-    ...layer.children.filter((child) => child.get('visible')).flatMap(wordsIn),
-  ]
+  const shared = hooks.paintedAs(layer)
+  const inside =
+    (shared && known.get(shared)) ??
+    (shared ?? layer).children
+      .filter((child) => child.get('visible'))
+      .flatMap((child) => wordsIn(child, known))
+  if (shared) known.set(shared, inside)
+  return words ? [words, ...inside] : inside
 }
 
 /** The selected layers, or those named, with all in them, and where they lay. */
