@@ -2,7 +2,7 @@ import type { Paint } from '../../src/shared/schema/index.ts'
 import type { Layer, Matrix } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
 import { stylePaints } from '../look/text.ts'
-import { textLayoutOf, textStarted } from '../text/texts.ts'
+import { settingOf, textStarted } from '../text/texts.ts'
 import type { GlyphRun, TextLayout } from '../text/types.ts'
 import { num } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
@@ -29,13 +29,12 @@ export function writeText(
   state: ((opacity: number, blend: string | undefined) => string) | null,
 ): boolean {
   if (!textStarted()) return false
-  const layout = textLayoutOf(layer)
-  const characters = layer.get('textData')?.characters ?? ''
+  const { layout, spec } = settingOf(layer)
   const isOutlined = layer.get('strokePaints').some(isShown)
   // what nobody sees isn't found, either
   const seen = inLines(layout).filter(({ style }) => isOutlined || stylePaints(layer, style).some(isSeen))
   const plain = state !== null && !isOutlined && seen.every((run) => plainPaint(layer, run.style))
-  const runs = seen.map((run) => ({ run, signs: signsOf(run, characters) }))
+  const runs = seen.map((run) => ({ run, signs: signsOf(run, spec.characters) }))
   if (seen.some(({ rotations }) => rotations)) {
     writeOnPath(fonts, out, runs, matrix)
     return false

@@ -172,6 +172,12 @@ describe('a PDF', () => {
     expect(file.match(/\[<.*\] TJ/g)?.join()).not.toMatch(/>\d\d/)
   })
 
+  it('parts words on a path where a line ends', () => {
+    const vectorData = { normalizedSize: { x: 99, y: 99 } }
+    const onPath = { type: 'TEXT_PATH', vectorData, textData: { characters: 'a\nb' } } as Drawn
+    expect(meaningsIn(pdf([text('a\nb', onPath)]))).toContain('0020')
+  })
+
   it('writes a word in one piece, whatever its letters’ sizes: readers guess at each new one where words end', () => {
     const file = pdf([text('Don’t mind', { textCase: 'SMALL_CAPS' })])
     expect(file.match(/ TJ/g)).toHaveLength(2)
