@@ -9,7 +9,10 @@ import {
   POINTS_OF,
   pathBounds,
 } from '../../src/shared/look/path.ts'
+import { unfolded } from './bends.ts'
 import { type Contour, contourPath, contoursOf, curveAt, reversedContour, signedArea } from './contour.ts'
+import { coveredBy } from './covered.ts'
+import { withFewerPoints } from './fewer.ts'
 import { dashedPath } from './measure.ts'
 
 /** Path commands in the numbers of the drawing library, which has conics between quadratics and cubics. */
@@ -278,10 +281,38 @@ export interface LineStyle {
  */
 const FINEST = 1000
 
-/** The area that a line covers. `precision` 1 is enough for the screen, kept outlines take 10. */
+/**
+ * The area that a line covers, to be cut, joined or kept. `precision` 1 is enough for the screen, kept outlines take 10.
+ */
 export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
-  const native = nativeLine(kit, style.dash?.length ? dashedPath(path, style.dash) : path)
-  const stroked = native.makeStroked({
+  const parts = partsOf(kit, path, style, precision)
+  if (!parts) return strokedArea(kit, path, style, precision)
+  // nobody sees that an outline lies so far off
+  const stray = Math.min(0.05, style.width / 100)
+  const folded = parts.folded.map(({ lines, bends }) => withFewerPoints(coveredBy(lines, bends), stray))
+  return joinPaths([parts.plain, ...folded])
+}
+
+/** The same to be filled alone, in a fraction of the time; null where the drawing library leaves no hole in the line itself. */
+export function bentLineArea(kit: CanvasKit, path: PathData, style: LineStyle): PathData | null {
+  const parts = partsOf(kit, path, style, 10)
+  return parts && joinPaths([parts.plain, ...parts.folded.flatMap(({ lines, bends }) => [lines, bends])])
+}
+
+function partsOf(kit: CanvasKit, path: PathData, style: LineStyle, precision: number) {
+  const parts = unfolded(path, style)
+  if (!parts) return null
+  const whole = { ...style, dash: undefined }
+  const areaOf = (lines: PathData, cap = style.cap) => strokedArea(kit, lines, { ...whole, cap }, precision)
+  return {
+    plain: areaOf(parts.plain),
+    folded: parts.folded.map(({ lines, bends }) => ({ lines: areaOf(lines, 'NONE'), bends })),
+  }
+}
+
+function strokedArea(kit: CanvasKit, path: PathData, style: LineStyle, precision: number): PathData {
+  const line = nativeLine(kit, style.dash?.length ? dashedPath(path, style.dash) : path)
+  const stroked = line.makeStroked({
     width: style.width,
     cap: strokeCap(kit, style.cap),
     join: strokeJoin(kit, style.join),
@@ -290,7 +321,7 @@ export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, preci
   })
   const result = stroked ? pathOf(kit, stroked, style.width / FINEST) : EMPTY_PATH
   stroked?.delete()
-  native.delete()
+  line.delete()
   return result
 }
 

@@ -3,7 +3,7 @@ import { apply, invert } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { paintsItself, shownKind } from '../doc/layers.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
-import { insidePath, lineArea } from '../geom/ops.ts'
+import { bentLineArea, insidePath, lineArea } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { strokeReach } from './bounds.ts'
 import { kit } from './kit.ts'
@@ -68,7 +68,11 @@ function isPainted(piece: StrokePiece, x: number, y: number): boolean {
   if (!nearPath(way, x, y, (style.width / 2) * furthest)) return false
   if (!round) {
     let area = areas.get(piece)
-    if (!area) areas.set(piece, (area = lineArea(kit(), way, { ...style, dash: undefined }, 4)))
+    if (!area) {
+      const whole = { ...style, dash: undefined }
+      area = bentLineArea(kit(), way, whole) ?? lineArea(kit(), way, whole, 4)
+      areas.set(piece, area)
+    }
     if (!insidePath(area, x, y)) return false
   }
   return !kept || insidePath(kept.shape, x, y) === kept.inside

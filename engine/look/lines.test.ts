@@ -1,9 +1,13 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { encodeNetwork, type Segment } from '../../src/shared/look/network.ts'
+import { contoursOf, curveAt } from '../geom/contour.ts'
+import { insideTest } from '../geom/ops.ts'
 import { hooks } from '../hooks.ts'
 import { drawnBounds } from './bounds.ts'
 import { type Drawn, docOf, lookFor, solid, startLookInNode } from './fixture.ts'
+import { outline } from './outline.ts'
+import { lineInk } from './stroke.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -279,3 +283,29 @@ test.each([
   const { alphaAt } = inkOf({ x: 90, y: 90, w: 20, h: 20, ...shape, ...strokes }, [])
   expect([alphaAt(100, 97), alphaAt(100, 100), alphaAt(76, 97), alphaAt(73, 97)]).toEqual([255, 255, 255, 0])
 })
+
+test.each([
+  [{ strokeAlign: 'OUTSIDE', strokeWeight: 30 }],
+  [{ strokeAlign: 'OUTSIDE', strokeWeight: 30, strokeJoin: 'BEVEL' }],
+  [{ strokeAlign: 'CENTER', strokeWeight: 60, strokeJoin: 'ROUND' }],
+] as [Drawn][])(
+  'a wide line around a rounded star is whole on the canvas and as an outline: %j',
+  (stroke) => {
+    const star: Drawn = { type: 'STAR', starInnerScale: 0.2, cornerRadius: 9, x: 60, y: 70, w: 80, h: 60 }
+    const { node, points } = inkOf({ ...star, strokePaints: [solid(0, 0, 0)], ...stroke }, [])
+    const edge = contoursOf(outline(node).line).flatMap(({ curves }) =>
+      curves.flatMap((c) => [0, 0.25, 0.5, 0.75].map((t) => curveAt(c, t))),
+    )
+    const inked = new Set(points.map(String))
+    const [isOutlined, isStar] = [insideTest(lineInk(node)), insideTest(outline(node).fill)]
+    for (let y = 10.5; y < SIZE; y += 3)
+      for (let x = 10.5; x < SIZE; x += 3) {
+        const [lx, ly] = [x - 60, y - 70]
+        const away = Math.min(...edge.map(([ex, ey]) => Math.hypot(ex - lx, ey - ly)))
+        // what lies on the edge of star or line may fall to either side
+        if (away < 2 || (away > 27 && away < 33)) continue
+        const isCovered = away < 30 && (stroke.strokeAlign === 'CENTER' || !isStar(lx, ly))
+        expect([x, y, inked.has(String([x, y])), isOutlined(lx, ly)]).toEqual([x, y, isCovered, isCovered])
+      }
+  },
+)

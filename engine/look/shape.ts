@@ -1,7 +1,7 @@
 import type { Canvas, Paint as NativePaint, Path } from 'canvaskit-wasm'
 import { CLOSE, LINE, MOVE, type PathData, QUAD } from '../../src/shared/look/path.ts'
 import { movedBox, rrectOf, type Sides } from '../geom/box.ts'
-import { type LineStyle, nativeLine, nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
+import { bentLineArea, type LineStyle, nativeLine, nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
 import type { Outline } from './outline.ts'
@@ -87,7 +87,27 @@ function withBentSide(path: PathData): PathData {
   }
 }
 
+const folded = new WeakMap<PathData, { style: LineStyle; area: PathData | null }>()
+
+/** Kept for each path, since most are drawn many times. */
+function foldedArea(path: PathData, style: LineStyle): PathData | null {
+  const known = folded.get(path)
+  if (known && (known.style === style || sameStyle(known.style, style))) return known.area
+  const area = bentLineArea(kit(), path, style)
+  folded.set(path, { style, area })
+  return area
+}
+
+const sameStyle = (a: LineStyle, b: LineStyle): boolean =>
+  a.width === b.width &&
+  a.cap === b.cap &&
+  a.join === b.join &&
+  a.miterLimit === b.miterLimit &&
+  String(a.dash) === String(b.dash)
+
 function drawLine(canvas: Canvas, path: PathData, style: LineStyle, paint: NativePaint): void {
+  const area = foldedArea(path, style)
+  if (area) return fillPath(canvas, area, paint)
   const module = kit()
   const { width, cap, join, miterLimit, dash } = style
   paint.setStyle(module.PaintStyle.Stroke)

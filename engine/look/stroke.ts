@@ -15,7 +15,7 @@ import { movedBox, type RoundBox, ringPath, roundBoxPath, rrectOf, type Sides } 
 import { profileWithCaps, withCaps } from '../geom/caps.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { dashLengths, trimmedPath } from '../geom/measure.ts'
-import { combined, type LineStyle, lineArea, united } from '../geom/ops.ts'
+import { bentLineArea, combined, type LineStyle, lineArea, united } from '../geom/ops.ts'
 import { ellipsePath } from '../geom/shapes.ts'
 import { withoutSpikes } from '../geom/spikes.ts'
 import type { Layer } from '../layer.ts'
@@ -45,15 +45,19 @@ export class KeptStroke implements StrokePiece {
 
   constructor(readonly kept: NonNullable<StrokePiece['kept']>) {}
 
-  /** The whole line, on both sides of the edge */
+  /** The whole line, on both sides of the edge, for filling */
   get band(): PathData {
-    this.both ??= lineArea(kit(), this.kept.line, this.kept.style, 4)
+    const { line, style } = this.kept
+    this.both ??= bentLineArea(kit(), line, style) ?? lineArea(kit(), line, style, 4)
     return this.both
   }
 
   get path(): PathData {
-    const { shape, inside } = this.kept
-    this.area ??= combined(kit(), this.band, shape, inside ? 'INTERSECT' : 'SUBTRACT') ?? this.band
+    const { line, style, shape, inside } = this.kept
+    if (!this.area) {
+      const whole = lineArea(kit(), line, style, 4)
+      this.area = combined(kit(), whole, shape, inside ? 'INTERSECT' : 'SUBTRACT') ?? whole
+    }
     return this.area
   }
 }
@@ -303,7 +307,7 @@ function trimmed(layer: Layer, path: PathData): PathData {
   return trim ? trimmedPath(path, trim.x ?? 0, trim.y ?? 1) : path
 }
 
-/** Whether a line of that width leaves nothing of what it runs around. Drawn as one it would be turned inside out there: a hole. */
+/** Whether a line of that width along a shape's edge leaves nothing of its inside. */
 function coversAll(path: PathData, width: number): boolean {
   const box = pathBounds(path)
   return !!box && Math.min(box.x1 - box.x0, box.y1 - box.y0) <= width
@@ -315,13 +319,7 @@ function centred(layer: Layer, shape: Outline, style: LineStyle): readonly Strok
   const whole = path === shape.line
   const ends = whole ? shape.ends : null
   const cap = style.cap ?? 'NONE'
-  if (whole && shape.closed) {
-    const closed = { ...style, cap: plainCap(cap) }
-    const followed = soundLine(shape, style)
-    const isCovered = (!shape.box || shape.round) && !style.dash && coversAll(followed, style.width)
-    const band = isCovered && united(kit(), [lineArea(kit(), followed, closed, 10), shape.fill])
-    return [band ? area(band) : line(followed, closed)]
-  }
+  if (whole && shape.closed) return [line(soundLine(shape, style), { ...style, cap: plainCap(cap) })]
   const capped = withCaps(kit(), path, style, (i) => ({
     start: ends?.[i]?.start ?? cap,
     end: ends?.[i]?.end ?? cap,

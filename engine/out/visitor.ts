@@ -4,6 +4,7 @@ import type { PathData } from '../../src/shared/look/path.ts'
 import { Pen, pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import type { Effect, Paint, Vector } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
+import { leavesHole } from '../geom/bends.ts'
 import { type LineStyle, lineArea } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
@@ -414,7 +415,9 @@ export class Visitor {
     if (this.sink.cutsStrokes && !under && scale !== null && this.cutStroke(layer, m, scale)) return
     for (const { path, line } of strokePieces(layer, under)) {
       if (!line) this.areas(layer, m, free(path), paints)
-      else if (scale === null) this.areas(layer, m, free(lineArea(kit(), path, line, 10)), paints)
+      // whoever draws the file would leave the same hole as the drawing library
+      else if (scale === null || leavesHole(path, line))
+        this.areas(layer, m, free(lineArea(kit(), path, line, 10)), paints)
       else {
         const plain = path === outline(layer).line ? plainShape(layer) : null
         // The dashes of a format's own round box would begin at another place.
@@ -439,6 +442,8 @@ export class Visitor {
       return false
     // The room between two long ellipses isn't equally wide all round, as a line is.
     if (shape.oval && !movedCentreLine(layer)) return false
+    const line = pieces[0].kept?.style ?? { width: layer.get('strokeWeight') * 2 }
+    if (leavesHole(shape.line, line)) return false
     const edge = transformPath(shape.fill, m)
     const drawn = drawnBounds(layer)
     const { x, y, width, height } = boundsOf(m, drawn.x - 1, drawn.y - 1, drawn.width + 2, drawn.height + 2)
@@ -449,7 +454,6 @@ export class Visitor {
       .line(x, y + height)
       .close()
     this.open(layer, m, { clip: inner ? edge : around.add(edge).path(true) })
-    const line = pieces[0].kept?.style ?? { width: layer.get('strokeWeight') * 2 }
     this.areas(
       layer,
       m,

@@ -2,7 +2,7 @@ import { number, oneOf, optional, refs, type Shape } from '../../../src/shared/c
 import { CORNER_FIELDS } from '../../../src/shared/document/absent.ts'
 import { most } from '../../../src/shared/extremes.ts'
 import { multiply, translation } from '../../../src/shared/geometry/matrix.ts'
-import { EMPTY_PATH, joinPaths, type PathData, pathBounds } from '../../../src/shared/look/path.ts'
+import { EMPTY_PATH, joinPaths, type PathData } from '../../../src/shared/look/path.ts'
 import { command } from '../../commands/command.ts'
 import { isLibraryCopy } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -112,12 +112,8 @@ const bandOf = (path: PathData, distance: number, join: Join): PathData =>
 
 function moveEdge(area: PathData, distance: number, join: Join): PathData {
   const band = bandOf(area, distance, join)
-  const { x0, y0, x1, y1 } = pathBounds(area)!
-  // the middle of a band that is wider than what it goes round is left free
-  const isFull = Math.min(x1 - x0, y1 - y0) < 2 * Math.abs(distance)
-  if (distance < 0) return isFull ? EMPTY_PATH : (combined(kit(), area, band, 'SUBTRACT') ?? area)
-  const bands = isFull ? contoursOf(band).map((contour) => contourPath([contour])) : [band]
-  return united(kit(), [area, ...bands]) ?? area
+  if (distance < 0) return combined(kit(), area, band, 'SUBTRACT') ?? area
+  return united(kit(), [area, band]) ?? area
 }
 
 interface Part {
