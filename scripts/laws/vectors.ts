@@ -201,7 +201,9 @@ const lines: Work = {
     if (!view || !line?.strokeWeight || line.strokeCap !== 'ROUND' || line.strokeJoin !== 'ROUND') return
     const width = line.strokeWeight * view.scale
     const side = line.isOpen ? 'CENTER' : (line.strokeAlign ?? 'INSIDE')
-    if (width < 3) return
+    // beside a flat ellipse a line ends at another ellipse, as borders do
+    const isFlat = line.type === 'ELLIPSE' && !line.arcData && (line.w ?? 100) !== (line.h ?? 100)
+    if (width < 3 || (isFlat && side !== 'CENTER')) return
     const fill = side === 'CENTER' ? null : fillOf(layers, view)
     const reach = fill ? width : width / 2
     const wanted = Uint8Array.from(distances(edgeOf(layers, view), view), (far, i) =>
