@@ -12,3 +12,17 @@ test('a row of any number of layers is one', () => {
     stackSpacing: 10,
   })
 })
+
+test('a card keeps the same room on both sides where a long text is cut off', () => {
+  const item = (y: number, width: number, height: number, isText = false) => ({
+    box: { x: 10, y, width, height },
+    isText,
+    hugs: { x: isText, y: isText },
+  })
+  const card = [item(10, 180, 115), item(140, 90, 20, true), item(170, 334, 20, true)]
+  expect(findLayout({ x: 200, y: 250 }, card, true).container).toMatchObject({
+    stackMode: 'VERTICAL',
+    stackHorizontalPadding: 10,
+    stackPaddingRight: 10,
+  })
+})

@@ -90,11 +90,13 @@ export function findLayout(
   const left = size[side] - before - content - after
   const exactAlong = Math.abs(left) <= Math.max(NEAR, gaps.length / 2) && after + left >= 0
   const behind = keepsSize && exactAlong ? after + left : after
-  // the rest of a screen is no padding: it is there to align things in, and for those that are to fill it
-  const padding = (near: number, far: number) => (keepsSize && far > near && !isLike(near, far) ? near : far)
+  // the rest of a screen is no padding: it is there to align things in, and for those that are to fill it; and where a
+  // long text is cut off, nothing tells how far the others are to keep from that edge
+  const padding = (near: number, far: number, isCut: boolean) =>
+    keepsSize && (isCut || (far > near && !isLike(near, far))) ? near : far
   const aligned = alignment(wholes, crossStart, crossLength, low, high)
-  const beside = stretched || aligned !== 'MIN' ? below : padding(above, below)
-  const end = padding(before, behind)
+  const beside = stretched || aligned !== 'MIN' ? below : padding(above, below, high > size[crossSide] + NEAR)
+  const end = padding(before, behind, last > size[side] + NEAR)
   const exactAcross = Math.abs(above + widest + below - size[crossSide]) <= NEAR
   return {
     order: ground === 0 ? [0, ...order] : order,
