@@ -1,5 +1,6 @@
 import { joinBytes } from '../../src/shared/bytes.ts'
-import { p3ToSrgb, p3ToWideSrgb, type Rgba, rgbToOklab } from '../../src/shared/design/color.ts'
+import { p3ToWideSrgb, type Rgba, rgbToOklab } from '../../src/shared/design/color.ts'
+import { fromP3 } from '../../src/shared/design/wide-colors.ts'
 import { boundsOf, fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import {
   gradientBox,
@@ -77,9 +78,15 @@ function inOklab(color: Rgba): Rgba {
   return { r: r * color.a, g: g * color.a, b: b * color.a, a: color.a }
 }
 
-/** A gradient in Display P3: some browsers mix such colours in sRGB, others in Oklab, and with these stops none strays. */
-const p3Stops = (stops: Stop[]): Stop[] =>
-  stopsMixedAs(stopsMixedAs(stops, inSrgb, LEAST_SEEN), inOklab, LEAST_SEEN)
+/**
+ * A gradient in Display P3, with stops between which no browser strays: they mix in sRGB, and some in Oklab as soon as
+ * one of the colours lies beyond sRGB.
+ */
+function p3Stops(own: Stop[]): Stop[] {
+  const stops = stopsMixedAs(own, inSrgb, LEAST_SEEN)
+  const isWide = stops.some(({ color }) => fromP3(color).isBeyond)
+  return isWide ? stopsMixedAs(stops, inOklab, LEAST_SEEN) : stops
+}
 
 /** Takes the place of a paint that only `src/shared/svg` reads, from the `data-vuzir-*` attribute beside it. */
 const UNSEEN: SvgColor = { value: '#0000', alpha: 1 }
@@ -302,9 +309,10 @@ class SvgWriter implements Sink {
   private tint(c: Color, layer: Layer): Omit<SvgColor, 'alpha'> {
     if (this.inAlpha) return { value: '#FFFFFF' }
     if (!isP3(layer.node)) return { value: hexOf(c) }
+    const near = fromP3(c)
     return {
-      value: hexOf(p3ToSrgb(c.r, c.g, c.b)),
-      wide: `color(display-p3 ${num(c.r)} ${num(c.g)} ${num(c.b)})`,
+      value: hexOf(near),
+      ...(near.isBeyond && { wide: `color(display-p3 ${num(c.r)} ${num(c.g)} ${num(c.b)})` }),
     }
   }
 

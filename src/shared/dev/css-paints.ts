@@ -1,3 +1,4 @@
+import { halfOf, mixesInP3 } from '../design/wide-colors.ts'
 import { apply, IDENTITY, invert } from '../geometry/matrix.ts'
 import { gradientStops, isGradient, type Stop } from '../look/gradient.ts'
 import type { BlendMode, EnginePaint, Vector } from '../schema/index.ts'
@@ -5,7 +6,6 @@ import { cssVariables } from './code-variables.ts'
 import type { CodeHint, InspectInput } from './inspection.ts'
 import { num, percent, px, rounded } from './numbers.ts'
 import { cssColor } from './paints.ts'
-import { halfOf, mixesInP3 } from './wide-colors.ts'
 
 export type PaintList = 'fillPaints' | 'strokePaints'
 

@@ -1,6 +1,6 @@
+import type { WideColor } from '../design/wide-colors.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
 import { rounded } from './numbers.ts'
-import type { WideColor } from './wide-colors.ts'
 
 export const visiblePaints = (paints: readonly EnginePaint[] | undefined): EnginePaint[] =>
   (paints ?? []).filter((paint) => paint.visible !== false)

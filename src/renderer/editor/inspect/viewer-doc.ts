@@ -1,4 +1,5 @@
 import type { NodeRecord, ReadCalls } from '../../../../engine/index.ts'
+import { fromP3 } from '../../../shared/design/wide-colors.ts'
 import { edgesOf } from '../../../shared/dev/css-layer.ts'
 import {
   type BoundVariable,
@@ -8,7 +9,6 @@ import {
 } from '../../../shared/dev/inspection.ts'
 import { annotationsOf, type ShownNote } from '../../../shared/dev/notes.ts'
 import { devStatusOf, type ShownDevStatus, statusIn, statusOf } from '../../../shared/dev/statuses.ts'
-import { fromP3 } from '../../../shared/dev/wide-colors.ts'
 import { BORDER_FIELDS } from '../../../shared/document/absent.ts'
 import { mapValue } from '../../../shared/document/index.ts'
 import { isComponentSet, isFlow, isGroup, isLayer, takesStatus } from '../../../shared/document/kinds.ts'

@@ -1,6 +1,6 @@
-import { p3ToSrgb, p3ToWideSrgb, srgbToP3 } from '../design/color.ts'
-import { mixRgba } from '../design/mix.ts'
 import type { Color } from '../schema/index.ts'
+import { p3ToSrgb, p3ToWideSrgb, srgbToP3 } from './color.ts'
+import { mixRgba } from './mix.ts'
 
 /** Of a document in Display P3: the nearest colour that sRGB has, and its own numbers. */
 export interface WideColor extends Color {
