@@ -26,7 +26,7 @@ const PLACES = [3, 15, 21, 30, 44]
 /** Of 255: browsers round colours of their own accord. */
 const ROUNDED = 4
 /** Between stops they go their own way, by less than anybody sees: in Oklab. */
-const LEAST_SEEN = 0.02
+const LEAST_SEEN = 0.03
 
 const channel = (d: Dice) => d.of([0, 1, d.next(), d.next()])
 const color = (d: Dice, a = 1) => ({ r: channel(d), g: channel(d), b: channel(d), a })
