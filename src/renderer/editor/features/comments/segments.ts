@@ -129,7 +129,9 @@ export const markupOf = (segments: readonly MessageSegment[]): Markup[] =>
 
 function inlineMarkup(segment: InlineSegment): Markup[] {
   if (isMentionSegment(segment)) {
-    return [{ tag: 'data', attributes: { [MENTION]: segment.user_id }, children: [segment.t] }]
+    const name = { tag: 'data', attributes: { [MENTION]: segment.user_id }, children: [segment.t] }
+    // else the caret finds no place before a name that begins a line, and jumps to the line above
+    return [{ tag: 'span', attributes: { 'data-around': '' }, children: [name] }]
   }
   let inside = segment.t
     .split('\n')
