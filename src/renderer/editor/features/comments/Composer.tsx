@@ -23,6 +23,7 @@ import {
 } from './composing.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
 import {
+  breakLine,
   caretText,
   fillField,
   insertItem,
@@ -160,7 +161,7 @@ export function Composer({
   useEffect(() => (emoji ? back : undefined), [emoji])
   const insert = (piece: string) => {
     back()
-    insertText(piece)
+    insertText(field.current!, piece)
     refresh()
   }
   const mention = (person: Mentionable) => {
@@ -236,7 +237,7 @@ export function Composer({
     if (key === 'Enter') {
       event.preventDefault()
       if (!event.shiftKey) return void submit()
-      if (!insertItem()) document.execCommand('insertLineBreak')
+      if (!insertItem()) breakLine(field.current!)
       refresh()
     } else if (key === 'Escape') {
       event.preventDefault()
@@ -250,7 +251,7 @@ export function Composer({
     const words = event.clipboardData.getData('text/plain')
     // some programs put a picture of the words beside them
     if (given.length > 0 && (images || !words)) return void add(given)
-    pasteText(words)
+    pasteText(field.current!, words)
     refresh()
   }
   return (

@@ -24,17 +24,55 @@ export function caretText(field: Element): string | null {
 }
 
 /** As if it were typed: it can be undone. Lines stay lines. */
-export function insertText(text: string): void {
+export function insertText(field: Element, text: string): void {
   text.split(/\r\n?|\n/).forEach((line, at) => {
-    if (at > 0) document.execCommand('insertLineBreak')
+    if (at > 0) breakLine(field)
     if (line) document.execCommand('insertText', false, line)
   })
 }
 
+/** Before a name the browser takes the line for ended, and would begin two: there the name comes anew behind the break. */
+export function breakLine(field: Element): void {
+  const selection = getSelection()
+  if (selection?.isCollapsed === false) document.execCommand('delete')
+  const toName = selection && rangeToName(field, selection)
+  if (!toName) return void document.execCommand('insertLineBreak')
+  const { at, name, range } = toName
+  selection.removeAllRanges()
+  selection.addRange(range)
+  document.execCommand(
+    'insertHTML',
+    false,
+    `<br>${nameMarkup(name.getAttribute(MENTION)!, name.textContent)}`,
+  )
+  selection.collapse(namesIn(field)[at]!.parentElement, 0)
+}
+
+/** From the caret to the end of the name that follows it at once; null where something else does. */
+function rangeToName(field: Element, { anchorNode, anchorOffset }: Selection) {
+  if (!anchorNode) return null
+  const range = document.createRange()
+  range.setStart(anchorNode, anchorOffset)
+  const names = namesIn(field)
+  const at = names.findIndex((each) => range.comparePoint(each, 0) > 0)
+  const name = names[at]
+  if (!name) return null
+  range.setEndBefore(name)
+  if (String(range) || range.cloneContents().querySelector('br, li, div')) return null
+  range.setEndAfter(name)
+  return { at, name, range }
+}
+
+function nameMarkup(id: string, t: string): string {
+  const around = document.createElement('div')
+  fillField(around, [{ t, user_id: id }])
+  return around.innerHTML
+}
+
 /** As `insertText`, but undone by itself: the words around it stay. */
-export function pasteText(text: string): void {
+export function pasteText(field: Element, text: string): void {
   endTyping()
-  insertText(text)
+  insertText(field, text)
   endTyping()
 }
 
@@ -60,10 +98,10 @@ export function mentionChip({ id, name }: Mentionable, typed: number): void {
   if (!selection || !(node instanceof Text)) return
   const caret = selection.anchorOffset
   selection.setBaseAndExtent(node, Math.max(0, caret - typed), node, caret)
-  const chip = document.createElement('div')
-  fillField(chip, [{ t: `@${name}`, user_id: id }])
-  document.execCommand('insertHTML', false, `${chip.innerHTML}&nbsp;`)
+  document.execCommand('insertHTML', false, `${nameMarkup(id, `@${name}`)}&nbsp;`)
 }
+
+export const namesIn = (field: Element): Element[] => [...field.querySelectorAll(`[${MENTION}]`)]
 
 /** What a name took the place of comes back selected, and would go with the next letter. */
 export function passMention(): void {
