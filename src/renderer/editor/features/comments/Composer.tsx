@@ -30,6 +30,7 @@ import {
   insertText,
   listLines,
   mentionChip,
+  namesIn,
   passMention,
   pasteText,
 } from './field.ts'
@@ -82,6 +83,8 @@ export function Composer({
   const picked = useRef<HTMLInputElement>(null)
   const smile = useRef<HTMLSpanElement>(null)
   const lastRange = useRef<Range | null>(null)
+  /** How many names stood in the field after the last change. */
+  const names = useRef(0)
   const [text, setText] = useState(written?.message ?? '')
   const [files, setFiles] = useState<readonly CommentAttachment[]>(written?.attachments ?? [])
   const [isBusy, setBusy] = useState(false)
@@ -271,8 +274,11 @@ export function Composer({
           data-placeholder={label}
           data-blank={text === '' ? '' : undefined}
           spellCheck
-          onInput={({ nativeEvent }) => {
-            if ((nativeEvent as InputEvent).inputType === 'historyUndo') passMention()
+          onInput={({ nativeEvent, currentTarget }) => {
+            const named = namesIn(currentTarget).length
+            if ((nativeEvent as InputEvent).inputType === 'historyUndo' && named < names.current)
+              passMention()
+            names.current = named
             refresh()
           }}
           // the page tells of a moved caret only later
