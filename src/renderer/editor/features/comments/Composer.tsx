@@ -28,6 +28,7 @@ import {
   fillField,
   insertItem,
   insertText,
+  leaveSelected,
   listLines,
   mentionChip,
   namesIn,
@@ -232,6 +233,7 @@ export function Composer({
       else setAt(pick)
       return
     }
+    if (/^Arrow(Left|Right)$/.test(key) && (event.ctrlKey || event.altKey) && !event.shiftKey) leaveSelected()
     const command = formatKey(event.nativeEvent, IS_MAC)
     if (command) {
       event.preventDefault()

@@ -23,6 +23,15 @@ export function caretText(field: Element): string | null {
   return (node.textContent ?? '').slice(0, selection.anchorOffset)
 }
 
+/**
+ * Before the caret goes on by words: where none follows, the browser leaves selected what was, and the next letter
+ * would replace it.
+ */
+export function leaveSelected(): void {
+  const selection = getSelection()
+  selection?.collapse(selection.focusNode, selection.focusOffset)
+}
+
 /** As if it were typed: it can be undone. Lines stay lines. */
 export function insertText(field: Element, text: string): void {
   text.split(/\r\n?|\n/).forEach((line, at) => {
