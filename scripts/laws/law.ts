@@ -7,6 +7,8 @@ export interface Law<Case extends object> {
   caseOf(d: Dice): Case
   /** Throws what is wrong. */
   play(each: Case): void | Promise<void>
+  /** How many cases may be played side by side: one unless told. */
+  atOnce?: number
   /** Loads what takes long, while other laws play. */
   load?(): Promise<unknown>
   /** Ends what it has opened for all cases. */

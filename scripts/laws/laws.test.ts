@@ -99,17 +99,22 @@ test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
   const { law, cases } = LAWS[name]!
   const end = Date.now() + seconds * 1000
   const found = new Set<string>()
-  let at = seed
-  for (; seconds ? Date.now() < end : at < seed + cases; at++) {
-    // what is loaded meanwhile gets its turn
-    await new Promise<void>((done) => setImmediate(done))
-    const fault = await playSeed(law, at, found)
-    if (!fault) continue
-    const { what, least } = fault
-    console.log(`${name} --seed ${at}: ${what}\n  ${JSON.stringify(least)}`)
-    found.add(kindOf(what))
+  let next = seed
+  const playOn = async () => {
+    while (seconds ? Date.now() < end : next < seed + cases) {
+      const at = next++
+      // what is loaded meanwhile gets its turn
+      await new Promise<void>((done) => setImmediate(done))
+      const fault = await playSeed(law, at, found)
+      // another player may have found it meanwhile
+      if (!fault || found.has(kindOf(fault.what))) continue
+      const { what, least } = fault
+      console.log(`${name} --seed ${at}: ${what}\n  ${JSON.stringify(least)}`)
+      found.add(kindOf(what))
+    }
   }
+  await Promise.all(Array.from({ length: law.atOnce ?? 1 }, playOn))
   await law.end?.()
-  if (seconds) console.log(`${name}: ${at - seed} cases`)
+  if (seconds) console.log(`${name}: ${next - seed} cases`)
   expect([...found]).toEqual([])
 })

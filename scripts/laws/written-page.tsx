@@ -1,5 +1,5 @@
 // Runs in the browser: the fields that people write words into, one at a time, and a plain one.
-import { type ReactNode, useState } from 'react'
+import { type FormEvent, type ReactNode, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { InlineEdit, RenameField, TextArea, TextInput } from '../../src/renderer/design/index.ts'
@@ -9,13 +9,14 @@ import { segmentsOf, type Written } from '../../src/renderer/editor/features/com
 import '../../src/renderer/editor/features/comments/comments.css'
 import { CommitArea } from '../../src/renderer/editor/features/social/panel/fields.tsx'
 import { RenameInput } from '../../src/renderer/editor/panel/components/RenameInput.tsx'
+import { emojiName, FREQUENT } from '../../src/shared/comments/emoji.ts'
 import type { MessageSegment } from '../../src/shared/comments/records.ts'
 import '../../src/renderer/design/base.css'
 
 const PEOPLE = ['Ann Lee', 'Bo', 'Çağla'].map((name) => ({ id: name, name, email: null }))
 const EDITOR = { source: { fileKey: 'laws', images: null } } as unknown as EditorController
 /** Stands for somebody's name in the text, as one letter of the plain field. */
-const NAME = '\ue000'
+const NAME = '龘'
 
 let root: Root | null = null
 /** What the field has given away. */
@@ -53,6 +54,14 @@ const comment = (written: Written) => (
   </EditorContext.Provider>
 )
 
+/** After a paste the browser's own field goes up and down from where the caret was before. */
+function forgetColumn({ nativeEvent, currentTarget }: FormEvent<HTMLTextAreaElement>) {
+  const { selectionStart, selectionEnd } = currentTarget
+  if ((nativeEvent as InputEvent).inputType !== 'insertFromPaste') return
+  currentTarget.setSelectionRange(0, 0)
+  currentTarget.setSelectionRange(selectionStart, selectionEnd)
+}
+
 const FIELDS = {
   comment: (text: string) => comment({ message: text, mentions: [] }),
   layer: (text: string) => <RenameField value={text} onDone={give} />,
@@ -61,40 +70,84 @@ const FIELDS = {
   typed: (text: string) => (
     <Kept text={text} field={(now, set) => <TextInput label="Search" value={now} onChange={set} />} />
   ),
-  note: (text: string) => <TextArea label="Note" value={text} onCommit={give} />,
+  note: (text: string) => (
+    <Kept text={text} field={(now, set) => <TextArea label="Note" value={now} onCommit={set} />} />
+  ),
   caption: (text: string) => (
-    <CommitArea label="Caption" value={text} rows={4} disabled={false} onCommit={give} />
+    <Kept
+      text={text}
+      field={(now, set) => (
+        <CommitArea label="Caption" value={now} rows={4} disabled={false} onCommit={set} />
+      )}
+    />
   ),
   line: (text: string) => <input defaultValue={text} />,
-  lines: (text: string) => <textarea spellCheck={false} defaultValue={text} />,
+  lines: (text: string) => <textarea spellCheck={false} defaultValue={text} onInput={forgetColumn} />,
 }
 export type FieldKind = keyof typeof FIELDS
 
 const fieldOf = () => document.querySelector<HTMLElement>('.comment-field, input, textarea')!
 
-let states: unknown[] = []
+type State = [text: string, from: number, to: number]
+let states: [...State, markup: string][] = []
 
 function show(field: ReactNode) {
   root?.unmount()
   root = createRoot(document.getElementById('root')!)
   given = sent = null
   states = []
-  flushSync(() => root!.render(field))
+  flushSync(() =>
+    root!.render(
+      <>
+        {field}
+        <button type="button">Next</button>
+      </>,
+    ),
+  )
 }
 
-/** With the caret before the text. */
-function open(kind: FieldKind, text: string) {
+/** What F8 copies, one after the other. */
+let copied: string[] = []
+
+/** With the caret before the text. Answers where the field begins. */
+async function open(kind: FieldKind, text: string, toCopy: string[]) {
   show(FIELDS[kind](text))
+  copied = toCopy
   const field = fieldOf()
   field.focus()
-  if (isPlain(field)) return field.setSelectionRange(0, 0)
-  getSelection()!.selectAllChildren(field)
-  getSelection()!.collapseToStart()
+  if (isPlain(field)) field.setSelectionRange(0, 0)
+  else {
+    getSelection()!.selectAllChildren(field)
+    getSelection()!.collapseToStart()
+  }
+  await navigator.clipboard.writeText('before')
+  const { left, top } = field.getBoundingClientRect()
+  return [left, top] as const
+}
+
+/** As programs do that know formatted text. */
+function copy(text: string) {
+  const toClipboard = (event: ClipboardEvent) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    event.clipboardData!.setData('text/plain', text)
+    event.clipboardData!.setData('text/html', `<h1>${text}</h1>`)
+  }
+  // there may be nothing selected
+  const allow = (event: Event) => event.preventDefault()
+  window.addEventListener('copy', toClipboard, true)
+  window.addEventListener('beforecopy', allow, true)
+  document.execCommand('copy')
+  window.removeEventListener('copy', toClipboard, true)
+  window.removeEventListener('beforecopy', allow, true)
+}
+
+function pickEmoji() {
+  for (const label of ['Add emoji', emojiName(FREQUENT[0]!)])
+    flushSync(() => document.querySelector<HTMLElement>(`button[aria-label="${label}"]`)!.click())
 }
 
 const isPlain = (field: Element) => field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
-
-type State = [text: string, from: number, to: number]
 
 /** What people see in the field, and where the selection is in it. */
 function read(): State {
@@ -173,14 +226,20 @@ function readRich(field: Element): State {
   return [text.replaceAll('\u00a0', ' '), from, to]
 }
 
-// the page itself notes what each step has led to: it need not be asked in between
+// in the order of the keys around them: nobody waits for the page in between
+const DEEDS: Record<string, () => void> = {
+  F7: pickEmoji,
+  F8: () => copy(copied.shift()!),
+  F9: () => states.push([...read(), fieldOf().innerHTML]),
+}
 window.addEventListener(
   'keydown',
   (event) => {
-    if (event.key !== 'F9') return
+    const deed = DEEDS[event.key]
+    if (!deed) return
     event.preventDefault()
     event.stopPropagation()
-    states.push([...read(), fieldOf().innerHTML])
+    deed()
   },
   true,
 )
@@ -204,8 +263,12 @@ const withNames = (text: string) => text.replace(/@(Ann Lee|Bo|Çağla)/g, NAME)
 
 const page = {
   open,
-  read,
-  states: () => states,
+  result: async () => ({ states, copied: await navigator.clipboard.readText() }),
+  /** What is there once nothing is left to undo, or to do again. */
+  all: (command: 'undo' | 'redo') => {
+    while (document.queryCommandEnabled(command)) document.execCommand(command)
+    return read()[0]
+  },
   given: () => given,
   /** What was sent, and what its field shows once it is opened again. */
   sent: () => {

@@ -1,0 +1,91 @@
+import type { CDPSession } from 'playwright-core'
+import { lettersOf } from './typing.ts'
+
+const HELD: Record<string, number> = { Control: 2, Shift: 8 }
+const CODES: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Insert: 45,
+  Delete: 46,
+  F7: 118,
+  F8: 119,
+  F9: 120,
+}
+
+/** Whether some key writes it. */
+const isOnKeys = (letter: string) => /^[\x20-\x7e]$/.test(letter)
+
+/** What the browser wants to know of a key, which is named by its letter, "Digit7" or "ArrowLeft". */
+function keyOf(name: string) {
+  const letter = /^Digit\d$/.test(name) ? name.at(-1)! : name
+  const upper = letter.toUpperCase()
+  const isLetter = /^[A-Z]$/.test(upper)
+  return {
+    key: letter,
+    code: isLetter ? `Key${upper}` : name,
+    windowsVirtualKeyCode: CODES[name] ?? (/^[A-Z\d ]$/.test(upper) ? upper.charCodeAt(0) : 0),
+    text: name === 'Enter' ? '\r' : isOnKeys(letter) ? letter : '',
+  }
+}
+
+export type Point = readonly [x: number, y: number]
+
+/** Keys and clicks in a page. They come in their order, and nobody waits for each. */
+export class Hands {
+  #sent: Promise<unknown>[] = []
+  constructor(private readonly session: CDPSession) {}
+
+  /** No key comes up again: fields don't ask for that, and it would take half of the time. */
+  press(keys: string) {
+    const held = keys.split('+')
+    const { text, ...key } = keyOf(held.pop()!)
+    const modifiers = held.reduce((sum, each) => sum + HELD[each]!, 0)
+    // with Control held a key writes nothing
+    const writes = text && !held.includes('Control')
+    this.#sent.push(
+      this.session.send('Input.dispatchKeyEvent', {
+        type: writes ? 'keyDown' : 'rawKeyDown',
+        modifiers,
+        ...key,
+        ...(writes && { text }),
+      }),
+    )
+  }
+  write(text: string) {
+    for (const letter of lettersOf(text))
+      if (isOnKeys(letter)) this.press(letter)
+      else this.insert(letter)
+  }
+  /** As an input method does. */
+  insert(text: string) {
+    this.#sent.push(this.session.send('Input.insertText', { text }))
+  }
+  click(at: Point, times = 1) {
+    for (let clickCount = 1; clickCount <= times; clickCount++) {
+      this.#mouse('mousePressed', at, clickCount)
+      this.#mouse('mouseReleased', at, clickCount)
+    }
+  }
+  drag(from: Point, to: Point) {
+    this.#mouse('mousePressed', from, 1)
+    this.#mouse('mouseMoved', to, 0)
+    this.#mouse('mouseReleased', to, 1)
+  }
+  async rest() {
+    await Promise.all(this.#sent)
+    this.#sent = []
+  }
+
+  #mouse(type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', [x, y]: Point, clickCount: number) {
+    const button = { button: 'left', buttons: type === 'mouseReleased' ? 0 : 1 } as const
+    this.#sent.push(this.session.send('Input.dispatchMouseEvent', { type, x, y, clickCount, ...button }))
+  }
+}
