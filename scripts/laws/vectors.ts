@@ -2,7 +2,7 @@ import { runCommand } from '../../engine/commands/run.ts'
 import type { CommandName, CommandResult } from '../../engine/engine.ts'
 import type { EngineInstance } from '../../engine/instance.ts'
 import { solid } from '../../engine/look/fixture.ts'
-import { networkOf } from '../../engine/look/outline.ts'
+import { networkOf, outline } from '../../engine/look/outline.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { Fault, type Law } from './law.ts'
 import {
@@ -202,7 +202,7 @@ const lines: Work = {
     const width = line.strokeWeight * view.scale
     const side = line.isOpen ? 'CENTER' : (line.strokeAlign ?? 'INSIDE')
     // beside a flat ellipse a line ends at another ellipse, as borders do
-    const isFlat = line.type === 'ELLIPSE' && !line.arcData && (line.w ?? 100) !== (line.h ?? 100)
+    const isFlat = outline(engine.doc.pages[0]!.nodes[0]!).oval && (line.w ?? 100) !== (line.h ?? 100)
     if (width < 3 || (isFlat && side !== 'CENTER')) return
     const fill = side === 'CENTER' ? null : fillOf(layers, view)
     const reach = fill ? width : width / 2
