@@ -111,6 +111,8 @@ export interface Layer {
   readonly shared?: true
   /** The layer that this one shows for a moment, in another look: nothing is kept for it itself. */
   readonly standsFor?: Layer
+  /** Its shadow is that of all that it shows, whatever its fill. */
+  readonly castsPicture?: boolean
   /** A shared layer that instances no longer show: what is kept for it can go. */
   readonly ended?: boolean
 }

@@ -24,7 +24,7 @@ import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
  */
 export function castsOutline(layer: Layer): boolean {
   const type = layer.get('type')
-  if (!paintsItself(layer) || isText(type)) return false
+  if (layer.castsPicture || !paintsItself(layer) || isText(type)) return false
   if (!layer.get('fillPaints').some((paint) => isShown(paint) && !isSeeThrough(paint))) return false
   const shape = outline(layer)
   if (!shape.box && hasStroke(layer) && strokeSplit(layer).outer > 0) return false

@@ -5,6 +5,7 @@ import { absentIn, type DocNode } from '../doc/node.ts'
 import type { Fields, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { isOpaque } from '../look/paints.ts'
+import { castsOutline } from '../look/shadows.ts'
 import { betweenLooks, betweenPlaces, betweenSizes, differ, fade } from './mix.ts'
 import { goesOut, type Move } from './moves.ts'
 import type { OldScreen } from './passage.ts'
@@ -18,6 +19,8 @@ export class Blend implements Layer {
   rev = 0
   laid: Laid
   whole: Readonly<Partial<NodeChange>>
+  /** Where what lies in it takes a shadow over from its fill, or gives it away, both throw it on the way. */
+  castsPicture = false
 
   constructor(
     readonly real: Layer,
@@ -58,6 +61,7 @@ export class Blend implements Layer {
       this.laid = target
       return
     }
+    this.castsPicture = real.children.length > 0 && castsOutline(from) !== castsOutline(real)
     const box = { transform: target.transform, size: target.size }
     const transform = betweenPlaces(from.laid, box, at)
     const size = betweenSizes(from.laid.size, target.size, at)

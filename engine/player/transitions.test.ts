@@ -308,7 +308,13 @@ describe('smart animation', () => {
     expect(play.frame([40, 40])[0]).toMatch(/^#(7|8).00(7|8).$/)
   })
 
-  test('the shadow of a card that becomes empty fades with its fill', () => {
+  test.each([
+    ['empty', []],
+    [
+      'see-through, with something in it',
+      [{ type: 'FRAME', name: 'Dot', w: 20, h: 20, fillPaints: [white] }],
+    ],
+  ] as [string, Drawn[]][])('the shadow of a card that becomes %s fades with its fill', (_name, children) => {
     const black = { r: 0, g: 0, b: 0, a: 1 }
     const card = (...fillPaints: (typeof red)[]): Drawn => ({
       type: 'FRAME',
@@ -317,6 +323,7 @@ describe('smart animation', () => {
       h: 100,
       fillPaints,
       effects: [{ type: 'DROP_SHADOW', color: black, offset: { x: 40, y: 0 } }],
+      children,
     })
     const play = playing(kit, [
       screen(1, white, [card(red)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
