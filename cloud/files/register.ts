@@ -31,7 +31,11 @@ export const registerFile = (
       // "gone" would make the client drop its draft: with "taken" it makes another key
       if (known.owner_id !== user.id || known.deleted_at !== null)
         throw new Refusal('taken', 'Another file has this key')
-      if (place && known.org_id === null) await bringPeople(service, t, by, key, place.orgId)
+      if (place && known.org_id === null) {
+        // another computer of theirs threw it away: in the team's trash they would look for it in vain
+        if (known.trashed_at !== null) throw new Refusal('already', 'This file is in the trash')
+        await bringPeople(service, t, by, key, place.orgId)
+      }
       // nobody takes a file out of a deleted team, or a folder in the trash
       else if (place && !(await accessOf(service, person, key, undefined, t)).rights.canEdit)
         throw forbidden()
