@@ -302,6 +302,29 @@ it('leaves nothing of a draft that is deleted while the service hears of it', as
   expect(here.file('Plan')).toBeUndefined()
 })
 
+it('keeps the name that a draft got after the service had heard of it and could not say so', async () => {
+  const [here, ada] = [await computer(), await newcomer(cloud)]
+  await here.signIn(await ada.login())
+  let isLost = false
+  here.net.pass = async (url, answer) => {
+    if (!url.endsWith('/me/drafts')) return answer
+    isLost = true
+    here.net.isDown = true
+    throw new TypeError('fetch failed')
+  }
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await expect.poll(() => isLost).toBe(true)
+  await here.api.workspace.renameFile(fileKey, 'Better plan')
+  here.net.pass = async (_, answer) => answer
+  here.net.isDown = false
+  const names = async () => {
+    await here.drafts.sync(true)
+    const { drafts } = await here.links.client.call('GET /me/drafts', {})
+    return [here.store.ws.files.get(fileKey)!.name, ...drafts.map(({ name }) => name)]
+  }
+  await expect.poll(names).toEqual(['Better plan', 'Better plan'])
+})
+
 it('lets nobody wait who throws away hundreds of files, and takes them back', async () => {
   const key = await cloud.addFile({})
   cloud.service.faults.limits = true

@@ -396,13 +396,15 @@ export class PersonalDrafts {
               isRegistered = true
               return
             }
-            await links.client.call('POST /me/drafts', {
+            const { file } = await links.client.call('POST /me/drafts', {
               body: { key, name, ...(editorType && { editorType }) },
             })
+            // an earlier answer was lost: the service keeps the name that it got then
+            const isOlder = file.name !== name
             // both computers were there when the access ended
             if (spare && (await this.#twins.find(spare))) await this.#twins.giveWay(key)
             isRegistered = true
-            await host.patchMeta(fileKey, { cloud: { uid, key } })
+            await host.patchMeta(fileKey, { cloud: { uid, key, ...(isOlder && { renamed: true }) } })
             // its room will say how it is called and where it lies: here that may have changed meanwhile
             const now = host.getMeta(fileKey)
             if (now && clip(now.name, LONGEST_FILE_NAME) !== name) await this.renamed(fileKey)
