@@ -236,6 +236,8 @@ export class Copies {
       if (hasNothing && (await this.refill(fileKey, { isViewer }))) return
       await this.#make(fresh, record.key, host.kept(fileKey), record, fileKey)
     } catch (error) {
+      if (refusalCode(error) === 'no_snapshot' && record.role !== 'viewer')
+        return await this.#bringAnew(fileKey, record)
       host.log('error', 'no fresh copy of a shared file could be had', error)
       // the room says the same again, and so it comes back here
       host.time.after(REPLACE_RETRY, () => links.join(fileKey))
@@ -244,5 +246,13 @@ export class Copies {
       this.#replacing.delete(fileKey)
     }
     await host.replaced(fileKey, fresh, why)
+  }
+
+  /** The service came back from a backup of the moment before the file's content arrived: this copy brings it. */
+  async #bringAnew(fileKey: string, record: LinkRecord): Promise<void> {
+    const { links, host } = this
+    const { copy: _, texts: _1, last: _2, partial: _3, returned: _4, isShort: _5, ...kept } = record
+    await links.link(fileKey, { ...kept, since: 0, acked: await host.headSeq(fileKey), pendingUpload: true })
+    links.join(fileKey)
   }
 }
