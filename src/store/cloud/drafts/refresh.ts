@@ -119,7 +119,9 @@ export class DraftRefresh {
     const place = placeOf(meta)!
     const params = { key: place.key! }
     const info = await links.client.call('GET /files/:key', { params }).catch((error) => {
-      if (refusalCode(error) === 'gone') return null
+      const code = refusalCode(error)
+      // one that never had its document here may have been lost with what a service knew before it was restored
+      if (code === 'gone' || (code === 'not_found' && place.remote)) return null
       throw error
     })
     if (info) return this.#elsewhere(meta, info)
