@@ -98,7 +98,7 @@ async function loaded(
   loader: Loader,
   { head, gap }: Journaled,
   snapshot: PackedSnapshot,
-  { earlier }: Beside = NOTHING,
+  { later, earlier }: Beside = NOTHING,
 ): Promise<Head> {
   head.fresh!.snapshot = snapshot
   if (head.state.countedMedia !== COUNTED_MEDIA) await countMedia(loader, head, snapshot)
@@ -111,7 +111,9 @@ async function loaded(
     await bridge(loader, head, gap, snapshot)
     note(head, 0, gap.later.length)
   }
-  const isSetBack = earlier.length > 0 && (await setBack(loader, head, earlier))
+  const { segments } = head.state.head
+  const outdone = [...earlier, ...(loader.isShared ? later : [])].filter((name) => !segments.includes(name))
+  const isSetBack = outdone.length > 0 && (await setBack(loader, head, outdone.sort()))
   if (!gap && !isSetBack) await noteLostEnd(loader, head)
   if (head.recovery) loader.log('warn', `${loader.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
   return head
@@ -157,7 +159,7 @@ async function readHead(loader: Loader, state: FileState, beside = NOTHING): Pro
     const next = folded[i + 1]
     return { segment, first: segmentSeqOf(segment)!, last: next ? segmentSeqOf(next)! - 1 : snapshotSeq }
   })
-  const { frames, gap } = await readJournal(loader, head, beside.later)
+  const { frames, gap } = await readJournal(loader, head, beside)
   head.fresh = { snapshot: null, frames }
   for (const { sessionID, batchSeq } of gap?.later ?? []) {
     if (sessionID) head.ledger.raise(sessionID, batchSeq)
@@ -174,21 +176,23 @@ async function readHead(loader: Loader, state: FileState, beside = NOTHING): Pro
   return { head, gap }
 }
 
-/** `later`: segments that may follow those that the state names. */
 async function readJournal(
   loader: Loader,
   head: Head,
-  later: readonly string[],
+  { later, earlier }: Beside,
 ): Promise<{ frames: FrameRecord[]; gap: Gap | null }> {
   const { segments } = head.state.head
-  const following = (i: number) => [...new Set([...segments.slice(i), ...later])].sort()
+  // a room tells by itself which of a copy's changes it has
+  const fresh = loader.isShared ? [...later, ...earlier] : later
+  const behindGap = loader.isShared ? [] : later.filter((name) => segmentSeqOf(name) !== null)
+  const following = (i: number) => [...new Set([...segments.slice(i), ...behindGap])].sort()
   const frames: FrameRecord[] = []
   for (let i = 0; ; i++) {
     const listed = segments[i]
     const expected = head.lastSeq + 1
     let scan = listed ? await readSegment(loader, listed, expected) : null
     const fitting = segmentName(expected)
-    if (!scan && !segments.includes(fitting) && later.includes(fitting)) {
+    if (!scan && !segments.includes(fitting) && fresh.includes(fitting)) {
       // a folder that was copied while it was written to may know less than its journal holds
       scan = await readSegment(loader, fitting, expected)
       if (!scan?.frames.length) scan = null
@@ -208,10 +212,10 @@ async function readJournal(
     head.journalBytes += scan.goodLength
     if (scan.badBytes === 0) continue
     // a torn tail is harmless when the journal goes on right behind it
-    const behind = following(i)
     const next = segmentName(head.lastSeq + 1)
-    const goesOn = behind.includes(next) && (await readSegment(loader, next, head.lastSeq + 1))?.frames.length
-    const gap = goesOn ? null : await findGap(loader, head, behind)
+    const isThere = segments.includes(next) || fresh.includes(next)
+    const goesOn = isThere && (await readSegment(loader, next, head.lastSeq + 1))?.frames.length
+    const gap = goesOn ? null : await findGap(loader, head, following(i))
     if (gap) return { frames, gap }
     await cutOff(loader, name, scan.goodLength)
     note(head, scan.badBytes, scan.droppedFrames)

@@ -9,12 +9,13 @@ import { soundChanges, startAnew } from './gap.ts'
 import type { Loader } from './load.ts'
 import { acrossGap } from './salvage.ts'
 import { type FileState, pastOf, segmentSeqOf, snapshotSeqOf } from './state.ts'
+import { setUndoHistoryAside } from './undo-file.ts'
 
-/** What lies in a file's folder though its state doesn't name it. */
+/** Journals and documents that lie in a file's folder though its state doesn't name them. */
 export interface Beside {
-  /** Journals that were written after the state, which goes on in them. */
+  /** Written after the state, which goes on in them. */
   later: string[]
-  /** Journals and documents that lay there before the state came: a backup was copied over what had gone on since. */
+  /** They lay there before the state came: a backup was copied over what had gone on since. */
   earlier: string[]
 }
 
@@ -24,7 +25,7 @@ const ONE_COPY_MS = 1000
 /** Nothing else tells when a file came to its place: copies can have any date and any number. */
 const arrivedAt = (path: string) => stat(path).then(({ ctimeMs }) => ctimeMs)
 
-export async function besideState({ dir, isShared }: Loader, { head }: FileState): Promise<Beside> {
+export async function besideState({ dir }: Loader, { head }: FileState): Promise<Beside> {
   const known = new Set([head, ...pastOf(head)].flatMap(({ snapshot, segments }) => [snapshot, ...segments]))
   const beside: Beside = { later: [], earlier: [] }
   const others = (await readdir(dir)).filter(
@@ -32,11 +33,8 @@ export async function besideState({ dir, isShared }: Loader, { head }: FileState
   )
   if (others.length === 0) return beside
   const since = (await arrivedAt(join(dir, 'store.json'))) - ONE_COPY_MS
-  for (const name of others.sort()) {
-    // a room has what came since the backup, and gets what it lacks
-    if (!isShared && (await arrivedAt(join(dir, name))) < since) beside.earlier.push(name)
-    else if (segmentSeqOf(name) !== null) beside.later.push(name)
-  }
+  for (const name of others.sort())
+    beside[(await arrivedAt(join(dir, name))) < since ? 'earlier' : 'later'].push(name)
   return beside
 }
 
@@ -51,7 +49,8 @@ export interface Outdone {
 
 /**
  * The backup's document is the file's, as whoever copied it here expects, and what had come after it becomes a version. The
- * journal's numbers go on behind both: another backup may have some of them. False where nothing had.
+ * journal's numbers go on behind both: another backup may have some of them. A shared file's stay as its room counts them,
+ * which brings what it got since. False where nothing had come.
  */
 export async function setBack(loader: Loader, head: Head, earlier: readonly string[]): Promise<boolean> {
   const { dir, keepOutdone } = loader
@@ -71,12 +70,21 @@ export async function setBack(loader: Loader, head: Head, earlier: readonly stri
   const last = later.at(-1)
   const seq = last?.seq ?? from
   const bytes = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
-  const next = { seq: seq + 1, hlc: last?.hlc ?? head.lastHlc }
-  await startAnew(loader, head, tableOf(own), next, async () => {
+  const keep = async () => {
     await keepOutdone({ bytes, table, seq, at: last?.wallClock ?? newest!.at })
     // documents last: they have most of it
     for (const name of earlier) await rename(join(dir, name), join(dir, `${name}.dropped`))
-  })
+  }
+  if (loader.isShared) {
+    await keep()
+      .then(() => setUndoHistoryAside(dir))
+      .catch((error) => {
+        head.unsaved = error
+      })
+    return true
+  }
+  const next = { seq: seq + 1, hlc: last?.hlc ?? head.lastHlc }
+  await startAnew(loader, head, tableOf(own), next, keep)
   head.recovery ??= { truncatedBytes: 0, droppedFrames: 0, fellBackTo: null }
   head.recovery.isSetBack = true
   return true
