@@ -1,3 +1,9 @@
+import { execFile } from 'node:child_process'
+import { cp, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect } from 'vitest'
 import { computer } from '../../src/store/cloud/computer.ts'
 import type { newcomer } from '../testing/newcomer.ts'
 
@@ -8,6 +14,8 @@ type Opened = Awaited<ReturnType<typeof computer>>
 export class Home {
   at!: Opened
   isDown = false
+  /** Copies of its folder, the oldest first. */
+  readonly backups: string[] = []
   #token = ''
 
   constructor(
@@ -20,16 +28,60 @@ export class Home {
     this.#token ||= await this.account.login()
     this.at = await computer(this.origin, { live: true, folder })
     this.at.net.isDown = this.isDown
-    const session = { server: this.origin, token: this.#token, userId: this.account.id }
-    const signing = this.at.setSession(session).then(() => this.at.drafts.sync())
+    const signing = this.#signIn()
     // without a connection nobody waits for the service
     if (this.isDown)
       await Promise.race([signing.catch(() => {}), new Promise((done) => setTimeout(done, 50))])
     else await signing
   }
 
+  async #signIn() {
+    await this.at.setSession({ server: this.origin, token: this.#token, userId: this.account.id })
+    await this.at.drafts.sync()
+  }
+
+  async logInAgain() {
+    this.#token = await this.account.login()
+    await this.#signIn()
+  }
+
   async startAgain() {
     await this.start(await this.at.quit())
+  }
+
+  /** Of the folder while the program runs, and nothing is on its way: other tests see to torn ones. */
+  async backUp() {
+    if (!this.isDown) await expect.poll(() => this.#hasUnsent()).toBe(false)
+    const copy = await mkdtemp(join(tmpdir(), 'mirelo-backup-'))
+    // files that are replaced meanwhile are missing in it
+    await promisify(execFile)('cp', ['-r', `${this.at.store.documents.store.parts.dirs.root}/.`, copy]).catch(
+      () => {},
+    )
+    this.backups.push(copy)
+  }
+
+  /** Over what is there, or after the folder was emptied. */
+  async restore(backup: string, isEmptied: boolean) {
+    await expect.poll(() => this.#hasUnsent()).toBe(false)
+    const folder = await this.at.quit()
+    if (isEmptied) for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true })
+    await cp(backup, folder, { recursive: true })
+    await this.start(folder)
+  }
+
+  async #hasUnsent(): Promise<boolean> {
+    const { links, store, drafts } = this.at
+    await drafts.sync()
+    for (const { fileKey, cloud } of store.ws.files.values()) {
+      const isRegistered = this.keyOf(fileKey) && !(cloud as { pendingCreate?: true } | null)?.pendingCreate
+      if (!isRegistered || (await links.hasUnsent(fileKey))) return true
+    }
+    return false
+  }
+
+  async end() {
+    await this.at?.end().catch(() => {})
+    for (const backup of this.backups) await rm(backup, { recursive: true })
   }
 
   disconnect() {

@@ -13,8 +13,11 @@ export async function newcomer(cloud: TestCloud) {
     provider: 'dev',
     confirmed: true,
   })
-  const login = async () =>
-    (await openSession(service, service.db, { userId: id, guest: false, client: 'test', ip: '127.0.0.1' }))
-      .token
+  const login = async () => {
+    // it may have started again since
+    const { service } = cloud
+    const session = { userId: id, guest: false, client: 'test', ip: '127.0.0.1' }
+    return (await openSession(service, service.db, session)).token
+  }
   return { id, email, login }
 }

@@ -1,0 +1,352 @@
+import { expect } from 'vitest'
+import { newcomer } from '../testing/newcomer.ts'
+import { sayYes } from '../testing/organisation.ts'
+import type { TestCloud } from '../testing/service.ts'
+import { Home } from './fixture.ts'
+
+/** What somebody who watched knows of a file. */
+interface File {
+  /** At the service. */
+  key: string
+  owner: Home['account']
+  name: string
+  layers: Set<string>
+  isInTeam: boolean
+  isTrashed: boolean
+  isGone: boolean
+  /** What Ben may do with one of Ada's. */
+  shared: 'editor' | 'viewer' | null
+  branches: { name: string; key: string; home: Home; layers: string[]; all: string[] }[]
+}
+
+/** The numbers, from 0 to 1, pick among what there is then. */
+interface Moment {
+  home: Home
+  which: number
+  other: number
+}
+
+/** A call that may fail for a reason that its person understands. */
+const OFFLINE = /^(offline|unavailable)$/
+
+/** What Ada, who has two computers, and Ben do with their files, and what anybody would expect who watched them. */
+export class Day {
+  readonly files: File[] = []
+  /** In words, for whoever looks for a fault. */
+  readonly told: string[] = []
+  homes: Home[] = []
+  project = ''
+  #names = 0
+
+  constructor(private readonly cloud: TestCloud) {}
+
+  async begin() {
+    const { cloud } = this
+    const [ada, ben] = [await newcomer(cloud), await newcomer(cloud)]
+    const headers = { authorization: `Bearer ${await ada.login()}` }
+    const { json } = await cloud.call(null, 'POST /orgs', { body: { name: 'Studio' }, headers })
+    const params = { org: json.org.id }
+    const body = { emails: [ben.email], role: 'member' as const }
+    await cloud.call(null, 'POST /orgs/:org/admin/people', { params, body, headers })
+    await sayYes(cloud, params.org)
+    const made = await cloud.call(null, 'POST /orgs/:org/teams', {
+      params,
+      body: { name: 'Design' },
+      headers,
+    })
+    const team = { team: made.json.team.id }
+    const member = { email: ben.email, role: 'editor' as const }
+    await cloud.call(null, 'PUT /teams/:team/members', { params: team, body: member, headers })
+    const folder = await cloud.call(null, 'POST /teams/:team/projects', {
+      params: team,
+      body: { name: 'Website' },
+      headers,
+    })
+    this.project = folder.json.project.id
+    const { origin } = cloud.service
+    this.homes = [new Home('A1', ada, origin), new Home('A2', ada, origin), new Home('B1', ben, origin)]
+    for (const home of this.homes) await home.start()
+  }
+
+  name = (word: string) => `${word} ${++this.#names}`
+
+  fileOf(home: Home, fileKey: string): File | undefined {
+    const key = home.keyOf(fileKey)
+    return this.files.find((file) => file.key === key)
+  }
+
+  /** The files that somebody has in a list of theirs, and that anybody knows. */
+  async listed({ home }: Pick<Moment, 'home'>, where: 'drafts' | 'trash') {
+    const rows = await home.at.api.workspace.listFiles({ in: where })
+    return rows.flatMap(({ fileKey, name }) => {
+      const file = this.fileOf(home, fileKey)
+      return file ? [{ fileKey, name, file, isOwn: file.owner === home.account }] : []
+    })
+  }
+
+  /** False where it couldn't be done, for a reason that holds: no connection, or a colleague was faster. */
+  async does({ home }: Moment, what: string, run: () => Promise<unknown>, file?: File): Promise<boolean> {
+    const line = `${home.name}${home.isDown ? ' (offline)' : ''} ${what}${file ? ` “${file.name}”` : ''}`
+    try {
+      await run()
+      this.told.push(line)
+      return true
+    } catch (error) {
+      const { code = '', message } = error as { code?: string; message: string }
+      this.told.push(`${line}: ${code} ${message}`)
+      const isElsewhere = file && (file.isGone || file.isTrashed || file.isInTeam)
+      const isMeanwhile = isElsewhere || (file && file.owner !== home.account)
+      // another computer of theirs goes on sending it
+      const isComing = message.includes('still being uploaded')
+      if (!(home.isDown && OFFLINE.test(code)) && !isMeanwhile && !isComing)
+        throw new Error(`refused: ${code} ${message}`)
+      return false
+    }
+  }
+}
+
+export const one = <T>(list: readonly T[], by: number): T | undefined => list[Math.floor(by * list.length)]
+
+export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>> = {
+  async 'makes a file'(day, { home }) {
+    const [name, layer] = [day.name('Plan'), day.name('Layer')]
+    const { fileKey } = await home.at.api.workspace.createFile({ name })
+    await home.at.draw(fileKey, layer)
+    day.files.push(fresh(home, fileKey, name, [layer]))
+    day.told.push(`${home.name} makes “${name}” with ${layer}`)
+  },
+  async draws(day, moment) {
+    const row = one(await day.listed(moment, 'drafts'), moment.which)
+    if (!row || (!row.isOwn && row.file.shared !== 'editor')) return
+    const layer = day.name('Layer')
+    if (await day.does(moment, `draws ${layer} in`, () => moment.home.at.draw(row.fileKey, layer), row.file))
+      row.file.layers.add(layer)
+  },
+  async renames(day, moment) {
+    const row = one(await own(day, moment), moment.which)
+    const name = day.name('Name')
+    const rename = () => moment.home.at.api.workspace.renameFile(row!.fileKey, name)
+    if (row && (await day.does(moment, `calls it ${name}:`, rename, row.file))) row.file.name = name
+  },
+  async duplicates(day, moment) {
+    const row = one(await own(day, moment), moment.which)
+    if (!row) return
+    const name = day.name('Copy')
+    const { home } = moment
+    let fileKey = ''
+    const copy = async () => {
+      ;({ fileKey } = await home.at.api.workspace.duplicateFile(row.fileKey, { name }))
+    }
+    if (await day.does(moment, `duplicates as ${name}`, copy, row.file))
+      day.files.push(fresh(home, fileKey, name, await home.layers(fileKey)))
+  },
+  async 'throws away'(day, moment) {
+    const row = one(await own(day, moment), moment.which)
+    const trash = () => moment.home.at.api.workspace.trash({ files: [row!.fileKey] })
+    if (row && (await day.does(moment, 'throws away', trash, row.file))) row.file.isTrashed = true
+  },
+  async restores(day, moment) {
+    const row = one(await day.listed(moment, 'trash'), moment.which)
+    const restore = () => moment.home.at.api.workspace.restore({ files: [row!.fileKey] })
+    if (row?.isOwn && (await day.does(moment, 'restores', restore, row.file))) row.file.isTrashed = false
+  },
+  async 'deletes for good'(day, moment) {
+    const row = one(await day.listed(moment, 'trash'), moment.which)
+    // what another computer does with it at the same time is nobody's to say
+    if (!row?.isOwn || day.homes.some(({ isDown }) => isDown)) return
+    const remove = () => moment.home.at.api.workspace.deleteForever({ files: [row.fileKey] })
+    if (await day.does(moment, 'deletes for good', remove, row.file)) row.file.isGone = true
+  },
+  async 'puts into a folder'(day, moment) {
+    const row = one(await own(day, moment), moment.which)
+    if (!row) return
+    const { workspace } = moment.home.at.api
+    const folders = (await workspace.listFolders()).filter(({ trashedAt }) => trashedAt === null)
+    const folder = one(folders, moment.other) ?? (await workspace.createFolder({ name: day.name('Folder') }))
+    const move = () => workspace.moveFiles([row.fileKey], folder.id)
+    await day.does(moment, `puts into ${folder.name}:`, move, row.file)
+  },
+  'throws away a folder': (day, moment) => moveFolder(day, moment, true),
+  'restores a folder': (day, moment) => moveFolder(day, moment, false),
+  async 'loses the connection'(day, { home }) {
+    home.disconnect()
+    day.told.push(`${home.name} loses the connection`)
+  },
+  async connects(day, { home }) {
+    if (home.isDown) await home.connect()
+    day.told.push(`${home.name} is online`)
+  },
+  async 'starts again'(day, { home }) {
+    await home.startAgain()
+    day.told.push(`${home.name} starts again`)
+  },
+  async 'is backed up'(day, { home }) {
+    await home.backUp()
+    day.told.push(`${home.name} is backed up`)
+  },
+  async 'comes back from a backup'(day, { home, which, other }) {
+    const backup = one(home.backups, which)
+    // what only this computer has is gone with it
+    if (!backup || home.isDown) return
+    const isEmptied = other < 0.5
+    day.told.push(`${home.name} gets a backup ${isEmptied ? 'in place of' : 'over'} its folder`)
+    await home.restore(backup, isEmptied)
+  },
+  async 'shares with Ben'(day, moment) {
+    const row = one(await own(day, moment), moment.which)
+    const { home } = moment
+    if (!row || home.isDown || home.account === day.homes[2]!.account || row.file.shared) return
+    const role = moment.other < 0.7 ? 'editor' : 'viewer'
+    const share = async () => {
+      await home.at.api.files.open(row.fileKey, { mode: 'view' })
+      await expect.poll(() => home.at.links.record(row.fileKey)).toBeTruthy()
+      await home.at.api.multiplayer.invite(row.fileKey, day.homes[2]!.account.email, role)
+    }
+    if (await day.does(moment, `lets Ben in as ${role}:`, share, row.file)) row.file.shared = role
+  },
+  async 'opens what was shared'(day, { which }) {
+    const ben = day.homes[2]!
+    const file = one(
+      day.files.filter(({ owner, isGone }) => owner !== ben.account && !isGone),
+      which,
+    )
+    if (!file || file.isInTeam || ben.isDown) return
+    const opened = await ben.at.api.multiplayer.openShared(file.key).then(
+      () => true,
+      () => false,
+    )
+    day.told.push(`B1 ${opened ? 'opens' : 'can’t open'} “${file.name}”`)
+    if (opened && !file.shared) throw new Error('Ben opens what isn’t his')
+  },
+  async 'moves into the team'(day, moment) {
+    const { home } = moment
+    const row = one(
+      (await own(day, moment)).filter(({ file }) => !file.shared && file.branches.length === 0),
+      moment.which,
+    )
+    // what waits on another computer follows it there, or stays a draft
+    if (!row || day.homes.some(({ isDown }) => isDown)) return
+    const move = async () => {
+      const { headSeq } = await home.at.api.files.open(row.fileKey, { mode: 'view' })
+      const snapshot = await home.at.store.hosts.personal().headSnapshot(row.fileKey)
+      await home.at.api.projects.moveLocalFile(row.fileKey, day.project, { snapshot, headSeq })
+    }
+    if (await day.does(moment, 'moves into the team', move, row.file)) row.file.isInTeam = true
+  },
+  async branches(day, moment) {
+    const { home } = moment
+    const row = one(await own(day, moment), moment.which)
+    if (!row || home.isDown) return
+    const [name, layer] = [day.name('Branch'), day.name('Layer')]
+    let key = ''
+    const branch = async () => {
+      await home.at.api.files.open(row.fileKey, { mode: 'view' })
+      await expect.poll(() => home.at.links.record(row.fileKey)).toBeTruthy()
+      ;({ branchFileKey: key } = await home.at.api.branches.create(row.fileKey, name))
+      await home.at.draw(key, layer)
+    }
+    if (await day.does(moment, `makes ${name} of`, branch, row.file))
+      row.file.branches.push({ name, key, home, layers: [layer], all: await home.layers(key) })
+  },
+  async merges(day, moment) {
+    const { home } = moment
+    const file = one(
+      day.files.filter(
+        ({ isGone, isTrashed, branches }) =>
+          !isGone && !isTrashed && branches.some((each) => each.home === home),
+      ),
+      moment.which,
+    )
+    const branch = file?.branches.find((each) => each.home === home)
+    if (!branch || home.isDown) return
+    const merge = async () => {
+      const { previewId } = await home.at.api.branches.preview(branch.key, 'merge')
+      await home.at.api.branches.merge(branch.key, { previewId })
+    }
+    if (!(await day.does(moment, `merges ${branch.name} into`, merge, file))) return
+    file!.branches = file!.branches.filter((each) => each !== branch)
+    for (const layer of branch.layers) file!.layers.add(layer)
+  },
+}
+
+/** Folders are a computer's own, and what becomes of the files in them is everybody's. */
+async function moveFolder(day: Day, moment: Moment, isIntoTrash: boolean) {
+  const { at } = moment.home
+  const folders = await at.api.workspace.listFolders()
+  const folder = one(
+    folders.filter(({ trashedAt }) => (trashedAt === null) === isIntoTrash),
+    moment.which,
+  )
+  if (!folder) return
+  const inside = [...at.store.ws.files.values()].flatMap(({ fileKey, folderId, trashedAt }) =>
+    folderId === folder.id && trashedAt === null ? (day.fileOf(moment.home, fileKey) ?? []) : [],
+  )
+  const does = isIntoTrash ? 'trash' : 'restore'
+  const move = () => at.api.workspace[does]({ folders: [folder.id] })
+  const words = `${isIntoTrash ? 'throws away' : 'restores'} ${folder.name} with ${inside.map(({ name }) => name)}`
+  if (await day.does(moment, words, move)) for (const file of inside) file.isTrashed = isIntoTrash
+}
+
+const fresh = (home: Home, fileKey: string, name: string, layers: readonly string[]): File => ({
+  key: home.keyOf(fileKey)!,
+  owner: home.account,
+  name,
+  layers: new Set(layers),
+  isInTeam: false,
+  isTrashed: false,
+  isGone: false,
+  shared: null,
+  branches: [],
+})
+
+const own = async (day: Day, moment: Moment) =>
+  (await day.listed(moment, 'drafts')).filter(({ isOwn }) => isOwn)
+
+/** What a computer's lists should say. */
+export function expectedOn({ account }: Home, { files }: Day): string[] {
+  return files.flatMap(({ owner, name, layers, isInTeam, isTrashed, isGone, branches }) => {
+    if (owner !== account && !isInTeam) return []
+    // without their main file they are files of their own
+    if (isGone) return branches.map((branch) => `drafts: ${branch.name} with ${branch.all}`)
+    const where = isTrashed ? 'trash' : isInTeam ? 'team' : 'drafts'
+    const row = `${where}: ${name} with ${[...layers].sort()}`
+    return [row, ...(isTrashed || isInTeam ? [] : branches.map((each) => `${name}: ${each.name}`))]
+  })
+}
+
+export async function foundOn(home: Home, day: Day): Promise<string[]> {
+  const { api, drafts } = home.at
+  await drafts.sync()
+  const rows: string[] = []
+  for (const where of ['drafts', 'trash'] as const)
+    for (const { fileKey, name, cloud } of await api.workspace.listFiles({ in: where })) {
+      // deleted for good on another computer: this one can still bring it back
+      if ((cloud as { onlyHere?: true } | null)?.onlyHere) continue
+      const file = day.fileOf(home, fileKey)
+      // Ben finds what he opened of Ada's beside his own
+      if (file && file.owner !== home.account && (file.shared || file.isInTeam)) continue
+      rows.push(`${where}: ${name} with ${await home.layers(fileKey)}`)
+      if (where === 'trash' || !file?.branches.length) continue
+      for (const branch of await api.branches.list(fileKey, 'active')) rows.push(`${name}: ${branch.name}`)
+    }
+  // they lie in Trash with their folder
+  const { ws } = home.at.store
+  for (const { fileKey, name, folderId, trashedAt, branch } of ws.files.values())
+    if (!branch && trashedAt === null && folderId && ws.isFolderTrashed(folderId))
+      rows.push(`trash: ${name} with ${await home.layers(fileKey)}`)
+  for (const { key, name } of (await api.projects.page(day.project)).files) {
+    const { fileKey } = await api.multiplayer.openShared(key!)
+    rows.push(`team: ${name} with ${await home.layers(fileKey)}`)
+  }
+  return rows
+}
+
+/** Layers that somebody drew in files which are still there, and that nobody finds any more. */
+export async function lackingIn(day: Day): Promise<string[]> {
+  const rows: string[] = []
+  for (const home of day.homes) rows.push(...(await foundOn(home, day)))
+  const found = new Set(rows.flatMap((row) => row.split(' with ')[1]?.split(',') ?? []))
+  return day.files.flatMap(({ name, layers, isGone }) =>
+    isGone ? [] : [...layers].filter((layer) => !found.has(layer)).map((layer) => `${layer} of ${name}`),
+  )
+}
