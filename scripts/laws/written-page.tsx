@@ -1,5 +1,5 @@
 // Runs in the browser: the fields that people write words into, one at a time, and a plain one.
-import { type FormEvent, type ReactNode, useState } from 'react'
+import { type ClipboardEvent, type FormEvent, type ReactNode, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { InlineEdit, RenameField, TextArea, TextInput } from '../../src/renderer/design/index.ts'
@@ -12,11 +12,10 @@ import { RenameInput } from '../../src/renderer/editor/panel/components/RenameIn
 import { emojiName, FREQUENT } from '../../src/shared/comments/emoji.ts'
 import type { MessageSegment } from '../../src/shared/comments/records.ts'
 import '../../src/renderer/design/base.css'
+import { asLetters, asNames, PEOPLE } from './written-names.ts'
 
-const PEOPLE = ['Ann Lee', 'Bo', 'Çağla'].map((name) => ({ id: name, name, email: null }))
+const MENTIONABLE = Object.keys(PEOPLE).map((name) => ({ id: name, name, email: null }))
 const EDITOR = { source: { fileKey: 'laws', images: null } } as unknown as EditorController
-/** Stands for somebody's name in the text, as one letter of the plain field. */
-const NAME = '龘'
 
 let root: Root | null = null
 /** What the field has given away. */
@@ -42,7 +41,7 @@ const comment = (written: Written) => (
   <EditorContext.Provider value={EDITOR}>
     <Composer
       label="Comment"
-      people={PEOPLE}
+      people={MENTIONABLE}
       edits
       autoFocus
       written={written}
@@ -53,6 +52,14 @@ const comment = (written: Written) => (
     />
   </EditorContext.Provider>
 )
+
+/** Names are pasted as their words. */
+function pasteNames(event: ClipboardEvent<HTMLTextAreaElement>) {
+  const text = event.clipboardData.getData('text/plain')
+  if (asNames(text) === text) return
+  event.preventDefault()
+  document.execCommand('insertText', false, asNames(text))
+}
 
 /** After a paste the browser's own field goes up and down from where the caret was before. */
 function forgetColumn({ nativeEvent, currentTarget }: FormEvent<HTMLTextAreaElement>) {
@@ -82,7 +89,9 @@ const FIELDS = {
     />
   ),
   line: (text: string) => <input defaultValue={text} />,
-  lines: (text: string) => <textarea spellCheck={false} defaultValue={text} onInput={forgetColumn} />,
+  lines: (text: string) => (
+    <textarea spellCheck={false} defaultValue={text} onInput={forgetColumn} onPaste={pasteNames} />
+  ),
 }
 export type FieldKind = keyof typeof FIELDS
 
@@ -127,7 +136,7 @@ async function open(kind: FieldKind, text: string, toCopy: string[]) {
 
 /** As programs do that know formatted text. */
 function copy(text: string) {
-  const toClipboard = (event: ClipboardEvent) => {
+  const toClipboard = (event: globalThis.ClipboardEvent) => {
     event.preventDefault()
     event.stopImmediatePropagation()
     event.clipboardData!.setData('text/plain', text)
@@ -184,7 +193,7 @@ function readRich(field: Element): State {
     }
     const element = node as Element
     if (element.hasAttribute('data-mention')) {
-      text += NAME
+      text += asLetters(element.textContent)
       isBegun = true
       return
     }
@@ -259,7 +268,6 @@ function linesOf(segments: readonly MessageSegment[]): string {
   }
   return text
 }
-const withNames = (text: string) => text.replace(/@(Ann Lee|Bo|Çağla)/g, NAME)
 
 const page = {
   open,
@@ -275,7 +283,7 @@ const page = {
     const now = sent
     if (!now) return null
     show(comment(now))
-    return { message: now.message, again: withNames(read()[0]), lines: withNames(linesOf(segmentsOf(now))) }
+    return { message: now.message, again: asLetters(read()[0]), lines: asLetters(linesOf(segmentsOf(now))) }
   },
 }
 export type WrittenPage = typeof page

@@ -5,12 +5,13 @@ import { FREQUENT } from '../../src/shared/comments/emoji.ts'
 import { findBrowser, root } from '../setup.mjs'
 import { Hands, type Point } from './hands.ts'
 import { Fault, type Law } from './law.ts'
+import { asLetters, asNames, PEOPLE, type Person } from './written-names.ts'
 import type { FieldKind, WrittenPage } from './written-page.tsx'
 
 type Step =
   | { write: string }
   | { press: string }
-  | { mention: string; isOnNewLine?: boolean }
+  | { mention: Person; isOnNewLine?: boolean }
   | { paste: string; isTakenBack?: boolean }
   | { click: Point; times: number }
   | { drag: [from: Point, to: Point] }
@@ -57,9 +58,6 @@ const BY_WORDS = [
 ]
 const LOOKS = ['Control+b', 'Control+i', 'Control+Shift+x']
 const LISTS = ['Control+Shift+Digit7', 'Control+Shift+Digit8']
-/** Stands for somebody's name, as one letter of the plain field. */
-const NAME = '龘'
-const NAMES = /@(Ann Lee|Bo|Çağla)/g
 const ONE_LINE = new Set<FieldKind>(['layer', 'file', 'property', 'typed'])
 
 type Window = typeof globalThis & { written: WrittenPage }
@@ -167,11 +165,12 @@ async function outcomeOf({ page, hands }: Player, kind: FieldKind, each: Case): 
     } else if ('mention' in step) {
       if (step.isOnNewLine) hands.press(newLine)
       else hands.write(' ')
-      hands.write(`@${step.mention}`)
+      const typed = `@${step.mention.slice(0, 2)}`
+      hands.write(typed)
       if (isOwn) hands.press('Tab')
       else {
-        for (const _ of `@${step.mention}`) hands.press('Shift+ArrowLeft')
-        hands.insert(`${NAME} `)
+        for (const _ of typed) hands.press('Shift+ArrowLeft')
+        hands.insert(`${PEOPLE[step.mention]} `)
       }
     } else if ('emoji' in step) {
       if (isOwn) hands.press('F7')
@@ -230,7 +229,7 @@ function stepOf(d: Dice, { field, formatting }: Formatted): Step {
   if (field === 'comment' && formatting !== 'plain' && d.is(0.2))
     return d.is(0.5) || !hasLines
       ? {
-          mention: d.of(['an', 'B', 'çağ']),
+          mention: d.of(Object.keys(PEOPLE) as Person[]),
           ...(formatting === 'looks' && d.is(0.3) && { isOnNewLine: true }),
         }
       : { write: formatting === 'lists' ? 'end\nso' : 'end\n' }
@@ -291,7 +290,7 @@ async function compare(player: Player, each: Case) {
     const what = 'press' in step ? step.press : Object.keys(step)[0]
     throw new Fault(`${field}, ${what} differ {${mine}, not ${theirs} ${seen.states[at]?.[3]}`)
   })
-  if (seen.copied.replace(NAMES, NAME) !== wanted.copied)
+  if (seen.copied !== asNames(wanted.copied))
     throw new Fault(`${field}, copied differ {${JSON.stringify([seen.copied, wanted.copied])}`)
   const last = wanted.states.at(-1)?.[0] ?? textOf(each)
   // what was taken back by itself would come again, too
@@ -319,7 +318,7 @@ async function send({ page, hands }: Player, { steps }: Case, wrote: string) {
   const hasList = steps.some((step) => 'press' in step && LISTS.includes(step.press))
   // a list has its own room around it, without blank lines
   const linesOf = (text = '') => (hasList ? text.replace(/\s*\n\s*/g, '\n') : text).trim()
-  const text = linesOf(wrote)
+  const text = linesOf(asLetters(wrote))
   if (linesOf(sent?.lines) !== text || linesOf(sent?.again) !== text)
     throw new Fault(`comment, sent differ {${JSON.stringify([sent, text])}`)
 }
