@@ -20,6 +20,8 @@ export interface Sign {
 }
 
 const SOFT_HYPHEN = '\u00ad'
+/** The one that readers know at a line's end: they find and copy the word as a whole. */
+export const HYPHEN = '-'
 
 /** Some readers take a letter that is written in one with its accent for an accent, which has no width. */
 const lettersOf = (text: string): string[] => {
@@ -32,7 +34,7 @@ export function signsOf(run: GlyphRun, characters: string): Sign[] {
   const { ids, positions, advances, added, level } = run
   const [text, starts, end] =
     run.says !== undefined && run.signs
-      ? [run.says, run.signs, run.says.length]
+      ? [added ? run.says.replace('\u2010', HYPHEN) : run.says, run.signs, run.says.length]
       : [added ? '' : characters, run.clusters, run.to]
   const order = [...new Set(starts)].sort((a, b) => a - b)
   const ends = new Map(order.map((start, i) => [start, order[i + 1]]))

@@ -3,11 +3,11 @@ import type { Layer, Matrix } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
 import { stylePaints } from '../look/text.ts'
 import { settingOf, textStarted } from '../text/texts.ts'
-import type { GlyphRun, TextLayout } from '../text/types.ts'
+import type { GlyphRun, TextLayout, TextLine } from '../text/types.ts'
 import { num } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
 import { writeOnPath } from './pdf-path-text.ts'
-import { isBlank, LetterWriter, type Sign, signsOf } from './pdf-signs.ts'
+import { HYPHEN, isBlank, LetterWriter, type Sign, signsOf } from './pdf-signs.ts'
 
 const isSeen = (paint: Paint): boolean => isShown(paint) && paint.color?.a !== 0
 
@@ -39,7 +39,7 @@ export function writeText(
     writeOnPath(fonts, out, runs, matrix)
     return false
   }
-  fillGaps(runs)
+  addSpaces(runs, layout.lines)
   joinWords(runs)
   let look: string | null = null
   let letters: LetterWriter | null = null
@@ -70,15 +70,24 @@ function lookOf(paint: Paint, state: (opacity: number, blend: string | undefined
 /** As they stand, which is how readers put them together: a list's number before its words, an ellipsis behind them. */
 const inLines = ({ runs }: TextLayout): GlyphRun[] => [...runs].sort((a, b) => a.line - b.line || a.x - b.x)
 
-/** Between a list's number and its words no space is written, and not all readers take the room there for one. */
-function fillGaps(runs: readonly { run: GlyphRun; signs: Sign[] }[]): void {
+/**
+ * No space is written behind a list's number, nor where a line ends. But some readers go by how far apart words stand alone, and
+ * would join a large title with what lies below it.
+ */
+function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: readonly TextLine[]): void {
   for (const [i, { run, signs }] of runs.entries()) {
     const last = signs.at(-1)
-    const next = runs[i + 1]
-    if (!last || !next?.signs.length || next.run.line !== run.line || run.added === next.run.added) continue
+    if (!last || isBlank(last.text)) continue
     const x = last.x + last.width
-    const width = next.signs[0].x - x
-    if (width > run.size * NEAR) signs.push({ ...last, text: ' ', x, width, glyphs: [] })
+    const add = (width: number) => signs.push({ ...last, text: ' ', x, width, glyphs: [] })
+    const next = runs[i + 1]
+    if (next?.run.line !== run.line) {
+      // behind a hyphen a word goes on, and what runs to the left begins here
+      if (last.text !== HYPHEN && !lines[run.line].rtl) add(run.size / 4)
+    } else if (run.added !== next.run.added && next.signs.length) {
+      const room = next.signs[0].x - x
+      if (room > run.size * NEAR) add(room)
+    }
   }
 }
 

@@ -164,10 +164,10 @@ describe('a PDF', () => {
 
   const meaningsIn = (file: string) => [...file.matchAll(/^<\w\w> <((?:\w{4})*)>$/gm)].map(([, hex]) => hex)
 
-  it('says what each sign means: those of lists with a space behind them, and accents by themselves', () => {
+  it('says what each sign means: those of lists and the end of a line as well, and accents by themselves', () => {
     const lines = [{ lineType: 'ORDERED_LIST' as const, indentationLevel: 1 }]
     const file = pdf([text('Qx\u0302', { textData: { characters: 'Qx\u0302', lines } })])
-    expect(meaningsIn(file)).toEqual(['0031', '002e', '0020', '0051', '0078', '0302'])
+    expect(meaningsIn(file)).toEqual(['0031', '002e', '0020', '0051', '0078', '0302', '0020'])
     // readers take a step back to the letter for a new line
     expect(file.match(/\[<.*\] TJ/g)?.join()).not.toMatch(/>\d\d/)
   })
@@ -205,12 +205,12 @@ describe('a PDF', () => {
         ],
       },
     ])
-    expect(meaningsIn(file)).toEqual(['0063', '0065'])
+    expect(meaningsIn(file)).toEqual(['0063', '0020', '0065'])
   })
 
   it('keeps letters within their lines, or readers select and copy several lines as one', () => {
     const boxes = [...pdf([text('Ag j')]).matchAll(/^[\d.]+ 0 (\S+) (\S+) (\S+) (\S+) d1$/gm)]
-    expect(boxes.length).toBe(4)
+    expect(boxes.length).toBe(5)
     for (const [, left, bottom, right, top] of boxes.map((box) => box.map(Number))) {
       expect(right! - left!).toBeLessThan(1000)
       // a space without a height would be lost at a page's edge
