@@ -54,6 +54,9 @@ const M = { code: 255, width: 600 }
 /** All boxes reach from the line to there. */
 const LETTER_HEIGHT = 500
 
+/** How many letters without a width a font has room for at least */
+const ACCENTS = 30
+
 interface Letter {
   code: number
   width: number
@@ -77,10 +80,6 @@ class LetterFont {
     this.id = pdf.reserve()
   }
 
-  get full(): boolean {
-    return this.drawn.length >= M.code - 1
-  }
-
   letter(drawn: Drawn): Letter | null {
     const { text, width, scale, glyphs } = drawn
     // readers take a gap that a letter's own width doesn't explain for a space: words set apart would come in pieces
@@ -88,7 +87,8 @@ class LetterFont {
     const key = `${places} ${text} ${Math.round(width / 100)} ${scale}`
     const known = this.letters.get(key)
     if (known) return known
-    if (this.full) return null
+    // accents stand in the font of their letters, so some places are kept for them
+    if (this.drawn.length >= M.code - 1 - (width ? ACCENTS : 0)) return null
     const letter = { code: this.drawn.push(drawn), width }
     this.letters.set(key, letter)
     return letter
@@ -151,13 +151,19 @@ export class PdfFonts {
 
   constructor(private readonly pdf: PdfDocument) {}
 
-  letter(instance: FaceInstance, invisible: boolean, drawn: Drawn): Letter & { font: string } {
+  /**
+   * `last`: the font of the letter before. Where fonts change within a word, readers may see two, and they leave out an accent that
+   * stands alone in its font.
+   */
+  letter(instance: FaceInstance, invisible: boolean, drawn: Drawn, last: string): Letter & { font: string } {
     const key = `${instance.id}${invisible ? 'i' : ''}`
     let own = this.fonts.get(key)
     if (!own) this.fonts.set(key, (own = []))
-    for (const [i, font] of own.entries()) {
-      const letter = font.letter(drawn)
-      if (letter) return { ...letter, font: this.name(key, i, font) }
+    const names = own.map((font, i) => this.name(key, i, font))
+    const order = [...names.keys()].sort((a, b) => Number(names[b] === last) - Number(names[a] === last))
+    for (const i of order) {
+      const letter = own[i].letter(drawn)
+      if (letter) return { ...letter, font: names[i] }
     }
     const font = new LetterFont(this.pdf, instance, invisible)
     own.push(font)

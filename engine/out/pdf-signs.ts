@@ -110,12 +110,13 @@ export class LetterWriter {
   write(run: GlyphRun, signs: readonly Sign[]): void {
     for (const sign of signs) {
       const inFont = (length: number) => Math.round((length / sign.size) * 1000)
-      const letter = this.fonts.letter(run.instance, this.invisible, {
+      const drawn = {
         text: sign.text,
         width: inFont(sign.width),
         scale: run.size / sign.size,
         glyphs: sign.glyphs.map(({ id, x, y }) => ({ id, x: inFont(x), y: inFont(sign.baseline - y) })),
-      })
+      }
+      const letter = this.fonts.letter(run.instance, this.invisible, drawn, this.font)
       if (letter.font !== this.font || sign.size !== this.size || sign.baseline !== this.baseline)
         this.begin(letter.font, sign)
       const shift = ((this.pen - sign.x) / this.size) * 1000

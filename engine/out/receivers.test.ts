@@ -172,6 +172,17 @@ describe('a PDF', () => {
     expect(file.match(/\[<.*\] TJ/g)?.join()).not.toMatch(/>\d\d/)
   })
 
+  it('keeps a word in one font, however many letters a file has', () => {
+    const many = Array.from({ length: 300 }, (_, i) => String.fromCharCode(0x100 + i)).join('')
+    const word = text('aɏaɏaɏ'.replace(/ɏ/g, many.at(-1)!), { y: 900 })
+    const page: Drawn = { type: 'FRAME', w: 999, h: 999, children: [text(`abc${many}`, { h: 800 }), word] }
+    expect(
+      pdf([page])
+        .match(/\[<.*\] TJ/g)
+        ?.at(-1),
+    ).toMatch(/^\[(<\w\w>[-.\d]*){6}\] TJ$/)
+  })
+
   it('parts words on a path where a line ends', () => {
     const vectorData = { normalizedSize: { x: 99, y: 99 } }
     const onPath = { type: 'TEXT_PATH', vectorData, textData: { characters: 'a\nb' } } as Drawn
