@@ -56,10 +56,24 @@ export async function playSeed<Case extends object>(
     for (const field of Object.keys(least) as (keyof Case)[]) {
       const list = () => least[field] as unknown[]
       if (!Array.isArray(list())) continue
+      const keep = (from: number, to?: number) => attempt({ ...least, [field]: list().slice(from, to) })
+      // whole pages are many layers each
+      for (let half = list().length; field === 'pages' && half > 1; ) {
+        half = Math.ceil(half / 2)
+        if (!(await keep(0, half)) && !(await keep(half))) break
+      }
       for (let i = list().length - 1; i >= 0; i--) {
         // nothing is without its page
         if ((list()[i] as { type?: string }).type === 'CANVAS') continue
         if (await attempt({ ...least, [field]: list().toSpliced(i, 1) })) continue
+        if (field === 'pages') {
+          const page = () => list()[i] as Record<string, unknown[]>
+          for (const name of Object.keys(page()))
+            for (let k = page()[name]!.length - 1; k >= 0; k--) {
+              const thinner = { ...page(), [name]: page()[name]!.toSpliced(k, 1) }
+              await attempt({ ...least, [field]: list().with(i, thinner) })
+            }
+        }
         // a layer may need less, a step is whole
         if (field !== 'layers') continue
         for (const name of Object.keys(list()[i] as object).filter((each) => !KEPT.has(each))) {

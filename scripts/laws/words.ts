@@ -1,78 +1,271 @@
-import { execFileSync } from 'node:child_process'
-import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { faceOf } from '../../engine/text/fixture.ts'
+import { texts } from '../../engine/text/texts.ts'
+import { type Box, cut, rotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Fault, type Law } from './law.ts'
+import { endReader, type ReadPage, readPdf } from './pdf-reader.ts'
+import { type ShownWord, shownIn } from './shown-words.ts'
 
-interface Case {
-  words: string[]
-  /** Parts with a look of their own: where they begin and end, as shares of the text */
-  parts: { from: number; to: number; look: object }[]
-  more: object
-  isOnPath: boolean
+type Fields = Partial<EngineNodeChange>
+
+interface Text {
+  id: number
+  /** Those of a row stand in cards side by side, those of a card one below the other. */
+  row: number
+  card: number
+  look: Fields
+  list?: 'ORDERED_LIST' | 'UNORDERED_LIST'
+  /** In quarters */
+  turns?: number
+  isOnPath?: boolean
 }
 
+/** It ends with a space, with its line or within a word. */
+interface Piece {
+  in: number
+  says: string
+  look?: Fields
+}
+
+interface Page {
+  texts: Text[]
+  pieces: Piece[]
+}
+
+interface Case {
+  /** Many at once: a reader takes longer to start than to read. */
+  pages: Page[]
+}
+
+const HEBREW = ['שלום', 'עולם', 'טוב', 'אבג']
 const WORDS = [
   ...['Hello', 'H2O', 'Straße', 'office', 'Çağrı', 'of', 'a', '50%', 'AVATAR', 'To', 'Yaz,', 'güz', 'don’t'],
-  ...['(see)', '€5', 'fjord', 'Tyll', 'привет', 'Ta.', '"quoted"', '1/2', 'x\u0302y'],
+  ...[
+    '(see)',
+    '€5',
+    'fjord',
+    'Tyll',
+    'привет',
+    'Ta.',
+    '"quoted"',
+    '1/2',
+    'x\u0302y',
+    'cafe\u0301',
+    '–',
+    '…',
+    '→',
+  ],
+  ...['mid\u00adnight', 'http://example.com/a', 'Donaudampfschifffahrt', 'I', '1.', 'A'],
 ]
-const LOOKS = [
+const inter = (style: string) => ({ family: 'Inter', style, postscript: '' })
+const solid = (r: number) => ({ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }) as const
+const LOOKS: Fields[] = [
   { fontSize: 12 },
   { fontSize: 16 },
   { fontSize: 30 },
-  { fontName: { family: 'Inter', style: 'Bold', postscript: '' } },
-  { fillPaints: [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }] },
+  { fontName: inter('Bold') },
+  { fontName: inter('Italic') },
+  { fillPaints: [solid(1)] },
   { letterSpacing: { value: 20, units: 'PERCENT' } },
+  { textDecoration: 'UNDERLINE' },
+  { hyperlink: { url: 'example.com' } },
+  { textCase: 'SMALL_CAPS' },
 ]
-const BLACK = { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }
+const CASES = [
+  'ORIGINAL',
+  'ORIGINAL',
+  'ORIGINAL',
+  'UPPER',
+  'LOWER',
+  'SMALL_CAPS',
+  'SMALL_CAPS_FORCED',
+] as const
 
-const caseOf = (d: Dice): Case => ({
-  words: Array.from({ length: d.int(1, 6) }, () => d.of(WORDS)),
-  parts: Array.from({ length: d.int(0, 3) }, () => {
-    const from = d.next()
-    return { from, to: from + d.next() / 4, look: d.of(LOOKS) }
+const lookOf = (d: Dice): Fields => ({
+  fontSize: d.of([12, 16, 24, 40]),
+  textCase: d.of(CASES),
+  textAlignHorizontal: d.of(['LEFT', 'LEFT', 'CENTER', 'RIGHT', 'JUSTIFIED']),
+  ...(d.is(0.2) && { letterSpacing: { value: d.of([-5, 5, 40]), units: 'PERCENT' } }),
+  ...(d.is(0.2) && { lineHeight: { value: d.of([90, 150]), units: 'PERCENT' } }),
+  ...(d.is(0.1) && { paragraphSpacing: 12, paragraphIndent: 20 }),
+  ...(d.is(0.1) && { textTruncation: 'ENDING', maxLines: 2 }),
+  ...(d.is(0.1) && {
+    textAlignVertical: d.of(['CENTER', 'BOTTOM']),
+    textAutoResize: 'NONE',
+    fontSize: 12,
+    size: { x: 280, y: 600 },
   }),
-  more: { fontSize: d.of([12, 16, 24, 40]), textCase: d.of(['ORIGINAL', 'ORIGINAL', 'UPPER']) },
-  isOnPath: d.is(0.3),
 })
 
-/** Words of a PDF are found and copied as they stand, whatever their looks. */
-export const words: Law<Case> = {
-  caseOf,
-  play({ words, parts, more, isOnPath }) {
-    const characters = words.join(' ')
-    const at = (share: number) => Math.round(share * characters.length)
-    const characterStyleIDs = Array.from({ length: characters.length }, (_, i) =>
-      parts.reduce((id, { from, to }, part) => (i >= at(from) && i < at(to) ? part + 1 : id), 0),
-    )
-    const styleOverrideTable = parts.map(({ look }, i) => ({ styleID: i + 1, ...look }))
-    const text = {
-      type: 'TEXT',
-      size: { x: 1900, y: 100 },
-      transform: { m00: 1, m01: 0, m02: 40, m10: 0, m11: 1, m12: 40 },
-      fillPaints: [BLACK],
-      fontName: { family: 'Inter', style: 'Regular', postscript: '' },
-      textData: { characters, characterStyleIDs, styleOverrideTable },
-      ...more,
-    } as Partial<EngineNodeChange>
-    const page = layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 2000, y: 2000 }, fillPaints: [] })
-    const shape = isOnPath ? { type: 'ELLIPSE', size: { x: 1200, y: 700 } } : {}
-    const engine = testEngine(documentOf(page, layer('1:2', '1:1', '!', { ...text, ...shape })), 1, kit())
-    if (isOnPath) {
-      const { fontName, textData } = text
-      const [onPath] = engine.runCommand('CREATE_TEXT_PATH', { refs: ['1:2'], replace: true }).created
-      engine.setProps([onPath], { fontName, textData, ...more })
+function pageOf(d: Dice): Page {
+  const texts: Text[] = []
+  const pieces: Piece[] = []
+  for (let row = 0, rows = d.int(1, 3); row < rows; row++)
+    for (let card = 0, cards = d.of([1, 1, 2, 3]); card < cards; card++)
+      for (let i = 0, count = d.int(1, 3); i < count; i++) {
+        const id = texts.length
+        const isHebrew = d.is(0.05)
+        texts.push({
+          id,
+          row,
+          card,
+          look: lookOf(d),
+          ...(d.is(isHebrew ? 0 : 0.15) && { list: d.of(['ORDERED_LIST', 'UNORDERED_LIST'] as const) }),
+          ...(d.is(0.05) && { turns: d.int(1, 3) }),
+          ...(d.is(isHebrew ? 0 : 0.05) && { isOnPath: true }),
+        })
+        for (let k = 0, most = d.int(1, 12); k < most; k++) {
+          const end = d.of([' ', ' ', ' ', ' ', ' ', '', '\n'])
+          pieces.push(
+            isHebrew
+              ? { in: id, says: `${d.of(HEBREW)}${end || ' '}`, look: { fontName: HEBREW_FONT } }
+              : { in: id, says: d.of(WORDS) + end, ...(d.is(0.2) && { look: d.of(LOOKS) }) },
+          )
+        }
+      }
+  return { texts, pieces }
+}
+
+const HEBREW_FONT = { family: 'Hebrew', style: 'Regular', postscript: '' }
+
+const flow = (stackMode: 'VERTICAL' | 'HORIZONTAL', spacing: number, padding = 0): Fields => ({
+  type: 'FRAME',
+  fillPaints: [],
+  stackMode,
+  stackSpacing: spacing,
+  stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+  stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+  stackHorizontalPadding: padding,
+  stackVerticalPadding: padding,
+  stackPaddingRight: padding,
+  stackPaddingBottom: padding,
+})
+
+const PATH = { type: 'ELLIPSE', size: { x: 3000, y: 2000 } } as const
+
+/** Cards in rows, each a column of texts. */
+function layersOf({ texts, pieces }: Page, nth: number): EngineNodeChange[] {
+  const root = `${nth + 1}:1`
+  const corner = { m00: 1, m01: 0, m02: nth * 10_000, m10: 0, m11: 1, m12: 0 }
+  const layers = [layer(root, '0:1', '!', { ...flow('VERTICAL', 40, 40), transform: corner })]
+  const known = new Set<string>()
+  const holder = (local: number, parent: string, position: number, fields: Fields) => {
+    const guid = `${nth + 1}:${local}`
+    if (!known.has(guid)) layers.push(layer(guid, parent, String.fromCharCode(33 + position), fields))
+    known.add(guid)
+    return guid
+  }
+  for (const text of texts) {
+    const { id, row, card } = text
+    const own = pieces.filter((piece) => piece.in === id)
+    if (!own.length) continue
+    const isAlone = texts.every((other) => other.row !== row || other.card === card)
+    const inRow = holder(10 + row, root, row, flow('HORIZONTAL', 40))
+    const inCard = holder(100 + row * 10 + card, inRow, card, flow('VERTICAL', 16))
+    holder(1000 + id, inCard, id, {
+      size: { x: isAlone ? 900 : 280, y: 100 },
+      ...fieldsOf(text, own),
+      ...(text.isOnPath && PATH),
+    })
+  }
+  return layers
+}
+
+function fieldsOf({ look, list, turns = 0 }: Text, pieces: readonly Piece[]): Fields {
+  const characters = pieces
+    .map(({ says }) => says)
+    .join('')
+    .trimEnd()
+  const styled = pieces.filter((piece) => piece.look)
+  const ids = pieces.flatMap((piece) => Array<number>(piece.says.length).fill(styled.indexOf(piece) + 1))
+  return {
+    type: 'TEXT',
+    textAutoResize: 'HEIGHT',
+    fillPaints: [solid(0)],
+    fontName: inter('Regular'),
+    transform: rotation((turns * Math.PI) / 2),
+    ...look,
+    textData: {
+      characters,
+      characterStyleIDs: ids.slice(0, characters.length),
+      styleOverrideTable: styled.map((piece, i) => ({ styleID: i + 1, ...piece.look })),
+      ...(list && { lines: characters.split('\n').map(() => ({ lineType: list, indentationLevel: 1 })) }),
+    },
+  } as Fields
+}
+
+/** A document with a frame for each page. */
+export function openPages(pages: readonly Page[]): { engine: TestEngine; refs: string[] } {
+  const engine = testEngine(documentOf(...pages.flatMap(layersOf)), 1, kit())
+  for (const [nth, { texts, pieces }] of pages.entries())
+    for (const text of texts.filter(({ isOnPath }) => isOnPath)) {
+      const own = pieces.filter((piece) => piece.in === text.id)
+      if (!own.length) continue
+      const shape = `${nth + 1}:${1000 + text.id}`
+      const [onPath] = engine.runCommand('CREATE_TEXT_PATH', { refs: [shape], replace: true }).created
+      const { type, textAutoResize, transform, size, ...fields } = fieldsOf(text, own) as Record<
+        string,
+        unknown
+      >
+      engine.setProps([onPath], fields)
     }
-    const answer = engine.exportNodes(['1:1'], { imageType: 'PDF' })
-    if (!('bytes' in answer)) throw new Fault('nothing is exported')
-    const read = execFileSync('pdftotext', ['-', '-'], { input: answer.bytes }).toString()
-    // as the canvas tells by its letters
-    const language = /[ğı]/.test(characters) ? 'tr' : 'en'
-    const isUpper = 'textCase' in more && more.textCase === 'UPPER'
-    const shown = isUpper ? characters.toLocaleUpperCase(language) : characters
-    const plain = (given: string) => given.normalize('NFC').replace(/\s+/g, ' ').trim()
-    if (plain(read) !== plain(shown))
-      throw new Fault(`it is read otherwise: ${JSON.stringify([shown, read])}`)
+  return { engine, refs: pages.map((_, nth) => `${nth + 1}:1`) }
+}
+
+export function fileOf(engine: TestEngine, refs: readonly string[]): Uint8Array {
+  const answer = engine.exportNodes([...refs], { imageType: 'PDF' })
+  if (!('bytes' in answer)) throw new Fault('nothing is exported')
+  return answer.bytes
+}
+
+/** Without what readers leave out or add: hyphens at a line's end, and signs that tell the direction. */
+export const plain = (says: string) =>
+  says.normalize('NFC').replace(/[-\u00ad\u2010\u200e\u200f\u202a-\u202e]/g, '')
+
+const areaOf = ({ width, height }: Box) => Math.max(0, width) * Math.max(0, height)
+
+/** What is marked covers most of the word and not much else. */
+function isMarked(shown: Box, read: Box): boolean {
+  const both = areaOf(cut(shown, read))
+  return both > areaOf(shown) * 0.6 && areaOf(read) < areaOf(shown) * 4
+}
+
+function compare(shown: readonly ShownWord[], read: ReadPage) {
+  for (const { says, box } of shown) {
+    if (!box) continue
+    const meant = plain(says)
+    // from left to right, whichever way they run
+    const asRead = /\p{Script=Hebrew}/u.test(meant) ? [...meant].reverse().join('') : meant
+    const same = read.words.filter((word) => plain(word.says) === asRead)
+    if (!same.length)
+      throw new Fault(`a word isn’t found: ${JSON.stringify([says, read.words.map((word) => word.says)])}`)
+    if (!same.some((word) => isMarked(box, word.box)))
+      throw new Fault(`a word is marked elsewhere: ${JSON.stringify([says, box, same])}`)
+  }
+  // in this order readers have the words of a line from left to right
+  const [meant, copied] = [shown.map(({ says }) => says).join(''), read.text].map((text) =>
+    plain(text).replace(/[\s\p{Script=Hebrew}]+/gu, ''),
+  )
+  if (meant !== copied) throw new Fault(`it is copied otherwise: ${JSON.stringify([meant, copied])}`)
+}
+
+/** Words of a PDF are found, copied and marked as they stand, whatever their looks. */
+export const words: Law<Case> = {
+  caseOf: (d) => ({ pages: Array.from({ length: 20 }, () => pageOf(d)) }),
+  async load() {
+    const { fonts } = texts()
+    fonts.bind('Hebrew', 'Regular', fonts.add(await faceOf(HEBREW.join(' '))))
+  },
+  async play({ pages }) {
+    const { engine, refs } = openPages(pages)
+    const shown = refs.map((ref) => shownIn(engine, ref))
+    const read = await readPdf(fileOf(engine, refs))
+    for (const [i, page] of shown.entries()) compare(page, read[i]!)
+  },
+  async end() {
+    endReader()
   },
 }

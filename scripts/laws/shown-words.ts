@@ -1,0 +1,93 @@
+import type { TestEngine } from '../../engine/fixture.ts'
+import type { Layer } from '../../engine/layer.ts'
+import { textLayoutOf } from '../../engine/text/texts.ts'
+import type { GlyphRun, TextLine } from '../../engine/text/types.ts'
+import { type Box, boundsOf, invert, multiply, union } from '../../src/shared/geometry/matrix.ts'
+import type { Word } from './pdf-reader.ts'
+
+export interface ShownWord {
+  says: string
+  /** In px from the corner of what it is in; null on a path, where readers mark it as they can */
+  box: Box | null
+}
+
+/** The words that a layer shows on the canvas, text by text and line by line. */
+export function shownIn({ it }: TestEngine, ref: string): ShownWord[] {
+  it.settle()
+  const words: ShownWord[] = []
+  const root = it.doc.layer(ref)!
+  const toRoot = invert(it.doc.pageMatrix(root))
+  const visit = (layer: Layer) => {
+    const type = layer.get('type')
+    if (type !== 'TEXT' && type !== 'TEXT_PATH') return layer.children.forEach(visit)
+    const matrix = multiply(toRoot, it.doc.pageMatrix(layer))
+    for (const { says, box } of wordsOf(layer))
+      words.push({
+        says,
+        box: type === 'TEXT' ? boundsOf(matrix, box.x, box.y, box.width, box.height) : null,
+      })
+  }
+  visit(root)
+  return words
+}
+
+/** What capitals reach to, in font sizes */
+const HEIGHT = 0.7
+
+function boxOf(runs: readonly GlyphRun[], line: TextLine, isIn: (character: number) => boolean = () => true) {
+  let box: Box | null = null
+  for (const { positions, advances, clusters, size } of runs)
+    for (const [i, width] of advances.entries())
+      if (isIn(clusters[i]!))
+        box = union(box, {
+          x: positions[i * 2]!,
+          y: line.baseline - size * HEIGHT,
+          width,
+          height: size * HEIGHT,
+        })
+  return box ?? { x: line.x, y: line.baseline, width: 0, height: 0 }
+}
+
+/** Places count from the layer's corner. */
+function* wordsOf(text: Layer): Generator<Word> {
+  const { lines, runs, truncatedAt } = textLayoutOf(text)
+  const {
+    characters: all = '',
+    characterStyleIDs: ids = [],
+    styleOverrideTable = [],
+  } = text.get('textData') ?? {}
+  // a path holds one line
+  const characters = text.get('type') === 'TEXT_PATH' ? all.replace(/\n/g, ' ') : all
+  const caseAt = (at: number) =>
+    styleOverrideTable.find(({ styleID }) => styleID && styleID === ids[at])?.textCase ?? text.get('textCase')
+  for (const [i, line] of lines.entries()) {
+    const paragraph = characters.slice(characters.lastIndexOf('\n', line.from - 1) + 1).split('\n')[0]!
+    // as the canvas tells it: by what its writer uses, or by its letters
+    const language = text.get('textLanguage') === 'tr' || /[ığİĞşŞ]/.test(paragraph) ? 'tr' : 'en'
+    const to = truncatedAt >= 0 && i === lines.length - 1 ? truncatedAt : line.to
+    const own = runs.filter((run) => run.line === i && !run.added)
+    const added = runs.filter((run) => run.line === i && run.added)
+    const isMarker = ({ x }: GlyphRun) => (line.rtl ? x >= line.x + line.width : x < line.x)
+    const marker = added.filter(isMarker)
+    if (marker.length) yield { says: marker.map(({ says }) => says).join(''), box: boxOf(marker, line) }
+    const found = [...characters.slice(line.from, to).matchAll(/\S+/g)].map((match) => {
+      const from = line.from + match.index
+      const end = from + match[0].length
+      return {
+        says: [...match[0]].map((letter, k) => cased(letter, language, caseAt(from + k))).join(''),
+        box: boxOf(own, line, (character) => character >= from && character < end),
+      }
+    })
+    // an ellipsis, and the hyphen of a word that breaks
+    const last = found.at(-1)
+    for (const run of last ? added.filter((each) => !isMarker(each)) : [])
+      Object.assign(last!, { says: last!.says + run.says, box: union(last!.box, boxOf([run], line)) })
+    yield* found
+  }
+}
+
+function cased(letter: string, language: string, textCase: string | undefined): string {
+  if (textCase === 'UPPER') return letter.toLocaleUpperCase(language)
+  if (textCase === 'LOWER') return letter.toLocaleLowerCase(language)
+  return letter
+}
