@@ -240,7 +240,8 @@ it('a draft that was deleted elsewhere goes to the trash, unless it has work tha
   for (const key of keys)
     for (const route of ['POST /files/:key/trash', 'DELETE /files/:key'] as const)
       await cloud.call(null, route, { params: { key }, headers: { authorization: `Bearer ${token}` } })
-  await here.drafts.sync()
+  // its room says it, too
+  await Promise.all([here.drafts.sync(), here.drafts.gone(sent)])
   expect(here.store.ws.files.get(sent)).toMatchObject({ trashedAt: expect.any(Number) })
   await here.drafts.sync()
   expect(here.links.record(sent)).toBe(null)

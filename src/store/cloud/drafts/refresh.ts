@@ -16,6 +16,8 @@ export function registeredAnew(meta: FileMeta, links: CloudLinks): Pick<FileMeta
 
 /** Brings this computer's records in line with what the service lists of an account's drafts. */
 export class DraftRefresh {
+  readonly #leaving = new Map<string, Promise<void>>()
+
   constructor(
     private readonly host: PersonalHost,
     private readonly links: CloudLinks,
@@ -112,8 +114,19 @@ export class DraftRefresh {
     return !org
   }
 
-  /** The service lists a draft no more. Only its clear word takes a file away from here. */
-  async missing(meta: FileMeta): Promise<void> {
+  /**
+   * The service lists a draft no more. Only its clear word takes a file away from here. Its room and the list may say it at
+   * once: the second would find a copy without a link, and take that for work which the cloud never had.
+   */
+  missing(meta: FileMeta): Promise<void> {
+    const { fileKey } = meta
+    const leaving =
+      this.#leaving.get(fileKey) ?? this.#missing(meta).finally(() => this.#leaving.delete(fileKey))
+    this.#leaving.set(fileKey, leaving)
+    return leaving
+  }
+
+  async #missing(meta: FileMeta): Promise<void> {
     const { host, links } = this
     const { fileKey } = meta
     const place = placeOf(meta)!
@@ -124,6 +137,8 @@ export class DraftRefresh {
       if (code === 'gone' || (code === 'not_found' && place.remote)) return null
       throw error
     })
+    const now = host.getMeta(fileKey)
+    if (!now || placeOf(now)?.key !== place.key) return
     if (info) return this.#elsewhere(meta, info)
     if (host.isOpen(fileKey)) return
     if (place.remote) return host.forget(fileKey)
