@@ -73,7 +73,9 @@ export class Home {
     const { links, store, drafts } = this.at
     await drafts.sync()
     for (const { fileKey, cloud } of store.ws.files.values()) {
-      const isRegistered = this.keyOf(fileKey) && !(cloud as { pendingCreate?: true } | null)?.pendingCreate
+      const { pendingCreate, onlyHere } = (cloud ?? {}) as { pendingCreate?: true; onlyHere?: true }
+      if (onlyHere) continue
+      const isRegistered = this.keyOf(fileKey) && !pendingCreate
       if (!isRegistered || (await links.hasUnsent(fileKey))) return true
     }
     return false
