@@ -209,7 +209,19 @@ function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
 
 /** Whether it still does: the shelf hears of changes when the document settles, which an undo does at its end. */
 const refersTo = ({ rec }: DocNode, ref: string, byMode: boolean) =>
-  assetRefs(byMode ? rec : { ...rec, variableModeBySetMap: undefined }).includes(ref)
+  assetRefs(byMode ? rec : withoutModes(rec)).includes(ref)
+
+/** Without the modes that were chosen for the layer, and for those in an instance. */
+function withoutModes(rec: Readonly<NodeChange>): Readonly<NodeChange> {
+  const own = { ...rec, variableModeBySetMap: undefined }
+  const { symbolData } = rec
+  if (!symbolData?.symbolOverrides) return own
+  const symbolOverrides = symbolData.symbolOverrides.map((each) => ({
+    ...each,
+    variableModeBySetMap: undefined,
+  }))
+  return { ...own, symbolData: { ...symbolData, symbolOverrides } }
+}
 
 function* below(node: DocNode, isApart?: (node: DocNode) => boolean): Generator<DocNode> {
   for (const child of node.nodes) {

@@ -391,12 +391,16 @@ test('a paint says the opacity it is drawn with once both its colour and its opa
   ])
 })
 
-test('redo of a deleted collection takes it away again, though a layer and its page have chosen one of its modes', () => {
+test('redo of a deleted collection takes it away again, though a layer, its page and one in an instance have one of its modes', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Sizes' }).created
   const mode = engine.variableCollections().find(({ id }) => id === collection)!.modes[0]!.modeId
   engine.command('SET_VARIABLE_MODE', { refs: ['2:10'], collection, mode })
   engine.command('SET_VARIABLE_MODE', { page: '0:1', collection, mode })
+  engine.command('CREATE_COMPONENT', { refs: ['2:10'] })
+  engine.command('DUPLICATE', { refs: ['2:10'] })
+  const [instance] = engine.getSelection().refs
+  engine.command('SET_VARIABLE_MODE', { refs: [`I${instance};2:11`], collection, mode })
   const names = () => engine.variableCollections().map(({ name }) => name)
   const all = names()
   engine.command('DELETE_VARIABLE_COLLECTION', { collection })
