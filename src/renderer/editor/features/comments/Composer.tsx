@@ -34,6 +34,7 @@ import {
   namesIn,
   passMention,
   pasteText,
+  selectToName,
 } from './field.ts'
 import { useCommentsView } from './hooks.ts'
 import { LogInToComment, useNeedsLogIn } from './LogInToComment.tsx'
@@ -63,6 +64,13 @@ interface ComposerProps {
 
 const isTyping = (element: Element | null) =>
   element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea'))
+
+const BY_WORD: Partial<Record<string, 'backward' | 'forward' | 'left' | 'right'>> = {
+  Backspace: 'backward',
+  Delete: 'forward',
+  ArrowLeft: 'left',
+  ArrowRight: 'right',
+}
 
 /** Where comments are written: formatted text, people called by "@", and files. */
 export function Composer({
@@ -233,7 +241,17 @@ export function Composer({
       else setAt(pick)
       return
     }
-    if (/^Arrow(Left|Right)$/.test(key) && (event.ctrlKey || event.altKey) && !event.shiftKey) leaveSelected()
+    const word = (IS_MAC ? event.altKey : event.ctrlKey) ? BY_WORD[key] : undefined
+    if (word) {
+      const isMove = key.startsWith('Arrow')
+      if (isMove && !event.shiftKey) leaveSelected()
+      if ((isMove || getSelection()?.isCollapsed) && selectToName(field.current!, word)) {
+        event.preventDefault()
+        if (!isMove) document.execCommand('delete')
+        else if (!event.shiftKey) leaveSelected()
+        return
+      }
+    }
     const command = formatKey(event.nativeEvent, IS_MAC)
     if (command) {
       event.preventDefault()

@@ -32,6 +32,33 @@ export function leaveSelected(): void {
   selection?.collapse(selection.focusNode, selection.focusOffset)
 }
 
+/**
+ * A word that stands right at a name ends there, where the browser would take the name along: selects it, and what was
+ * selected before. False where the browser does well by itself.
+ */
+export function selectToName(field: Element, way: 'backward' | 'forward' | 'left' | 'right'): boolean {
+  const selection = getSelection()
+  const names = namesIn(field)
+  if (!selection?.anchorNode || !selection.focusNode || names.length === 0) return false
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+  selection.collapse(focusNode, focusOffset)
+  selection.modify('extend', way, 'word')
+  const word = selection.getRangeAt(0).cloneRange()
+  const isBackward = word.startContainer === selection.focusNode && word.startOffset === selection.focusOffset
+  const passed = names.filter((name) => word.intersectsNode(name))
+  const name = isBackward ? passed.at(-1) : passed[0]
+  if (name && isBackward) word.setStartAfter(name)
+  else if (name) word.setEndBefore(name)
+  const isCut = !!name && String(word).trim() !== ''
+  const [node, offset] = !isCut
+    ? [focusNode, focusOffset]
+    : isBackward
+      ? [word.startContainer, word.startOffset]
+      : [word.endContainer, word.endOffset]
+  selection.setBaseAndExtent(anchorNode, anchorOffset, node, offset)
+  return isCut
+}
+
 /** As if it were typed: it can be undone. Lines stay lines. */
 export function insertText(field: Element, text: string): void {
   text.split(/\r\n?|\n/).forEach((line, at) => {
