@@ -24,10 +24,14 @@ interface Unfolded {
 /** Whether a bend of the line would leave a hole in it. */
 export const leavesHole = (path: PathData, style: LineStyle): boolean => unfolded(path, style) !== null
 
-/** The contours with bends that would leave a hole, and all others as they are; null where there are none. */
+/**
+ * The contours with bends that would leave a hole, and all others as they are; null where there are none. `overlaps`: parts of
+ * bends lie over each other a little, or their edges would shine through where all is filled at once.
+ */
 export function unfolded(
   path: PathData,
   { width, dash, cap = 'NONE' }: LineStyle,
+  overlaps = false,
 ): { plain: PathData; folded: Unfolded[] } | null {
   const radius = width / 2
   if (!mayFold(path, radius)) return null
@@ -36,7 +40,7 @@ export function unfolded(
   for (const each of contoursOf(dash?.length ? dashedPath(path, dash) : path)) {
     const contour = withDirections(each)
     const stretches = foldedStretches(contour, radius)
-    if (stretches) folded.push(unfoldedContour(contour, stretches, radius, cap))
+    if (stretches) folded.push(unfoldedContour(contour, stretches, cap, new Areas(radius, overlaps)))
     else plain.push(each)
   }
   return folded.length ? { plain: contourPath(plain), folded } : null
@@ -45,10 +49,9 @@ export function unfolded(
 function unfoldedContour(
   { curves, closed }: Contour,
   stretches: readonly Stretch[],
-  radius: number,
   cap: string,
+  areas: Areas,
 ): Unfolded {
-  const areas = new Areas(radius)
   const lines = areas.unfold(closed, stretches)
   if (!closed) {
     const [first, last] = [curves[0], curves.at(-1)!]
@@ -72,16 +75,25 @@ interface Place {
   way: number
 }
 
-/** Radians: in steps of so much a bend looks round. */
+/** Radians: in steps of so much a large bend looks round. */
 const FINE = 0.05
+/** So far the edge of a bend may lie off, in pixels of the page: small ones look round with fewer steps. */
+const STRAY = 0.01
 /** So far parts of a bend turn that are one area. */
 const COARSE = 0.25
 
 /** Areas that run the same way round as what the drawing library makes of a line. */
 class Areas {
   private readonly pen = new Pen()
+  /** Radians */
+  private readonly step: number
 
-  constructor(private readonly radius: number) {}
+  constructor(
+    private readonly radius: number,
+    private readonly overlaps: boolean,
+  ) {
+    this.step = Math.min(COARSE, Math.max(FINE, Math.sqrt((8 * STRAY) / radius)))
+  }
 
   path = () => this.pen.path()
 
@@ -106,7 +118,7 @@ class Areas {
       const [from, to] = [before?.pieces.at(-1), stretch.pieces[0]]
       // the corner between them
       if (from && !isSmooth(from, to)) lines.push(cornerOf(from, to, this.radius / 50))
-      if (stretch.isNarrow) this.bend(placesOf(stretch))
+      if (stretch.isNarrow) this.bend(placesOf(stretch, this.step))
       else line.push(...curvesOf(stretch))
     }
     endLine()
@@ -117,7 +129,7 @@ class Areas {
     const r = this.radius
     const way = Math.atan2(dy, dx)
     if (cap === 'ROUND') {
-      const steps = Math.ceil(Math.PI / FINE)
+      const steps = Math.ceil(Math.PI / this.step)
       const turned = (i: number) => way - Math.PI / 2 + (Math.PI * i) / steps
       this.add(
         Array.from({ length: steps + 1 }, (_, i) => [
@@ -139,7 +151,8 @@ class Areas {
     for (let from = 0; from + 1 < places.length; ) {
       let to = from + 1
       while (to + 1 < places.length && Math.abs(places[to + 1].way - places[from].way) < COARSE) to++
-      const part = places.slice(from, to + 1)
+      const over = this.overlaps ? 1 : 0
+      const part = places.slice(Math.max(0, from - over), to + 1 + over)
       this.beside(part, this.radius)
       this.beside(part, -this.radius)
       from = to
@@ -177,16 +190,16 @@ function crossing([ax, ay]: Point, [bx, by]: Point, [cx, cy]: Point, [dx, dy]: P
   return isIn ? [ax + ux * onFirst, ay + uy * onFirst] : null
 }
 
-function placesOf({ pieces }: Stretch): Place[] {
+function placesOf({ pieces }: Stretch, step: number): Place[] {
   const fine: Piece[] = []
-  for (const { curve } of pieces) addPieces(curve, Infinity, FINE, fine)
+  for (const { curve, whole, from, to } of pieces) addPieces(curve, Infinity, step, fine, whole, from, to)
   const { x0, y0 } = pieces[0].curve
   const [dx, dy] = directionAt(pieces[0].curve, 0)
   let way = Math.atan2(dy, dx)
   const places: Place[] = [{ x: x0, y: y0, way }]
   for (const { curve, turn } of fine) {
     // a point can turn as well
-    const steps = Math.max(1, Math.ceil(Math.abs(turn) / FINE))
+    const steps = Math.max(1, Math.ceil(Math.abs(turn) / step))
     for (let i = 1; i <= steps; i++) {
       const [x, y] = curveAt(curve, i / steps)
       places.push({ x, y, way: way + (turn * i) / steps })

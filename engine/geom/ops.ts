@@ -295,12 +295,12 @@ export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, preci
 
 /** The same to be filled alone, in a fraction of the time; null where the drawing library leaves no hole in the line itself. */
 export function bentLineArea(kit: CanvasKit, path: PathData, style: LineStyle): PathData | null {
-  const parts = partsOf(kit, path, style, 10)
+  const parts = partsOf(kit, path, style, 10, true)
   return parts && joinPaths([parts.plain, ...parts.folded.flatMap(({ lines, bends }) => [lines, bends])])
 }
 
-function partsOf(kit: CanvasKit, path: PathData, style: LineStyle, precision: number) {
-  const parts = unfolded(path, style)
+function partsOf(kit: CanvasKit, path: PathData, style: LineStyle, precision: number, overlaps = false) {
+  const parts = unfolded(path, style, overlaps)
   if (!parts) return null
   const whole = { ...style, dash: undefined }
   const areaOf = (lines: PathData, cap = style.cap) => strokedArea(kit, lines, { ...whole, cap }, precision)

@@ -102,9 +102,18 @@ export function transformPath(path: PathData, m: Affine): PathData {
 
 export function joinPaths(paths: readonly PathData[], evenOdd = false): PathData {
   if (paths.length === 1 && !!paths[0].evenOdd === evenOdd) return paths[0]
-  const pen = new Pen()
-  for (const path of paths) pen.add(path)
-  return pen.path(evenOdd)
+  const path = {
+    verbs: new Uint8Array(paths.reduce((sum, { verbs }) => sum + verbs.length, 0)),
+    points: new Float32Array(paths.reduce((sum, { points }) => sum + points.length, 0)),
+  }
+  let [verb, point] = [0, 0]
+  for (const { verbs, points } of paths) {
+    path.verbs.set(verbs, verb)
+    path.points.set(points, point)
+    verb += verbs.length
+    point += points.length
+  }
+  return evenOdd ? { ...path, evenOdd } : path
 }
 
 export interface Bounds {
