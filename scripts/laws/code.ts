@@ -5,6 +5,7 @@ import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.t
 import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import { isVectorClass } from '../../src/shared/dev/css-layer.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
+import { tracksOf } from '../../src/shared/geometry/grid-tracks.ts'
 import { hugs, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
@@ -146,13 +147,31 @@ const kindIn = (doc: ViewerDoc, ref: string) => {
 function isOverfull(engine: TestEngine, ref: string): boolean {
   const parent = engine.readNode(ref, { childIds: true })!
   const { size, childIds = [] } = parent
+  const children = engine
+    .readNodes([...childIds])
+    .filter(({ stackPositioning }) => stackPositioning !== 'ABSOLUTE')
+  if (parent.stackMode === 'GRID') return hasFilledHugs(parent, children)
   if (!isFlow(parent.stackMode)) return false
-  return engine.readNodes([...childIds]).some((child) => {
-    const { transform, size: own, type } = child
-    if (child.stackPositioning === 'ABSOLUTE') return false
+  return children.some((child) => {
+    const { transform, size: own, type, strokePaints, strokeWeight = 1 } = child
+    // browsers never make a layer less than its border
+    if (strokePaints?.length && Math.min(own!.x, own!.y) < strokeWeight * 2) return true
     const fills = (['x', 'y'] as const).filter((axis) => sizingOf(child, parent, axis) === 'FILL')
     if (fills.some((axis) => type === 'TEXT' || hugs(parent, axis))) return true
     const { m02 = 0, m12 = 0 } = transform ?? {}
     return m02 < -NEAR || m12 < -NEAR || m02 + own!.x > size!.x + NEAR || m12 + own!.y > size!.y + NEAR
   })
 }
+
+/** Rows or columns that take their size from what fills them */
+const hasFilledHugs = (grid: EngineNodeChange, children: readonly EngineNodeChange[]): boolean =>
+  (
+    [
+      ['columns', 'x'],
+      ['rows', 'y'],
+    ] as const
+  ).some(([kind, axis]) => {
+    const tracks = tracksOf(grid, kind)
+    const hasHugs = !tracks.length || tracks.some(({ sizing }) => sizing.type === 'HUG')
+    return hasHugs && children.some((child) => sizingOf(child, grid, axis) === 'FILL')
+  })
