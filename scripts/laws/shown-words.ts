@@ -7,7 +7,7 @@ import type { Word } from './pdf-reader.ts'
 
 export interface ShownWord {
   says: string
-  /** In px from the corner of what it is in; null on a path, where readers mark it as they can */
+  /** In px from the corner of what it is in; null where readers mark it as they can: on a path, or turned */
   box: Box | null
 }
 
@@ -21,10 +21,12 @@ export function shownIn({ it }: TestEngine, ref: string): ShownWord[] {
     const type = layer.get('type')
     if (type !== 'TEXT' && type !== 'TEXT_PATH') return layer.children.forEach(visit)
     const matrix = multiply(toRoot, it.doc.pageMatrix(layer))
+    // turned words of several fonts are marked in pieces
+    const isMarked = type === 'TEXT' && Math.abs(matrix.m01) < 0.01
     for (const { says, box } of wordsOf(layer))
       words.push({
         says,
-        box: type === 'TEXT' ? boundsOf(matrix, box.x, box.y, box.width, box.height) : null,
+        box: isMarked ? boundsOf(matrix, box.x, box.y, box.width, box.height) : null,
       })
   }
   visit(root)
