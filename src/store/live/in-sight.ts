@@ -422,7 +422,7 @@ export function movedHere(
     const after = new Places(room.places, made, given)
     const read = new Places(room.places, others, made, given)
     const placed = [...given].flatMap(([key, placing]) =>
-      isPlaced(placing) && placing.phase !== 'REMOVED' && keys.has(key)
+      (isPlaced(placing) || wrong.has(key)) && placing.phase !== 'REMOVED' && keys.has(key)
         ? {
             key,
             // what comes back was put nowhere

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest'
+import { newDocumentMessage, STILL } from '../../shared/document/index.ts'
+import { translation } from '../../shared/geometry/matrix.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  FIRST_PAGE_GUID,
+  type Message,
+  type NodeChange,
+} from '../../shared/schema/index.ts'
+import { Merge } from './merge.ts'
+import { Waiting } from './waiting.ts'
+
+const PAGE = 0
+const [LAYER, FRAME, NEW] = [1, 2, 3]
+const id = (localID: number) => (localID === PAGE ? FIRST_PAGE_GUID : { sessionID: 1, localID })
+const into = (parent: number, position = '!') => ({ parentIndex: { guid: id(parent), position } })
+const at = (x: number, y: number) => ({ transform: translation(x, y) })
+const change = (layer: number, fields: NodeChange): NodeChange => ({ guid: id(layer), ...fields })
+const made = (layer: number, fields: NodeChange): NodeChange =>
+  change(layer, { phase: 'CREATED', type: 'FRAME', size: { x: 50, y: 50 }, ...fields })
+const moving = (...nodeChanges: NodeChange[]): Message => ({ nodeChanges })
+const still = (...nodeChanges: NodeChange[]): Message => ({ ackID: STILL, nodeChanges })
+
+const START: Message = {
+  nodeChanges: [
+    ...newDocumentMessage().nodeChanges!,
+    made(FRAME, { ...into(PAGE), ...at(800, 0), size: { x: 300, y: 300 } }),
+    made(LAYER, { ...into(FRAME), ...at(10, 10) }),
+  ],
+}
+const framed = (x: number) =>
+  still(made(NEW, { ...into(FRAME, '"'), ...at(x, 10) }), change(LAYER, { ...into(NEW), ...at(0, 0) }))
+
+interface Case {
+  /** What everybody has heard by the end, though not all had when they went on. */
+  before: Message[]
+  mine: Message[]
+  theirs: Message
+  answer: NodeChange
+}
+
+test.each<[string, Case]>([
+  [
+    'moved and then brought to the front, while somebody framed it',
+    {
+      before: [],
+      mine: [moving(change(LAYER, at(30, 20))), moving(change(LAYER, into(FRAME, '#')))],
+      theirs: framed(10),
+      answer: { ...into(FRAME, '#'), ...at(30, 20) },
+    },
+  ],
+])('a layer stays where its last mover saw it: %s', async (_, { before, mine, theirs, answer }) => {
+  const waiting = new Waiting()
+  for (const [i, message] of mine.entries()) waiting.add(i + 1, [encodeMessage(message)])
+  const entries = await new Merge(waiting, () => {}).take(
+    encodeMessage(theirs),
+    async () => [START, ...before],
+    true,
+    undefined,
+    before.length + 1,
+  )
+  const answers = entries.flatMap(({ kind, message }) =>
+    kind === 'merge' ? (decodeMessage(message).nodeChanges ?? []) : [],
+  )
+  expect(answers).toEqual([change(LAYER, answer)])
+})
