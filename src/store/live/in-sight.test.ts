@@ -42,6 +42,47 @@ interface Case {
 
 test.each<[string, Case]>([
   [
+    'moved, and then framed by somebody who hadn’t heard of that',
+    {
+      before: [moving(change(LAYER, at(30, 20)))],
+      mine: [moving(change(LAYER, into(FRAME, '#')))],
+      theirs: framed(10),
+      answer: { ...into(NEW), ...at(20, 10) },
+    },
+  ],
+  [
+    'moved away from where that frame is',
+    {
+      before: [moving(change(LAYER, at(100, 20)))],
+      mine: [moving(change(LAYER, into(FRAME, '#')))],
+      theirs: framed(10),
+      answer: { ...into(FRAME, '#'), ...at(100, 20) },
+    },
+  ],
+  [
+    'taken out of a frame by somebody who hadn’t heard that this one was moved',
+    {
+      before: [moving(change(LAYER, at(100, 20))), moving(change(FRAME, at(1000, 0)))],
+      mine: [moving(change(LAYER, into(FRAME, '#')))],
+      theirs: still(change(LAYER, { ...into(PAGE, '#'), ...at(900, 20) })),
+      answer: { ...into(PAGE, '#'), ...at(900, 20) },
+    },
+  ],
+  [
+    'put into a frame that was brought to the front by somebody who hadn’t heard that it was framed',
+    {
+      before: [
+        still(made(NEW, { ...into(PAGE), ...at(400, 0) }), change(FRAME, { ...into(NEW), ...at(400, 0) })),
+        moving(change(FRAME, into(PAGE, '#'))),
+      ],
+      mine: [
+        still(change(LAYER, { ...into(PAGE, '$'), ...at(810, 10) }), change(FRAME, { phase: 'REMOVED' })),
+      ],
+      theirs: moving(change(LAYER, { ...into(FRAME), ...at(40, 50) })),
+      answer: { ...into(PAGE, '$'), ...at(840, 50) },
+    },
+  ],
+  [
     'moved and then brought to the front, while somebody framed it',
     {
       before: [],

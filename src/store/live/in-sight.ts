@@ -36,7 +36,7 @@ import {
   parseGuid,
   type Vector,
 } from '../../shared/schema/index.ts'
-import { fits, isPlaced, isPutInside, movedIn, type RoomTree } from './room-tree.ts'
+import { fits, housedBy, isPlaced, isPutInside, movedIn, type RoomTree } from './room-tree.ts'
 import type { Mine } from './waiting.ts'
 
 export interface Crossing {
@@ -114,7 +114,8 @@ export function inSight(
 ): Map<NodeChange, number> {
   const { room, theirs, frame, mine, places } = crossing
   const given = noted([{ nodeChanges: [...found] }])
-  const [others, all] = [noted(theirs), places.all].map((side) => fitInRoom(room, side)) as [
+  const housed = housedBy(room, theirs)
+  const [others, all] = [housed.places, places.all].map((side) => fitInRoom(room, side)) as [
     Placings,
     Placings,
   ]
@@ -131,10 +132,12 @@ export function inSight(
   }
   const [there, here] = [sideOf(others), sideOf(all)]
   /** As everybody has it without what follows. */
-  const ordered = new Places(room.places, others, places.all, given)
+  const ordered = new Places(room.places, room.misplaced, others, housed.misplaced, places.all, given)
   const settled: Placings = new Map(given)
   const now = new Places(room.places, there.unfitted, here.unfitted, settled)
   const before = new Places(room.places)
+  /** Whoever moved what others misplaced since. */
+  const earlier: Side = { placings: new Map(), unfitted: new Map(), places: before }
   const corrections = new Map(found.map((change) => [guidKey(change.guid!), change]))
   const ackIDs = new Map<GuidText, number>()
   const correct = (change: NodeChange) => {
@@ -142,13 +145,16 @@ export function inSight(
     notePlacings(given, { nodeChanges: [change] })
   }
   const own = movedHere(room, others, mine, keys)
-  const sourceFor = (key: GuidText) => moved.get(key) ?? room.moves.get(key) ?? 0
+  const sourceFor = (key: GuidText) => moved.get(key) ?? room.moves.get(key)?.frame ?? 0
   // others may have moved it after what is only kept here
   const isMoved = (key: GuidText) =>
-    own.moved.has(key) || (own.kept.has(key) && sourceFor(key) <= (room.moves.get(key) ?? 0))
+    own.moved.has(key) || (own.kept.has(key) && sourceFor(key) <= (room.moves.get(key)?.frame ?? 0))
   const moverOf = (key: GuidText): Side | null => {
     if (isMoved(key)) return here
-    return moved.has(key) || (!before.has(key) && !places.all.has(key)) ? there : null
+    if (moved.has(key) || (!before.has(key) && !places.all.has(key))) return there
+    if (!room.misplaced.has(key) && !housed.misplaced.has(key)) return null
+    // after a start only what is repeated here may know of the last move
+    return isToldSince(key, room, mine) ? here : earlier
   }
   const spaces = new Map<GuidText, Matrix>()
   /** From where everybody takes a group to begin to where it does in the room. */
@@ -191,7 +197,8 @@ export function inSight(
     }
     const mover = moverOf(key)
     const dropped = mover && !isSettled && droppedOutside(key, parentIndex, mover, now, room)
-    if (dropped && fits(tree, { guid: parseGuid(key), parentIndex: dropped })) parentIndex = dropped
+    if (dropped && fits(tree, { guid: parseGuid(key), parentIndex: dropped }))
+      parentIndex = keyOf(dropped) === keyOf(placing.parentIndex) ? placing.parentIndex : dropped
     parents.set(key, parentIndex)
     if (parentIndex === placing.parentIndex) continue
     notePlacings(settled, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
@@ -231,6 +238,15 @@ export function inSight(
   }
   return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEPT]))
 }
+
+/** Whether messages repeat a later place of a layer than the room's last that is known. */
+const isToldSince = (key: GuidText, { moves }: RoomTree, messages: readonly Message[]): boolean =>
+  messages.some(
+    (each) =>
+      isRepeat(each) &&
+      sourceOf(each, 0) > (moves.get(key)?.frame ?? 0) &&
+      each.nodeChanges?.some(({ guid, transform }) => transform && guidKey(guid!) === key),
+  )
 
 const isCorrection = (message: Message) => isRepeat(message) || message.ackID === KEPT
 
@@ -297,6 +313,7 @@ function placeOf(
   mover: Side | null,
   [here, there]: readonly [Side, Side],
 ): Matrix | undefined {
+  if (mover && mover !== here && mover !== there) return placeAsSeen(mover.places, now, key)
   const [byMine, byTheirs] = [here, there].map((side) => followed(key, side, room))
   const isThere =
     mover === there ||

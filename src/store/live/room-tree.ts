@@ -3,6 +3,7 @@ import {
   cycleFrom,
   hasMoved,
   KEPT,
+  laidIn,
   notePlacings,
   Places,
   type Placing,
@@ -11,48 +12,126 @@ import {
   type Structure,
   sourceOf,
 } from '../../shared/document/index.ts'
-import { type GuidText, guidKey, type Message, type NodeChange } from '../../shared/schema/index.ts'
+import { multiply } from '../../shared/geometry/matrix.ts'
+import {
+  type GuidText,
+  guidKey,
+  type Matrix,
+  type Message,
+  type NodeChange,
+} from '../../shared/schema/index.ts'
+import { type Housing, type Moves, meantIn, noteMeant } from './housing.ts'
 
 /** Where everything lies in a room, and where what is gone lay. */
-export interface RoomTree {
+export interface RoomTree extends Housing {
   tree: Structure
   gone: Structure
-  places: Placings
-  /** By layer, the last frame that gave it another place on its page: whoever repeats an older one doesn't know of that. */
-  moves: Map<GuidText, number>
+  moves: Moves
 }
+
+/** Who changes something without having heard of others' changes missed none before the last so many. */
+const MOST_MISSED = 100
 
 /** `frame` is the message's number in the room. */
 export function followRoom(room: RoomTree, message: Message, frame = 0): RoomTree {
-  for (const [key, source] of movedIn(room, [message], frame)) room.moves.set(key, source)
+  const moved = frame > 0 ? movedIn(room, [message], frame) : placedIn(room, message)
+  const meant = meantIn(room, message)
+  followTree(room, message)
+  noteMeant(room, message, meant)
+  noteMoves(room, moved)
+  return room
+}
+
+/** The same for a message whose number nobody knows: what it places may have been there already. */
+function placedIn({ moves }: RoomTree, message: Message): Map<GuidText, number> {
+  const placed = new Map<GuidText, number>()
+  if (message.ackID === STILL) return placed
+  const laid = laidIn(message)
+  for (const { guid, phase, transform } of message.nodeChanges ?? []) {
+    const key = guid && !phase && transform && guidKey(guid)
+    if (!key || laid.get(key)?.fields.includes('transform')) continue
+    const last = moves.get(key)?.frame ?? 0
+    const source = sourceOf(message, last)
+    if (source >= last) placed.set(key, source)
+  }
+  return placed
+}
+
+function noteMoves({ places, moves }: RoomTree, moved: ReadonlyMap<GuidText, number>) {
+  const now = new Places(places)
+  // thousands may lie in one layer
+  const spaces = new Map<GuidText, Matrix | undefined>()
+  for (const [key, frame] of moved) {
+    const { transform, parentIndex } = places.get(key) ?? {}
+    const parent = parentIndex && guidKey(parentIndex.guid)
+    if (parent && !spaces.has(parent)) spaces.set(parent, now.spaceOf([parent, ...now.around(parent)]))
+    const space = parent && spaces.get(parent)
+    moves.set(key, { frame, place: transform && space ? multiply(space, transform) : transform })
+  }
+}
+
+function followTree(room: RoomTree, message: Message) {
   for (const { guid, phase } of message.nodeChanges ?? []) {
     const key = guid && guidKey(guid)
     if (phase === 'REMOVED' && key && room.tree.has(key)) room.gone.set(key, room.tree.get(key)!)
   }
   applyStructure(room.tree, message)
-  notePlacings(room.places, message)
-  return room
 }
 
 export function roomTreeOf(messages: Iterable<Message>): RoomTree {
-  const room: RoomTree = { tree: new Map(), gone: new Map(), places: new Map(), moves: new Map() }
-  for (const message of messages) followRoom(room, message)
+  const room: RoomTree = {
+    tree: new Map(),
+    gone: new Map(),
+    places: new Map(),
+    misplaced: new Map(),
+    moves: new Map(),
+  }
+  const last: Message[] = []
+  for (const message of messages) {
+    last.push(message)
+    if (last.length <= MOST_MISSED) continue
+    const known = last.shift()!
+    followTree(room, known)
+    notePlacings(room.places, known)
+  }
+  for (const message of last) followRoom(room, message)
   return room
 }
+
+/** Where messages behind each other put layers. */
+export function housedBy(room: RoomTree, messages: readonly Message[]): Housing {
+  const housing: Housing = { places: new Map(), misplaced: new Map() }
+  let before = room
+  for (const [i, message] of messages.entries()) {
+    noteMeant(housing, message, meantIn(before, message))
+    if (i === messages.length - 1) break
+    if (before === room) before = copyOf(room)
+    followRoom(before, message)
+  }
+  return housing
+}
+
+const copyOf = ({ tree, gone, places, misplaced, moves }: RoomTree): RoomTree => ({
+  tree: new Map(tree),
+  gone: new Map(gone),
+  places: new Map(places),
+  misplaced: new Map(misplaced),
+  moves: new Map(moves),
+})
 
 /** The layers that somebody moved with these messages, and nobody later, with the frame that first did. */
 export function movedIn(room: RoomTree, messages: readonly Message[], frame: number): Map<GuidText, number> {
   const moved = new Map<GuidText, number>()
   if (frame === 0) return moved
-  const before = new Places(room.places)
-  const after = new Places(room.places, messages.reduce(notePlacings, new Map()))
+  const before = new Places(room.places, room.misplaced)
+  const after = new Places(room.places, room.misplaced, messages.reduce(notePlacings, new Map()))
   for (const message of messages) {
     if (message.ackID === STILL) continue
     const given = notePlacings(new Map(), message)
     for (const [key, placing] of given) {
       const source = sourceOf(message, frame)
       if (placing.phase || !isPlaced(placing)) continue
-      if (source < (moved.get(key) ?? room.moves.get(key) ?? 0)) continue
+      if (source < (moved.get(key) ?? room.moves.get(key)?.frame ?? 0)) continue
       // where somebody put it was told wrongly before
       const isMoved = message.ackID === KEPT || isPutInside(given, after, key) || hasMoved(before, after, key)
       if (isMoved) moved.set(key, source)

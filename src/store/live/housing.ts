@@ -1,0 +1,73 @@
+// Whoever sends a change may not have heard of others' changes that the room has ordered before it. So for a moment records
+// say of some layers where nobody sees them, until those who know both sides mend that. Nothing may be worked out from there.
+import {
+  isNear,
+  isRepeat,
+  notePlacings,
+  Places,
+  type Placings,
+  placeAsSeen,
+  STILL,
+  sourceOf,
+} from '../../shared/document/index.ts'
+import { type GuidText, guidKey, type Matrix, type Message } from '../../shared/schema/index.ts'
+
+/** Where changes put layers. */
+export interface Housing {
+  /** As people mean it. */
+  places: Placings
+  /** What the records say instead, until somebody mends that. */
+  misplaced: Placings
+}
+
+/** By layer, the last frame that gave it another place on its page: whoever repeats an older one doesn't know of that. */
+export type Moves = Map<GuidText, Move>
+
+interface Move {
+  frame: number
+  /** Where on its page the layer was put. */
+  place: Matrix | undefined
+}
+
+type Meant = Map<GuidText, Record<'place' | 'stored', Matrix | undefined>>
+
+/**
+ * The places that a message leaves as they were on the page though it says others, or says them of something else: whoever
+ * sent it hadn't heard of all that came before.
+ */
+export function meantIn(room: Housing & { moves: Moves }, message: Message): Meant {
+  const meant: Meant = new Map()
+  if (!message.nodeChanges?.some(({ phase, parentIndex }) => !phase && parentIndex)) return meant
+  const given = notePlacings(new Map(), message)
+  const [before, after] = [new Places(room.places), new Places(room.places, given)]
+  const isUnaware = (key: GuidText) => {
+    const move = room.moves.get(key)
+    if (!move) return false
+    if (isRepeat(message)) return sourceOf(message, 0) < move.frame
+    return message.ackID === STILL && isOutdated(move, after.onPage(key), before.onPage(key))
+  }
+  for (const [key, { phase, parentIndex, transform }] of given) {
+    const home = room.places.get(key)?.parentIndex
+    if (phase || !parentIndex || !home) continue
+    const isLeft = transform ? isUnaware(key) : guidKey(home.guid) !== guidKey(parentIndex.guid)
+    const place = isLeft && !after.isInFlow(key) && placeAsSeen(before, after, key)
+    if (!place) continue
+    meant.set(key, { place, stored: transform ?? new Places(room.places, room.misplaced).at(key)?.transform })
+    given.set(key, { ...given.get(key), transform: place })
+  }
+  return meant
+}
+
+/** Whether a place was read before the layer was moved. Where only something around it was moved since, it counts. */
+const isOutdated = ({ place: put }: Move, said?: Matrix, now?: Matrix): boolean =>
+  !!put && !!said && !!now && !isNear(said, now) && !isNear(said, put)
+
+export function noteMeant({ places, misplaced }: Housing, message: Message, meant: Meant) {
+  for (const { guid, phase, transform } of message.nodeChanges ?? [])
+    if (guid && (phase || transform)) misplaced.delete(guidKey(guid))
+  notePlacings(places, message)
+  for (const [key, { place, stored }] of meant) {
+    misplaced.set(key, { transform: stored })
+    places.set(key, { ...places.get(key), transform: place })
+  }
+}
