@@ -70,9 +70,8 @@ export function insertText(field: Element, text: string): void {
 /** Before a name the browser takes the line for ended, and would begin two: there the name comes anew behind the break. */
 export function breakLine(field: Element): void {
   const selection = getSelection()
-  if (selection?.isCollapsed === false) document.execCommand('delete')
-  const toName = selection && rangeToName(field, selection)
-  if (!toName) return void document.execCommand('insertLineBreak')
+  const toName = selection?.rangeCount ? rangeToName(field, selection.getRangeAt(0)) : null
+  if (!selection || !toName) return void document.execCommand('insertLineBreak')
   const { at, name, range } = toName
   selection.removeAllRanges()
   selection.addRange(range)
@@ -84,19 +83,18 @@ export function breakLine(field: Element): void {
   selection.collapse(namesIn(field)[at]!.parentElement, 0)
 }
 
-/** From the caret to the end of the name that follows it at once; null where something else does. */
-function rangeToName(field: Element, { anchorNode, anchorOffset }: Selection) {
-  if (!anchorNode) return null
-  const range = document.createRange()
-  range.setStart(anchorNode, anchorOffset)
+/** What is selected, and the name that follows it at once; null where something else does. */
+function rangeToName(field: Element, chosen: Range) {
+  const range = chosen.cloneRange()
+  range.collapse()
   const names = namesIn(field)
-  const at = names.findIndex((each) => range.comparePoint(each, 0) > 0)
-  const name = names[at]
+  const name = names.find((each) => range.comparePoint(each, 0) > 0)
   if (!name) return null
   range.setEndBefore(name)
   if (String(range) || range.cloneContents().querySelector('br, li, div')) return null
+  range.setStart(chosen.startContainer, chosen.startOffset)
   range.setEndAfter(name)
-  return { at, name, range }
+  return { at: names.filter((each) => chosen.comparePoint(each, 0) < 0).length, name, range }
 }
 
 function nameMarkup(id: string, t: string): string {
