@@ -44,6 +44,9 @@ export const snapshotSeqOf = async (db: Db, room: string): Promise<number> =>
     )
   )?.seq ?? 0
 
+export const isEmpty = async (db: Db, room: string): Promise<boolean> =>
+  (await db.all('SELECT 1 AS one FROM snapshots WHERE room = $1 LIMIT 1', [room])).length === 0
+
 /**
  * The newest snapshot, or the newest that isn't past a place in the room's line. Where it is lost, the one before it: the
  * changes since are kept for that.

@@ -1,6 +1,6 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import { CLOSE, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
-import { snapshotSeqOf } from '../files/snapshots.ts'
+import { isEmpty, snapshotSeqOf } from '../files/snapshots.ts'
 import type { Service } from '../service.ts'
 import { BAD, type Hello } from './door.ts'
 import { markOf, reachesBack } from './frames.ts'
@@ -39,6 +39,7 @@ export async function join(
   if (!(await reachesBack(service.db, room.key, since, room.head)))
     return endTooOld(session, since > room.head && !last)
   const snapshotSeq = await snapshotSeqOf(service.db, room.key)
+  const lacksAll = room.head === 0 && snapshotSeq === 0 && (await isEmpty(service.db, room.key))
   const id = await nextId()
   if (session.ended) return
   if (room.closed) return room.end(session, CLOSE.moving)
@@ -63,6 +64,7 @@ export async function join(
     peers,
     last,
     snapshotSeq,
+    ...(lacksAll && { isEmpty: true }),
     schema: hello.schema,
     ...(session.judged.policy && { policy: session.judged.policy }),
     // guests read: a relay works for people with an account

@@ -142,6 +142,8 @@ export type FromRoom =
        */
       last?: string
       snapshotSeq: number
+      /** The service lacks all of the file's content, though this copy's had arrived: it was restored from a backup. */
+      isEmpty?: true
       policy?: RoomPolicy
       /** The one that was named in the hello: frames were written under it until the room says otherwise. */
       schema?: string

@@ -406,6 +406,7 @@ export class RoomLink {
     // the service was restored from a backup, or people worked with a copy of it: nothing from here fits what followed there
     if (last !== undefined && record.last?.seq === record.since && record.last.mark !== last)
       return this.#end({ why: 'parted' })
+    if (message.isEmpty && message.role !== 'viewer') return this.#end({ why: 'parted' })
     if (last !== undefined) record.last = { seq: record.since, mark: last }
     this.#session = message.sessionID
     this.#sessions.add(message.sessionID)
