@@ -16,7 +16,7 @@ function openFile(play: Play): Stage {
 }
 
 /** People don't wait for the picture: the next step comes after a frame or two, or long after. */
-const pause = (d: Dice): Call[] =>
+export const pause = (d: Dice): Call[] =>
   d.of<Call[]>([
     [],
     [['frames', 1]],

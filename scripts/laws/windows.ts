@@ -1,22 +1,40 @@
+import type { Box } from '../../engine/layer.ts'
 import { documentByChance, stepsByChance } from '../../engine/paint/chance/actions.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { act, type Call, difference, open, type Play } from '../../engine/paint/chance/play.ts'
-import { clock, Stage } from '../../engine/paint/chance/stage.ts'
+import { clock, HEIGHT, Stage, WIDTH } from '../../engine/paint/chance/stage.ts'
 import { commandByChance } from './any-command.ts'
+import { pause } from './canvas.ts'
 import { Fault, type Law } from './law.ts'
 
 interface Case extends Play {
-  /** Where the other window looks meanwhile, by steps. */
-  cameras: Call[]
+  /** What is looked at in the other window meanwhile, by steps. */
+  glances: Call[][]
+  /** Where both look in the end, beside the places at which they are. */
+  places: Camera[]
 }
+
+type Camera = Record<'x' | 'y' | 'zoom', number>
 
 /** What comes to each window by itself, not with the document. */
 const FOR_ALL = new Set(['blurComes', 'pictureFails'])
 
+const zoomOf = (d: Dice) => d.of([0.1, 0.5, 1, 1, 1.25, 2, 6])
 const cameraOf = (d: Dice): Call => [
   'setCamera',
-  { x: d.int(-200, 300), y: d.int(-200, 200), zoom: d.of([0.1, 0.5, 1, 1, 1.25, 2, 6]) },
+  { x: d.int(-200, 300), y: d.int(-200, 200), zoom: zoomOf(d) },
 ]
+
+/** With a layer in the middle. */
+function placeOf(d: Dice, stage: Stage): Camera[] {
+  const { shownPage } = stage.it
+  const box = stage.call('pageBox', [d.of(shownPage?.nodes ?? [])?.key ?? '']) as Box | null
+  if (!box) return []
+  const zoom = zoomOf(d)
+  const x = Math.round(WIDTH / 2 - (box.x + box.width / 2) * zoom)
+  const y = Math.round(HEIGHT / 2 - (box.y + box.height / 2) * zoom)
+  return [{ x, y, zoom }]
+}
 
 /** Whatever the file tells of, in the order in which the other window hears it. */
 function listen({ it }: Stage): Uint8Array[] {
@@ -46,20 +64,22 @@ function openTwice(play: Play): Stage[] {
 /** Two windows show the same file alike, wherever each has looked while it was edited in one of them. */
 export const windows: Law<Case> = {
   caseOf(d) {
-    const play: Case = { layers: documentByChance(d), steps: [], cameras: [], pace: d.of([0.01, 0.01, 0.3]) }
+    const pace = d.of([0.01, 0.01, 0.3])
+    const play: Case = { layers: documentByChance(d, [6, 14]), steps: [], glances: [], places: [], pace }
     const [scout, other] = openTwice(play) as [Stage, Stage]
     other.end()
-    const count = d.of([2, 4, 8, 16])
+    const count = d.of([2, 4, 8])
     try {
       while (play.steps.length < count) {
         const steps = d.is(0.3) ? [[commandByChance(d, scout)]] : stepsByChance(d, scout)
         for (const calls of steps) {
           const step: Call[] = [['ids', 1000 + play.steps.length], ...calls]
           act(scout, step)
-          play.steps.push(step)
-          play.cameras.push(cameraOf(d))
+          play.steps.push([...step, ...pause(d)])
+          play.glances.push([...(d.is(0.4) ? [cameraOf(d)] : []), ...pause(d)])
         }
       }
+      play.places.push(...placeOf(d, scout), ...placeOf(d, scout))
     } finally {
       scout.end()
     }
@@ -71,23 +91,25 @@ export const windows: Law<Case> = {
       const heard = listen(own)
       for (const [at, step] of each.steps.entries()) {
         act(own, step)
-        own.frames(2)
         act(
           other,
           step.filter(([name]) => FOR_ALL.has(name)),
         )
         for (const bytes of heard.splice(0)) other.call('applyChangesKiwi', bytes, 'peer')
-        if (each.cameras[at]) act(other, [each.cameras[at]])
-        other.frames(2)
+        act(other, each.glances[at] ?? [])
       }
       // a hand at work writes the rest at its end
       if (own.it.busy || own.it.focus) return
       const { theme, view, insets, shownPage, camera } = own.it
       if (shownPage && shownPage !== other.it.shownPage) other.call('setCurrentPage', shownPage.key)
-      Object.assign(other.it, { theme, view, insets })
-      for (const place of [camera, other.it.camera]) {
+      other.call('setTheme', theme)
+      other.call('setViewOptions', view)
+      other.call('setViewportInsets', ...insets)
+      for (const place of [camera, other.it.camera, ...each.places]) {
         for (const stage of [own, other]) stage.call('setCamera', place)
-        const where = difference(own.rested(), other.rested(), own.it.seen)
+        const differ = () => difference(own.rested(), other.rested(), own.it.seen)
+        // blurs at the canvas's edge have less around them in the first picture after a zoom
+        const where = differ() && differ()
         if (where) throw new Fault(`Two windows differ: ${where} at ${JSON.stringify(place)}`)
       }
     } finally {

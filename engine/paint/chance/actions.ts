@@ -44,8 +44,8 @@ function variable(guid: string, position: string, type: string, values: object[]
   })
 }
 
-/** Three pages with layers of all kinds, variables in two modes and styles. */
-export function documentByChance(d: Dice): EngineNodeChange[] {
+/** Three pages with layers of all kinds, as many as one of the `counts`, variables in two modes and styles. */
+export function documentByChance(d: Dice, counts: readonly number[] = [6, 14, 30]): EngineNodeChange[] {
   const page = (guid: string, position: string, more = {}) =>
     made(guid, '0:0', position, { type: 'CANVAS', ...more })
   const layers: EngineNodeChange[] = [
@@ -62,7 +62,7 @@ export function documentByChance(d: Dice): EngineNodeChange[] {
     made(STYLES.FILL, '0:2', '$', { type: 'ROUNDED_RECTANGLE', styleType: 'FILL', fillPaints: [paint(d)] }),
     made(STYLES.EFFECT, '0:2', '%', { type: 'ROUNDED_RECTANGLE', styleType: 'EFFECT', effects: [effect(d)] }),
   ]
-  const count = d.of([6, 14, 30])
+  const count = d.of(counts)
   const keys = keysBetween('!', '~', count)
   const refs = keys.map((_, i) => `1:${i + 1}`)
   const homes: string[] = []
