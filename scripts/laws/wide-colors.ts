@@ -21,7 +21,8 @@ const ROWS = 6
 const [WIDTH, HEIGHT] = [COLUMNS * SIDE, ROWS * SIDE]
 const FRAME = '1:1'
 const BORDER = 8
-/** Where each layer is looked at, right on its border and inside, by px from its corner. */
+const SHADE = 18
+/** Where each layer is looked at: on its border, in its shade, and beyond both, by px from its corner. */
 const PLACES = [3, 15, 21, 30, 44]
 /** Of 255: browsers round colours of their own accord. */
 const ROUNDED = 4
@@ -31,20 +32,10 @@ const LEAST_SEEN = 0.03
 const channel = (d: Dice) => d.of([0, 1, d.next(), d.next()])
 const color = (d: Dice, a = 1) => ({ r: channel(d), g: channel(d), b: channel(d), a })
 const opacityOf = (d: Dice) => (d.is(0.75) ? 1 : d.int(2, 9) / 10)
-const solid = (d: Dice) => ({ type: 'SOLID', color: color(d), opacity: opacityOf(d), visible: true })
+const shown = (d: Dice) => ({ opacity: opacityOf(d), visible: true })
+const solid = (d: Dice) => ({ type: 'SOLID', color: color(d), ...shown(d) })
 
-function paintOf(d: Dice) {
-  if (d.is(0.4)) return solid(d)
-  const more = { opacity: opacityOf(d), visible: true }
-  if (d.is(0.15))
-    return {
-      type: 'IMAGE',
-      image: { hash: d.of(PICTURES) },
-      imageScaleMode: 'FILL',
-      originalImageWidth: SIDE,
-      originalImageHeight: SIDE,
-      ...more,
-    }
+function gradient(d: Dice) {
   const stops = [0, d.int(3, 7) / 10, 1].map((position) => ({
     position,
     color: color(d, d.is(0.9) ? 1 : 0.2),
@@ -54,8 +45,37 @@ function paintOf(d: Dice) {
     { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 },
   ])
   const type = d.of(['GRADIENT_LINEAR', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR'])
-  return { type, stops: d.is(0.5) ? stops : [stops[0], stops[2]], transform, ...more }
+  return { type, stops: d.is(0.5) ? stops : [stops[0], stops[2]], transform, ...shown(d) }
 }
+
+const photo = (d: Dice) => ({
+  type: 'IMAGE',
+  image: { hash: d.of(PICTURES) },
+  imageScaleMode: 'FILL',
+  originalImageWidth: SIDE,
+  originalImageHeight: SIDE,
+  ...shown(d),
+})
+
+const plain = () => ({})
+const bordered = (d: Dice) => ({
+  strokePaints: [d.of([solid, solid, gradient])(d)],
+  strokeWeight: BORDER,
+  strokeAlign: 'INSIDE',
+})
+/** Over a plain fill: pictures that shine through are elements of their own, which cover the layer's shadow. */
+const shaded = (d: Dice) => ({
+  fillPaints: [solid(d)],
+  effects: [
+    {
+      type: 'INNER_SHADOW',
+      offset: { x: 0, y: SHADE },
+      radius: 0,
+      color: color(d, d.of([1, 0.5])),
+      visible: true,
+    },
+  ],
+})
 
 const layerOf = (d: Dice, i: number) =>
   layer(`1:${i + 2}`, FRAME, String.fromCharCode(40 + i), {
@@ -68,8 +88,9 @@ const layerOf = (d: Dice, i: number) =>
       m11: 1,
       m12: Math.floor(i / COLUMNS) * SIDE,
     },
-    fillPaints: [paintOf(d)],
-    ...(d.is(0.3) && { strokePaints: [solid(d)], strokeWeight: BORDER, strokeAlign: 'INSIDE' }),
+    fillPaints: [d.of([solid, solid, solid, gradient, gradient, gradient, photo])(d)],
+    // CSS begins an inner shadow within the border
+    ...d.of([bordered, bordered, shaded, plain, plain, plain])(d),
     ...(d.is(0.2) && { opacity: opacityOf(d) }),
   } as never)
 
@@ -173,13 +194,15 @@ export const wideColors: Law<Case> = {
       for (const [i, from] of at.entries()) {
         const drawn = [...canvas.subarray(from, from + 3)]
         const found = picture.slice(i * 3, i * 3 + 3)
-        const { guid, fillPaints, strokePaints } = layers[Math.floor(i / PLACES.length)]!
+        const { guid, fillPaints, strokePaints, effects } = layers[Math.floor(i / PLACES.length)]!
         const by = PLACES[i % PLACES.length]!
-        const type = fillPaints?.[0]?.type ?? 'NONE'
         if (drawn.every((value, c) => Math.abs(value - found[c]!) <= ROUNDED)) continue
-        if (type.startsWith('GRADIENT') && apart(drawn, found, profile) < LEAST_SEEN) continue
-        const what = strokePaints && by < BORDER ? `border over ${type}` : type
-        throw new Fault(`${name} has another ${what} in ${profile} {${guid} ${by}: ${found}, not ${drawn}`)
+        const under = fillPaints?.[0]?.type ?? 'nothing'
+        const isBorder = by < BORDER || by >= SIDE - BORDER
+        const over = (isBorder && strokePaints?.[0]?.type) || (by < SHADE && effects?.[0]?.type)
+        const type = over ? `${over} over ${under}` : under
+        if (type.includes('GRADIENT') && apart(drawn, found, profile) < LEAST_SEEN) continue
+        throw new Fault(`${name} has another ${type} in ${profile} {${guid} ${by}: ${found}, not ${drawn}`)
       }
   },
   async end() {
