@@ -255,18 +255,27 @@ const offset: Work = {
     const view = viewOf(engine, 0.1 + Math.max(0, far) / Math.max(x, y))
     if (!view || Math.abs(far) * view.scale < 2) return
     const source = fillOf(layers, view)
-    // lines that lie within the shape are no edge of it
-    const outside = far > 0 ? edgeOf(layers, view) : source.map((isIn) => 1 - isIn)
-    const wanted = Uint8Array.from(distances(outside, view), (away, i) =>
-      Number(far > 0 ? source[i] || away <= far * view.scale : away > -far * view.scale),
-    )
-    if (!seenAt(wanted, view, 2)) return
-    expectDone(engine, 'VECTOR_OFFSET', { offset: by, join: 'ROUND' }, () =>
-      expectSeen(
-        far > 0 ? 'Grown is another shape' : 'Shrunk is another shape',
-        differenceOf(wanted, inked(engine, view), view, 2),
-      ),
-    )
+    const within = (edge: Mask, reach: number) =>
+      Uint8Array.from(distances(edge, view), (away) => Number(away <= reach))
+    const reach = Math.abs(far) * view.scale
+    const edge = edgeOf(layers, view)
+    // where a path runs there and back it has no area, and one can't see whether a tip is that thin
+    const seen = combined(edge, within(source, 2), (a, b) => a & b)
+    const [least, most] =
+      far > 0
+        ? [seen, edge].map((from) => combined(source, within(from, reach), (a, b) => a | b))
+        : Array<Mask>(2).fill(
+            within(
+              source.map((isIn) => 1 - isIn),
+              reach,
+            ).map((isNear) => 1 - isNear),
+          )
+    if (!seenAt(least!, view, 2)) return
+    expectDone(engine, 'VECTOR_OFFSET', { offset: by, join: 'ROUND' }, () => {
+      const result = inked(engine, view)
+      const wrong = result.map((isIn, i) => Number(isIn ? !most![i] : least![i]))
+      expectSeen(far > 0 ? 'Grown is another shape' : 'Shrunk is another shape', seenAt(wrong, view, 2))
+    })
   },
 }
 
