@@ -192,8 +192,13 @@ const GAUSS = [
 ] as const
 
 /** Length from the start to parameter t. */
-export function curveLength(c: Curve, t = 1): number {
+export function curveLength(c: Curve, t = 1, depth = 0): number {
   if (c.straight) return Math.hypot(c.x3 - c.x0, c.y3 - c.y0) * t
+  if (depth < 5 && bendsBack(c)) {
+    const [first, second] = splitCurve(c, 0.5)
+    if (t <= 0.5) return curveLength(first, 2 * t, depth + 1)
+    return curveLength(first, 1, depth + 1) + curveLength(second, 2 * t - 1, depth + 1)
+  }
   const speed = (u: number) => {
     const s = 1 - u
     return Math.hypot(
@@ -205,6 +210,12 @@ export function curveLength(c: Curve, t = 1): number {
   const half = t / 2
   for (const [node, weight] of GAUSS) sum += weight * (speed(half - half * node) + speed(half + half * node))
   return sum * 3 * half
+}
+
+/** Whether a curve turns so much that its length can't be told from a few places on it. */
+function bendsBack({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve): boolean {
+  const round = Math.hypot(x1 - x0, y1 - y0) + Math.hypot(x2 - x1, y2 - y1) + Math.hypot(x3 - x2, y3 - y2)
+  return Math.hypot(x3 - x0, y3 - y0) < 0.7 * round
 }
 
 /** The parameter at a length from the start. */

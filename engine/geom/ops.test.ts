@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { type PathData, Pen, pathText, transformPath } from '../../src/shared/look/path.ts'
 import { startLookInNode } from '../look/fixture.ts'
-import { contoursOf, signedArea } from './contour.ts'
+import { contoursOf, curveAt, curveLength, signedArea } from './contour.ts'
 import { dashedPath } from './measure.ts'
 import { combined, insidePath, lineArea, united } from './ops.ts'
 import { boxPath, ellipsePath } from './shapes.ts'
@@ -74,4 +74,17 @@ it('a dash at the end of a closed line goes on round its first corner', () => {
   expect(corners(false, [4, 2])?.[0]).toBe('M0 0L4 0')
   // a gap at the end leaves both alone
   expect(corners(true, [4, 4])?.at(-1)).toBe('M0 8L0 4')
+})
+
+it('a curve that bends back is as long as its way, so that dashes lie where the canvas has them', () => {
+  const [{ curves }] = contoursOf(new Pen().move(0, 0).cubic(-90, 270, 400, -1120, 350, -800).path()) as [
+    ReturnType<typeof contoursOf>[number],
+  ]
+  const places = Array.from({ length: 2001 }, (_, i) => curveAt(curves[0]!, i / 2000))
+  const way = (to: number) =>
+    places
+      .slice(1, to + 1)
+      .reduce((sum, [x, y], i) => sum + Math.hypot(x - places[i]![0], y - places[i]![1]), 0)
+  for (const to of [300, 1000, 2000])
+    expect(Math.abs(curveLength(curves[0]!, to / 2000) - way(to))).toBeLessThan(0.1)
 })
