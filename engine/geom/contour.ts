@@ -264,3 +264,27 @@ const AREA_NODES = [
   [0.5, 8 / 18],
   [0.5 + Math.sqrt(0.15), 5 / 18],
 ] as const
+
+/** Whether a closed contour turns round once on its way, as all do that don't cross themselves. */
+export function turnsOnce({ curves }: Contour): boolean {
+  let turned = 0
+  let [ax, ay] = [0, 0]
+  const go = (x: number, y: number) => {
+    if (x === 0 && y === 0) return
+    turned += Math.atan2(ax * y - ay * x, ax * x + ay * y)
+    ax = x
+    ay = y
+  }
+  // the last one first: the turn from there to the beginning counts as well
+  for (const c of [curves.at(-1), ...curves]) {
+    if (!c) return true
+    if (c === curves[0]) turned = 0
+    if (c.straight) go(c.x3 - c.x0, c.y3 - c.y0)
+    else {
+      go(c.x1 - c.x0, c.y1 - c.y0)
+      go(c.x2 - c.x1, c.y2 - c.y1)
+      go(c.x3 - c.x2, c.y3 - c.y2)
+    }
+  }
+  return Math.abs(Math.abs(turned) - 2 * Math.PI) < 0.1
+}

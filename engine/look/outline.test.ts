@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { emptyNetwork, encodeNetwork } from '../../src/shared/look/network.ts'
+import { insidePath } from '../geom/ops.ts'
 import { type Drawn, docOf, startLookInNode } from './fixture.ts'
 import { outline } from './outline.ts'
 
@@ -31,4 +33,33 @@ test.each<Drawn>([
   const again = look()
   expect(again.shape).toBe(first.shape)
   expect([...first.fields].filter((field) => !again.fields.has(field))).toEqual([])
+})
+
+test('an area that crosses itself leaves no hole where it lies on another one', () => {
+  const net = emptyNetwork()
+  const addArea = (...points: [number, number][]) => {
+    const first = net.vertices.length
+    net.vertices.push(...points.map(([x, y]) => ({ x, y, style: 0 })))
+    const loop = points.map(
+      (_, i) =>
+        net.segments.push({
+          a: first + i,
+          b: first + ((i + 1) % points.length),
+          ax: 0,
+          ay: 0,
+          bx: 0,
+          by: 0,
+          style: 0,
+        }) - 1,
+    )
+    net.regions.push({ evenOdd: false, style: 0, loops: [loop] })
+  }
+  // an eight of two triangles, and a band across both
+  addArea([0, 0], [100, 100], [100, 0], [0, 100])
+  addArea([0, 40], [100, 40], [100, 60], [0, 60])
+  const vectorData = { vectorNetworkBlob: 0, normalizedSize: { x: 100, y: 100 } }
+  const [layer] = docOf([{ type: 'VECTOR', vectorData }], [encodeNetwork(net)]).pages[0]!.nodes
+  const { fill } = outline(layer!)
+  expect([5, 20, 50, 80, 95].map((x) => insidePath(fill, x, 50))).toEqual(Array(5).fill(true))
+  expect([insidePath(fill, 80, 30), insidePath(fill, 50, 20)]).toEqual([true, false])
 })

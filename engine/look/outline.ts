@@ -14,7 +14,7 @@ import { clipsChildren, paintsItself, placeWithin, shownKind } from '../doc/laye
 import type { DocNode } from '../doc/node.ts'
 import { movedBox, rrectOf } from '../geom/box.ts'
 import { chainPath, regionPaths, sharpCorners, strokeChains } from '../geom/chains.ts'
-import { contourPath, contoursOf, reversedContour, signedArea } from '../geom/contour.ts'
+import { contourPath, contoursOf, reversedContour, signedArea, turnsOnce } from '../geom/contour.ts'
 import { combined, united } from '../geom/ops.ts'
 import {
   arcPath,
@@ -299,9 +299,11 @@ function joinedAreas(paths: PathData[]): PathData {
   return paths.some((p) => p.evenOdd) && kitLoaded() ? (united(kit(), paths) ?? joined()) : joined()
 }
 
-/** Areas that run opposite ways would leave a hole where they overlap. */
+/** Areas that run opposite ways would leave a hole where they overlap, and so would an eight, which does both. */
 function turnedRight(path: PathData): PathData {
   const contours = contoursOf(path)
+  const whole = kitLoaded() && !contours.every(turnsOnce) && united(kit(), [path])
+  if (whole) return whole
   const area = contours.reduce((sum, contour) => sum + signedArea(contour), 0)
   return area < 0 ? contourPath(contours.map(reversedContour), path.evenOdd) : path
 }
