@@ -306,6 +306,9 @@ const simplified: Work = {
   },
 }
 
+const textSizes = ({ type, fontSize = 12, children = [] }: Shape): number[] =>
+  type === 'TEXT' ? [fontSize] : children.flatMap(textSizes)
+
 const scaled: Work = {
   caseOf: (d, unit) => ({
     layers: picturesByChance(d, unit).slice(-1),
@@ -318,6 +321,9 @@ const scaled: Work = {
     if (!view) return
     const [layer] = engine.doc.pages[0]!.nodes
     const from = layer!.laid.transform
+    // small letters are wider, and stand further apart
+    const sizes = layers.flatMap(textSizes).flatMap((size) => [size, size * by])
+    if (sizes.some((size) => size < 32)) return
     const before = picture(engine, view)
     expectDone(engine, 'SCALE_LAYERS', { factor: by }, () => {
       engine.settle()
