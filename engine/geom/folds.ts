@@ -135,7 +135,7 @@ export function foldedStretches({ curves, closed }: Contour, radius: number): St
     const backwards = Math.min(radius, -stretch.side)
     // nobody sees so narrow a hole
     if (backwards < radius / 50) return false
-    return stretch.turned > 3 || Math.min(roomAt(i, -1), roomAt(i, 1)) < 1.1 * backwards
+    return stretch.turned > 3 || Math.min(roomAt(i, -1), roomAt(i, 1)) < backwards - radius / 20
   }
   const holes = stretches.map(isHole)
   if (!holes.includes(true)) return null
@@ -145,7 +145,7 @@ export function foldedStretches({ curves, closed }: Contour, radius: number): St
 /** Most narrow bends are round corners between lines that are long enough. */
 function isPlainCorner(c: Curve, before: Curve, after: Curve, radius: number): boolean {
   if (c.straight || !before.straight || !after.straight) return false
-  const isLong = ({ x0, y0, x3, y3 }: Curve) => Math.hypot(x3 - x0, y3 - y0) > 1.1 * radius
+  const isLong = ({ x0, y0, x3, y3 }: Curve) => Math.hypot(x3 - x0, y3 - y0) > 0.95 * radius
   if (!isLong(before) || !isLong(after)) return false
   const turnTo = (ax: number, ay: number, bx: number, by: number) => ax * by - ay * bx
   const [ax, ay, bx, by, cx, cy] = [
