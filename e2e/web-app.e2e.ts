@@ -424,5 +424,6 @@ test('who deletes their account leaves nothing in the browser, and each of its p
   await button(ada, 'Delete account').click()
   await button(ada, 'Log in').waitFor()
   await other.getByText('The file could not be opened').waitFor()
-  expect(await ada.evaluate(() => indexedDB.databases())).toEqual([])
+  // the other page may have been writing when it was told
+  await expect.poll(() => ada.evaluate(() => indexedDB.databases())).toEqual([])
 })
