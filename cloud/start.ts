@@ -1,5 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises'
+import type { Server } from 'node:http'
 import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
 import type { FastifyInstance } from 'fastify'
 import { openNetworks } from './access/networks.ts'
 import { openInbox } from './comments/inbox.ts'
@@ -33,6 +35,9 @@ import { SettingError, type Settings } from './settings.ts'
 export interface Running extends Service {
   stop(): Promise<void>
 }
+
+/** ms in which people may answer a goodbye. */
+const FAREWELL = 500
 
 export async function startService(settings: Settings): Promise<Running> {
   await mkdir(settings.data, { recursive: true, mode: 0o700 })
@@ -86,6 +91,7 @@ export async function startService(settings: Settings): Promise<Running> {
     app = makeApp(service)
     const rooms = openRooms(service, app.server)
     const inbox = openInbox(service, app.server)
+    const sockets = socketsOf(app.server)
     const address = await app.listen({ host: settings.host, port: settings.port })
     service.origin = settings.origin ?? address
     const jobs = [startSweeping(service), startLetters(service), startWebhooks(service)]
@@ -93,7 +99,11 @@ export async function startService(settings: Settings): Promise<Running> {
       for (const end of jobs) end()
       inbox.stop()
       await rooms.stop()
+      const ending = setInterval(() => {
+        for (const socket of sockets) socket.destroy()
+      }, FAREWELL)
       await app?.close()
+      clearInterval(ending)
       await bus?.stop?.()
       await db.close()
     }
@@ -105,6 +115,19 @@ export async function startService(settings: Settings): Promise<Running> {
     await db.close()
     throw error
   }
+}
+
+/**
+ * What calls turned into sockets: their server waits for all of them when it closes, and ends none. Some people come back
+ * while it says goodbye, and others only talk through it to another process.
+ */
+function socketsOf(server: Server): ReadonlySet<Duplex> {
+  const open = new Set<Duplex>()
+  server.on('upgrade', (_request, socket) => {
+    open.add(socket)
+    socket.once('close', () => open.delete(socket))
+  })
+  return open
 }
 
 async function openDatabase({ database, data }: Settings): Promise<Db> {

@@ -86,8 +86,6 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
       clearInterval(looking)
       for (const remove of quit) remove()
       for (const socket of sockets.clients) socket.close(CLOSE.moving)
-      // whoever doesn't answer keeps the service no longer
-      for (const socket of sockets.clients) setTimeout(() => socket.terminate(), 500).unref()
     },
   }
 }
