@@ -34,6 +34,8 @@ export class Day {
   readonly files: File[] = []
   /** In words, for whoever looks for a fault. */
   readonly told: string[] = []
+  /** What goes on just now. */
+  doing = 'it begins'
   homes: Home[] = []
   project = ''
   #names = 0

@@ -45,6 +45,7 @@ async function act(day: Day, random: () => number, times: number, acts = Object.
   for (let i = 0; i < times; i++) {
     const act = random() < 0.3 ? 'draws' : one(acts, random())!
     const home = one(day.homes, random())!
+    day.doing = `${home.name} ${act}`
     await ACTS[act]!(day, { home, which: random(), other: random() })
   }
 }
@@ -75,6 +76,10 @@ async function playLoss(seed: number) {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-service-'))
   const [data, backup] = [join(folder, 'data'), join(folder, 'backup')]
   const own = await startTestCloud({ data, port: await freePort() })
+  const stop = () => {
+    day.doing = 'the service ends'
+    return own.service.stop()
+  }
   const startAgain = async (ahead = 0) => {
     const service = await startService(own.service.settings)
     service.nodes.leads = () => false
@@ -83,15 +88,15 @@ async function playLoss(seed: number) {
     for (const { at, isDown } of day.homes) if (!isDown) at.links.hurry()
   }
   const day = new Day(own)
-  const fault = await judged(seed, day, async () => {
+  const play = async () => {
     await act(day, random, 6)
-    await own.service.stop()
+    await stop()
     await cp(data, backup, { recursive: true })
     await startAgain()
     day.told.push('the service is backed up')
     await act(day, random, 16)
     await allConnect(day)
-    await own.service.stop()
+    await stop()
     await rm(data, { recursive: true })
     await cp(backup, data, { recursive: true })
     await startAgain(THREE_WEEKS)
@@ -100,26 +105,48 @@ async function playLoss(seed: number) {
     for (const home of day.homes) await home.logInAgain()
     await act(day, random, 4, ['draws', 'starts again', 'makes a file'])
     await expect.poll(() => lackingIn(day), { interval: 500, timeout: 40_000 }).toEqual([])
+  }
+  return judged(seed, day, play, async () => {
+    await stop()
+    await rm(folder, { recursive: true })
   })
-  await own.service.stop()
-  await rm(folder, { recursive: true })
-  return fault
+}
+
+/** ms after which whatever goes on will never end: a busy machine takes a minute for the longest day. */
+const FOR_EVER = 5 * 60_000
+
+function unlessForEver(day: Day, work: Promise<unknown>): Promise<unknown> {
+  let timer: NodeJS.Timeout
+  const late = new Promise((_, fail) => {
+    timer = setTimeout(() => fail(new Error(`it never ends: ${day.doing}`)), FOR_EVER)
+  })
+  return Promise.race([work, late]).finally(() => clearTimeout(timer))
 }
 
 /** Answers what went wrong. */
-async function judged(seed: number, day: Day, play: () => Promise<void>): Promise<string | null> {
-  try {
+async function judged(seed: number, day: Day, play: () => Promise<void>, end = async () => {}) {
+  const pass = async () => {
     await day.begin()
     for (const home of day.homes) await ACTS['makes a file']!(day, { home, which: 0, other: 0 })
     await play()
-    return null
-  } catch (error) {
-    const { stack, actual, expected } = error as Error & { actual?: string[]; expected?: string[] }
-    const unlike = [actual, expected].map((each) => JSON.stringify(each, null, 1) ?? '').join(' instead of ')
-    return `${seed}: ${stack}\n${unlike}\n${day.told.join('\n')}`
-  } finally {
-    for (const home of day.homes) await home.end()
   }
+  const leave = async () => {
+    for (const home of day.homes) {
+      day.doing = `${home.name} ends`
+      await home.end()
+    }
+    await end()
+  }
+  const faults: string[] = []
+  for (const part of [pass, leave])
+    await unlessForEver(day, part()).catch((error: Error & { actual?: string[]; expected?: string[] }) => {
+      const { stack, actual, expected } = error
+      const unlike = [actual, expected]
+        .map((each) => JSON.stringify(each, null, 1) ?? '')
+        .join(' instead of ')
+      faults.push(`${seed}: ${stack}\n${unlike}\n${day.told.join('\n')}`)
+    })
+  return faults[0] ?? null
 }
 
 it.each([
