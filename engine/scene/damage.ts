@@ -30,8 +30,11 @@ export class Damage {
     if (layer.over === null && gistOf(layer) & QUIET && !layer.packed) return
     if (layer.hides(Trait.BACKDROP)) this.#hiding.add(layer)
     if (!layer.mayHave(Trait.BACKDROP | Trait.MASK)) return
-    if (layer.rec.effects?.some(({ type }) => isBackdropType(type))) this.#backdrops.set(layer, null)
-    if (layer.rec.mask) this.masks.add(layer)
+    const { effects, styleIdForEffect, mask } = layer.rec
+    // a style may have got other effects since it was applied
+    if (styleIdForEffect || effects?.some(({ type }) => isBackdropType(type)))
+      this.#backdrops.set(layer, null)
+    if (mask) this.masks.add(layer)
   }
 
   /** What an instance shows may look beneath it, whatever its own record says. */
@@ -67,8 +70,9 @@ export class Damage {
     }
     this.#backdrops.forEach((known, node) => {
       if (scene.layers[node.at] !== node) return
-      const reach = known ?? backdropReach(node)
-      if (known === null) this.#backdrops.set(node, reach)
+      const reach = known ?? (node.type === 'INSTANCE' ? hooks.backdropReach(node) : backdropReach(node))
+      if (!reach) this.#backdrops.delete(node)
+      else if (known === null) this.#backdrops.set(node, reach)
       if (!reach || reach < leastReach || !scene.meets(topOf(scene.parent, node.at), region, reach)) return
       for (let up = scene.closedAround(node.at); up !== node.at; up = scene.closedAround(node.at)) {
         if (!scene.meets(up, region, reach)) return

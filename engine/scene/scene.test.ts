@@ -257,6 +257,39 @@ test('frosted glass in an instance changes with what moves behind it', () => {
   expect(scene.damage.take()).toContainEqual({ x: 100, y: 140, width: 100, height: 40 })
 })
 
+test.each([
+  ['a layer', '1:5'],
+  ['a layer in a component', '1:3'],
+  ['an instance', '1:4'],
+])('a style that turns into frosted glass changes with what moves behind %s', (_, user) => {
+  const box = (id: string, position: string, y: number, fields = {}) =>
+    layer(id, '0:1', position, { fillPaints, size: { x: 100, y: 40 }, ...at(100, y), ...fields })
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { fillPaints, size: { x: 20, y: 20 }, ...at(110, 110) }),
+      box('1:2', '"', 900, { type: 'SYMBOL' }),
+      layer('1:3', '1:2', '!', { fillPaints, size: { x: 100, y: 40 } }),
+      box('1:4', '#', 140, { type: 'INSTANCE', symbolData: { symbolID: '1:2' } }),
+      box('1:5', '$', 60),
+    ),
+  )
+  const [style] = run(engine, 'CREATE_STYLE', { type: 'EFFECT' }) as [string]
+  const scene = sceneOf(engine.it, engine.it.page!)
+  run(engine, 'APPLY_STYLE', { refs: [user], style })
+  engine.it.settle()
+  sceneOf(engine.it, engine.it.page!)
+  scene.damage.take()
+  engine.setProps([style], { effects: [{ type: 'BACKGROUND_BLUR', visible: true, radius: 15 }] })
+  engine.it.settle()
+  sceneOf(engine.it, engine.it.page!)
+  scene.damage.take()
+  engine.setProps(['1:1'], at(115, 110))
+  engine.it.settle()
+  sceneOf(engine.it, engine.it.page!)
+  const y = user === '1:5' ? 60 : 140
+  expect(scene.damage.take()).toContainEqual({ x: 100, y, width: 100, height: 40 })
+})
+
 test('a group’s shadow goes around all that its repeated layers show', () => {
   const shadow = { type: 'DROP_SHADOW' as const, visible: true, radius: 0, offset: { x: 0, y: 30 } }
   const transformModifiers = [
