@@ -16,6 +16,7 @@ import { addAttachments } from './attachments.ts'
 import {
   type FormatCommand,
   formatKey,
+  lineMove,
   linkAddress,
   matchPeople,
   mentionQuery,
@@ -31,6 +32,7 @@ import {
   leaveSelected,
   listLines,
   mentionChip,
+  moveFromName,
   namesIn,
   passMention,
   pasteText,
@@ -252,6 +254,8 @@ export function Composer({
         return
       }
     }
+    const move = lineMove(event.nativeEvent, IS_MAC)
+    if (move && moveFromName(move, event.shiftKey)) return event.preventDefault()
     const command = formatKey(event.nativeEvent, IS_MAC)
     if (command) {
       event.preventDefault()

@@ -65,6 +65,30 @@ export function formatKey(
   return (primary && !altKey && FORMATS[shiftKey ? `Shift ${code}` : code]) || null
 }
 
+export type LineMove = 'start' | 'end' | 'up' | 'down'
+
+const LINE_MOVES: Record<string, LineMove> = {
+  ArrowUp: 'up',
+  ArrowDown: 'down',
+  Home: 'start',
+  End: 'end',
+}
+const MAC_LINE_MOVES: Record<string, LineMove> = {
+  ArrowUp: 'up',
+  ArrowDown: 'down',
+  'Meta ArrowLeft': 'start',
+  'Meta ArrowRight': 'end',
+}
+
+/** Where a key takes the caret, seen from its line; null for every other key. */
+export function lineMove(
+  { key, metaKey, ctrlKey, altKey }: Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey'>,
+  mac: boolean,
+): LineMove | null {
+  if (ctrlKey || altKey) return null
+  return (mac ? MAC_LINE_MOVES : LINE_MOVES)[metaKey ? `Meta ${key}` : key] ?? null
+}
+
 /** The address that a typed link leads to; null for one that comments don't take. */
 export function linkAddress(typed: string): string | null {
   const address = typed.trim()

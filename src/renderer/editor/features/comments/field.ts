@@ -1,6 +1,7 @@
 import type { Mentionable, MessageSegment } from '../../../../shared/comments/records.ts'
 import { type ListCommand, toggleList } from '../../../design/index.ts'
-import { type Markup, MENTION, markupOf } from './segments.ts'
+import type { LineMove } from './composing.ts'
+import { AROUND, type Markup, MENTION, markupOf } from './segments.ts'
 
 // The composer's field: the page's own editing, and what it can't do by itself.
 
@@ -57,6 +58,47 @@ export function selectToName(field: Element, way: 'backward' | 'forward' | 'left
       : [word.endContainer, word.endOffset]
   selection.setBaseAndExtent(anchorNode, anchorOffset, node, offset)
   return isCut
+}
+
+/** What holds the name at whose edge the selection ends. */
+function nameAtFocus({ focusNode, focusOffset }: Selection): Element | null {
+  if (!(focusNode instanceof Element)) return null
+  const around = focusNode.matches(`[${AROUND}]`) ? focusNode : focusNode.childNodes[focusOffset]
+  return around instanceof Element && around.matches(`[${AROUND}]`) ? around : null
+}
+
+/**
+ * Right at a name that begins a line the browser takes the caret for one of the line above, and would go on from there.
+ * False where it does the rest by itself.
+ */
+export function moveFromName(move: LineMove, isExtending: boolean): boolean {
+  const selection = getSelection()
+  const name = selection && nameAtFocus(selection)
+  if (!name) return false
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+  const endAt = (node: Node, offset: number) =>
+    selection.setBaseAndExtent(anchorNode!, anchorOffset, node, offset)
+  const behind = document.createRange()
+  behind.setStartAfter(name)
+  if (focusNode === name && focusOffset > 0) {
+    endAt(behind.startContainer, behind.startOffset)
+    return false
+  }
+  const goFromBehind = (...steps: [way: 'backward' | 'forward', by: 'line' | 'lineboundary'][]) => {
+    selection.collapse(behind.startContainer, behind.startOffset)
+    for (const [way, by] of steps) selection.modify('move', way, by)
+  }
+  goFromBehind(['backward', 'lineboundary'])
+  if (nameAtFocus(selection) !== name) {
+    endAt(focusNode!, focusOffset)
+    return false
+  }
+  if (move === 'up') goFromBehind(['backward', 'line'], ['backward', 'lineboundary'])
+  if (move === 'down') goFromBehind(['forward', 'line'], ['backward', 'lineboundary'])
+  const isLastLine = move === 'down' && nameAtFocus(selection) === name
+  if (move === 'end' || isLastLine) goFromBehind(['forward', 'lineboundary'])
+  if (isExtending) endAt(selection.focusNode!, selection.focusOffset)
+  return true
 }
 
 /** As if it were typed: it can be undone. Lines stay lines. */

@@ -20,6 +20,8 @@ export interface FieldNode {
 }
 
 export const MENTION = 'data-mention'
+/** Holds a mention. */
+export const AROUND = 'data-around'
 
 const STYLE_OF: Record<string, InlineStyle> = {
   B: 'b',
@@ -131,7 +133,7 @@ function inlineMarkup(segment: InlineSegment): Markup[] {
   if (isMentionSegment(segment)) {
     const name = { tag: 'data', attributes: { [MENTION]: segment.user_id }, children: [segment.t] }
     // else the caret finds no place before a name that begins a line, and jumps to the line above
-    return [{ tag: 'span', attributes: { 'data-around': '' }, children: [name] }]
+    return [{ tag: 'span', attributes: { [AROUND]: '' }, children: [name] }]
   }
   let inside = segment.t
     .split('\n')
