@@ -10,11 +10,12 @@ export const addEvent = (
   action: FileAction,
   actorId: string,
   detail: string | null = null,
+  at = service.now(),
 ) =>
   t.all(
     `INSERT INTO file_activity (file_key, id, at, kind, action, actor_id, detail)
      VALUES ($1, (SELECT COALESCE(MAX(id), 0) + 1 FROM file_activity WHERE file_key = $1), $2, $3, $4, $5, $6)`,
-    [key, service.now(), FILE_ACTIONS[action], action, actorId, detail],
+    [key, at, FILE_ACTIONS[action], action, actorId, detail],
   )
 
 /** ms within which looking or editing again is the same visit. */

@@ -180,6 +180,37 @@ it.each([
   },
 )
 
+it('keeps the last name of two that arrive late: of two computers, and of one that lost its connection between them', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  await here.signIn(await ada.login())
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await sent(here, fileKey)
+  await there.signIn(await ada.login())
+  const copy = there.file('Plan')!.fileKey
+  here.net.isDown = there.net.isDown = true
+  await here.api.workspace.renameFile(fileKey, 'Older')
+  cloud.service.faults.ahead += 60_000
+  await there.api.workspace.renameFile(copy, 'Newer')
+  await expect.poll(() => there.store.ws.getMeta(copy).cloud?.renamed).toBe(true)
+  cloud.service.faults.ahead += 60_000
+  for (const each of [here, there, here]) {
+    each.net.isDown = false
+    await each.drafts.sync()
+  }
+  const names = () => [here.store.ws.getMeta(fileKey).name, there.store.ws.getMeta(copy).name]
+  expect(names()).toEqual(['Newer', 'Newer'])
+
+  cloud.service.faults.delay = 500
+  await here.api.workspace.renameFile(fileKey, 'On its way')
+  here.net.isDown = true
+  await here.api.workspace.renameFile(fileKey, 'Last')
+  await here.drafts.renamed(fileKey)
+  cloud.service.faults.delay = 0
+  here.net.isDown = false
+  for (const each of [here, there]) await each.drafts.sync()
+  expect(names()).toEqual(['Last', 'Last'])
+})
+
 it('brings a draft to the cloud that was made without a connection before its folder went to another computer', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]
   const token = await ada.login()

@@ -68,14 +68,16 @@ export const registerFiles: Group = (serve, service) => {
   })
 
   serve('PATCH /files/:key', async ({ access, body, caller }) => {
-    const { key, name, editor_type } = access.file
+    const { key, name, editor_type, created_at } = access.file
     const renamed = body.name !== undefined && body.name !== name
     const file = await db.tx(async (t) => {
       const [row] = await t.all<FileRow>(
         'UPDATE files SET name = $2, editor_type = $3 WHERE key = $1 RETURNING *',
         [key, body.name ?? name, body.editorType ?? editor_type],
       )
-      if (renamed) await addEvent(service, t, key, 'renamed', caller.user.id, row.name)
+      // of two names from a time without a connection the last one given stays, whichever comes first
+      const at = Math.max(created_at, service.now() - (body.ago ?? 0))
+      if (renamed) await addEvent(service, t, key, 'renamed', caller.user.id, row.name, at)
       return row
     })
     tellRights(service, `file:${key}`)

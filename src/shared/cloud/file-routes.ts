@@ -82,7 +82,8 @@ export const fileRoutes = {
     who: 'editor',
     rate: 'files',
     inRoom: true,
-    body: Type.Partial(Type.Object({ name: FileName, editorType: EditorType })),
+    /** `ago`: so many ms have passed since the person gave that name. */
+    body: Type.Partial(Type.Object({ name: FileName, ago: Count, editorType: EditorType })),
     answer: FileInfo,
   },
   'DELETE /files/:key': {

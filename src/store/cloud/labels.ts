@@ -11,9 +11,17 @@ import { refusalCode } from './refusals.ts'
 /** The service will say the same to this name for ever. */
 const FOR_GOOD: ReadonlySet<unknown> = new Set(['forbidden', 'invalid', 'not_found', 'gone'])
 
+/** ms that a name may take to the service before it is sent anew. */
+const PATIENCE = 30_000
+
+/** When a file got its name here, by this computer's clock. */
+const givenAt = (meta: FileMeta): number | undefined => parseHlc(meta._clk.name ?? '')?.ms
+
 /** Keeps what is written on the files of this computer in line with the service, in both directions. */
 export class FileLabels {
   readonly #sending = new Map<string, Promise<void>>()
+  /** Names that went out since the service surely had a file's last one: they may arrive after the next was given. */
+  readonly #tried = new Map<string, Set<string>>()
 
   constructor(
     private readonly host: PersonalHost,
@@ -69,11 +77,21 @@ export class FileLabels {
 
   /** Sends the name that a file got here. Where the service can't be reached, it goes there before its own comes back. */
   send(fileKey: string): Promise<void> {
-    const sending = this.#send(fileKey).finally(() => {
+    const earlier = this.#sending.get(fileKey)
+    const sending = (earlier ? this.#sendBehind(fileKey, earlier) : this.#send(fileKey)).finally(() => {
       if (this.#sending.get(fileKey) === sending) this.#sending.delete(fileKey)
     })
     this.#sending.set(fileKey, sending)
     return sending
+  }
+
+  /** Two names that are on their way at once may arrive in any order. */
+  async #sendBehind(fileKey: string, earlier: Promise<void>): Promise<void> {
+    const meta = this.host.getMeta(fileKey)
+    // the program may end before it is this one's turn
+    if (meta && this.#keyOf(meta)) await this.#noteUnsent(meta, true)
+    await earlier.catch(() => {})
+    await this.#send(fileKey)
   }
 
   async #send(fileKey: string): Promise<void> {
@@ -81,13 +99,17 @@ export class FileLabels {
     const meta = host.getMeta(fileKey)
     const key = meta && this.#keyOf(meta)
     if (!key) return
-    const { name } = meta
+    const name = clip(meta.name, LONGEST_FILE_NAME)
+    const ago = Math.max(0, host.now() - (givenAt(meta) ?? host.now()))
+    const signal = AbortSignal.timeout(PATIENCE)
+    this.#tried.set(fileKey, (this.#tried.get(fileKey) ?? new Set()).add(name))
     const isUnsent = await links.client
-      .call('PATCH /files/:key', { params: { key }, body: { name: clip(name, LONGEST_FILE_NAME) } })
+      .call('PATCH /files/:key', { params: { key }, body: { name, ago }, signal })
       .then(
         () => false,
         (error) => !FOR_GOOD.has(refusalCode(error)),
       )
+    if (!isUnsent && host.getMeta(fileKey)?.name === meta.name) this.#tried.delete(fileKey)
     await this.#noteUnsent(meta, isUnsent)
   }
 
@@ -114,7 +136,7 @@ export class FileLabels {
   /** Somebody renamed the file after it got its name here, which was still to be sent. */
   async #isOvertaken(meta: FileMeta): Promise<boolean> {
     const key = this.#keyOf(meta)
-    const given = parseHlc(meta._clk.name ?? '')?.ms
+    const given = givenAt(meta)
     if (!key || given === undefined) return false
     const query = { kinds: 'named', limit: String(COUNTS.page) }
     const asked = this.host.now()
@@ -128,7 +150,8 @@ export class FileLabels {
     // clocks of computers may be minutes off; the service read its own about halfway between question and answer
     const ahead = now === undefined ? 0 : now - (asked + this.host.now()) / 2
     const last = events.find(({ action }) => action === 'renamed')
-    return last !== undefined && last.at > given + ahead
+    if (!last || this.#tried.get(meta.fileKey)?.has(last.detail ?? '')) return false
+    return last.at > given + ahead
   }
 
   #keyOf(meta: FileMeta): string | null {
