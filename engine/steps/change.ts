@@ -104,13 +104,15 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
     const corner = cornerOf(node.parent)
     return { created: node.rec, ...(corner && { corner }) }
   }
-  const { before, laid, shift } = notes
   if (notes.removed) {
     const removed = originalOf(node, notes)
     const around = removed.parentIndex && node.doc.node(removed.parentIndex.guid)
     const left = around && isLayer(around.type) && leftGroup(around, trace)
     return { removed, ancestors: ancestorsOf(node, trace), ...(left && { left }) }
   }
+  const { shift } = notes
+  const isFlowBegun = beginsFlow(node, notes.before)
+  const { before, laid } = isFlowBegun ? withSize(node, notes) : notes
   const corner = 'transform' in before && node.parent ? spaceOf(node.parent) : undefined
   const group = groupLeft(node, before)
   const after: Record<string, unknown> = {}
@@ -122,8 +124,15 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
     ...(corner && { corner }),
     ...(group && { left: leftGroup(group, trace) }),
     ...(shift && { shift }),
-    ...((shift || beginsFlow(node, before)) && { still: stillIn(node, (child) => trace.get(child)) }),
+    ...((shift || isFlowBegun) && { still: stillIn(node, (child) => trace.get(child)) }),
   }
+}
+
+/** Whoever makes a row of a layer may be why it grows later, when somebody changes what lies in it. */
+function withSize({ rec }: DocNode, { before, laid = [] }: NodeTrace): Pick<NodeTrace, 'before' | 'laid'> {
+  return 'size' in before
+    ? { before, laid }
+    : { before: { ...before, size: rec.size }, laid: [...laid, 'size'] }
 }
 
 /** Where a group begins on its page; nothing for what doesn't go by the layers in it. */

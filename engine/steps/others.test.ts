@@ -200,6 +200,28 @@ test('a frame has its size again once an answer’s auto layout is undone, thoug
   expect(seen(engine, '1:3')).toEqual(['0:1', 3000, 0, 500, 500])
 })
 
+test.each<[string, (engine: TestEngine) => void, number]>([
+  [
+    'its size again, though it only grew with',
+    (engine) => set(engine, '1:1', { size: { x: 100, y: 160 } }),
+    100,
+  ],
+  ['room for', (engine) => engine.moveNodes(['1:2'], '1:3', 1), 200],
+])('a frame has %s what somebody did in it once its auto layout is undone', (_, change, height) => {
+  const engine = start()
+  engine.moveNodes(['1:1'], '1:3', 0)
+  set(engine, '1:3', { size: { x: 100, y: 100 } })
+  const flow = { stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT', stackCounterSizing: 'FIXED' }
+  answer(engine, () => set(engine, '1:3', flow))
+  expect(seen(engine, '1:3')).toEqual(['0:1', 3000, 0, 100, 100])
+  change(engine)
+  const grown = seen(engine, '1:3')
+  undoAnswer(engine)
+  expect(seen(engine, '1:3')).toEqual(['0:1', 3000, 0, 100, height])
+  engine.actorUndo(4, true)
+  expect(seen(engine, '1:3')).toEqual(grown)
+})
+
 test('letters that a colleague puts into a word being typed don’t keep its own from being undone', () => {
   const engine = start()
   const type = (characters: string) => {

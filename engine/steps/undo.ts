@@ -330,7 +330,7 @@ function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<str
       else if (fit) fields.transform = multiply(edit.before!.transform ?? IDENTITY, fit)
     } else if (field === 'size') {
       const size = !isStretched(node, edits) && withoutFill(rec, around, edit.after!.size, edit.before!.size)
-      if (size) fields.size = size
+      if (size) fields.size = hasNewcomers(node, edit, edits) ? larger(size, rec.size!) : size
     } else if (field === 'parentIndex' && isOnlyReordered(node, edit)) fields.parentIndex = before.parentIndex
   }
   // its place counts from where somebody has put it since
@@ -395,6 +395,12 @@ const isStretched = (container: DocNode, edits: Edits): boolean =>
     if (isInFlow(child.rec as SizingNode, container.rec as SizingNode)) return false
     return (['transform', 'size'] as const).some((field) => field in after && differs(child, after, field))
   })
+
+/** Whether others put something into a layer since a step made a row of it: that would be cut off in a smaller one. */
+const hasNewcomers = ({ nodes }: DocNode, { still }: NodeEdit, edits: Edits): boolean =>
+  !!still && nodes.some(({ key }) => !(key in still) && !edits.has(key))
+
+const larger = (a: Vector, b: Vector): Vector => ({ x: Math.max(a.x, b.x), y: Math.max(a.y, b.y) })
 
 /**
  * The items of a field that a step changed and nobody else since. Of texts each letter stands by itself, but for those
