@@ -53,7 +53,7 @@ export interface NodeEdit {
   left?: LeftGroup
   /**
    * Children that the step and the fitting together left where they were, with that place; the same of those that it made a
-   * row, a column or a grid of.
+   * row, a column or a grid of, or let out of one.
    */
   still?: Record<string, NodeChange['transform']>
 }
@@ -124,7 +124,9 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
     ...(corner && { corner }),
     ...(group && { left: leftGroup(group, trace) }),
     ...(shift && { shift }),
-    ...((shift || isFlowBegun) && { still: stillIn(node, (child) => trace.get(child)) }),
+    ...((shift || isFlowBegun || endsFlow(node, notes.before)) && {
+      still: stillIn(node, (child) => trace.get(child)),
+    }),
   }
 }
 
@@ -150,6 +152,10 @@ export const spaceOf = (parent: DocNode): Corner => ({
 /** Whether a step made a row, a column or a grid of the layers in a node. */
 export const beginsFlow = ({ rec }: DocNode, before: Partial<NodeChange>): boolean =>
   'stackMode' in before && isFlow(rec.stackMode) && !isFlow(before.stackMode)
+
+/** Whether it lets them lie free. */
+export const endsFlow = ({ rec }: DocNode, before: Partial<NodeChange>): boolean =>
+  isFlow(before.stackMode) && !isFlow(rec.stackMode)
 
 /** So many layers are enough to tell whether a group begins elsewhere because of one at its edge. */
 const BESIDE = 4

@@ -92,6 +92,29 @@ test.each<[string, string, (engine: TestEngine) => void]>([
   expect(engine.readNode(ref)!.parentIndex!.guid).toBe(held)
 })
 
+test('a layer lies where a colleague moved it while its frame had no auto layout, once that is undone', () => {
+  const engine = start()
+  engine.setProps(['1:5'], { transform: translation(150, 60) })
+  const places = () => ['1:4', '1:5'].map((each) => box(engine, each).slice(0, 2))
+  for (const name of ['ADD_AUTO_LAYOUT', 'REMOVE_AUTO_LAYOUT'] as const) {
+    engine.setSelection(['1:3'])
+    engine.runCommand(name)
+  }
+  const [first] = places()
+  colleague(engine, (other) => other.setProps(['1:5'], { transform: translation(310, 240) }))
+  const moved = [first, [1210, 240]]
+  expect(places()).toEqual(moved)
+  engine.undo()
+  const inRow = places()
+  expect(inRow).not.toEqual(moved)
+  engine.undo()
+  expect(places()).toEqual([[930, 20], moved[1]])
+  engine.redo()
+  expect(places()).toEqual(inRow)
+  engine.redo()
+  expect(places()).toEqual(moved)
+})
+
 test('nudges before and after a colleague groups a layer are undone as one', () => {
   const engine = start()
   const nudge = () => {

@@ -8,6 +8,7 @@ import { Replaced, Trace } from '../doc/trace.ts'
 import { E_BUSY, E_INVALID, OK, type Refusal, type Status, type UndoState } from '../engine.ts'
 import { hooks, type NodeTrace } from '../hooks.ts'
 import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
+import { keepFreed } from './freed.ts'
 import { mergeEdits } from './joined.ts'
 import { KeptEdits } from './kept.ts'
 import { laidIn, movesNothing, storeLayout } from './laid.ts'
@@ -477,6 +478,7 @@ export class Steps {
         return true
       }
       const { edits, message, refs } = undone
+      keepFreed(doc, step.edits, trace, from)
       to.push({ ...step, edits, run: false })
       if (history === 0) {
         this.#fresh = false
