@@ -56,6 +56,21 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     ],
   ],
   [
+    'a list of words that rested near by, from far',
+    [
+      box('1:1', '0:1', 100, 100, { type: 'FRAME', size: { x: 800, y: 400 }, fillPaints: [] }),
+      ...[0, 1, 2, 3].map((i) =>
+        box(`1:${i + 2}`, '1:1', i * 200, 0, {
+          type: 'TEXT',
+          size: { x: 180, y: 200 },
+          textData: { characters: 'brown\nfox\njumps\nover\na\nlazy\ndog' },
+        }),
+      ),
+    ],
+    [['wait', 600]],
+    [['setCamera', { x: 0, y: 0, zoom: 0.1 }]],
+  ],
+  [
     'a line that wiggles around a box, wherever it is aligned, moved',
     [
       box('1:1', '0:1', 80, 80, {

@@ -16,7 +16,7 @@ import { MediaFrames } from './media.ts'
 import { MINIATURE_SCALE, Miniature, shownAs } from './miniature.ts'
 import { fillingMemory, type PixelRoom } from './pixels.ts'
 import { PlainBoxes } from './plain.ts'
-import { drawSpeck, type FillBox } from './specks.ts'
+import { barsUpTo, drawSpeck, type FillBox } from './specks.ts'
 
 /** Containers with at most so many layers below them are recorded whole. */
 const MOST_RECORDED = 256
@@ -35,12 +35,25 @@ interface Chunk {
   changed: number
   /** The scale it was recorded at, when something in it depends on that. */
   scale: number
+  /** Above the one scale and up to the other its texts are letters or mere bars, as they were recorded. */
+  least: number
+  most: number
   used: number
   /** It holds copies of pictures. */
   copies?: boolean
   /** It holds motifs that are joined for its scale. */
   joins?: boolean
 }
+
+const unrecorded = (rev: number, changed: number, used: number): Chunk => ({
+  picture: null,
+  rev,
+  changed,
+  scale: 0,
+  least: 0,
+  most: Number.POSITIVE_INFINITY,
+  used,
+})
 
 /**
  * Paints a page into any canvas: the visible canvas, its tiles, pictures. What rests is replayed from
@@ -316,11 +329,7 @@ export class PagePainter {
     const now = performance.now()
     const rev = (layer as Partial<DocNode>).look ?? layer.rev
     let chunk = this.#chunks.get(layer)
-    if (!chunk)
-      this.#chunks.set(
-        layer,
-        (chunk = { picture: null, rev, changed: Number.NEGATIVE_INFINITY, scale: 0, used: 0 }),
-      )
+    if (!chunk) this.#chunks.set(layer, (chunk = unrecorded(rev, Number.NEGATIVE_INFINITY, now)))
     chunk.used = now
     if (chunk.rev !== rev) {
       chunk.picture?.delete()
@@ -330,10 +339,13 @@ export class PagePainter {
     }
     const smaller = chunk.joins ? 1.5 : 3
     const old = chunk.scale && (look.scale > chunk.scale * 1.5 || look.scale < chunk.scale / smaller)
-    if (chunk.picture && !old) return chunk.picture
+    const reads = look.scale > chunk.least && look.scale <= chunk.most
+    if (chunk.picture && !old && reads) return chunk.picture
     if (now - chunk.changed < REST_MS) return null
     chunk.picture?.delete()
     chunk.picture = null
+    chunk.least = 0
+    chunk.most = Number.POSITIVE_INFINITY
     let scaled = false
     const joined = motifsJoined()
     this.recorded++
@@ -353,6 +365,11 @@ export class PagePainter {
         return look.scale
       },
       child: (into, child) => {
+        if (child.get('type') === 'TEXT') {
+          const bars = barsUpTo(child)
+          if (look.scale > bars) chunk.least = Math.max(chunk.least, bars)
+          else chunk.most = Math.min(chunk.most, bars)
+        }
         if (look.view.outlines && look.scale < 1 && this.#plain.drawFarLines(into, child, recording.scale))
           return
         if (look.view.outlines || look.view.frameOutlines) return paintChild(into, child, recording)
@@ -384,7 +401,7 @@ export class PagePainter {
     const now = performance.now()
     for (const node of nodes)
       if (node.page && !node.packed && node.nodes.length && !this.#chunks.has(node))
-        this.#chunks.set(node, { picture: null, rev: node.look, changed: now, scale: 0, used: now })
+        this.#chunks.set(node, unrecorded(node.look, now, now))
   }
 
   /** Forgets some recordings; `used` is when one was last replayed. */

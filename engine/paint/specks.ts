@@ -37,12 +37,19 @@ export function drawTiny(layer: Layer, scale: number, fill: FillBox): boolean {
   return true
 }
 
+/** The scale up to which a text is drawn as a bar. */
+export function barsUpTo(layer: Layer): number {
+  let size = layer.get('fontSize')
+  for (const style of layer.get('textData')?.styleOverrideTable ?? [])
+    size = Math.max(size, style.fontSize ?? 0)
+  return LEAST_LETTERS / size
+}
+
 /** Letters smaller than a pixel are a grey block, as long and high as so many of them roughly are. */
 function drawBars(layer: Layer, scale: number, fill: FillBox): boolean {
+  if (scale > barsUpTo(layer)) return false
   const size = layer.get('fontSize')
-  if (size * scale > LEAST_LETTERS) return false
   const text = layer.get('textData')
-  if (text?.styleOverrideTable?.some((style) => (style.fontSize ?? 0) * scale > LEAST_LETTERS)) return false
   const paint = layer.get('fillPaints').findLast((each) => each.visible !== false)
   const color = paint?.color ?? paint?.stops?.[0]?.color
   if (!paint || !color) return true
