@@ -1,48 +1,74 @@
 import { isNear } from '../../src/shared/document/index.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
-import type { Matrix } from '../../src/shared/schema/index.ts'
+import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
+import { guidKey, type Matrix } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { Edits, NodeEdit } from './change.ts'
 import { KeptEdits } from './kept.ts'
+import { isElsewhere } from './others.ts'
 import type { Step } from './steps.ts'
 
 /*
- * Somebody makes a row of a frame and a frame of it again, and a colleague moves a layer in there. The first undo brings the
- * row back, which puts the layer into its order. The next one ends it, and the layer lies where the colleague left it.
+ * Somebody makes a row of some layers and lets them out of it again, and a colleague moves one. The first undo brings the row
+ * back, which puts the layer into its order. The next one ends it, and the layer lies where the colleague left it.
  */
+
+/** A layer that somebody moved while no flow held it. */
+interface Freed {
+  key: string
+  /** What it lay in then. */
+  around: string
+  place: Matrix
+}
 
 const isBegun = ({ before, after }: NodeEdit = {}) => !isFlow(before?.stackMode) && isFlow(after?.stackMode)
 const isEnded = ({ before, after }: NodeEdit) => isFlow(before?.stackMode) && !isFlow(after?.stackMode)
 
 /** Once a step is taken back: `next` are the steps that may follow it, the first of them last. */
-export function keepFreed(doc: Doc, step: KeptEdits, undone: Trace, next: readonly Step[]): void {
-  for (const [holder, edit] of step.whole) {
-    if (!edit.still || !isEnded(edit)) continue
-    const places = movedSince(doc, edit.still, undone)
-    const begun = places.size > 0 && next.findLast(({ edits }) => isBegun(edits.whole.get(holder)))
-    if (begun) begun.edits = new KeptEdits(withPlaces(begun.edits.unpack(), holder, places))
+export function keepFreed(doc: Doc, made: Edits, undone: Trace, next: readonly Step[]): void {
+  const found = new Map<Step, Freed[]>()
+  for (const freed of freedSince(doc, made, undone)) {
+    const { key, around } = freed
+    const held = next.findLast(
+      ({ edits }) =>
+        isBegun(edits.whole.get(around)) ||
+        edits.placed.some((each) => each.key === key && guidKey(each.from) === around),
+    )
+    if (!held) continue
+    const known = found.get(held)
+    if (known) known.push(freed)
+    else found.set(held, [freed])
   }
+  for (const [step, freed] of found) step.edits = new KeptEdits(withPlaces(step.edits.unpack(), freed))
 }
 
-/** Where layers lay that somebody moved after a step had left them. */
-function movedSince(doc: Doc, still: NonNullable<NodeEdit['still']>, undone: Trace): Map<string, Matrix> {
-  const places = new Map<string, Matrix>()
-  for (const [key, left] of Object.entries(still)) {
+function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
+  const found: Freed[] = []
+  const note = (key: string, around: string, left: Matrix | undefined) => {
     const node = doc.node(key)
-    const place = node && (undone.get(node)?.before.transform ?? node.rec.transform)
-    if (place && left && !isNear(place, left)) places.set(key, place)
+    if (!node || !left || !isInFlow(node.rec as SizingNode, node.parent?.rec as SizingNode)) return
+    const place = undone.get(node)?.before.transform ?? node.rec.transform
+    if (place && !isNear(place, left)) found.push({ key, around, place })
   }
-  return places
+  for (const [key, edit] of made) {
+    const { still, before, after } = edit
+    if (still && isEnded(edit)) for (const child in still) note(child, key, still[child])
+    const home = before?.parentIndex && after?.parentIndex
+    if (home && isElsewhere(before, after)) note(key, guidKey(home.guid), after.transform)
+  }
+  return found
 }
 
-/** The same step as if it had found layers of a frame there. */
-function withPlaces(edits: Edits, holder: string, places: ReadonlyMap<string, Matrix>): Edits {
-  const still = { ...edits.get(holder)!.still }
-  for (const [key, transform] of places) {
-    const edit = edits.get(key)
-    if (!edit?.before || !('transform' in edit.before)) still[key] = transform
-    else if (!edit.before.parentIndex) edits.set(key, { ...edit, before: { ...edit.before, transform } })
+/** The same step as if it had found the layers there. */
+function withPlaces(edits: Edits, freed: readonly Freed[]): Edits {
+  for (const { key, around, place } of freed) {
+    const [edit, holder] = [edits.get(key), edits.get(around)]
+    const from = edit?.before?.parentIndex
+    if (from && guidKey(from.guid) !== around) continue
+    if (edit?.before && 'transform' in edit.before)
+      edits.set(key, { ...edit, before: { ...edit.before, transform: place } })
+    else if (holder) edits.set(around, { ...holder, still: { ...holder.still, [key]: place } })
   }
-  return edits.set(holder, { ...edits.get(holder), still })
+  return edits
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { multiply, rotation, scaling, translation } from '../../src/shared/geometry/matrix.ts'
+import type { CommandName } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 
 const frame = (guid: string, parent: string, transform: object, more: object = {}) =>
@@ -92,14 +93,15 @@ test.each<[string, string, (engine: TestEngine) => void]>([
   expect(engine.readNode(ref)!.parentIndex!.guid).toBe(held)
 })
 
-test('a layer lies where a colleague moved it while its frame had no auto layout, once that is undone', () => {
+test.each<[string, string[], CommandName[]]>([
+  ['its frame had no auto layout', ['1:3'], ['ADD_AUTO_LAYOUT', 'REMOVE_AUTO_LAYOUT']],
+  ['it was out of a new row', ['1:4', '1:5'], ['ADD_AUTO_LAYOUT', 'UNGROUP']],
+])('a layer lies where a colleague moved it while %s, once all of that is undone', (_, refs, commands) => {
   const engine = start()
   engine.setProps(['1:5'], { transform: translation(150, 60) })
   const places = () => ['1:4', '1:5'].map((each) => box(engine, each).slice(0, 2))
-  for (const name of ['ADD_AUTO_LAYOUT', 'REMOVE_AUTO_LAYOUT'] as const) {
-    engine.setSelection(['1:3'])
-    engine.runCommand(name)
-  }
+  engine.setSelection(refs)
+  for (const name of commands) engine.runCommand(name)
   const [first] = places()
   colleague(engine, (other) => other.setProps(['1:5'], { transform: translation(310, 240) }))
   const moved = [first, [1210, 240]]

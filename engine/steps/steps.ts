@@ -477,8 +477,8 @@ export class Steps {
         if (history === 0) this.host.historyChanged()
         return true
       }
-      const { edits, message, refs } = undone
-      keepFreed(doc, step.edits, trace, from)
+      const { edits, made, message, refs } = undone
+      keepFreed(doc, made, trace, from)
       to.push({ ...step, edits, run: false })
       if (history === 0) {
         this.#fresh = false
@@ -519,7 +519,7 @@ export class Steps {
     noteLaidBack(doc, made, trace)
     restampEdited(doc, trace)
     const edits = asMoved(turnedRound(kept, KeptEdits.of(trace)), returned)
-    return { edits, ...messageOf(doc, trace, edits) }
+    return { edits, made, ...messageOf(doc, trace, edits) }
   }
 
   /** What undo and redo would do; with `fields` only if they write nothing else. */
