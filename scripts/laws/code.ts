@@ -4,6 +4,7 @@ import { documentOf, type TestEngine, testEngine } from '../../engine/fixture.ts
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
 import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import { isVectorClass } from '../../src/shared/dev/css-layer.ts'
+import { paddingOf } from '../../src/shared/dev/notes.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
 import { tracksOf } from '../../src/shared/geometry/grid-tracks.ts'
 import { hugs, sizingOf } from '../../src/shared/geometry/sizing.ts'
@@ -154,8 +155,10 @@ function isOverfull(engine: TestEngine, ref: string): boolean {
   if (!isFlow(parent.stackMode)) return false
   return children.some((child) => {
     const { transform, size: own, type, strokePaints, strokeWeight = 1 } = child
-    // browsers never make a layer less than its border
-    if (strokePaints?.length && Math.min(own!.x, own!.y) < strokeWeight * 2) return true
+    // browsers never make a layer less than its border and padding
+    const border = strokePaints?.length ? strokeWeight * 2 : 0
+    const [top, right, bottom, left] = paddingOf(child)
+    if (own!.x < left + right + border || own!.y < top + bottom + border) return true
     const fills = (['x', 'y'] as const).filter((axis) => sizingOf(child, parent, axis) === 'FILL')
     if (fills.some((axis) => type === 'TEXT' || hugs(parent, axis))) return true
     const { m02 = 0, m12 = 0 } = transform ?? {}
