@@ -1,6 +1,7 @@
 import type { Canvas, Surface } from 'canvaskit-wasm'
 import { shownPageColor } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
+import { contains, grown } from '../../src/shared/geometry/matrix.ts'
 import { Badges } from '../chrome/badges.ts'
 import { CanvasPen } from '../chrome/pen.ts'
 import { Stamps } from '../chrome/stamps.ts'
@@ -78,7 +79,7 @@ export class CanvasPainter implements CanvasView {
   readonly painter: PagePainter
   readonly pen: CanvasPen
   unfinished = false
-  /** Paints what the tiles have around the view until a time, and answers whether that's all; null for nothing. */
+  /** Does what can wait until the page rests, until a time, and answers whether that's all; null for nothing. */
   #surround: ((until: number) => boolean) | null = null
   stage: Staged | null = null
   #surfaces: Surfaces | null = null
@@ -323,8 +324,8 @@ export class CanvasPainter implements CanvasView {
     this.#tiles!.harm(page.key, damage)
     const few = scene.countWithin(box, DIRECT_LAYERS) < DIRECT_LAYERS
     // the processor paints each pixel itself: there even a short list is worth keeping
-    const keeps =
-      few && this.software && scene.damage.backdropsAt(box).every(({ reach }) => reach * scale <= MOST_MARGIN)
+    const blurs = few && this.software ? scene.damage.backdropsAt(box) : null
+    const keeps = !!blurs?.every(({ reach }) => reach * scale <= MOST_MARGIN)
     const rests = start - this.#zoomed > ZOOM_REST_MS
     if (it.view.pixelPreview && scale > it.view.pixelPreview)
       this.#drawPixels(canvas, page, box, it.view.pixelPreview)
@@ -332,7 +333,17 @@ export class CanvasPainter implements CanvasView {
       canvas.clear(pageColor(page, it.theme))
       this.painter.paint(canvas, page, box, matrixOf(view))
       this.#direct = performance.now() - start
+      // what lies beyond the canvas is missing in blurs at its edge
+      if (keeps && blurs!.some((blur) => !contains(box, grown(blur.box, blur.reach))))
+        this.#surround = () => this.#renewRested()
     } else this.#drawTiles(canvas, view, start, few && rests, again)
+  }
+
+  /** Asks for another frame once the zoom surely rests. */
+  #renewRested(): boolean {
+    const rests = performance.now() - this.#zoomed > GESTURE_MS
+    if (rests) this.it.redraw()
+    return rests
   }
 
   /** Whether a few layers, such as blurred ones, took long to paint at the last zoom. */

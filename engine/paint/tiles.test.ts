@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { documentOf, layer, page } from '../fixture.ts'
 import { open } from './chance/play.ts'
-import { clock, type Stage, startStage } from './chance/stage.ts'
+import { clock, type Stage, startStage, WIDTH } from './chance/stage.ts'
 
 beforeAll(startStage)
 
@@ -104,6 +104,28 @@ test('beside a blurred background little is painted twice while the page moves',
   }
   const blur = { type: 'BACKGROUND_BLUR', radius: 40, visible: true }
   expect(painted([blur])).toBeLessThan(painted() / 2)
+})
+
+test('a blurred background at the canvas’s edge shows what lies beyond it as soon as a zoom rests', () => {
+  const box = (guid: string, x: number, fields: object) =>
+    layer(guid, '0:1', guid, {
+      size: { x: 300, y: 600 },
+      transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 },
+      ...fields,
+    } as never)
+  const black = { fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }] }
+  const glass = { effects: [{ type: 'BACKGROUND_BLUR', radius: 60, visible: true }] }
+  const layers = documentOf(box('1:1', 2 * WIDTH, black), box('1:2', 2 * WIDTH - 150, glass))
+  const stage = open({ layers: layers.nodeChanges, steps: [] })
+  const last = () => stage.canvas.pixels[(100 * WIDTH + WIDTH - 1) * 4]!
+  try {
+    stage.rested()
+    stage.call('setCamera', { x: 0, y: 0, zoom: 0.5 })
+    stage.paint()
+    expect(last()).toBeLessThan(150)
+  } finally {
+    stage.end()
+  }
 })
 
 test('bricks lie side by side without a seam, also after zooming out', () => {

@@ -107,9 +107,7 @@ export const windows: Law<Case> = {
       other.call('setViewportInsets', ...insets)
       for (const place of [camera, other.it.camera, ...each.places]) {
         for (const stage of [own, other]) stage.call('setCamera', place)
-        const differ = () => difference(own.rested(), other.rested(), own.it.seen)
-        // blurs at the canvas's edge have less around them in the first picture after a zoom
-        const where = differ() && differ()
+        const where = difference(own.rested(), other.rested(), own.it.seen)
         if (where) throw new Fault(`Two windows differ: ${where} at ${JSON.stringify(place)}`)
       }
     } finally {
