@@ -111,8 +111,8 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
     return { removed, ancestors: ancestorsOf(node, trace), ...(left && { left }) }
   }
   const { shift } = notes
-  const isFlowBegun = beginsFlow(node, notes.before)
-  const { before, laid } = isFlowBegun ? withSize(node, notes) : notes
+  const isOtherFlow = changesFlow(node, notes.before)
+  const { before, laid } = isOtherFlow ? withSize(node, notes) : notes
   const corner = 'transform' in before && node.parent ? spaceOf(node.parent) : undefined
   const group = groupLeft(node, before)
   const after: Record<string, unknown> = {}
@@ -124,7 +124,7 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
     ...(corner && { corner }),
     ...(group && { left: leftGroup(group, trace) }),
     ...(shift && { shift }),
-    ...((shift || isFlowBegun || endsFlow(node, notes.before)) && {
+    ...((shift || isOtherFlow) && {
       still: stillIn(node, (child) => trace.get(child)),
     }),
   }
@@ -149,13 +149,9 @@ export const spaceOf = (parent: DocNode): Corner => ({
   of: parent.key,
 })
 
-/** Whether a step made a row, a column or a grid of the layers in a node. */
-export const beginsFlow = ({ rec }: DocNode, before: Partial<NodeChange>): boolean =>
-  'stackMode' in before && isFlow(rec.stackMode) && !isFlow(before.stackMode)
-
-/** Whether it lets them lie free. */
-export const endsFlow = ({ rec }: DocNode, before: Partial<NodeChange>): boolean =>
-  isFlow(before.stackMode) && !isFlow(rec.stackMode)
+/** Whether a step made a row, a column or a grid of the layers in a node, or let them out of one. */
+export const changesFlow = ({ rec }: DocNode, before: Partial<NodeChange>): boolean =>
+  'stackMode' in before && isFlow(rec.stackMode) !== isFlow(before.stackMode)
 
 /** So many layers are enough to tell whether a group begins elsewhere because of one at its edge. */
 const BESIDE = 4

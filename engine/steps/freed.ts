@@ -1,7 +1,7 @@
-import { isNear } from '../../src/shared/document/index.ts'
+import { isNear, sameValue } from '../../src/shared/document/index.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
-import { guidKey, type Matrix } from '../../src/shared/schema/index.ts'
+import { guidKey, type Matrix, type Vector } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { Edits, NodeEdit } from './change.ts'
@@ -14,12 +14,13 @@ import type { Step } from './steps.ts'
  * back, which puts the layer into its order. The next one ends it, and the layer lies where the colleague left it.
  */
 
-/** A layer that somebody moved while no flow held it. */
+/** A layer that somebody moved while no flow held it, or resized while it was none. */
 interface Freed {
   key: string
-  /** What it lay in then. */
+  /** What it lay in then, or itself. */
   around: string
-  place: Matrix
+  place?: Matrix
+  size?: Vector
 }
 
 const isBegun = ({ before, after }: NodeEdit = {}) => !isFlow(before?.stackMode) && isFlow(after?.stackMode)
@@ -40,7 +41,7 @@ export function keepFreed(doc: Doc, made: Edits, undone: Trace, next: readonly S
     if (known) known.push(freed)
     else found.set(held, [freed])
   }
-  for (const [step, freed] of found) step.edits = new KeptEdits(withPlaces(step.edits.unpack(), freed))
+  for (const [step, freed] of found) step.edits = new KeptEdits(withFreed(step.edits.unpack(), freed))
 }
 
 function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
@@ -53,17 +54,26 @@ function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
   }
   for (const [key, edit] of made) {
     const { still, before, after } = edit
-    if (still && isEnded(edit)) for (const child in still) note(child, key, still[child])
+    if (still && isEnded(edit)) {
+      for (const child in still) note(child, key, still[child])
+      const node = doc.node(key)
+      const size = node && (undone.get(node)?.before.size ?? node.rec.size)
+      if (size && !sameValue(size, after!.size)) found.push({ key, around: key, size })
+    }
     const home = before?.parentIndex && after?.parentIndex
     if (home && isElsewhere(before, after)) note(key, guidKey(home.guid), after.transform)
   }
   return found
 }
 
-/** The same step as if it had found the layers there. */
-function withPlaces(edits: Edits, freed: readonly Freed[]): Edits {
-  for (const { key, around, place } of freed) {
+/** The same step as if it had found the layers so. */
+function withFreed(edits: Edits, freed: readonly Freed[]): Edits {
+  for (const { key, around, place, size } of freed) {
     const [edit, holder] = [edits.get(key), edits.get(around)]
+    if (size) {
+      edits.set(key, { ...edit, before: { ...edit!.before, size } })
+      continue
+    }
     const from = edit?.before?.parentIndex
     if (from && guidKey(from.guid) !== around) continue
     if (edit?.before && 'transform' in edit.before)

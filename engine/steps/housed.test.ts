@@ -117,6 +117,19 @@ test.each<[string, string[], CommandName[]]>([
   expect(places()).toEqual(moved)
 })
 
+test('a frame has the size that a colleague gave it while it had no auto layout, once all of that is undone', () => {
+  const engine = start()
+  engine.setProps(['1:5'], { transform: translation(30, 380) })
+  engine.setSelection(['1:3'])
+  engine.runCommand('ADD_AUTO_LAYOUT')
+  engine.runCommand('REMOVE_AUTO_LAYOUT')
+  colleague(engine, (other) => other.setProps(['1:3'], { size: { x: 640, y: 610 } }))
+  engine.undo()
+  expect(box(engine, '1:3')).toEqual([900, 0, 640, 500])
+  engine.undo()
+  expect(box(engine, '1:3')).toEqual([900, 0, 640, 610])
+})
+
 test('nudges before and after a colleague groups a layer are undone as one', () => {
   const engine = start()
   const nudge = () => {

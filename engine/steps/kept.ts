@@ -12,7 +12,7 @@ import {
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
-import { beginsFlow, depthOf, type Edits, editOf, endsFlow, groupLeft, spaceOf } from './change.ts'
+import { changesFlow, depthOf, type Edits, editOf, groupLeft, spaceOf } from './change.ts'
 
 /** Of a step's edits, or of its changed fields, so many are measured; the others are taken to be like them. */
 const MEASURED = 200
@@ -257,12 +257,7 @@ const sameGuid = (a: Guid, b: Guid) => a.localID === b.localID && a.sessionID ==
 const bothUpright = (a: unknown, b: unknown) => isUpright(a as Matrix) && isUpright(b as Matrix)
 
 const isWhole = ({ created, removed, before, shift }: NodeTrace, node: DocNode) =>
-  created ||
-  removed ||
-  shift !== undefined ||
-  !!groupLeft(node, before) ||
-  beginsFlow(node, before) ||
-  endsFlow(node, before)
+  created || removed || shift !== undefined || !!groupLeft(node, before) || changesFlow(node, before)
 
 function editBytes(edits: Edits): number {
   let [bytes, count] = [0, 0]
