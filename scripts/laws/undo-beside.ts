@@ -1,4 +1,5 @@
 import type { TestEngine } from '../../engine/fixture.ts'
+import { isFlow } from '../../src/shared/document/kinds.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Meeting, Person } from '../../src/store/cloud/people/fixture.ts'
 import { begin, ORGANISING, PLAIN, pageByChance } from './deeds.ts'
@@ -77,6 +78,8 @@ class Day {
 
 interface Seen {
   parent: string
+  /** What lies on the page itself of all that it lies in. */
+  top: string
   /** As text, for `unlikeIn`. */
   look: string
 }
@@ -85,24 +88,43 @@ interface Seen {
 function seenBy({ engine }: Person): Map<string, Seen> {
   engine.it.settle()
   const rows = engine.readNodes([PAGE], { subtree: true }).slice(1)
-  return new Map(
-    rows.map(({ guid, parentIndex, type, opacity, fillPaints, fontSize, textData, visible, stackMode }) => {
-      const { x, y, width, height } = engine.pageBox([guid])!
-      const look = { x, y, width, height, type, opacity, fillPaints, fontSize, visible, stackMode }
-      const parent = parentIndex!.guid as unknown as string
-      return [guid, { parent, look: JSON.stringify({ ...look, words: textData?.characters }) }]
-    }),
-  )
+  const holders = new Set(rows.map(({ parentIndex }) => String(parentIndex!.guid)))
+  const seen = new Map<string, Seen>()
+  for (const { guid, parentIndex, stackMode, textData, ...row } of rows) {
+    const { type, opacity, fillPaints, fontSize, visible } = row
+    const { x, y, width, height } = engine.pageBox([guid])!
+    // a row that is empty by now is as large as it happened to be last
+    const size = isFlow(stackMode) && !holders.has(guid) ? {} : { width, height }
+    const look = { x, y, ...size, type, opacity, fillPaints, fontSize, visible, stackMode }
+    const parent = String(parentIndex!.guid)
+    const top = seen.get(parent)?.top ?? guid
+    seen.set(guid, { parent, top, look: JSON.stringify({ ...look, words: textData?.characters }) })
+  }
+  return seen
+}
+
+const BOX = ['x', 'y', 'width', 'height']
+
+/**
+ * What I had deleted, or taken elsewhere, outlives what it lay in when my colleague deletes that. Rows and groups make room
+ * for it: these are the layers there.
+ */
+function besideSaved(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
+  const tops = new Set([...day].flatMap(([ref, { top }]) => (isMine(ref) || alone.has(ref) ? [] : top)))
+  return new Set([...day].flatMap(([ref, { top }]) => (tops.has(top) ? ref : [])))
 }
 
 /** What is otherwise than in the day without me. */
 function unlikeAlone(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
   const found = new Set<string>()
+  const movedOver = besideSaved(alone, day)
   for (const [ref, { parent, look }] of alone) {
     const now = day.get(ref)
     const unlike = unlikeIn(look, now?.look)
-    if (unlike) for (const each of unlike.split(', ')) found.add(`${each}: ${ref}`)
-    if (now && now.parent !== parent) found.add(`it lies in ${now.parent}: ${ref}`)
+    for (const each of unlike ? unlike.split(', ') : [])
+      if (!movedOver.has(ref) || !BOX.includes(each.split(' ')[0]!)) found.add(`${each}: ${ref}`)
+    // a group goes with the last layer that my colleague deletes in it: what I bring back lies where that did
+    if (now && now.parent !== parent && day.has(parent)) found.add(`it lies in ${now.parent}: ${ref}`)
   }
   // what I made stays around what my colleague has in it
   const holdsTheirs = (ref: string): boolean =>
