@@ -82,6 +82,9 @@ const STRAY = 0.01
 /** So far parts of a bend turn that are one area. */
 const COARSE = 0.25
 
+/** How far a bend that overlaps reaches into the lines beside it, as a share of half the line's width. */
+const OVERLAP = 1 / 12
+
 /** Areas that run the same way round as what the drawing library makes of a line. */
 class Areas {
   private readonly pen = new Pen()
@@ -118,11 +121,28 @@ class Areas {
       const [from, to] = [before?.pieces.at(-1), stretch.pieces[0]]
       // the corner between them
       if (from && !isSmooth(from, to)) lines.push(cornerOf(from, to, this.radius / 50))
-      if (stretch.isNarrow) this.bend(placesOf(stretch, this.step))
-      else line.push(...curvesOf(stretch))
+      if (stretch.isNarrow) {
+        const after = order[i + 1] ?? (closed ? order[0] : null)
+        this.bend([
+          ...this.beyond(to, from, -1),
+          ...placesOf(stretch, this.step),
+          ...this.beyond(stretch.pieces.at(-1)!, after?.pieces[0], 1),
+        ])
+      } else line.push(...curvesOf(stretch))
     }
     endLine()
     return lines
+  }
+
+  /** A place on the line that goes on smoothly from the start or the end of a bend. */
+  private beyond(piece: Piece, next: Piece | undefined, side: 1 | -1): Place[] {
+    if (!this.overlaps || !next) return []
+    if (!(side > 0 ? isSmooth(piece, next) : isSmooth(next, piece))) return []
+    const { x0, y0, x3, y3 } = next.curve
+    const [dx, dy] = directionAt(piece.curve, side > 0 ? 1 : 0)
+    const length = side * Math.min(this.radius * OVERLAP, Math.hypot(x3 - x0, y3 - y0))
+    const [x, y] = side > 0 ? [x0, y0] : [x3, y3]
+    return [{ x: x + dx * length, y: y + dy * length, way: Math.atan2(dy, dx) }]
   }
 
   end(cap: string, x: number, y: number, dx: number, dy: number) {

@@ -309,3 +309,24 @@ test.each([
       }
   },
 )
+
+test('where a wide line bends around a star its parts leave no thin lines between them', () => {
+  const star: Drawn = {
+    type: 'STAR',
+    count: 9,
+    starInnerScale: 0.62,
+    cornerRadius: 8,
+    x: 30,
+    y: 30,
+    w: 140,
+    h: 140,
+  }
+  const stroke: Drawn = { strokeAlign: 'OUTSIDE', strokeWeight: 17, strokePaints: [solid(0, 0, 0)] }
+  const { node, points, alphaAt } = inkOf({ ...star, ...stroke }, [])
+  const isInked = insideTest(lineInk(node))
+  const isDeep = (x: number, y: number) =>
+    [-2, 0, 2].every((dx) => [-2, 0, 2].every((dy) => isInked(x - 30 + dx, y - 30 + dy)))
+  const faint = points.filter(([x, y]) => alphaAt(x, y) < 255 && isDeep(x, y))
+  // single ones nobody sees
+  expect(faint.length).toBeLessThan(12)
+})
