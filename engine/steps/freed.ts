@@ -1,10 +1,12 @@
 import { isNear, sameValue } from '../../src/shared/document/index.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
+import { invert, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { guidKey, type Matrix, type Vector } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
-import type { Edits, NodeEdit } from './change.ts'
+import { type Edits, type NodeEdit, spaceOf } from './change.ts'
 import { KeptEdits } from './kept.ts'
 import { isElsewhere } from './others.ts'
 import type { Step } from './steps.ts'
@@ -17,8 +19,9 @@ import type { Step } from './steps.ts'
 /** A layer that somebody moved while no flow held it, or resized while it was none. */
 interface Freed {
   key: string
-  /** What it lay in then, or itself. */
-  around: string
+  /** The flow that it lies in again, or is. */
+  flow: string
+  /** On its page. */
   place?: Matrix
   size?: Vector
 }
@@ -30,55 +33,55 @@ const isEnded = ({ before, after }: NodeEdit) => isFlow(before?.stackMode) && !i
 export function keepFreed(doc: Doc, made: Edits, undone: Trace, next: readonly Step[]): void {
   const found = new Map<Step, Freed[]>()
   for (const freed of freedSince(doc, made, undone)) {
-    const { key, around } = freed
+    const { key, flow } = freed
     const held = next.findLast(
       ({ edits }) =>
-        isBegun(edits.whole.get(around)) ||
-        edits.placed.some((each) => each.key === key && guidKey(each.from) === around),
+        isBegun(edits.whole.get(flow)) ||
+        edits.placed.some((each) => each.key === key && guidKey(each.from) !== flow),
     )
     if (!held) continue
     const known = found.get(held)
     if (known) known.push(freed)
     else found.set(held, [freed])
   }
-  for (const [step, freed] of found) step.edits = new KeptEdits(withFreed(step.edits.unpack(), freed))
+  for (const [step, freed] of found) step.edits = new KeptEdits(withFreed(doc, step.edits.unpack(), freed))
 }
 
 function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
   const found: Freed[] = []
-  const note = (key: string, around: string, left: Matrix | undefined) => {
+  const note = (key: string, around: DocNode | null, left: Matrix | undefined) => {
     const node = doc.node(key)
-    if (!node || !left || !isInFlow(node.rec as SizingNode, node.parent?.rec as SizingNode)) return
+    if (!node?.parent || !around || !left) return
+    if (!isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode)) return
     const place = undone.get(node)?.before.transform ?? node.rec.transform
-    if (place && !isNear(place, left)) found.push({ key, around, place })
+    if (place && !isNear(place, left))
+      found.push({ key, flow: node.parent.key, place: multiply(spaceOf(around), place) })
   }
   for (const [key, edit] of made) {
     const { still, before, after } = edit
     if (still && isEnded(edit)) {
-      for (const child in still) note(child, key, still[child])
       const node = doc.node(key)
+      for (const child in still) note(child, node, still[child])
       const size = node && (undone.get(node)?.before.size ?? node.rec.size)
-      if (size && !sameValue(size, after!.size)) found.push({ key, around: key, size })
+      if (size && !sameValue(size, after!.size)) found.push({ key, flow: key, size })
     }
     const home = before?.parentIndex && after?.parentIndex
-    if (home && isElsewhere(before, after)) note(key, guidKey(home.guid), after.transform)
+    if (home && isElsewhere(before, after)) note(key, doc.node(home.guid), after.transform)
   }
   return found
 }
 
 /** The same step as if it had found the layers so. */
-function withFreed(edits: Edits, freed: readonly Freed[]): Edits {
-  for (const { key, around, place, size } of freed) {
-    const [edit, holder] = [edits.get(key), edits.get(around)]
-    if (size) {
-      edits.set(key, { ...edit, before: { ...edit!.before, size } })
-      continue
-    }
-    const from = edit?.before?.parentIndex
-    if (from && guidKey(from.guid) !== around) continue
+function withFreed(doc: Doc, edits: Edits, freed: readonly Freed[]): Edits {
+  for (const { key, flow, place, size } of freed) {
+    const [edit, holder] = [edits.get(key), edits.get(flow)]
+    if (size && edit?.before) edits.set(key, { ...edit, before: { ...edit.before, size } })
+    const home = doc.node(edit?.before?.parentIndex?.guid ?? flow)
+    if (!place || !home) continue
+    const transform = storedMatrix(multiply(invert(edit?.left?.corner ?? spaceOf(home)), place))
     if (edit?.before && 'transform' in edit.before)
-      edits.set(key, { ...edit, before: { ...edit.before, transform: place } })
-    else if (holder) edits.set(around, { ...holder, still: { ...holder.still, [key]: place } })
+      edits.set(key, { ...edit, before: { ...edit.before, transform } })
+    else if (holder?.still) edits.set(flow, { ...holder, still: { ...holder.still, [key]: transform } })
   }
   return edits
 }

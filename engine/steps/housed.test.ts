@@ -96,6 +96,7 @@ test.each<[string, string, (engine: TestEngine) => void]>([
 test.each<[string, string[], CommandName[]]>([
   ['its frame had no auto layout', ['1:3'], ['ADD_AUTO_LAYOUT', 'REMOVE_AUTO_LAYOUT']],
   ['it was out of a new row', ['1:4', '1:5'], ['ADD_AUTO_LAYOUT', 'UNGROUP']],
+  ['its new row was a frame', ['1:4', '1:5'], ['ADD_AUTO_LAYOUT', 'REMOVE_AUTO_LAYOUT']],
 ])('a layer lies where a colleague moved it while %s, once all of that is undone', (_, refs, commands) => {
   const engine = start()
   engine.setProps(['1:5'], { transform: translation(150, 60) })
@@ -103,7 +104,9 @@ test.each<[string, string[], CommandName[]]>([
   engine.setSelection(refs)
   for (const name of commands) engine.runCommand(name)
   const [first] = places()
-  colleague(engine, (other) => other.setProps(['1:5'], { transform: translation(310, 240) }))
+  const { x: left, y: top } = engine.pageBox([String(engine.readNode('1:5')!.parentIndex!.guid)])!
+  const place = translation(1210 - left, 240 - top)
+  colleague(engine, (other) => other.setProps(['1:5'], { transform: place }))
   const moved = [first, [1210, 240]]
   expect(places()).toEqual(moved)
   engine.undo()
