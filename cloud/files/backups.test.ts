@@ -181,3 +181,38 @@ it.each([
     ...(own.length > 0 && { 'Plan (your copy)': ['First', ...own] }),
   })
 })
+
+it('has each draft once that came after the backup which is copied over it', async () => {
+  const ada = await newcomer(cloud)
+  const here = await start()
+  await here.signIn(await ada.login())
+  const { fileKey: plan } = await here.api.workspace.createFile({ name: 'Plan' })
+  await inStep(here, plan)
+  const folder = await here.quit()
+  const backup = await copyOf(folder)
+
+  const since = await start(folder)
+  await since.signIn(await ada.login())
+  const { fileKey } = await since.api.workspace.createFile({ name: 'Later' })
+  await inStep(since, fileKey)
+  await since.draw(fileKey, 'Circle')
+  await inStep(since, fileKey)
+  await since.quit()
+
+  await new Promise((resolve) => setTimeout(resolve, 1100))
+  await cp(backup, folder, { recursive: true, preserveTimestamps: true })
+  const restored = await start(folder)
+  await restored.signIn(await ada.login())
+  await inStep(restored, fileKey)
+  await restored.draw(fileKey, 'Next')
+  await inStep(restored, fileKey)
+  const there = await start()
+  await there.signIn(await ada.login())
+  for (const on of [restored, there]) {
+    const files = await on.api.workspace.listFiles({ in: 'drafts' })
+    expect(files.map(({ name }) => name).sort()).toEqual(['Later', 'Plan'])
+  }
+  const theirs = there.file('Later')!.fileKey
+  await there.api.files.open(theirs, { mode: 'edit' })
+  await expect.poll(() => there.layers(theirs)).toEqual(['Circle', 'Next'])
+})

@@ -196,6 +196,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     fill: (fileKey, snapshot, message) => place.fill(fileKey, snapshot, message),
     turnInto: (fileKey, message, batchSeq) => turnInto(journals, fileKey, message, batchSeq),
     headSeq: (fileKey) => personal.headSeq(fileKey),
+    headTable: (fileKey) => place.headTable(fileKey),
     hasOwn: (fileKey, after) =>
       keptAfter(journals, fileKey, after).then(
         ({ own }) => own.length > 0,

@@ -1,5 +1,4 @@
 import type { Version } from '../../../shared/cloud/records.ts'
-import { decodeChangeDown } from '../../../shared/cloud/room.ts'
 import { NodeTable, restoreDiff, withOwnRecord } from '../../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
 import type {
@@ -10,10 +9,10 @@ import type {
   VersionRecord,
 } from '../../../shared/store/index.ts'
 import { openedVersion, versionDateLabel } from '../../versions.ts'
+import { applyFrames } from '../copies/room-frames.ts'
 import { messageOf } from '../copies/room-snapshot.ts'
 import type { Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
-import { asObject } from '../retry.ts'
 
 export interface VersionsHost {
   meta(fileKey: string): FileMeta
@@ -99,38 +98,11 @@ export class RoomVersions {
     const { version } = await client.call('GET /files/:key/versions/:id', { params })
     const { bytes, headers } = await client.bytes('GET /files/:key/versions/:id/snapshot', { params })
     const document = withOwnRecord(decodeMessage(await messageOf(bytes, this.host.unpack)))
-    let after = Number(headers.get('x-seq')) || 0
+    const after = Number(headers.get('x-seq')) || 0
     if (after >= version.seq) return { record: versionRecordOf(version), document }
     const table = NodeTable.fromMessage(document)
-    while (after < version.seq) {
-      const query = { after: String(after), to: String(version.seq) }
-      const frames = await client.bytes('GET /files/:key/frames', { params: { key }, query })
-      const last = await this.#apply(frames.bytes, table)
-      if (last === null) break
-      after = last
-    }
+    await applyFrames(this.links, key, table, after, version.seq)
     return { record: versionRecordOf(version), document: table.toMessage({ keepDerived: true }) }
-  }
-
-  /** Answers the last frame's number. Between the frames stand the names of the schemas they were written under. */
-  async #apply(bytes: Uint8Array, table: NodeTable): Promise<number | null> {
-    const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-    let read = (message: Uint8Array) => message
-    let last: number | null = null
-    for (let at = 0; at + 4 <= bytes.length; ) {
-      const end = at + 4 + view.getUint32(at)
-      const part = bytes.subarray(at + 4, end)
-      const change = decodeChangeDown(part)
-      if (change) {
-        table.apply(decodeMessage(read(change.message.slice())))
-        last = change.seq
-      } else {
-        const said = asObject(new TextDecoder().decode(part))
-        if (said?.t === 'schema') read = await this.links.reader(String(said.sha1))
-      }
-      at = end
-    }
-    return last
   }
 
   async open(fileKey: string, key: string, id: string): Promise<OpenedFile> {

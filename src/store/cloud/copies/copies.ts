@@ -1,3 +1,4 @@
+import { diffTables, NodeTable } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { Message } from '../../../shared/schema/index.ts'
 import {
@@ -13,6 +14,7 @@ import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { reasonOf, refusalCode } from '../refusals.ts'
 import type { Access } from './access.ts'
+import { applyFrames } from './room-frames.ts'
 import { type RoomSnapshot, readRoomSnapshot } from './room-snapshot.ts'
 import { type Standing, standingOf } from './standing.ts'
 
@@ -42,6 +44,7 @@ export interface CopiesHost {
   /** The same where somebody has it open: it comes as a colleague's change, with the number of the room's last frame. */
   turnInto(fileKey: string, message: Message, seq: number): Promise<void>
   headSeq(fileKey: string): Promise<number>
+  headTable(fileKey: string): Promise<NodeTable>
   /** Whether a file has work of its own after an entry of its journal; true where the journal can't tell. */
   hasOwn(fileKey: string, after: number): Promise<boolean>
   /** Null for a file that isn't here any more. */
@@ -229,6 +232,7 @@ export class Copies {
     const fresh = host.newFileKey()
     this.#replacing.add(fileKey)
     try {
+      if (record.pendingUpload && (await this.#goOn(fileKey, record))) return
       // whoever was away for weeks would find a second copy of every file, and who may not copy it would get one
       const isViewer = record.role === 'viewer'
       const isBehind = why === 'too-old' || (why === 'parted' && isViewer)
@@ -246,6 +250,25 @@ export class Copies {
       this.#replacing.delete(fileKey)
     }
     await host.replaced(fileKey, fresh, why)
+  }
+
+  /**
+   * A file that should go into its room, which has it already: a backup of this computer knows nothing of their link. False
+   * where the two differ.
+   */
+  async #goOn(fileKey: string, record: LinkRecord): Promise<boolean> {
+    const { links, host } = this
+    // first: what is drawn from now on has yet to go there
+    const acked = await host.headSeq(fileKey)
+    const { seq, document, uid } = await this.#read(record.key)
+    const table = NodeTable.fromMessage(document)
+    const since = await applyFrames(links, record.key, table, seq)
+    const change = diffTables(await host.headTable(fileKey), table)
+    if (change.nodeChanges?.length || links.record(fileKey) !== record) return false
+    const { copy: _, texts: _1, pendingUpload: _2, sent: _3, ...kept } = record
+    await links.link(fileKey, { ...kept, since, acked, uid })
+    await host.follow(fileKey, document)
+    return true
   }
 
   /** The service came back from a backup of the moment before the file's content arrived: this copy brings it. */

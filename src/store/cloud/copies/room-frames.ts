@@ -1,0 +1,45 @@
+import { decodeChangeDown } from '../../../shared/cloud/room.ts'
+import type { NodeTable } from '../../../shared/document/index.ts'
+import { decodeMessage } from '../../../shared/schema/index.ts'
+import type { CloudLinks } from '../links.ts'
+import { asObject } from '../retry.ts'
+
+/** Does to a room's document what its frames after one did, up to another or the newest. Answers the last one's number. */
+export async function applyFrames(
+  links: CloudLinks,
+  key: string,
+  table: NodeTable,
+  after: number,
+  to?: number,
+): Promise<number> {
+  let done = after
+  while (to === undefined || done < to) {
+    const query = { after: String(done), ...(to !== undefined && { to: String(to) }) }
+    const { bytes } = await links.client.bytes('GET /files/:key/frames', { params: { key }, query })
+    const last = await apply(links, bytes, table)
+    if (last === null) break
+    done = last
+  }
+  return done
+}
+
+/** Between the frames stand the names of the schemas they were written under. */
+async function apply(links: CloudLinks, bytes: Uint8Array, table: NodeTable): Promise<number | null> {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  let read = (message: Uint8Array) => message
+  let last: number | null = null
+  for (let at = 0; at + 4 <= bytes.length; ) {
+    const end = at + 4 + view.getUint32(at)
+    const part = bytes.subarray(at + 4, end)
+    const change = decodeChangeDown(part)
+    if (change) {
+      table.apply(decodeMessage(read(change.message.slice())))
+      last = change.seq
+    } else {
+      const said = asObject(new TextDecoder().decode(part))
+      if (said?.t === 'schema') read = await links.reader(String(said.sha1))
+    }
+    at = end
+  }
+  return last
+}
