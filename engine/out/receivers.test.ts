@@ -114,14 +114,19 @@ describe('SVG for programs that know little of it', () => {
   })
 
   it('says colours beyond sRGB beside the nearest that all programs know', () => {
-    const engine = engineOf(kit, [
-      { fillPaints: red, strokePaints: [solid(0, 1, 0)], strokeWeight: 2, strokeAlign: 'CENTER' },
-    ])
-    engine.write('Profile', (write) => write.set(engine.doc.root!, { documentColorProfile: 'DISPLAY_P3' }))
-    const answer = hooks.calls.exportNodes?.(engine, ['1:10'], { imageType: 'SVG' })
-    const text = answer?.status === 'ok' && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : ''
-    expect(text).toMatch(
+    const wide = (fill: Paint, more: Drawn = {}) => {
+      const stroke = { strokePaints: [solid(0, 1, 0)], strokeWeight: 2, strokeAlign: 'CENTER' as const }
+      const engine = engineOf(kit, [{ fillPaints: [fill], ...stroke, ...more }])
+      engine.write('Profile', (write) => write.set(engine.doc.root!, { documentColorProfile: 'DISPLAY_P3' }))
+      const answer = hooks.calls.exportNodes?.(engine, ['1:10'], { imageType: 'SVG' })
+      return answer?.status === 'ok' && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : ''
+    }
+    expect(wide(solid(1, 0, 0))).toMatch(
       /<rect [^>]*fill="#FF0000" style="fill:color\(display-p3 1 0 0\);stroke:color\(display-p3 0 1 0\)" stroke="#00FF00"/,
+    )
+    // half clear twice over, browsers would show red as blue
+    expect(wide(solid(1, 0, 0, 0.7), { opacity: 0.4 })).toMatch(
+      /<rect [^>]*fill="url\(#paint0\)"[^]*<stop stop-color="#FF0000" stop-opacity="0.7" style="stop-color:color\(display-p3 1 0 0\)"/,
     )
   })
 

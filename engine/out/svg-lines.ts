@@ -35,6 +35,11 @@ export class SvgLines {
     groups.push({ attributes: style && !outer ? { ...attributes, style } : attributes, written: false })
   }
 
+  /** What comes next lies in something half clear. */
+  get fades(): boolean {
+    return this.groups.some(({ attributes }) => !!attributes.opacity)
+  }
+
   close(): void {
     const { groups } = this
     this.endFrom(groups.length - 1)

@@ -275,11 +275,8 @@ class SvgWriter implements Sink {
   private colorOf(area: Area): SvgColor | null {
     const { paint } = area
     const opacity = paint.opacity ?? 1
-    if ((paint.type ?? 'SOLID') === 'SOLID') {
-      return paint.color
-        ? { ...this.tint(paint.color, area.layer), alpha: opacity * (paint.color.a ?? 1) }
-        : null
-    }
+    if ((paint.type ?? 'SOLID') === 'SOLID')
+      return paint.color ? this.solid(paint.color, opacity * (paint.color.a ?? 1), area.layer) : null
     const stops = gradientStops(paint)
     const map = gradientMap(paint.transform, gradientBoxOf(area.layer))
     const last = stops.at(-1)
@@ -303,6 +300,20 @@ class SvgWriter implements Sink {
       `</${tag}>`,
     )
     return { value: `url(#${id})`, alpha: opacity }
+  }
+
+  private solid(c: Color, alpha: number, layer: Layer): SvgColor {
+    const color = this.tint(c, layer)
+    if (!color.wide || alpha >= 1 || !this.out.fades) return { ...color, alpha }
+    // browsers show quite another colour for one beyond sRGB that is half clear in a half-clear group, but not in gradients
+    const id = this.id('paint')
+    const stop = `stop-color="${color.value}" stop-opacity="${num(alpha)}" style="stop-color:${color.wide}"`
+    this.defs.push(
+      `<linearGradient id="${id}" gradientUnits="userSpaceOnUse">`,
+      `<stop ${stop}/>`,
+      '</linearGradient>',
+    )
+    return { value: `url(#${id})`, alpha: 1 }
   }
 
   /** Colours beyond sRGB stand in the style, where programs that don't know them fall back on the nearest that they do. */
