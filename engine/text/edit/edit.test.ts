@@ -797,24 +797,31 @@ test('a colour variable chosen at a caret counts for the next letters, and is kn
   expect([bound(0, 1), bound(2, 3)]).toEqual([undefined, variable])
 })
 
-test('a text goes on the line that somebody aims at, also from a little beside it', () => {
-  const engine = testEngine(
-    documentOf(
-      layer('1:1', '0:1', '!', { type: 'SECTION', size: { x: 400, y: 400 } }),
-      layer('1:2', '1:1', '!', {
-        type: 'ELLIPSE',
-        size: { x: 100, y: 100 },
-        transform: { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 100 },
-      }),
-    ),
-  )
-  const press = (y: number) => {
-    const tool = hooks.tools.TEXT_PATH?.(engine.it) as InputMode
-    tool.pointer({ page: { x: 150, y }, type: PointerType.DOWN } as PointerInput)
-    return engine.readNode('1:1', { childIds: true })!.childIds!.map((id) => engine.readNode(id)!.type)
-  }
-  expect([press(80), press(94)]).toEqual([['ELLIPSE'], ['TEXT_PATH']])
-})
+test.each([
+  ['', []],
+  ['of a filled shape ', [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }]],
+] as const)(
+  'a text goes on the line %sthat somebody aims at, also from a little beside it',
+  (_, fillPaints) => {
+    const engine = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { type: 'SECTION', size: { x: 400, y: 400 } }),
+        layer('1:2', '1:1', '!', {
+          type: 'ELLIPSE',
+          size: { x: 100, y: 100 },
+          transform: { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 100 },
+          fillPaints: [...fillPaints],
+        }),
+      ),
+    )
+    const press = (y: number) => {
+      const tool = hooks.tools.TEXT_PATH?.(engine.it) as InputMode
+      tool.pointer({ page: { x: 150, y }, type: PointerType.DOWN } as PointerInput)
+      return engine.readNode('1:1', { childIds: true })!.childIds!.map((id) => engine.readNode(id)!.type)
+    }
+    expect([press(80), press(94)]).toEqual([['ELLIPSE'], ['TEXT_PATH']])
+  },
+)
 
 test('what an agent or a plugin styles is the whole text, wherever the person’s cursor stands or whatever they selected', () => {
   for (const selected of [false, true]) {

@@ -5,7 +5,7 @@ import { PointerType } from '../../engine.ts'
 import { clicked, pick, placeAt, standInFlow } from '../../input/pick.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, PointerInput } from '../../kernel.ts'
-import type { Layer, NodeChange } from '../../layer.ts'
+import type { Layer, NodeChange, Vector } from '../../layer.ts'
 import { newFillAt } from '../new-fill.ts'
 import { nearestValue } from '../on-path.ts'
 import { createTextPath, takesText } from '../path-commands.ts'
@@ -121,15 +121,20 @@ export class TextPathTool implements InputMode {
   pointer(event: PointerInput): boolean {
     if (event.type !== PointerType.DOWN) return false
     const { it } = this
-    const shapeWithin = (reach?: number) => {
-      const deepest = pick(it, event.page, reach)?.chain.at(-1)
+    const { x, y } = event.page
+    const shapeWithin = (at: Vector, reach?: number) => {
+      const deepest = pick(it, at, reach)?.chain.at(-1)
       const node = deepest && it.doc.node(deepest.id)
       return node && takesText(node) && !node.get('locked') ? node : null
     }
-    // who aims at a line often comes down beside it
-    const source = shapeWithin() ?? shapeWithin(LINE_REACH)
+    let source = shapeWithin(event.page) ?? shapeWithin(event.page, LINE_REACH)
+    // who aims at an edge often comes down beside it, where a filled shape isn't
+    for (let i = 0; i < 8 && !source; i++) {
+      const [way, reach] = [(i * Math.PI) / 4, LINE_REACH / it.camera.zoom]
+      source = shapeWithin({ x: x + reach * Math.cos(way), y: y + reach * Math.sin(way) })
+    }
     if (!source) return true
-    const at = apply(invert(it.doc.pageMatrix(source)), event.page.x, event.page.y)
+    const at = apply(invert(it.doc.pageMatrix(source)), x, y)
     const node = createTextPath(it, source, nearestValue(source, at), true)
     if (!it.view.keepToolSelected) it.setTool('MOVE')
     it.setMode(new TextEdit(it, node, null))
