@@ -96,6 +96,8 @@ async function playLoss(seed: number) {
     day.told.push('the service is backed up')
     await act(day, random, 16)
     await allConnect(day)
+    // a computer out of a backup first has to get back what only the service has
+    await expect.poll(() => lackingIn(day), { interval: 500, timeout: 40_000 }).toEqual([])
     await stop()
     await rm(data, { recursive: true })
     await cp(backup, data, { recursive: true })
