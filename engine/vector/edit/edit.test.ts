@@ -917,4 +917,12 @@ describe('while somebody else changes the layer', () => {
     const { m02 } = first(engine).laid.transform
     expect(networkOf(first(engine))!.vertices.map(({ x }) => Math.round(x + m02))).toEqual(left)
   })
+
+  it('takes a point away with the pen while the last one is selected', () => {
+    const { edit, hand } = edited([box], 'PEN')
+    edit.paths[0].vertices.add(3)
+    hand.click(100, 100, { alt: true })
+    expect(edit.paths[0].net.vertices).toHaveLength(3)
+    expect([...edit.paths[0].vertices]).toEqual([])
+  })
 })

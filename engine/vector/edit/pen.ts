@@ -182,6 +182,8 @@ function removal(edit: VectorEdit, path: EditedPath, vertex: number): null {
     new Set([vertex]),
   )
   edit.running = null
+  // the points behind it have other numbers now
+  edit.deselect()
   path.store(step.write, true)
   step.commit()
   edit.dropEmptied()
