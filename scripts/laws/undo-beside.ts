@@ -80,6 +80,7 @@ interface Seen {
   parent: string
   /** What lies on the page itself of all that it lies in. */
   top: string
+  isGroup: boolean
   /** As text, for `unlikeIn`. */
   look: string
 }
@@ -91,14 +92,19 @@ function seenBy({ engine }: Person): Map<string, Seen> {
   const holders = new Set(rows.map(({ parentIndex }) => String(parentIndex!.guid)))
   const seen = new Map<string, Seen>()
   for (const { guid, parentIndex, stackMode, textData, ...row } of rows) {
-    const { type, opacity, fillPaints, fontSize, visible } = row
+    const { type, opacity, fillPaints, fontSize, visible, resizeToFit } = row
     const { x, y, width, height } = engine.pageBox([guid])!
     // a row that is empty by now is as large as it happened to be last
     const size = isFlow(stackMode) && !holders.has(guid) ? {} : { width, height }
     const look = { x, y, ...size, type, opacity, fillPaints, fontSize, visible, stackMode }
     const parent = String(parentIndex!.guid)
     const top = seen.get(parent)?.top ?? guid
-    seen.set(guid, { parent, top, look: JSON.stringify({ ...look, words: textData?.characters }) })
+    seen.set(guid, {
+      parent,
+      top,
+      isGroup: !!resizeToFit,
+      look: JSON.stringify({ ...look, words: textData?.characters }),
+    })
   }
   return seen
 }
@@ -118,8 +124,10 @@ function besideSaved(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, 
 function unlikeAlone(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
   const found = new Set<string>()
   const movedOver = besideSaved(alone, day)
-  for (const [ref, { parent, look }] of alone) {
+  for (const [ref, { parent, look, isGroup }] of alone) {
     const now = day.get(ref)
+    // a group goes with its last layer, also where I take back what lay in it beside those that my colleague deletes
+    if (!now && isGroup && [...alone].every(([key, each]) => each.parent !== ref || day.has(key))) continue
     const unlike = unlikeIn(look, now?.look)
     for (const each of unlike ? unlike.split(', ') : [])
       if (!movedOver.has(ref) || !BOX.includes(each.split(' ')[0]!)) found.add(`${each}: ${ref}`)
