@@ -2,11 +2,11 @@ import { isNear, sameValue } from '../../src/shared/document/index.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
 import { invert, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
-import { guidKey, type Matrix, type Vector } from '../../src/shared/schema/index.ts'
+import { guidKey, type Matrix, type NodeChange, type Vector } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
-import { type Edits, type NodeEdit, spaceOf } from './change.ts'
+import { type Edits, type NodeEdit, originalOf, spaceOf } from './change.ts'
 import { KeptEdits } from './kept.ts'
 import { isElsewhere } from './others.ts'
 import type { Step } from './steps.ts'
@@ -47,13 +47,21 @@ export function keepFreed(doc: Doc, made: Edits, undone: Trace, next: readonly S
   for (const [step, freed] of found) step.edits = new KeptEdits(withFreed(doc, step.edits.unpack(), freed))
 }
 
+const recordBefore = (node: DocNode, undone: Trace): NodeChange => {
+  const notes = undone.get(node)
+  return notes ? originalOf(node, notes) : node.rec
+}
+
 function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
   const found: Freed[] = []
   const note = (key: string, around: DocNode | null, left: Matrix | undefined) => {
     const node = doc.node(key)
     if (!node?.parent || !around || !left) return
     if (!isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode)) return
-    const place = undone.get(node)?.before.transform ?? node.rec.transform
+    const was = recordBefore(node, undone)
+    // a flow that held it there pushed it: nobody moved it
+    if (isInFlow(was as SizingNode, recordBefore(around, undone) as SizingNode)) return
+    const place = was.transform
     if (place && !isNear(place, left))
       found.push({ key, flow: node.parent.key, place: multiply(spaceOf(around), place) })
   }

@@ -120,6 +120,30 @@ test.each<[string, string[], CommandName[]]>([
   expect(places()).toEqual(moved)
 })
 
+test.each<[string, string, (other: TestEngine) => void]>([
+  ['pushes it in the next row', '1:6', (other) => other.moveNodes(['1:2'], '1:6', 0)],
+  [
+    'makes a row of the frame that it went into',
+    '1:8',
+    (other) => {
+      other.setSelection(['1:8'])
+      other.runCommand('ADD_AUTO_LAYOUT')
+    },
+  ],
+])('a layer comes back from a row to where it was, also if a colleague %s', (_, next, act) => {
+  const engine = start()
+  const place = box(engine, '1:1')
+  const row = { stackMode: 'HORIZONTAL' } as const
+  engine.setProps(next === '1:6' ? ['1:3', next] : ['1:3'], row)
+  engine.moveNodes(['1:1'], '1:3', 1)
+  engine.moveNodes(['1:1'], next, 1)
+  colleague(engine, act)
+  engine.undo()
+  expect(engine.readNode('1:1')!.parentIndex!.guid).toBe('1:3')
+  engine.undo()
+  expect(box(engine, '1:1')).toEqual(place)
+})
+
 test('a frame has the size that a colleague gave it while it had no auto layout, once all of that is undone', () => {
   const engine = start()
   engine.setProps(['1:5'], { transform: translation(30, 380) })
