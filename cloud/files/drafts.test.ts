@@ -209,6 +209,23 @@ it('keeps the last name of two that arrive late: of two computers, and of one th
   here.net.isDown = false
   for (const each of [here, there]) await each.drafts.sync()
   expect(names()).toEqual(['Last', 'Last'])
+
+  // one that had no chance here may be given again elsewhere
+  const isUnsent = () => here.store.ws.getMeta(fileKey).cloud?.renamed
+  for (const [mine, theirs] of [
+    ['Early', 'Late'],
+    ['Again', 'Early'],
+  ] as const) {
+    here.net.isDown = true
+    await here.api.workspace.renameFile(fileKey, mine)
+    await expect.poll(isUnsent).toBe(true)
+    cloud.service.faults.ahead += 60_000
+    await there.api.workspace.renameFile(copy, theirs)
+    await there.drafts.renamed(copy)
+    here.net.isDown = false
+    await here.drafts.sync()
+    expect(names()).toEqual([theirs, theirs])
+  }
 })
 
 it('brings a draft to the cloud that was made without a connection before its folder went to another computer', async () => {

@@ -35,8 +35,10 @@ export class FileLabels {
     await this.#sending.get(fileKey)
     const known = host.getMeta(fileKey)
     if (!known) return
-    if (label.name !== known.name && this.#isUnsent(known) && (await this.#isOvertaken(known)))
+    if (label.name !== known.name && this.#isUnsent(known) && (await this.#isOvertaken(known))) {
+      this.#tried.delete(fileKey)
       await this.#noteUnsent(known, false)
+    }
     const meta = host.getMeta(fileKey)
     if (!meta) return
     const isUnsent = this.#isUnsent(meta)
