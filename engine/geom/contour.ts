@@ -267,18 +267,16 @@ const AREA_NODES = [
 
 /** Whether a closed contour turns round once on its way, as all do that don't cross themselves. */
 export function turnsOnce({ curves }: Contour): boolean {
-  let turned = 0
-  let [ax, ay] = [0, 0]
+  const ways: [x: number, y: number][] = []
   const go = (x: number, y: number) => {
     if (x === 0 && y === 0) return
-    turned += Math.atan2(ax * y - ay * x, ax * x + ay * y)
-    ax = x
-    ay = y
+    const last = ways.at(-1)
+    if (!last || Math.abs(turnOf(last, [x, y])) < Math.PI - 1e-6) return void ways.push([x, y])
+    // there and back again is no way round
+    ways.pop()
+    go(last[0] + x, last[1] + y)
   }
-  // the last one first: the turn from there to the beginning counts as well
-  for (const c of [curves.at(-1), ...curves]) {
-    if (!c) return true
-    if (c === curves[0]) turned = 0
+  for (const c of curves) {
     if (c.straight) go(c.x3 - c.x0, c.y3 - c.y0)
     else {
       go(c.x1 - c.x0, c.y1 - c.y0)
@@ -286,5 +284,9 @@ export function turnsOnce({ curves }: Contour): boolean {
       go(c.x3 - c.x2, c.y3 - c.y2)
     }
   }
-  return Math.abs(Math.abs(turned) - 2 * Math.PI) < 0.1
+  const turned = ways.reduce((sum, way, i) => sum + turnOf(ways.at(i - 1)!, way), 0)
+  return ways.length === 0 || Math.abs(Math.abs(turned) - 2 * Math.PI) < 0.1
 }
+
+const turnOf = ([ax, ay]: readonly [number, number], [bx, by]: readonly [number, number]) =>
+  Math.atan2(ax * by - ay * bx, ax * bx + ay * by)

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { type PathData, Pen, pathText, transformPath } from '../../src/shared/look/path.ts'
 import { startLookInNode } from '../look/fixture.ts'
-import { contoursOf, curveAt, curveLength, signedArea } from './contour.ts'
+import { contoursOf, curveAt, curveLength, signedArea, turnsOnce } from './contour.ts'
 import { dashedPath } from './measure.ts'
 import { combined, insidePath, lineArea, united } from './ops.ts'
 import { boxPath, ellipsePath } from './shapes.ts'
@@ -87,4 +87,18 @@ it('a curve that bends back is as long as its way, so that dashes lie where the 
       .reduce((sum, [x, y], i) => sum + Math.hypot(x - places[i]![0], y - places[i]![1]), 0)
   for (const to of [300, 1000, 2000])
     expect(Math.abs(curveLength(curves[0]!, to / 2000) - way(to))).toBeLessThan(0.1)
+})
+
+// joining areas that cross themselves takes long, and coasts of maps are full of such lines
+it.each([
+  ['a coast with a rock that is a mere line', true, '0,0 9,0 9,5 14,5 9,5 9,9 0,9'],
+  ['an eight', false, '0,0 9,9 9,0 0,9'],
+  ['an eight with such a line', false, '0,0 9,9 14,9 9,9 9,0 0,9'],
+])('%s turns round once: %s', (_, isOnce, text) => {
+  const points = text.split(' ').map((point) => point.split(',').map(Number) as [number, number])
+  for (const [first, ...others] of [points, points.toReversed()]) {
+    const pen = new Pen().move(...first!)
+    for (const point of others) pen.line(...point)
+    expect(contoursOf(pen.close().path()).map(turnsOnce)).toEqual([isOnce])
+  }
 })
