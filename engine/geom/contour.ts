@@ -269,12 +269,13 @@ const AREA_NODES = [
 export function turnsOnce({ curves }: Contour): boolean {
   const ways: [x: number, y: number][] = []
   const go = (x: number, y: number) => {
-    if (x === 0 && y === 0) return
-    const last = ways.at(-1)
-    if (!last || Math.abs(turnOf(last, [x, y])) < Math.PI - 1e-6) return void ways.push([x, y])
-    // there and back again is no way round
-    ways.pop()
-    go(last[0] + x, last[1] + y)
+    for (let way: [number, number] = [x, y]; way[0] !== 0 || way[1] !== 0; ) {
+      const last = ways.at(-1)
+      if (!last || Math.abs(turnOf(last, way)) < Math.PI - 1e-6) return void ways.push(way)
+      // there and back again is no way round
+      ways.pop()
+      way = [last[0] + way[0], last[1] + way[1]]
+    }
   }
   for (const c of curves) {
     if (c.straight) go(c.x3 - c.x0, c.y3 - c.y0)

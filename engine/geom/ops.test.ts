@@ -89,9 +89,11 @@ it('a curve that bends back is as long as its way, so that dashes lie where the 
     expect(Math.abs(curveLength(curves[0]!, to / 2000) - way(to))).toBeLessThan(0.1)
 })
 
+const many = Array.from({ length: 50_000 }, (_, i) => `${i + 10},5`).join(' ')
 // joining areas that cross themselves takes long, and coasts of maps are full of such lines
 it.each([
   ['a coast with a rock that is a mere line', true, '0,0 9,0 9,5 14,5 9,5 9,9 0,9'],
+  ['a jetty of many short lines', true, `0,0 9,0 9,5 ${many} 9,5 9,9 0,9`],
   ['an eight', false, '0,0 9,9 9,0 0,9'],
   ['an eight with such a line', false, '0,0 9,9 14,9 9,9 9,0 0,9'],
 ])('%s turns round once: %s', (_, isOnce, text) => {
