@@ -24,14 +24,10 @@ interface Unfolded {
 /** Whether a bend of the line would leave a hole in it. */
 export const leavesHole = (path: PathData, style: LineStyle): boolean => unfolded(path, style) !== null
 
-/**
- * The contours with bends that would leave a hole, and all others as they are; null where there are none. `overlaps`: parts of
- * bends lie over each other a little, or their edges would shine through where all is filled at once.
- */
+/** The contours with bends that would leave a hole, and all others as they are; null where there are none. */
 export function unfolded(
   path: PathData,
   { width, dash, cap = 'NONE' }: LineStyle,
-  overlaps = false,
 ): { plain: PathData; folded: Unfolded[] } | null {
   const radius = width / 2
   if (!mayFold(path, radius)) return null
@@ -40,7 +36,7 @@ export function unfolded(
   for (const each of contoursOf(dash?.length ? dashedPath(path, dash) : path)) {
     const contour = withDirections(each)
     const stretches = foldedStretches(contour, radius)
-    if (stretches) folded.push(unfoldedContour(contour, stretches, cap, new Areas(radius, overlaps)))
+    if (stretches) folded.push(unfoldedContour(contour, stretches, cap, new Areas(radius)))
     else plain.push(each)
   }
   return folded.length ? { plain: contourPath(plain), folded } : null
@@ -82,19 +78,13 @@ const STRAY = 0.01
 /** So far parts of a bend turn that are one area. */
 const COARSE = 0.25
 
-/** How far a bend that overlaps reaches into the lines beside it, as a share of half the line's width. */
-const OVERLAP = 1 / 12
-
 /** Areas that run the same way round as what the drawing library makes of a line. */
 class Areas {
   private readonly pen = new Pen()
   /** Radians */
   private readonly step: number
 
-  constructor(
-    private readonly radius: number,
-    private readonly overlaps: boolean,
-  ) {
+  constructor(private readonly radius: number) {
     this.step = Math.min(COARSE, Math.max(FINE, Math.sqrt((8 * STRAY) / radius)))
   }
 
@@ -121,28 +111,11 @@ class Areas {
       const [from, to] = [before?.pieces.at(-1), stretch.pieces[0]]
       // the corner between them
       if (from && !isSmooth(from, to)) lines.push(cornerOf(from, to, this.radius / 50))
-      if (stretch.isNarrow) {
-        const after = order[i + 1] ?? (closed ? order[0] : null)
-        this.bend([
-          ...this.beyond(to, from, -1),
-          ...placesOf(stretch, this.step),
-          ...this.beyond(stretch.pieces.at(-1)!, after?.pieces[0], 1),
-        ])
-      } else line.push(...curvesOf(stretch))
+      if (stretch.isNarrow) this.bend(placesOf(stretch, this.step))
+      else line.push(...curvesOf(stretch))
     }
     endLine()
     return lines
-  }
-
-  /** A place on the line that goes on smoothly from the start or the end of a bend. */
-  private beyond(piece: Piece, next: Piece | undefined, side: 1 | -1): Place[] {
-    if (!this.overlaps || !next) return []
-    if (!(side > 0 ? isSmooth(piece, next) : isSmooth(next, piece))) return []
-    const { x0, y0, x3, y3 } = next.curve
-    const [dx, dy] = directionAt(piece.curve, side > 0 ? 1 : 0)
-    const length = side * Math.min(this.radius * OVERLAP, Math.hypot(x3 - x0, y3 - y0))
-    const [x, y] = side > 0 ? [x0, y0] : [x3, y3]
-    return [{ x: x + dx * length, y: y + dy * length, way: Math.atan2(dy, dx) }]
   }
 
   end(cap: string, x: number, y: number, dx: number, dy: number) {
@@ -171,8 +144,7 @@ class Areas {
     for (let from = 0; from + 1 < places.length; ) {
       let to = from + 1
       while (to + 1 < places.length && Math.abs(places[to + 1].way - places[from].way) < COARSE) to++
-      const over = this.overlaps ? 1 : 0
-      const part = places.slice(Math.max(0, from - over), to + 1 + over)
+      const part = places.slice(from, to + 1)
       this.beside(part, this.radius)
       this.beside(part, -this.radius)
       from = to

@@ -49,7 +49,7 @@ export function mayFold({ verbs, points: p }: PathData, radius: number): boolean
 }
 
 /** Whether a curve, given by the ways from handle to handle, bends nowhere more narrowly than a circle of this radius. */
-function isWide(
+export function isWide(
   ax: number,
   ay: number,
   bx: number,

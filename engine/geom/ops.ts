@@ -13,6 +13,8 @@ import { unfolded } from './bends.ts'
 import { type Contour, contourPath, contoursOf, curveAt, reversedContour, signedArea } from './contour.ts'
 import { coveredBy } from './covered.ts'
 import { withFewerPoints } from './fewer.ts'
+import { mayFold } from './folds.ts'
+import { besideBends, lacksBends } from './holes.ts'
 import { dashedPath } from './measure.ts'
 
 /** Path commands in the numbers of the drawing library, which has conics between quadratics and cubics. */
@@ -293,14 +295,26 @@ export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, preci
   return joinPaths([parts.plain, ...folded])
 }
 
-/** The same to be filled alone, in a fraction of the time; null where the drawing library leaves no hole in the line itself. */
-export function bentLineArea(kit: CanvasKit, path: PathData, style: LineStyle): PathData | null {
-  const parts = partsOf(kit, path, style, 10, true)
-  return parts && joinPaths([parts.plain, ...parts.folded.flatMap(({ lines, bends }) => [lines, bends])])
+/** The same to be filled alone, in a fraction of the time. */
+export const bandArea = (kit: CanvasKit, path: PathData, style: LineStyle): PathData =>
+  withBends(kit, path, style, true) ?? EMPTY_PATH
+
+/** Null where the drawing library leaves no hole in the line: then it draws it sooner by itself. */
+export const bentLineArea = (kit: CanvasKit, path: PathData, style: LineStyle): PathData | null =>
+  mayFold(path, style.width / 2) ? withBends(kit, path, style, false) : null
+
+function withBends(kit: CanvasKit, path: PathData, style: LineStyle, always: boolean): PathData | null {
+  const line = style.dash?.length ? dashedPath(path, style.dash) : path
+  const stroked = nativeStroke(kit, line, style, 4)
+  if (!stroked) return null
+  const hasHole = lacksBends(line, style.width / 2, (x, y) => stroked.contains(x, y))
+  const area = hasHole || always ? pathOf(kit, stroked, style.width / FINEST) : null
+  stroked.delete()
+  return area && hasHole ? joinPaths([area, besideBends(line, style.width / 2)]) : area
 }
 
-function partsOf(kit: CanvasKit, path: PathData, style: LineStyle, precision: number, overlaps = false) {
-  const parts = unfolded(path, style, overlaps)
+function partsOf(kit: CanvasKit, path: PathData, style: LineStyle, precision: number) {
+  const parts = unfolded(path, style)
   if (!parts) return null
   const whole = { ...style, dash: undefined }
   const areaOf = (lines: PathData, cap = style.cap) => strokedArea(kit, lines, { ...whole, cap }, precision)
@@ -311,7 +325,16 @@ function partsOf(kit: CanvasKit, path: PathData, style: LineStyle, precision: nu
 }
 
 function strokedArea(kit: CanvasKit, path: PathData, style: LineStyle, precision: number): PathData {
-  const line = nativeLine(kit, style.dash?.length ? dashedPath(path, style.dash) : path)
+  const line = style.dash?.length ? dashedPath(path, style.dash) : path
+  const stroked = nativeStroke(kit, line, style, precision)
+  const result = stroked ? pathOf(kit, stroked, style.width / FINEST) : EMPTY_PATH
+  stroked?.delete()
+  return result
+}
+
+/** Without dashes. */
+function nativeStroke(kit: CanvasKit, path: PathData, style: LineStyle, precision: number): Path | null {
+  const line = nativeLine(kit, path)
   const stroked = line.makeStroked({
     width: style.width,
     cap: strokeCap(kit, style.cap),
@@ -319,10 +342,8 @@ function strokedArea(kit: CanvasKit, path: PathData, style: LineStyle, precision
     miter_limit: style.miterLimit ?? 4,
     precision,
   })
-  const result = stroked ? pathOf(kit, stroked, style.width / FINEST) : EMPTY_PATH
-  stroked?.delete()
   line.delete()
-  return result
+  return stroked
 }
 
 export const strokeCap = (kit: CanvasKit, cap: string | undefined) =>

@@ -15,7 +15,7 @@ import { movedBox, type RoundBox, ringPath, roundBoxPath, rrectOf, type Sides } 
 import { profileWithCaps, withCaps } from '../geom/caps.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { dashLengths, trimmedPath } from '../geom/measure.ts'
-import { bentLineArea, combined, type LineStyle, lineArea, united } from '../geom/ops.ts'
+import { bandArea, combined, type LineStyle, lineArea, united } from '../geom/ops.ts'
 import { ellipsePath } from '../geom/shapes.ts'
 import { withoutSpikes } from '../geom/spikes.ts'
 import type { Layer } from '../layer.ts'
@@ -48,7 +48,7 @@ export class KeptStroke implements StrokePiece {
   /** The whole line, on both sides of the edge, for filling */
   get band(): PathData {
     const { line, style } = this.kept
-    this.both ??= bentLineArea(kit(), line, style) ?? lineArea(kit(), line, style, 4)
+    this.both ??= bandArea(kit(), line, style)
     return this.both
   }
 
