@@ -268,6 +268,10 @@ export class Snapshots {
     await this.store.on(fileKey, async (head, actor) => {
       const lastAt = this.store.parts.clock.now()
       head.state.checkpoint = { lastAt, editedSince: head.lastSeq > version.seq }
+      // what was edited while the version was written waits for the next one
+      this.store.parts.timers.clearTimeout(actor.checkpointTimer)
+      actor.checkpointTimer = null
+      actor.checkpointDueSince = 0
       await this.store.saveState(actor, head)
     })
     return version
