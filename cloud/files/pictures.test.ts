@@ -111,7 +111,7 @@ it('nobody reads of a picture that can’t upload once its layer is gone, but it
   await expect.poll(error).toContain('1 image couldn’t upload.')
   await erase(here, fileKey, 'Kept')
   here.tracker.retry(rowOf(here, fileKey)!.id)
-  await expect.poll(() => rowOf(here, fileKey)?.state).toBe('done')
+  await expect.poll(error).toBeUndefined()
   expect(here.links.record(fileKey)?.owed).toEqual(ids)
 
   // the only ones there are: an older version may show them
