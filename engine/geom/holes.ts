@@ -7,6 +7,8 @@ const [FEW, MANY] = [6, 24]
 const STEP = 0.4
 /** So far from their edge bends are drawn, as a share of the line's width. */
 const FINE = 1 / 500
+/** Their far edges lie so much further off than half the line's width, or these would shine through. */
+const BEYOND = 1.001
 
 /** Gets a short piece of a narrow bend: its ends with the ways there, in radians, and the circle that it is a part of. */
 type Narrow = (ax: number, ay: number, a: number, bx: number, by: number, b: number, bend: number) => boolean
@@ -31,28 +33,34 @@ export const lacksBends = (path: PathData, radius: number, covers: (x: number, y
 /** What narrow bends cover on both sides, to be filled together with what the drawing library makes of the line. */
 export function besideBends(path: PathData, radius: number): PathData {
   const pen = new Pen()
-  const add = (ax: number, ay: number, bx: number, by: number, cx: number, cy: number) => {
+  /** A triangle; its first side may bend towards a point. */
+  const add = (
+    ax: number,
+    ay: number,
+    bx: number,
+    by: number,
+    cx: number,
+    cy: number,
+    towardsX?: number,
+    towardsY?: number,
+  ) => {
     const isBack = (bx - ax) * (cy - ay) < (by - ay) * (cx - ax)
     // twice: where the line is turned inside out, the first one only makes up for that
     for (let i = 0; i < 2; i++) {
-      pen.move(ax, ay)
-      if (isBack) {
-        pen.line(cx, cy)
-        pen.line(bx, by)
-      } else {
-        pen.line(bx, by)
-        pen.line(cx, cy)
-      }
+      pen.move(isBack ? bx : ax, isBack ? by : ay)
+      const [endX, endY] = isBack ? [ax, ay] : [bx, by]
+      if (towardsX === undefined || towardsY === undefined) pen.line(endX, endY)
+      else pen.quad(towardsX, towardsY, endX, endY)
+      pen.line(cx, cy)
       pen.close()
     }
   }
-  anyNarrow(path, radius, MANY, 2 * Math.acos(1 - 2 * FINE), (ax, ay, a, bx, by, b, bend) => {
+  anyNarrow(path, radius, MANY, 2 * Math.acos(1 - 2 * FINE), (ax, ay, a, bx, by, b) => {
     const side = b > a ? 1 : -1
     const way = (a + b) / 2
-    const [mx, my] = [
-      (ax + bx) / 2 - Math.sin(way) * side * bend,
-      (ay + by) / 2 + Math.cos(way) * side * bend,
-    ]
+    // where the ways across the line meet: neighbours share these, so that no gap stays between them
+    const across = ((bx - ax) * Math.cos(b) + (by - ay) * Math.sin(b)) / Math.sin(b - a)
+    const [mx, my] = [ax - Math.sin(a) * across, ay + Math.cos(a) * across]
     const away = radius * side
     const [fromX, fromY, toX, toY] = [
       -Math.sin(a) * away,
@@ -61,7 +69,19 @@ export function besideBends(path: PathData, radius: number): PathData {
       Math.cos(b) * away,
     ]
     add(ax, ay, bx, by, mx, my)
-    add(ax + fromX, ay + fromY, bx + toX, by + toY, mx, my)
+    const [farX, farY, nextX, nextY] = [
+      ax + fromX * BEYOND,
+      ay + fromY * BEYOND,
+      bx + toX * BEYOND,
+      by + toY * BEYOND,
+    ]
+    // the library's edge is round here, and what lies between it and a straight one would stay a hole
+    const bulge = (Math.hypot(nextX - farX, nextY - farY) / 2) * Math.tan(Math.abs(b - a) / 2) * side
+    const [edgeX, edgeY] = [
+      (farX + nextX) / 2 - Math.sin(way) * bulge,
+      (farY + nextY) / 2 + Math.cos(way) * bulge,
+    ]
+    add(farX, farY, nextX, nextY, mx, my, edgeX, edgeY)
     add(ax, ay, bx, by, bx - toX, by - toY)
     add(ax, ay, bx - toX, by - toY, ax - fromX, ay - fromY)
     return false

@@ -310,6 +310,17 @@ test.each([
   },
 )
 
+test('a line that is much wider than a flat dot has no thin gaps in it, seen from near', () => {
+  const dot: Drawn = { type: 'ELLIPSE', x: 85, y: 95, w: 30, h: 10, strokeAlign: 'CENTER' }
+  const { alphaAt } = inkOf({ ...dot, strokePaints: [solid(0, 0, 0)], strokeWeight: 60 }, [], 8)
+  let faint = 0
+  for (let y = 72; y < 128; y += 1 / 8)
+    for (let x = 72; x < 128; x += 1 / 8)
+      if (Math.hypot(x - 100, y - 100) < 28 && alphaAt(x, y) < 235) faint++
+  // single ones nobody sees
+  expect(faint).toBeLessThan(12)
+})
+
 test('where a wide line bends around a star its parts leave no thin lines between them', () => {
   const star: Drawn = {
     type: 'STAR',
