@@ -90,13 +90,20 @@ const played = Object.keys(LAWS).filter((name) =>
   names.length ? names.includes(name) : LAWS[name]!.cases > 0,
 )
 
+const loading = new Map<string, Promise<unknown>>()
+
 beforeAll(async () => {
   await startStage()
-  for (const name of played) LAWS[name]!.law.load?.().catch(() => {})
+  for (const name of played) {
+    const load = LAWS[name]!.law.load?.()
+    load?.catch(() => {})
+    loading.set(name, Promise.resolve(load))
+  }
 })
 
 test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
   const { law, cases } = LAWS[name]!
+  await loading.get(name)
   const end = Date.now() + seconds * 1000
   const found = new Set<string>()
   let next = seed

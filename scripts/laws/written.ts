@@ -284,12 +284,16 @@ async function compare(player: Player, each: Case) {
   const { field, steps } = each
   const wanted = await outcomeOf(player, ONE_LINE.has(field) ? 'line' : 'lines', each)
   const seen = await outcomeOf(player, field, each)
-  steps.forEach((step, at) => {
+  const isAsBefore = ({ states }: typeof seen, at: number) =>
+    states[at]?.[0] === (at ? states[at - 1]?.[0] : textOf(each))
+  for (const [at, step] of steps.entries()) {
+    // a browser's own field doesn't always take a paste back whole, and goes on with what is left of it
+    if ('paste' in step && step.isTakenBack && isAsBefore(seen, at) && !isAsBefore(wanted, at)) return
     const [mine, theirs] = [seen, wanted].map(({ states }) => JSON.stringify(states[at]?.slice(0, 3)))
-    if (mine === theirs) return
+    if (mine === theirs) continue
     const what = 'press' in step ? step.press : Object.keys(step)[0]
     throw new Fault(`${field}, ${what} differ {${mine}, not ${theirs} ${seen.states[at]?.[3]}`)
-  })
+  }
   if (seen.copied !== asNames(wanted.copied))
     throw new Fault(`${field}, copied differ {${JSON.stringify([seen.copied, wanted.copied])}`)
   const last = wanted.states.at(-1)?.[0] ?? textOf(each)
