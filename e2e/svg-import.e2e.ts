@@ -157,7 +157,7 @@ describe('in the application', () => {
 
   it.each([
     ['SVG', { type: 'ROUNDED_RECTANGLE', cornerRadius: 5, size: { x: 40, y: 30 } }],
-    ['PNG', { fillPaints: [{ type: 'IMAGE' }], size: { x: 80, y: 60 } }],
+    ['PNG', { fillPaints: [{ type: 'IMAGE' }], size: { x: 40, y: 30 } }],
   ])('copies layers as %s, which pastes back', (kind, expected) =>
     inOneStep(async () => {
       await paste({ 'text/plain': '<svg><rect width="40" height="30" rx="5"/></svg>' })
