@@ -27,26 +27,40 @@ export interface Stretch {
   turned: number
 }
 
-/** A quick look, without an object: most lines are thin, or straight. */
-export function mayFold({ verbs, points: p }: PathData, radius: number): boolean {
+/** A curve, by its start and the ways from handle to handle. */
+export type Ways = [
+  x: number,
+  y: number,
+  ax: number,
+  ay: number,
+  bx: number,
+  by: number,
+  cx: number,
+  cy: number,
+]
+
+/** Whether it is so for any bent piece of a path. A quick look, without an object for each. */
+export function someCurve({ verbs, points: p }: PathData, is: (...curve: Ways) => boolean): boolean {
   let [x, y] = [0, 0]
   for (let i = 0, at = 0; i < verbs.length; i++) {
     const verb = verbs[i]
     if (verb === CLOSE) continue
-    if (verb === QUAD) {
-      const [ax, ay] = [((p[at] - x) * 2) / 3, ((p[at + 1] - y) * 2) / 3]
-      const [cx, cy] = [((p[at + 2] - p[at]) * 2) / 3, ((p[at + 3] - p[at + 1]) * 2) / 3]
-      if (!isWide(ax, ay, (ax + cx) / 2, (ay + cy) / 2, cx, cy, radius)) return true
-    } else if (verb === CUBIC) {
-      const [bx, by, cx, cy, dx, dy] = [p[at], p[at + 1], p[at + 2], p[at + 3], p[at + 4], p[at + 5]]
-      if (!isWide(bx - x, by - y, cx - bx, cy - by, dx - cx, dy - cy, radius)) return true
+    const end = at + POINTS_OF[verb] * 2
+    const [ex, ey] = [p[end - 2], p[end - 1]]
+    if (verb === QUAD || verb === CUBIC) {
+      const third = verb === QUAD ? 2 / 3 : 1
+      const [bx, by] = [x + (p[at] - x) * third, y + (p[at + 1] - y) * third]
+      const [cx, cy] = [ex + (p[end - 4] - ex) * third, ey + (p[end - 3] - ey) * third]
+      if (is(x, y, bx - x, by - y, cx - bx, cy - by, ex - cx, ey - cy)) return true
     }
-    at += POINTS_OF[verb] * 2
-    x = p[at - 2]
-    y = p[at - 1]
+    ;[x, y, at] = [ex, ey, end]
   }
   return false
 }
+
+/** Most lines are thin, or straight. */
+export const mayFold = (path: PathData, radius: number): boolean =>
+  someCurve(path, (_x, _y, ax, ay, bx, by, cx, cy) => !isWide(ax, ay, bx, by, cx, cy, radius))
 
 /** Whether a curve, given by the ways from handle to handle, bends nowhere more narrowly than a circle of this radius. */
 export function isWide(

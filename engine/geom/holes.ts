@@ -1,5 +1,5 @@
-import { CLOSE, CUBIC, type PathData, Pen, POINTS_OF, QUAD } from '../../src/shared/look/path.ts'
-import { isWide } from './folds.ts'
+import { type PathData, Pen } from '../../src/shared/look/path.ts'
+import { isWide, someCurve, type Ways } from './folds.ts'
 
 /** A curve is looked at in so many parts, and drawn in so many. */
 const [FEW, MANY] = [6, 24]
@@ -89,54 +89,11 @@ export function besideBends(path: PathData, radius: number): PathData {
   return pen.path()
 }
 
-function anyNarrow(
-  { verbs, points: p }: PathData,
-  radius: number,
-  parts: number,
-  step: number,
-  is: Narrow,
-): boolean {
-  let [x, y] = [0, 0]
-  for (let i = 0, at = 0; i < verbs.length; i++) {
-    const verb = verbs[i]
-    if (verb === CLOSE) continue
-    const end = at + POINTS_OF[verb] * 2
-    const [ex, ey] = [p[end - 2], p[end - 1]]
-    if (verb === QUAD || verb === CUBIC) {
-      const third = verb === QUAD ? 2 / 3 : 1
-      const [bx, by] = [x + (p[at] - x) * third, y + (p[at + 1] - y) * third]
-      const [cx, cy] = [ex + (p[end - 4] - ex) * third, ey + (p[end - 3] - ey) * third]
-      const isFound = anyNarrowPart(
-        x,
-        y,
-        bx - x,
-        by - y,
-        cx - bx,
-        cy - by,
-        ex - cx,
-        ey - cy,
-        radius,
-        parts,
-        step,
-        is,
-      )
-      if (isFound) return true
-    }
-    ;[x, y, at] = [ex, ey, end]
-  }
-  return false
-}
+const anyNarrow = (path: PathData, radius: number, parts: number, step: number, is: Narrow): boolean =>
+  someCurve(path, (...curve) => anyNarrowPart(curve, radius, parts, step, is))
 
-/** A curve, by its start and the ways from handle to handle. */
 function anyNarrowPart(
-  x: number,
-  y: number,
-  ax: number,
-  ay: number,
-  bx: number,
-  by: number,
-  cx: number,
-  cy: number,
+  [x, y, ax, ay, bx, by, cx, cy]: Ways,
   radius: number,
   parts: number,
   step: number,
