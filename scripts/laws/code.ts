@@ -154,11 +154,10 @@ function isOverfull(engine: TestEngine, ref: string): boolean {
   if (parent.stackMode === 'GRID') return hasFilledHugs(parent, children)
   if (!isFlow(parent.stackMode)) return false
   return children.some((child) => {
-    const { transform, size: own, type, strokePaints, strokeWeight = 1 } = child
-    // browsers never make a layer less than its border and padding
-    const border = strokePaints?.length ? strokeWeight * 2 : 0
+    const { transform, size: own, type } = child
+    // browsers never make a layer less than its padding
     const [top, right, bottom, left] = paddingOf(child)
-    if (own!.x < left + right + border || own!.y < top + bottom + border) return true
+    if (own!.x < left + right || own!.y < top + bottom) return true
     const fills = (['x', 'y'] as const).filter((axis) => sizingOf(child, parent, axis) === 'FILL')
     if (fills.some((axis) => type === 'TEXT' || hugs(parent, axis))) return true
     const { m02 = 0, m12 = 0 } = transform ?? {}

@@ -376,12 +376,20 @@ function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter)
   if (clips(node)) set('overflow', 'hidden')
 }
 
-/** Answers the strokes that are written as shadows: of single sides, where they take no room. */
 /** Whether a layer's stroke is a border that browsers take from its room, as the canvas does. */
 const hasBorder = (node: EngineNodeChange): boolean =>
   effective(node, 'strokeAlign') === 'INSIDE' &&
   (!isDesign(node) || !!node.bordersTakeSpace) &&
+  !isAllStroke(node) &&
   innerPicture(node) < 0
+
+/** A divider, say, that is thinner than the strokes of both its sides: browsers would make it as thick as these. */
+function isAllStroke(node: EngineNodeChange): boolean {
+  if (isDesign(node) || effective(node, 'strokeAlign') !== 'INSIDE' || node.dashPattern?.length) return false
+  const [top, right, bottom, left] = BORDER_FIELDS.map((side) => borderOf(node, side))
+  const { x, y } = sizeOf(node)
+  return x < left + right || y < top + bottom
+}
 
 /** What padding and border take of a layer's room on each side: browsers make no box smaller. */
 export function edgesOf(node: EngineNodeChange): number[] {
@@ -395,6 +403,7 @@ export function edgesOf(node: EngineNodeChange): number[] {
   return padding.map((side, i) => side + (isBordered ? borderOf(node, BORDER_FIELDS[i]) : 0))
 }
 
+/** Answers the strokes that are written as shadows: of single sides, where they take no room. */
 function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[] {
   const { node } = input
   if (isVectorClass(node)) {
@@ -443,6 +452,8 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
   } else if (strokeWeight > 0 && takesSpace) {
     set('border', `${width} ${line} ${color}`, { hint })
     boxed()
+  } else if (strokeWeight > 0 && isAllStroke(node)) {
+    return [`inset 0px 0px 0px ${width} ${color}`]
   } else if (strokeWeight > 0 && !isCoveredBorder(input)) {
     set('outline', `${width} ${line} ${color}`, { hint })
     // a border would push what lies in a frame aside, where its stroke lies over it

@@ -309,6 +309,18 @@ describe('sections', () => {
     expect(written({ ...node, type: 'FRAME' }).Style[1]).toBe('outline: 2px solid #000;')
   })
 
+  test('a divider that is thinner than its border has none, since browsers would make it as thick', () => {
+    const stroke: EngineNodeChange = {
+      type: 'RECTANGLE',
+      strokePaints: [solid()],
+      strokeAlign: 'INSIDE',
+    }
+    expect(written({ ...stroke, size: { x: 100, y: 1 } }).Style).toEqual([
+      'box-shadow: inset 0px 0px 0px 1px #000;',
+    ])
+    expect(written({ ...stroke, size: { x: 100, y: 2 } }).Style).toContain('border: 1px solid #000;')
+  })
+
   test.each<[string, EngineNodeChange, string]>([
     ['an ellipse', { type: 'ELLIPSE' }, 'clip-path: ellipse(20px 10px at 10px 30px);'],
     [
