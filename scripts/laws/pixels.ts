@@ -33,10 +33,10 @@ export function viewOf({ doc }: EngineInstance, room = 0.05): View | null {
 export const picture = (engine: EngineInstance, view: View): Uint8ClampedArray =>
   regionPixels(engine, view)!.pixels
 
-/** What is dark there. */
-export function inked(engine: EngineInstance, view: View): Mask {
+/** What is dark there: `lightest` is the most that a pixel may have of 255. */
+export function inked(engine: EngineInstance, view: View, lightest = 122): Mask {
   const pixels = picture(engine, view)
-  return Uint8Array.from({ length: pixels.length / 4 }, (_, i) => Number(pixels[i * 4 + 1]! < 123))
+  return Uint8Array.from({ length: pixels.length / 4 }, (_, i) => Number(pixels[i * 4 + 1]! <= lightest))
 }
 
 export const combined = (a: Mask, b: Mask, both: (a: number, b: number) => number): Mask =>

@@ -139,8 +139,12 @@ const edgeOf = (layers: readonly Shape[], view: View): Mask =>
     ),
     view,
   )
-const fillOf = (layers: readonly Shape[], view: View): Mask =>
-  inked(openShapes(layers.map((layer) => ({ ...layer, strokePaints: [], fillPaints: BLACK }))), view)
+const fillOf = (layers: readonly Shape[], view: View, lightest?: number): Mask =>
+  inked(
+    openShapes(layers.map((layer) => ({ ...layer, strokePaints: [], fillPaints: BLACK }))),
+    view,
+    lightest,
+  )
 
 const SETS: Record<string, (a: number, b: number) => number> = {
   UNION: (a, b) => a | b,
@@ -264,9 +268,10 @@ const offset: Work = {
     const [least, most] =
       far > 0
         ? [seen, edge].map((from) => combined(source, within(from, reach), (a, b) => a | b))
-        : Array<Mask>(2).fill(
+        : // the tip of a hole may be too thin to be seen, but what lies around it goes
+          [fillOf(layers, view, 5), source].map((from) =>
             within(
-              source.map((isIn) => 1 - isIn),
+              from.map((isIn) => 1 - isIn),
               reach,
             ).map((isNear) => 1 - isNear),
           )
