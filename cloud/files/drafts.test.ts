@@ -14,13 +14,14 @@ beforeAll(async () => {
   cloud = await startTestCloud()
 })
 afterAll(async () => {
-  for (const end of ends) await end()
+  // some went on with the folder of an earlier one
+  for (const end of ends.reverse()) await end()
   await cloud.stop()
 })
 
-async function computer(minutesOff = 0) {
+async function computer(minutesOff = 0, folder?: string) {
   const clock = { now: () => cloud.service.now() + minutesOff * 60_000 }
-  const made = await newComputer(cloud.service.origin, { clock })
+  const made = await newComputer(cloud.service.origin, { clock, folder })
   ends.push(made.end)
   return made
 }
@@ -191,7 +192,7 @@ it('keeps the last name of two that arrive late: of two computers, and of one th
   await here.api.workspace.renameFile(fileKey, 'Older')
   cloud.service.faults.ahead += 60_000
   await there.api.workspace.renameFile(copy, 'Newer')
-  await expect.poll(() => there.store.ws.getMeta(copy).cloud?.renamed).toBe(true)
+  await expect.poll(() => there.store.ws.getMeta(copy).cloud?.renamed).toEqual(['Newer'])
   cloud.service.faults.ahead += 60_000
   for (const each of [here, there, here]) {
     each.net.isDown = false
@@ -211,7 +212,7 @@ it('keeps the last name of two that arrive late: of two computers, and of one th
   expect(names()).toEqual(['Last', 'Last'])
 
   // one that had no chance here may be given again elsewhere
-  const isUnsent = () => here.store.ws.getMeta(fileKey).cloud?.renamed
+  const isUnsent = () => here.store.ws.getMeta(fileKey).cloud?.renamed !== undefined
   for (const [mine, theirs] of [
     ['Early', 'Late'],
     ['Again', 'Early'],
@@ -226,6 +227,29 @@ it('keeps the last name of two that arrive late: of two computers, and of one th
     await here.drafts.sync()
     expect(names()).toEqual([theirs, theirs])
   }
+})
+
+it('keeps the next name of a draft whose last one was on its way when the program ended', async () => {
+  const [there, ada] = [await computer(), await newcomer(cloud)]
+  let here = await computer()
+  await here.signIn(await ada.login())
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await sent(here, fileKey)
+  await there.signIn(await ada.login())
+  here.net.refuse = /PATCH/
+  await here.api.workspace.renameFile(fileKey, 'On its way')
+  await here.drafts.renamed(fileKey)
+  const { key } = here.store.ws.getMeta(fileKey).cloud as { key: string }
+
+  here = await computer(0, await here.quit())
+  here.net.isDown = true
+  void here.setSession({ server: cloud.service.origin, token: await ada.login(), userId: ada.id })
+  await here.api.workspace.renameFile(fileKey, 'Next')
+  cloud.service.faults.ahead += 60_000
+  await there.links.client.call('PATCH /files/:key', { params: { key }, body: { name: 'On its way' } })
+  here.net.isDown = false
+  for (const each of [here, there]) await each.drafts.sync()
+  expect([here, there].map((each) => each.file('Next')?.cloud?.key)).toEqual([key, key])
 })
 
 it('brings a draft to the cloud that was made without a connection before its folder went to another computer', async () => {

@@ -168,7 +168,7 @@ it('a new name reaches everybody who has the file, and they learn that it lies i
   await isLive()
   there.net.isDown = true
   await there.api.workspace.renameFile(copy, 'Site')
-  await expect.poll(() => there.links.record(copy)?.renamed).toBe(true)
+  await expect.poll(() => there.links.record(copy)?.renamed).toEqual(['Site'])
   there.net.isDown = false
   there.links.rejoin(copy)
   await expect.poll(names).toEqual(['Site', 'Site'])

@@ -96,9 +96,9 @@ it('a fresh copy takes over only once it is there, and only from one with work o
   const { fileKey, key } = await share(ada, 'buzz')
   await ada.multiplayer.setLinkAccess(fileKey, 'editor')
   const { fileKey: old } = await bob.multiplayer.openShared(key, undefined, undefined, {})
-  bob.links.record(old)!.renamed = true
+  bob.links.record(old)!.renamed = ['Other']
   await bob.copies.replace(old, 'too-old')
-  expect([[...bob.store.ws.files.keys()], bob.links.record(old)!.renamed]).toEqual([[old], true])
+  expect([[...bob.store.ws.files.keys()], bob.links.record(old)!.renamed]).toEqual([[old], ['Other']])
   delete bob.links.record(old)!.renamed
   await bob.draw(old, 'Not sent')
   await bob.copies.refill(old)

@@ -22,3 +22,14 @@ export class SerialQueue {
     return this.#tail
   }
 }
+
+/** A queue for each key. */
+export class SerialQueues {
+  readonly #queues = new Map<string, SerialQueue>()
+
+  of(key: string): SerialQueue {
+    const queue = this.#queues.get(key) ?? new SerialQueue()
+    this.#queues.set(key, queue)
+    return queue
+  }
+}

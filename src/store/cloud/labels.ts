@@ -4,6 +4,7 @@ import { type FileMeta, isStoreError } from '../../shared/store/index.ts'
 import { clip } from '../../shared/text/clip.ts'
 import { parseHlc } from '../clock.ts'
 import type { PersonalHost } from '../hosts/personal.ts'
+import { SerialQueues } from '../queue.ts'
 import { placeOf } from './drafts/place.ts'
 import type { CloudLinks } from './links.ts'
 import { refusalCode } from './refusals.ts'
@@ -19,9 +20,9 @@ const givenAt = (meta: FileMeta): number | undefined => parseHlc(meta._clk.name 
 
 /** Keeps what is written on the files of this computer in line with the service, in both directions. */
 export class FileLabels {
-  readonly #sending = new Map<string, Promise<void>>()
-  /** Names that went out since the service surely had a file's last one: they may arrive after the next was given. */
-  readonly #tried = new Map<string, Set<string>>()
+  /** Two names that are on their way at once may arrive in any order. */
+  readonly #sending = new SerialQueues()
+  readonly #following = new SerialQueues()
 
   constructor(
     private readonly host: PersonalHost,
@@ -29,19 +30,21 @@ export class FileLabels {
   ) {}
 
   /** Whoever hears from the service how a file is called, or that it was thrown away, says it here. */
-  async follow(fileKey: string, label: FileLabel): Promise<void> {
+  follow(fileKey: string, label: FileLabel): Promise<void> {
+    return this.#following.of(fileKey).run(() => this.#follow(fileKey, label))
+  }
+
+  async #follow(fileKey: string, label: FileLabel): Promise<void> {
     const { host, links } = this
     // what was said before a name from here arrived isn't the last word
-    await this.#sending.get(fileKey)
+    await this.#sending.of(fileKey).idle()
     const known = host.getMeta(fileKey)
     if (!known) return
-    if (label.name !== known.name && this.#isUnsent(known) && (await this.#isOvertaken(known))) {
-      this.#tried.delete(fileKey)
-      await this.#noteUnsent(known, false)
-    }
+    if (label.name !== known.name && this.#sentOf(known) && (await this.#isOvertaken(known)))
+      await this.#noteSent(known)
     const meta = host.getMeta(fileKey)
     if (!meta) return
-    const isUnsent = this.#isUnsent(meta)
+    const isUnsent = this.#sentOf(meta) !== undefined
     if (isUnsent) await this.send(fileKey)
     const { name, trashedAt, mainTrashedAt = null } = label
     const patch: Partial<FileMeta> = {}
@@ -73,27 +76,13 @@ export class FileLabels {
 
   /** The name that a shared file's copy got here, while the service doesn't have it. */
   unsentName(fileKey: string): string | null {
-    const isUnsent = this.#sending.has(fileKey) || this.links.record(fileKey)?.renamed
+    const isUnsent = this.#sending.of(fileKey).busy || this.links.record(fileKey)?.renamed
     return isUnsent ? (this.host.getMeta(fileKey)?.name ?? null) : null
   }
 
   /** Sends the name that a file got here. Where the service can't be reached, it goes there before its own comes back. */
   send(fileKey: string): Promise<void> {
-    const earlier = this.#sending.get(fileKey)
-    const sending = (earlier ? this.#sendBehind(fileKey, earlier) : this.#send(fileKey)).finally(() => {
-      if (this.#sending.get(fileKey) === sending) this.#sending.delete(fileKey)
-    })
-    this.#sending.set(fileKey, sending)
-    return sending
-  }
-
-  /** Two names that are on their way at once may arrive in any order. */
-  async #sendBehind(fileKey: string, earlier: Promise<void>): Promise<void> {
-    const meta = this.host.getMeta(fileKey)
-    // the program may end before it is this one's turn
-    if (meta && this.#keyOf(meta)) await this.#noteUnsent(meta, true)
-    await earlier.catch(() => {})
-    await this.#send(fileKey)
+    return this.#sending.of(fileKey).run(() => this.#send(fileKey))
   }
 
   async #send(fileKey: string): Promise<void> {
@@ -102,37 +91,40 @@ export class FileLabels {
     const key = meta && this.#keyOf(meta)
     if (!key) return
     const name = clip(meta.name, LONGEST_FILE_NAME)
+    // the program may end before the service answers
+    const sent = this.#sentOf(meta) ?? []
+    if (!sent.includes(name)) await this.#keepSent(fileKey, () => [...sent, name])
     const ago = Math.max(0, host.now() - (givenAt(meta) ?? host.now()))
     const signal = AbortSignal.timeout(PATIENCE)
-    this.#tried.set(fileKey, (this.#tried.get(fileKey) ?? new Set()).add(name))
     const isUnsent = await links.client
       .call('PATCH /files/:key', { params: { key }, body: { name, ago }, signal })
       .then(
         () => false,
         (error) => !FOR_GOOD.has(refusalCode(error)),
       )
-    if (!isUnsent && host.getMeta(fileKey)?.name === meta.name) this.#tried.delete(fileKey)
-    await this.#noteUnsent(meta, isUnsent)
+    if (!isUnsent) await this.#noteSent(meta)
+    // its room says when the service is back
+    else if (!placeOf(meta)) links.join(fileKey)
   }
 
-  /** Whether a name from here waits for the service: unless there is a newer one by now, which has its own way. */
-  async #noteUnsent({ fileKey, name }: FileMeta, isUnsent: boolean): Promise<void> {
+  /** The service has the name, and waits for none unless there is a newer one by now. */
+  #noteSent({ fileKey, name }: FileMeta): Promise<void> {
+    return this.#keepSent(fileKey, (now) => (now.name === name ? undefined : this.#sentOf(now)))
+  }
+
+  async #keepSent(fileKey: string, sentOf: (now: FileMeta) => string[] | undefined): Promise<void> {
     const { host, links } = this
-    const now = host.getMeta(fileKey)
-    if (now?.name !== name || this.#isUnsent(now) === isUnsent) return
-    const place = placeOf(now)
-    if (place) {
-      const { renamed: _, ...rest } = place
-      await host.patchMeta(fileKey, { cloud: isUnsent ? { ...rest, renamed: true } : rest })
-      return
-    }
+    const meta = host.getMeta(fileKey)
     const record = links.record(fileKey)
-    if (!record) return
-    if (isUnsent) record.renamed = true
-    else delete record.renamed
-    await links.keep()
-    // its room says when the service is back
-    if (isUnsent) links.join(fileKey)
+    if (meta && placeOf(meta))
+      await host.patchMeta(fileKey, (now) => {
+        const place = placeOf(now)
+        return place && { cloud: { ...place, renamed: sentOf(now) } }
+      })
+    else if (meta && record) {
+      record.renamed = sentOf(meta)
+      await links.keep()
+    }
   }
 
   /** Somebody renamed the file after it got its name here, which was still to be sent. */
@@ -152,7 +144,8 @@ export class FileLabels {
     // clocks of computers may be minutes off; the service read its own about halfway between question and answer
     const ahead = now === undefined ? 0 : now - (asked + this.host.now()) / 2
     const last = events.find(({ action }) => action === 'renamed')
-    if (!last || this.#tried.get(meta.fileKey)?.has(last.detail ?? '')) return false
+    // an earlier name from here may have arrived after the next was given
+    if (!last || this.#sentOf(meta)?.includes(last.detail ?? '')) return false
     return last.at > given + ahead
   }
 
@@ -160,8 +153,8 @@ export class FileLabels {
     return placeOf(meta)?.key ?? this.links.record(meta.fileKey)?.key ?? null
   }
 
-  #isUnsent(meta: FileMeta): boolean {
-    const { renamed } = placeOf(meta) ?? this.links.record(meta.fileKey) ?? {}
-    return renamed === true
+  /** Undefined where the service has the file's name. */
+  #sentOf(meta: FileMeta): string[] | undefined {
+    return (placeOf(meta) ?? this.links.record(meta.fileKey))?.renamed
   }
 }

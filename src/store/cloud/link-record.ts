@@ -41,8 +41,8 @@ export interface LinkRecord {
   trashed?: true
   /** A branch: its main file does. */
   mainTrashed?: true
-  /** It got a new name here that the service lacks. Of drafts their own records say that. */
-  renamed?: true
+  /** It got a new name here that the service lacks: those that went there since it had one. Of drafts their own records say that. */
+  renamed?: string[]
   /** The file was registered, its first content hasn't arrived. */
   pendingUpload?: true
   /** That content, once it is on its way: up to which entry of the journal it goes, and its digest. */
@@ -91,7 +91,8 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   if (saved.isShort === true) record.isShort = true
   if (saved.trashed === true) record.trashed = true
   if (saved.mainTrashed === true) record.mainTrashed = true
-  if (saved.renamed === true) record.renamed = true
+  const renamed = namesSent(saved.renamed)
+  if (renamed) record.renamed = renamed
   if (saved.isBranch === true) record.isBranch = true
   if (saved.pendingUpload === true) record.pendingUpload = true
   const last = (saved.last ?? {}) as Record<string, unknown>
@@ -113,6 +114,10 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   }
   return record
 }
+
+/** Earlier builds kept only that there is a new name. */
+export const namesSent = (value: unknown): string[] | undefined =>
+  value === true ? [] : Array.isArray(value) ? value.filter((name) => typeof name === 'string') : undefined
 
 const isImageId = (id: unknown) => typeof id === 'string' && SHA1.test(id)
 const isKeptText = (text: unknown) => text === null || typeof text === 'string'

@@ -48,9 +48,15 @@ export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
     now: () => ws.clock.now(),
     metas: (): FileMeta[] => structuredClone([...ws.files.values()]),
     getMeta: (fileKey: string): FileMeta | null => structuredClone(ws.files.get(fileKey) ?? null),
-    async patchMeta(fileKey: string, patch: Partial<FileMeta>): Promise<void> {
+    /** What depends on the record as it is by then is a function of it. */
+    async patchMeta(
+      fileKey: string,
+      patch: Partial<FileMeta> | ((now: FileMeta) => Partial<FileMeta> | null),
+    ): Promise<void> {
       await ws.queue.run(async () => {
-        if (ws.files.has(fileKey)) await ws.patchFile(fileKey, patch)
+        const now = ws.files.get(fileKey)
+        const changes = now && (typeof patch === 'function' ? patch(now) : patch)
+        if (changes) await ws.patchFile(fileKey, changes)
       })
     },
     async addRemote(draft: RemoteDraft): Promise<FileMeta> {

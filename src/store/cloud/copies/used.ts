@@ -28,7 +28,7 @@ export class UsedFiles {
     const wanted: string[] = []
     // one after the other: a large workspace must not keep the disk from everybody else
     for (const fileKey of here) {
-      const isRenamed = links.record(fileKey)?.renamed === true
+      const isRenamed = links.record(fileKey)?.renamed !== undefined
       const isWanted = recent.has(fileKey) || personal.isOpen(fileKey) || isRenamed
       if (isWanted || (await links.hasUnsent(fileKey).catch(() => true))) wanted.push(fileKey)
     }

@@ -13,7 +13,7 @@ import { clip } from '../../../shared/text/clip.ts'
 import { parseHlc } from '../../clock.ts'
 import { eachOf } from '../../each-of.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
-import { SerialQueue } from '../../queue.ts'
+import { SerialQueues } from '../../queue.ts'
 import type { Copies } from '../copies/copies.ts'
 import type { FileLabels } from '../labels.ts'
 import type { Time } from '../link-host.ts'
@@ -67,7 +67,7 @@ export class PersonalDrafts {
   readonly #refresh: DraftRefresh
   readonly #twins: Twins
   /** A draft's document comes and goes one after the other. */
-  readonly #lines = new Map<string, SerialQueue>()
+  readonly #lines = new SerialQueues()
   /** Drafts whose old link is about to end: they have no room yet. */
   readonly #leaving = new Set<string>()
   /** Drafts of which the service hears just now: what becomes of them can be said to it only afterwards. */
@@ -92,7 +92,7 @@ export class PersonalDrafts {
     this.cache = new DraftCache(
       host,
       links,
-      (fileKey) => this.#lineOf(fileKey),
+      (fileKey) => this.#lines.of(fileKey),
       () => this.#status.uid,
     )
     this.#refresh = new DraftRefresh(host, links, labels, (fileKey) => parts.uploads.isSharing(fileKey))
@@ -100,7 +100,7 @@ export class PersonalDrafts {
       host,
       links,
       parts.copies,
-      (fileKey) => this.#lineOf(fileKey),
+      (fileKey) => this.#lines.of(fileKey),
       () => this.#lookAgain(),
     )
   }
@@ -399,12 +399,14 @@ export class PersonalDrafts {
             const { file } = await links.client.call('POST /me/drafts', {
               body: { key, name, ...(editorType && { editorType }) },
             })
-            // an earlier answer was lost: the service keeps the name that it got then
-            const isOlder = file.name !== name
             // both computers were there when the access ended
             if (spare && (await this.#twins.find(spare))) await this.#twins.giveWay(key)
             isRegistered = true
-            await host.patchMeta(fileKey, { cloud: { uid, key, ...(isOlder && { renamed: true }) } })
+            // it may have got another name here meanwhile; and after a lost answer the service keeps the one that it got then
+            await host.patchMeta(fileKey, (now) => {
+              const isOther = file.name !== clip(now.name, LONGEST_FILE_NAME)
+              return { cloud: { uid, key, ...(isOther && { renamed: [] }) } }
+            })
             // its room will say how it is called and where it lies: here that may have changed meanwhile
             const now = host.getMeta(fileKey)
             if (now && clip(now.name, LONGEST_FILE_NAME) !== name) await this.renamed(fileKey)
@@ -499,12 +501,6 @@ export class PersonalDrafts {
     this.#set({ checked: true, ...(isOffline && { online: false }) })
   }
 
-  #lineOf(fileKey: string): SerialQueue {
-    const line = this.#lines.get(fileKey) ?? new SerialQueue()
-    this.#lines.set(fileKey, line)
-    return line
-  }
-
   /** The account's entry for a room's file whose document isn't here yet. */
   listed(key: string): string | null {
     return this.#drafts((place) => place.key === key && place.remote === true)[0]?.fileKey ?? null
@@ -512,7 +508,7 @@ export class PersonalDrafts {
 
   /** Brings a draft's document before anything reads it. */
   ensureLocal(fileKey: string): Promise<void> {
-    return this.#lineOf(fileKey).run(async () => {
+    return this.#lines.of(fileKey).run(async () => {
       const { host, links, copies } = this.parts
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)

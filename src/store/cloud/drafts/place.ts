@@ -1,5 +1,6 @@
 import { isObject } from '../../../shared/json.ts'
 import type { FileMeta, FileSpace } from '../../../shared/store/index.ts'
+import { namesSent } from '../link-record.ts'
 
 /** A place in an organisation: without a folder, its person's drafts there. */
 export type OrgDestination = Omit<FileSpace, 'key'>
@@ -21,8 +22,8 @@ export interface DraftPlace {
    * of the same file does as well.
    */
   spare?: number
-  /** It got a new name here that the service lacks. */
-  renamed?: true
+  /** It got a new name here that the service lacks: those that went there since it had one. */
+  renamed?: string[]
   /** It stays on this computer alone: the person canceled its upload, or it was deleted elsewhere. */
   onlyHere?: true
 }
@@ -30,6 +31,7 @@ export interface DraftPlace {
 export function placeOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftPlace | null {
   const { uid, key, pendingCreate, into, remote, spare, renamed, onlyHere } = cloud ?? {}
   if (typeof uid !== 'string') return null
+  const names = namesSent(renamed)
   return {
     uid,
     key: typeof key === 'string' ? key : null,
@@ -37,7 +39,7 @@ export function placeOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftPlace | null {
     ...(isObject(into) && typeof into.orgId === 'string' && { into: into as unknown as OrgDestination }),
     ...(remote === true && { remote }),
     ...(typeof spare === 'number' && { spare }),
-    ...(renamed === true && { renamed }),
+    ...(names && { renamed: names }),
     ...(onlyHere === true && { onlyHere }),
   }
 }
