@@ -80,6 +80,16 @@ test('what instances changed stays when that part of their component becomes one
   expect([words(card), words(button)]).toEqual(['Stop', 'Begin'])
 })
 
+test('words that were changed, then given by a property, stay when what lies around becomes a component', () => {
+  const engine = scene()
+  engine.setProps([find(engine, 'I1:7;1:5', 'Label').guid], { textData: { characters: 'Stop' } })
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: 'I1:7;1:5', prop: 'Words', value: 'Wait' })
+  const [frame] = run(engine, 'FRAME_SELECTION', { refs: ['1:5'] })
+  run(engine, 'CREATE_COMPONENT', { refs: [frame] })
+  expect(find(engine, '1:7', 'Label').textData?.characters).toBe('Wait')
+})
+
 test('a component gets words pushed to it that are older than their property', () => {
   const engine = scene()
   const label = find(engine, '1:6', 'Label').guid

@@ -23,7 +23,7 @@ import { copyAs } from '../copies.ts'
 import { InnerLayer, layerAt } from '../inner.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, effectiveKey, mainRecord } from '../mains.ts'
-import { assign } from '../write.ts'
+import { assign, entryOf } from '../write.ts'
 import { textOf } from './common.ts'
 import { tree } from './defs.ts'
 import { keepValues, shownValue } from './handover.ts'
@@ -222,13 +222,15 @@ function giveOlder(it: EngineInstance, top: DocNode, entry: NodeChange) {
   const holder = layer?.holder
   if (!(holder instanceof InnerLayer)) return
   const [inner, outer] = [contentOf(holder), contentOf(holder.holder)]
+  const own = entryOf(holder)?.entry.componentPropAssignments
   for (const binding of layer!.node.rec.parameterConsumptionMap?.entries ?? []) {
     const id = propertyOf(binding as never)
     const isChanged = FIELDS_OF[binding.variableField as 'VISIBLE']?.some(
       (field) => entry[field] !== undefined,
     )
     const type = id && isChanged && inner?.main.defs.get(id)?.type
-    if (!type) continue
+    // what the instance itself gives the property came after the change
+    if (!type || own?.some(({ defID }) => textOf(defID) === id)) continue
     const given = holder.sub.merged.rec.componentPropAssignments?.find(({ defID }) => textOf(defID) === id)
     const from = propertyOf({ variableData: given?.varValue })
     const value = valueIn(entry, type)
