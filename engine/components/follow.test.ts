@@ -90,6 +90,19 @@ test('words that were changed, then given by a property, stay when what lies aro
   expect(find(engine, '1:7', 'Label').textData?.characters).toBe('Wait')
 })
 
+test('words pushed to a component show there, also where its own are coloured and follow a property', () => {
+  const engine = scene()
+  engine.setProps([find(engine, 'I1:7;1:5', 'Label').guid], { textData: { characters: 'Stop' } })
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  const styled = { characterStyleIDs: [1, 0], styleOverrideTable: [{ styleID: 1, fillPaints: red }] }
+  engine.setProps([find(engine, '1:5', 'Label').guid], { textData: { characters: 'Go', ...styled } })
+  run(engine, 'PUSH_CHANGES_TO_MAIN', { refs: ['1:7'] })
+  expect(['1:4', '1:7'].map((ref) => find(engine, ref, 'Label').textData?.characters)).toEqual([
+    'Stop',
+    'Stop',
+  ])
+})
+
 test('a component gets words pushed to it that are older than their property', () => {
   const engine = scene()
   const label = find(engine, '1:6', 'Label').guid

@@ -207,9 +207,14 @@ function push(it: EngineInstance, top: DocNode) {
 function pushInto(write: Write, nested: DocNode, path: readonly string[], changes: Rec) {
   const data = nested.rec.symbolData ?? {}
   const own = overrideAt(data, path)
-  const { rec } = own ? layOver({ rec: own, fixed: null }, changes) : { rec: changes }
+  const { rec, fixed } = own ? layOver({ rec: own, fixed: null }, changes) : { rec: changes, fixed: null }
   const gone = Object.fromEntries(Object.keys(own ?? {}).map((field) => [field, undefined]))
-  write.set(nested, { symbolData: withOverride(data, path, { ...gone, ...rec }) })
+  // what followed a property beside its own change would go on with that, not with what is pushed
+  const bindings = rec.parameterConsumptionMap?.entries?.filter((each) => !fixed?.has(each.variableField!))
+  const parameterConsumptionMap = bindings?.length ? { entries: bindings } : undefined
+  write.set(nested, {
+    symbolData: withOverride(data, path, { ...gone, ...rec, parameterConsumptionMap }),
+  })
 }
 
 const only = (entry: Rec, keeps: (field: string) => boolean): Rec =>
