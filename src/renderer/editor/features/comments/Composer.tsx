@@ -23,26 +23,13 @@ import {
   writtenFrom,
 } from './composing.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
-import {
-  breakLine,
-  caretText,
-  fillField,
-  insertItem,
-  insertText,
-  leaveSelected,
-  listLines,
-  mentionChip,
-  moveFromName,
-  namesIn,
-  passMention,
-  pasteText,
-  selectToName,
-} from './field.ts'
+import { caretText, fillField, leaveSelected, moveFromName, selectToName } from './field.ts'
 import { useCommentsView } from './hooks.ts'
 import { LogInToComment, useNeedsLogIn } from './LogInToComment.tsx'
 import { attachmentHost } from './media.ts'
 import { readSegments } from './segments.ts'
 import { segmentsOf, type Written } from './view.ts'
+import { breakItem, insertText, listLines, mentionChip, pasteText, selectAsThen } from './writing.ts'
 
 interface ComposerProps {
   label: string
@@ -94,8 +81,6 @@ export function Composer({
   const picked = useRef<HTMLInputElement>(null)
   const smile = useRef<HTMLSpanElement>(null)
   const lastRange = useRef<Range | null>(null)
-  /** How many names stood in the field after the last change. */
-  const names = useRef(0)
   const [text, setText] = useState(written?.message ?? '')
   const [files, setFiles] = useState<readonly CommentAttachment[]>(written?.attachments ?? [])
   const [isBusy, setBusy] = useState(false)
@@ -181,7 +166,7 @@ export function Composer({
   const mention = (person: Mentionable) => {
     const typed = queryAtCaret()
     if (typed === null) return
-    mentionChip(person, typed.length + 1)
+    mentionChip(field.current!, person, typed.length + 1)
     setQuery(null)
     refresh()
   }
@@ -264,7 +249,7 @@ export function Composer({
     if (key === 'Enter') {
       event.preventDefault()
       if (!event.shiftKey) return void submit()
-      if (!insertItem()) breakLine(field.current!)
+      if (!breakItem(field.current!)) insertText(field.current!, '\n')
       refresh()
     } else if (key === 'Escape') {
       event.preventDefault()
@@ -299,10 +284,7 @@ export function Composer({
           data-blank={text === '' ? '' : undefined}
           spellCheck
           onInput={({ nativeEvent, currentTarget }) => {
-            const named = namesIn(currentTarget).length
-            if ((nativeEvent as InputEvent).inputType === 'historyUndo' && named < names.current)
-              passMention()
-            names.current = named
+            selectAsThen(currentTarget, (nativeEvent as InputEvent).inputType)
             refresh()
           }}
           // the page tells of a moved caret only later

@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest'
 import type { MessageSegment } from '../../../../shared/comments/records.ts'
 import { type AttachmentHost, addAttachments, fittedSize } from './attachments.ts'
 import { formatKey, linkAddress, matchPeople, mentionQuery, messageParts, writtenFrom } from './composing.ts'
-import { type FieldNode, isRich, type Markup, markupOf, readSegments } from './segments.ts'
+import { type FieldNode, type Line, type Place, readLines, toggleItems, writeLines } from './lines.ts'
+import { isRich, type Markup, markupOf, readSegments } from './segments.ts'
 
 /** The nodes that a page would make of it. */
 function nodeOf(markup: Markup): FieldNode {
@@ -65,6 +66,28 @@ test('what was written is read back unchanged', () => {
     text,
     undefined,
   ])
+})
+
+test('lines become items and plain lines again, and new ones begin where the caret is', () => {
+  const { lines } = readLines(
+    nodeOf(el('div', 'a\nb', el('ol', el('li', 'c', el('br'), 'd'), el('li', el('br'))), 'e\n\n')),
+  )
+  const shown = (now: readonly Line[]) =>
+    now.map(({ list, isWithin, children }) =>
+      [list && (isWithin ? '  ' : `${list} `), ...children.map(({ t }) => t)].join(''),
+    )
+  expect(shown(lines)).toEqual(['a', 'b', 'ol c', '  d', 'ol ', 'e', ''])
+  expect(shown(toggleItems(lines, 1, 1, 'ol'))).toEqual(['a', 'ol b', 'ol c', '  d', 'ol ', 'e', ''])
+  expect(shown(toggleItems(lines, 3, 3, 'ol'))).toEqual(['a', 'b', 'c', 'd', 'ol ', 'e', ''])
+  expect(shown(toggleItems(lines, 1, 2, 'ul'))).toEqual(['a', 'ul b', 'ul c', '  d', 'ol ', 'e', ''])
+  const written = (from: Place, to: Place, texts: string[], makesItems?: boolean) => {
+    const made = writeLines(lines, from, to, texts, makesItems)
+    return [...shown(made.lines), `${made.caret.line}:${made.caret.letter}`].join('|')
+  }
+  const place = (line: number, letter: number) => ({ line, letter })
+  expect(written(place(2, 1), place(2, 1), ['', ''], true)).toBe('a|b|ol c|ol |  d|ol |e||3:0')
+  expect(written(place(4, 0), place(4, 0), ['', ''], true)).toBe('a|b|ol c|  d||e||4:0')
+  expect(written(place(0, 1), place(5, 0), ['x', 'yz'])).toBe('ax|yze||1:2')
 })
 
 test('an "@" asks for people', () => {

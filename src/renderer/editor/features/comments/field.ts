@@ -1,7 +1,7 @@
-import type { Mentionable, MessageSegment } from '../../../../shared/comments/records.ts'
-import { type ListCommand, toggleList } from '../../../design/index.ts'
+import type { MessageSegment } from '../../../../shared/comments/records.ts'
 import type { LineMove } from './composing.ts'
-import { AROUND, type Markup, MENTION, markupOf } from './segments.ts'
+import { MENTION } from './lines.ts'
+import { AROUND, type Markup, markupOf } from './segments.ts'
 
 // The composer's field: the page's own editing, and what it can't do by itself.
 
@@ -101,105 +101,15 @@ export function moveFromName(move: LineMove, isExtending: boolean): boolean {
   return true
 }
 
-/** As if it were typed: it can be undone. Lines stay lines. */
-export function insertText(field: Element, text: string): void {
-  text.split(/\r\n?|\n/).forEach((line, at) => {
-    if (at > 0) breakLine(field)
-    if (line) document.execCommand('insertText', false, line)
-  })
-}
-
-/** Before a name the browser takes the line for ended, and would begin two: there the name comes anew behind the break. */
-export function breakLine(field: Element): void {
-  const selection = getSelection()
-  const toName = selection?.rangeCount ? rangeToName(field, selection.getRangeAt(0)) : null
-  if (!selection || !toName) return void document.execCommand('insertLineBreak')
-  const { at, name, range } = toName
-  selection.removeAllRanges()
-  selection.addRange(range)
-  document.execCommand(
-    'insertHTML',
-    false,
-    `<br>${nameMarkup(name.getAttribute(MENTION)!, name.textContent)}`,
-  )
-  selection.collapse(namesIn(field)[at]!.parentElement, 0)
-}
-
-/** What is selected, and the name that follows it at once; null where something else does. */
-function rangeToName(field: Element, chosen: Range) {
-  const range = chosen.cloneRange()
-  range.collapse()
-  const names = namesIn(field)
-  const name = names.find((each) => range.comparePoint(each, 0) > 0)
-  if (!name) return null
-  range.setEndBefore(name)
-  if (String(range) || range.cloneContents().querySelector('br, li, div')) return null
-  range.setStart(chosen.startContainer, chosen.startOffset)
-  range.setEndAfter(name)
-  return { at: names.filter((each) => chosen.comparePoint(each, 0) < 0).length, name, range }
-}
-
-function nameMarkup(id: string, t: string): string {
-  const around = document.createElement('div')
-  fillField(around, [{ t, user_id: id }])
-  return around.innerHTML
-}
-
-/** As `insertText`, but undone by itself: the words around it stay. */
-export function pasteText(field: Element, text: string): void {
-  endTyping()
-  insertText(field, text)
-  endTyping()
-}
-
 const LOOKS = ['bold', 'italic', 'strikeThrough']
 
-/** The page undoes together what is typed together. */
-function endTyping(): void {
-  const selection = getSelection()
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}
-  if (!selection || !anchorNode || !focusNode) return
+/** What was chosen for the next letters would go when something else is selected. */
+export function keepLooks(select: () => void): void {
   const chosen = LOOKS.map((look) => document.queryCommandState(look))
-  selection.setBaseAndExtent(anchorNode, anchorOffset!, focusNode, focusOffset!)
-  // with it goes what was chosen for the next letters
+  select()
   LOOKS.forEach((look, at) => {
     if (document.queryCommandState(look) !== chosen[at]) document.execCommand(look)
   })
 }
 
-/** Puts somebody's name in place of what was typed before the caret, which is so long. It can be undone. */
-export function mentionChip({ id, name }: Mentionable, typed: number): void {
-  const selection = getSelection()
-  const node = selection?.anchorNode
-  if (!selection || !(node instanceof Text)) return
-  const caret = selection.anchorOffset
-  selection.setBaseAndExtent(node, Math.max(0, caret - typed), node, caret)
-  document.execCommand('insertHTML', false, `${nameMarkup(id, `@${name}`)}&nbsp;`)
-}
-
 export const namesIn = (field: Element): Element[] => [...field.querySelectorAll(`[${MENTION}]`)]
-
-/** What a name took the place of comes back selected, and would go with the next letter. */
-export function passMention(): void {
-  const selection = getSelection()
-  if (selection && /^@[^\s@]*$/.test(String(selection))) selection.collapseToEnd()
-}
-
-/** Names go with their lines, where the browser would end a line at each that nobody can type in. */
-export function listLines(field: HTMLElement, command: ListCommand): void {
-  field.dataset.lists = ''
-  toggleList(field, command)
-  delete field.dataset.lists
-  const selection = getSelection()
-  const name = selection?.anchorNode?.parentElement?.closest(`[${MENTION}]`)
-  if (!selection?.isCollapsed || !name) return
-  const behind = document.createRange()
-  behind.setStartAfter(name)
-  selection.removeAllRanges()
-  selection.addRange(behind)
-}
-
-/** In a list a new line is a new item. False elsewhere. */
-export const insertItem = (): boolean =>
-  ['insertOrderedList', 'insertUnorderedList'].some((list) => document.queryCommandState(list)) &&
-  document.execCommand('insertParagraph')

@@ -1,0 +1,261 @@
+import {
+  type InlineSegment,
+  type InlineStyle,
+  isMentionSegment,
+  type MessageSegment,
+  type TextSegment,
+} from '../../../../shared/comments/records.ts'
+
+// What stands in the composer's field as the lines that people see, whatever nodes the browser made of them.
+
+/** What reading asks of the page's nodes. */
+export interface FieldNode {
+  /** Upper case for elements, "#text" for text. */
+  readonly nodeName: string
+  readonly textContent: string | null
+  readonly childNodes: ArrayLike<FieldNode>
+  getAttribute?(name: string): string | null
+}
+
+export type ListKind = 'ol' | 'ul'
+
+export interface Line {
+  list: ListKind | null
+  /** Goes on in the item of the line before. */
+  isWithin: boolean
+  children: InlineSegment[]
+}
+
+/** Between two letters. */
+export interface Place {
+  line: number
+  letter: number
+}
+
+/** Letters of a line that stand together in a node; none where an element holds the caret. */
+export interface Spot extends Place {
+  node: FieldNode
+  offset: number
+  length: number
+}
+
+export const MENTION = 'data-mention'
+
+const STYLE_OF: Record<string, InlineStyle> = {
+  B: 'b',
+  STRONG: 'b',
+  I: 'i',
+  EM: 'i',
+  S: 's',
+  STRIKE: 's',
+  DEL: 's',
+}
+const BLOCKS = new Set(['DIV', 'P', 'LI', 'OL', 'UL'])
+const LISTS: Record<string, ListKind> = { OL: 'ol', UL: 'ul' }
+
+type Look = Omit<TextSegment, 't'>
+
+export function readLines(field: FieldNode): { lines: Line[]; spots: Spot[] } {
+  const lines: Line[] = []
+  const spots: Spot[] = []
+  /** Null where whatever comes next begins one. */
+  let line: Line | null = null
+  let list: ListKind | null = null
+  let item: { isBegun: boolean } | null = null
+
+  const here = (): Line => {
+    if (line) return line
+    line = { list: item && list, isWithin: !!item?.isBegun, children: [] }
+    lines.push(line)
+    if (item) item.isBegun = true
+    return line
+  }
+  const note = (node: FieldNode, offset: number, length = 0) => {
+    const place = line
+      ? { line: lines.length - 1, letter: lengthOf(line.children) }
+      : { line: lines.length, letter: 0 }
+    spots.push({ node, offset, length, ...place })
+  }
+  const readText = (node: FieldNode, look: Look) => {
+    const pieces = (node.textContent ?? '').replaceAll('\u00a0', ' ').split('\n')
+    let offset = 0
+    pieces.forEach((piece, at) => {
+      if (at > 0) line = null
+      if (piece || at < pieces.length - 1) here()
+      note(node, offset, piece.length)
+      if (piece) add(here().children, { t: piece, ...look })
+      offset += piece.length + 1
+    })
+  }
+  const readWithin = (node: FieldNode, look: Look) => {
+    Array.from(node.childNodes).forEach((child, at) => {
+      note(node, at)
+      read(child, look, node)
+    })
+    note(node, node.childNodes.length)
+  }
+  const readBlock = (node: FieldNode, look: Look) => {
+    const [outerList, outerItem] = [list, item]
+    if (line?.children.length) line = null
+    list = LISTS[node.nodeName] ?? list
+    if (node.nodeName === 'LI') {
+      item ??= { isBegun: false }
+      here()
+    }
+    readWithin(node, look)
+    line = null
+    list = outerList
+    item = outerItem
+  }
+  const read = (node: FieldNode, look: Look, parent: FieldNode) => {
+    const { nodeName } = node
+    if (nodeName === '#text') {
+      // between a list's items
+      if (!(parent.nodeName in LISTS) || node.textContent?.trim()) readText(node, look)
+      return
+    }
+    const person = node.getAttribute?.(MENTION)
+    if (person != null) return void here().children.push({ t: node.textContent ?? '', user_id: person })
+    if (nodeName === 'BR') {
+      here()
+      line = null
+      return
+    }
+    if (BLOCKS.has(nodeName)) return readBlock(node, look)
+    const { styles = [], link } = look
+    const style = STYLE_OF[nodeName]
+    const within = style && !styles.includes(style) ? [...styles, style] : styles
+    const target = nodeName === 'A' ? node.getAttribute?.('href') : link
+    readWithin(node, { ...(within.length > 0 && { styles: within }), ...(target && { link: target }) })
+  }
+  readWithin(field, {})
+  return { lines, spots }
+}
+
+export const lengthOf = (segments: readonly InlineSegment[]): number =>
+  segments.reduce((sum, { t }) => sum + t.length, 0)
+
+function add(out: InlineSegment[], segment: TextSegment): void {
+  const last = out.at(-1)
+  const joins =
+    last &&
+    !isMentionSegment(last) &&
+    last.link === segment.link &&
+    String(last.styles ?? '') === String(segment.styles ?? '')
+  if (joins) out[out.length - 1] = { ...last, t: last.t + segment.t }
+  else out.push(segment)
+}
+
+/** As one text; a line break looks like what it follows. */
+function joined(lines: readonly Line[]): InlineSegment[] {
+  const all: InlineSegment[] = []
+  lines.forEach(({ children }, at) => {
+    const last = all.at(-1)
+    const styles = last && !isMentionSegment(last) ? last.styles : undefined
+    if (at > 0) add(all, { t: '\n', ...(styles && { styles }) })
+    for (const each of children)
+      if (isMentionSegment(each)) all.push(each)
+      else add(all, each)
+  })
+  return all
+}
+
+/** Lines that stand together for as long as `isNext` doesn't begin the next ones. */
+function grouped(lines: readonly Line[], isNext: (line: Line, last: Line) => boolean): Line[][] {
+  const groups: Line[][] = []
+  for (const line of lines) {
+    const group = groups.at(-1)
+    if (group && !isNext(line, group.at(-1)!)) group.push(line)
+    else groups.push([line])
+  }
+  return groups
+}
+
+/** `ended` gives the texts between lists, and those of items, their end. */
+export const segmentsOfLines = (
+  lines: readonly Line[],
+  ended: (text: InlineSegment[]) => InlineSegment[],
+): MessageSegment[] =>
+  grouped(lines, (line, last) => line.list !== last.list).flatMap((group): MessageSegment[] => {
+    const { list } = group[0]!
+    if (!list) return ended(joined(group))
+    const items = grouped(group, ({ isWithin }) => !isWithin)
+    const children = items.map((item) => ({ children: ended(joined(item)) }))
+    return [{ styles: [list] as ['ol'] | ['ul'], children }]
+  })
+
+/** As the field needs it: a last line without letters is held open by a line break. */
+export const openText = (text: InlineSegment[]): InlineSegment[] =>
+  text.length === 0 || text.at(-1)!.t.endsWith('\n') ? [...text, { t: '\n' }] : text
+
+/** Makes items of the lines from one to another, or ends their list. */
+export function toggleItems(lines: readonly Line[], from: number, to: number, list: ListKind): Line[] {
+  let [first, last] = [from, to]
+  while (lines[first]?.isWithin) first--
+  while (lines[last + 1]?.isWithin) last++
+  const chosen = lines.slice(first, last + 1)
+  const isEnded = chosen.every((line) => line.list === list)
+  const changed = chosen.map((line) =>
+    isEnded ? { ...line, list: null, isWithin: false } : { ...line, list },
+  )
+  return [...lines.slice(0, first), ...changed, ...lines.slice(last + 1)]
+}
+
+/** What stands before and behind one of a line's letters. */
+export function parted(
+  { children }: Line,
+  letter: number,
+): [before: InlineSegment[], behind: InlineSegment[]] {
+  const [before, behind]: [InlineSegment[], InlineSegment[]] = [[], []]
+  let left = letter
+  for (const each of children) {
+    const { length } = each.t
+    if (left >= length) before.push(each)
+    else if (left <= 0 || isMentionSegment(each)) behind.push(each)
+    else {
+      before.push({ ...each, t: each.t.slice(0, left) })
+      behind.push({ ...each, t: each.t.slice(left) })
+    }
+    left -= length
+  }
+  return [before, behind]
+}
+
+/**
+ * The lines with `texts` in place of what stands between two places, each in a line of its own, and the place behind
+ * them. In a list they go on in their item, or are items where `makesItems` says so; a mere line break in an empty item
+ * ends its list then.
+ */
+export function writeLines(
+  lines: readonly Line[],
+  from: Place,
+  to: Place,
+  texts: readonly string[],
+  makesItems = false,
+): { lines: Line[]; caret: Place } {
+  const first = lines[from.line]!
+  const [before] = parted(first, from.letter)
+  const [, behind] = parted(lines[to.line]!, to.letter)
+  const last = texts.length - 1
+  const isEnded = makesItems && from.line === to.line && first.children.length === 0
+  const { t: _, ...look } = before.findLast((each) => !isMentionSegment(each)) ?? { t: '' }
+  const made = texts.map((t, at): Line => {
+    const children: InlineSegment[] = at > 0 ? [] : before
+    if (t) add(children, { t, ...look })
+    return {
+      list: first.list,
+      isWithin: at > 0 ? first.list !== null && !makesItems : first.isWithin,
+      children: at < last ? children : [...children, ...behind],
+    }
+  })
+  return {
+    lines: [
+      ...lines.slice(0, from.line),
+      ...(isEnded ? [{ ...first, list: null, isWithin: false }] : made),
+      ...lines.slice(to.line + 1),
+    ],
+    caret: isEnded
+      ? from
+      : { line: from.line + last, letter: (last > 0 ? 0 : from.letter) + texts[last]!.length },
+  }
+}

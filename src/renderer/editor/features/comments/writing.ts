@@ -1,0 +1,188 @@
+import {
+  isMentionSegment,
+  type Mentionable,
+  type MessageSegment,
+} from '../../../../shared/comments/records.ts'
+import type { ListCommand } from '../../../design/index.ts'
+import { fillField, keepLooks, namesIn } from './field.ts'
+import {
+  type Line,
+  lengthOf,
+  MENTION,
+  openText,
+  type Place,
+  parted,
+  readLines,
+  type Spot,
+  segmentsOfLines,
+  toggleItems,
+  writeLines,
+} from './lines.ts'
+
+// What is written into the composer's field other than by its keys. All of it can be undone.
+
+type Selected = [anchor: Place, focus: Place]
+
+/**
+ * What was selected when the field held this: before a step that is undone, and behind one that is done again. The
+ * browser selects all that the step took away.
+ */
+const selectedIn = new WeakMap<Element, Record<'historyUndo' | 'historyRedo', Map<string, Selected>>>()
+
+function placeOf(spots: readonly Spot[], node: Node, offset: number): Place {
+  const name = (node instanceof Element ? node : node.parentElement)?.closest(`[${MENTION}]`)
+  if (name) return placeOf(spots, name.parentNode!, offset > 0 ? 1 : 0)
+  const spot = spots.find(
+    (each) => each.node === node && offset >= each.offset && offset <= each.offset + each.length,
+  )
+  return spot ? { line: spot.line, letter: spot.letter + offset - spot.offset } : { line: 0, letter: 0 }
+}
+
+/** Where the next letter joins those before it. */
+function pointOf(spots: readonly Spot[], { line, letter }: Place): [node: Node, offset: number] {
+  const there = spots.filter(
+    (each) => each.line === line && letter >= each.letter && letter <= each.letter + each.length,
+  )
+  const spot = there.find(({ node }) => node.nodeName === '#text') ?? there.at(-1) ?? spots.at(-1)!
+  return [spot.node as Node, spot.offset + letter - spot.letter]
+}
+
+/** The field's lines, and where the selection begins and ends in them. */
+function read(field: Element): { lines: Line[]; selected: Selected } {
+  const { lines, spots } = readLines(field)
+  if (lines.length === 0) lines.push({ list: null, isWithin: false, children: [] })
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!
+  // behind the last line break there is no line
+  const last = { line: lines.length - 1, letter: lengthOf(lines.at(-1)!.children) }
+  const within = (place: Place) => (place.line > last.line ? last : place)
+  return {
+    lines,
+    selected: [
+      within(placeOf(spots, anchorNode!, anchorOffset)),
+      within(placeOf(spots, focusNode!, focusOffset)),
+    ],
+  }
+}
+
+function select(field: Element, [anchor, focus]: Selected): void {
+  const { spots } = readLines(field)
+  getSelection()!.setBaseAndExtent(...pointOf(spots, anchor), ...pointOf(spots, focus))
+  showCaret(field)
+}
+
+/** One step to undo, with what is selected before and behind it. */
+function step(field: Element, change: () => void): void {
+  const steps = selectedIn.get(field) ?? { historyUndo: new Map(), historyRedo: new Map() }
+  selectedIn.set(field, steps)
+  steps.historyUndo.set(field.innerHTML, read(field).selected)
+  change()
+  steps.historyRedo.set(field.innerHTML, read(field).selected)
+}
+
+/** After the browser undid something, or did it again. */
+export function selectAsThen(field: Element, inputType: string): void {
+  if (inputType !== 'historyUndo' && inputType !== 'historyRedo') return
+  const selected = selectedIn.get(field)?.[inputType].get(field.innerHTML)
+  if (selected) select(field, selected)
+}
+
+function markupFor(segments: readonly MessageSegment[]): string {
+  const around = document.createElement('div')
+  fillField(around, segments)
+  return around.innerHTML
+}
+
+const ordered = ([anchor, focus]: Selected): [from: Place, to: Place] =>
+  (focus.line - anchor.line || focus.letter - anchor.letter) < 0 ? [focus, anchor] : [anchor, focus]
+
+/** The whole field comes anew: what the browser makes of lists and names depends on how they came to be. */
+function rewrite(field: HTMLElement, lines: readonly Line[], selected: Selected): void {
+  const top = field.scrollTop
+  step(field, () =>
+    keepLooks(() => {
+      field.dataset.rewritten = ''
+      getSelection()!.selectAllChildren(field)
+      document.execCommand('insertHTML', false, markupFor(segmentsOfLines(lines, openText)))
+      delete field.dataset.rewritten
+      field.scrollTop = top
+      select(field, selected)
+    }),
+  )
+}
+
+function showCaret(field: Element): void {
+  const { focusNode, focusOffset } = getSelection()!
+  const range = document.createRange()
+  range.setStart(focusNode!, focusOffset)
+  // a line without letters has but its line break
+  const next = focusNode!.childNodes[focusOffset]
+  const line = next instanceof Element ? next.getBoundingClientRect() : range.getBoundingClientRect()
+  const seen = field.getBoundingClientRect()
+  field.scrollTop += Math.max(0, line.bottom - seen.bottom) + Math.min(0, line.top - seen.top)
+}
+
+/** Makes a list of the selected lines, or ends it. */
+export function listLines(field: HTMLElement, command: ListCommand): void {
+  const { lines, selected } = read(field)
+  const [from, to] = ordered(selected)
+  // a line that is selected up to its start isn't meant
+  const last = to.line > from.line && to.letter === 0 ? to.line - 1 : to.line
+  const list = command === 'insertOrderedList' ? 'ol' : 'ul'
+  rewrite(field, toggleItems(lines, from.line, last, list), selected)
+}
+
+/** In a list a new line is a new item, and an empty one ends it. False elsewhere. */
+export function breakItem(field: HTMLElement): boolean {
+  const { lines, selected } = read(field)
+  const [from, to] = ordered(selected)
+  if (!lines[from.line]!.list) return false
+  rewriteAt(field, writeLines(lines, from, to, ['', ''], true))
+  return true
+}
+
+const rewriteAt = (field: HTMLElement, { lines, caret }: ReturnType<typeof writeLines>) =>
+  rewrite(field, lines, [caret, caret])
+
+/** As if it were typed. Lines stay lines. */
+export function insertText(field: HTMLElement, text: string): void {
+  const texts = text.split(/\r\n?|\n/)
+  if (texts.length > 1 && namesIn(field).length > 0) {
+    const { lines, selected } = read(field)
+    const [from, to] = ordered(selected)
+    const next = parted(lines[to.line]!, to.letter)[1][0]
+    // before a name the browser takes the line for ended, and would begin two
+    if (next && isMentionSegment(next)) return rewriteAt(field, writeLines(lines, from, to, texts))
+  }
+  texts.forEach((line, at) => {
+    if (at > 0) document.execCommand('insertLineBreak')
+    if (line) document.execCommand('insertText', false, line)
+  })
+}
+
+/** As `insertText`, but undone by itself: the words around it stay. */
+export function pasteText(field: HTMLElement, text: string): void {
+  endTyping()
+  insertText(field, text)
+  endTyping()
+}
+
+/** The page undoes together what is typed together. */
+function endTyping(): void {
+  const selection = getSelection()
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}
+  if (!selection || !anchorNode || !focusNode) return
+  keepLooks(() => selection.setBaseAndExtent(anchorNode, anchorOffset!, focusNode, focusOffset!))
+}
+
+/** Puts somebody's name in place of what was typed before the caret, which is so long. */
+export function mentionChip(field: Element, { id, name }: Mentionable, typed: number): void {
+  const selection = getSelection()
+  const node = selection?.anchorNode
+  if (!selection || !(node instanceof Text)) return
+  const caret = selection.anchorOffset
+  step(field, () => {
+    selection.setBaseAndExtent(node, Math.max(0, caret - typed), node, caret)
+    const markup = markupFor([{ t: `@${name}`, user_id: id }])
+    document.execCommand('insertHTML', false, `${markup}&nbsp;`)
+  })
+}
