@@ -115,6 +115,7 @@ const GRID_FIELDS = [
 ]
 const FILLING_FIELDS = [
   'type',
+  'size',
   'arcData',
   'fillPaints',
   'strokePaints',
