@@ -5,7 +5,7 @@ import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.t
 import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import { isVectorClass } from '../../src/shared/dev/css-layer.ts'
 import { paddingOf } from '../../src/shared/dev/notes.ts'
-import { isFlow } from '../../src/shared/document/kinds.ts'
+import { isFlow, isGroup } from '../../src/shared/document/kinds.ts'
 import { tracksOf } from '../../src/shared/geometry/grid-tracks.ts'
 import { hugs, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
@@ -143,25 +143,31 @@ const kindIn = (doc: ViewerDoc, ref: string) => {
 
 /**
  * What holds more than it has room for is shrunk by browsers and runs over on the canvas, and so does a text that fills
- * less than its words need. And nobody can make a layer fill what takes its size from it.
+ * less than its words need. Nobody can make a layer fill what takes its size from it. And where a line has room for a letter
+ * or two, a hair decides whether the next one comes along.
  */
 function isOverfull(engine: TestEngine, ref: string): boolean {
   const parent = engine.readNode(ref, { childIds: true })!
-  const { size, childIds = [] } = parent
+  const { size, childIds = [], type, fontSize = 12 } = parent
+  if (type === 'TEXT') return size!.x < fontSize
   const children = engine
     .readNodes([...childIds])
     .filter(({ stackPositioning }) => stackPositioning !== 'ABSOLUTE')
-  if (parent.stackMode === 'GRID') return hasFilledHugs(parent, children)
+  const isSizedByContent = (each: EngineNodeChange) => isGroup(each) || hugs(each, 'x') || hugs(each, 'y')
+  if (children.some((each) => isSizedByContent(each) && isOverfull(engine, String(each.guid)))) return true
   if (!isFlow(parent.stackMode)) return false
-  return children.some((child) => {
-    const { transform, size: own, type } = child
-    // browsers never make a layer less than its padding
-    const [top, right, bottom, left] = paddingOf(child)
-    if (own!.x < left + right || own!.y < top + bottom) return true
-    const fills = (['x', 'y'] as const).filter((axis) => sizingOf(child, parent, axis) === 'FILL')
-    if (fills.some((axis) => type === 'TEXT' || hugs(parent, axis))) return true
+  const runsOver = children.some(({ transform, size: own }) => {
     const { m02 = 0, m12 = 0 } = transform ?? {}
     return m02 < -NEAR || m12 < -NEAR || m02 + own!.x > size!.x + NEAR || m12 + own!.y > size!.y + NEAR
+  })
+  if (runsOver) return true
+  if (parent.stackMode === 'GRID') return hasFilledHugs(parent, children)
+  return children.some((child) => {
+    // browsers never make a layer less than its padding
+    const [top, right, bottom, left] = paddingOf(child)
+    if (child.size!.x < left + right || child.size!.y < top + bottom) return true
+    const fills = (['x', 'y'] as const).filter((axis) => sizingOf(child, parent, axis) === 'FILL')
+    return fills.some((axis) => child.type === 'TEXT' || hugs(parent, axis))
   })
 }
 
