@@ -1,15 +1,7 @@
 import { joinBytes } from '../../src/shared/bytes.ts'
-import { p3ToWideSrgb, type Rgba, rgbToOklab } from '../../src/shared/design/color.ts'
 import { fromP3 } from '../../src/shared/design/wide-colors.ts'
 import { boundsOf, fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
-import {
-  gradientBox,
-  gradientMap,
-  gradientStops,
-  isGradient,
-  type Stop,
-  stopsMixedAs,
-} from '../../src/shared/look/gradient.ts'
+import { gradientBox, gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds, pathText } from '../../src/shared/look/path.ts'
 import { filterParts } from '../../src/shared/look/svg-filter.ts'
@@ -29,6 +21,7 @@ import { castOf } from '../look/shadows.ts'
 import { embeddedFile, imageMime, pngOf } from './images.ts'
 import { SvgLines } from './svg-lines.ts'
 import { type Attributes, escaped, figureOf, matrixText, num, tagText } from './svg-markup.ts'
+import { p3Stops } from './svg-stops.ts'
 import { type SvgColor, textLines } from './svg-text.ts'
 import { endsWithFrame, type Target } from './target.ts'
 import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
@@ -67,25 +60,6 @@ export function svgFile(
   const encoder = new TextEncoder()
   const parts = lines.join('\n').split(PICTURE)
   return joinBytes(parts.map((part, i) => (i % 2 ? writer.pictures[Number(part)] : encoder.encode(part))))
-}
-
-/** Of a channel: less isn't seen between two stops. */
-const LEAST_SEEN = 0.01
-const inSrgb = (color: Rgba): Rgba => ({ ...color, ...p3ToWideSrgb(color.r, color.g, color.b) })
-/** By how much of them is seen. */
-function inOklab(color: Rgba): Rgba {
-  const [r, g, b] = rgbToOklab(inSrgb(color))
-  return { r: r * color.a, g: g * color.a, b: b * color.a, a: color.a }
-}
-
-/**
- * A gradient in Display P3, with stops between which no browser strays: they mix in sRGB, and some in Oklab as soon as
- * one of the colours lies beyond sRGB.
- */
-function p3Stops(own: Stop[]): Stop[] {
-  const stops = stopsMixedAs(own, inSrgb, LEAST_SEEN)
-  const isWide = stops.some(({ color }) => fromP3(color).isBeyond)
-  return isWide ? stopsMixedAs(stops, inOklab, LEAST_SEEN) : stops
 }
 
 /** Takes the place of a paint that only `src/shared/svg` reads, from the `data-vuzir-*` attribute beside it. */

@@ -47,39 +47,42 @@ export function gradientStops(paint: GradientPaint): Stop[] {
   return out
 }
 
+/** The colour at a share of the way from one to another. */
+export type Mix = (a: Rgba, b: Rgba, t: number) => Rgba
+
 /**
- * The same stops for whoever mixes other numbers of their colours than the document does, such as those in sRGB. What is
- * off by less than `least` of a channel stays.
+ * The same stops for whoever mixes colours in another way than the document does, such as in sRGB. What is off by less
+ * than `least` of a channel stays.
  */
-export const stopsMixedAs = (stops: readonly Stop[], numbers: (color: Rgba) => Rgba, least: number): Stop[] =>
+export const stopsMixedAs = (stops: readonly Stop[], mix: Mix, least: number): Stop[] =>
   stops.flatMap((b, i) => {
     const a = stops[i - 1]
-    return a ? [...stopsBetween(a, b, (t) => mixRgba(a.color, b.color, t), numbers, least), b] : [b]
+    return a ? [...stopsBetween(a, b, (t) => mixRgba(a.color, b.color, t), mix, least), b] : [b]
   })
 
-/** `at`: the colour at a share of the way; neighbours are mixed by its `numbers`. */
+/** `at`: the colour at a share of the way; whoever draws the stops gets it between neighbours by `mix`. */
 function stopsBetween(
   a: Stop,
   b: Stop,
   at: (t: number) => Rgba,
-  numbers = (color: Rgba) => color,
+  mix: Mix = mixRgba,
   least = 1 / 255,
 ): Stop[] {
   const length = b.position - a.position
   if (length <= 1e-6) return []
-  const shares = sharesNeeded((t) => numbers(at(t)), least)
+  const shares = sharesNeeded(at, mix, least)
   return shares.map((t) => ({ color: at(t), position: a.position + length * t }))
 }
 
 /** Where between two stops others are needed: most where the colour bends most. */
-function sharesNeeded(at: (t: number) => Rgba, least: number): number[] {
+function sharesNeeded(at: (t: number) => Rgba, mix: Mix, least: number): number[] {
   const shares = [0, 1]
   const open: [number, number][] = [[0, 1]]
   // Breadth first, so that the steps left go round fairly.
   for (let next = open.shift(); next && shares.length < MOST_STEPS; next = open.shift()) {
     const [from, to] = next
     const middle = (from + to) / 2
-    if (!strays(at, from, to, least)) continue
+    if (!strays(at, mix, [from, to], least)) continue
     shares.push(middle)
     open.push([from, middle], [middle, to])
   }
@@ -88,12 +91,13 @@ function sharesNeeded(at: (t: number) => Rgba, least: number): number[] {
 
 const CHANNELS = ['r', 'g', 'b', 'a'] as const
 
-/** Whether the plain mix between two shares shows a difference; looked for at three places, since colours may wind. */
-function strays(at: (t: number) => Rgba, from: number, to: number, least: number): boolean {
+/** Whether the mix of two shares shows a difference; looked for at three places, since colours may wind. */
+function strays(at: (t: number) => Rgba, mix: Mix, [from, to]: [number, number], least: number): boolean {
   const [a, b] = [at(from), at(to)]
   return [0.25, 0.5, 0.75].some((k) => {
-    const m = at(from + (to - from) * k)
-    return CHANNELS.some((c) => Math.abs(a[c] + (b[c] - a[c]) * k - m[c]) > least)
+    const own = at(from + (to - from) * k)
+    const mixed = mix(a, b, k)
+    return CHANNELS.some((c) => Math.abs(mixed[c] - own[c]) > least)
   })
 }
 
