@@ -1,4 +1,5 @@
-import { halfOf, mixesInP3 } from '../design/wide-colors.ts'
+import type { Rgb } from '../design/color.ts'
+import { halfOf, mixesInP3, type WideColor } from '../design/wide-colors.ts'
 import { apply, IDENTITY, invert } from '../geometry/matrix.ts'
 import { gradientStops, isGradient, type Stop } from '../look/gradient.ts'
 import type { BlendMode, EnginePaint, Vector } from '../schema/index.ts'
@@ -100,6 +101,9 @@ interface PlacedStop extends Stop {
   at: number
 }
 
+/** What browsers are told to mix. */
+const numbersOf = (color: WideColor): Rgb => color.p3 ?? color
+
 /**
  * The stops that a browser needs between two to show what the canvas does: browsers mix colours by how much of them is
  * seen, so that a clear end lends no colour.
@@ -113,8 +117,8 @@ function stopsBetween(
   if (halves === 0 || b.position - a.position < 1e-6) return []
   const middle = plainMix(a, b, place)
   const clears = b.color.a - a.color.a
-  const lent =
-    Math.max(...(['r', 'g', 'b'] as const).map((c) => Math.abs((b.color[c] - a.color[c]) * clears))) / 4
+  const [from, to] = [numbersOf(a.color), numbersOf(b.color)]
+  const lent = Math.max(...(['r', 'g', 'b'] as const).map((c) => Math.abs((to[c] - from[c]) * clears))) / 4
   // each quarter of a turn ends where it would on a square
   const strays = Math.max(
     ...[1 / 8, 3 / 8, 5 / 8, 7 / 8].map((share) => {
