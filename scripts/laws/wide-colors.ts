@@ -5,7 +5,6 @@ import { addEncoded } from '../../engine/look/pictures.ts'
 import { pngOf } from '../../engine/out/images.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
-import { p3ToWideSrgb, rgbToOklab } from '../../src/shared/design/color.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type Law } from './law.ts'
@@ -26,8 +25,8 @@ const SHADE = 18
 const PLACES = [3, 15, 21, 30, 44]
 /** Of 255: browsers round colours of their own accord. */
 const ROUNDED = 4
-/** Between stops they go their own way, by less than anybody sees: in Oklab. */
-const LEAST_SEEN = 0.03
+/** Copied code leaves out stops whose lack nobody sees, so that people can read it. */
+const BETWEEN_STOPS = 8
 
 const channel = (d: Dice) => d.of([0, 1, d.next(), d.next()])
 const color = (d: Dice, a = 1) => ({ r: channel(d), g: channel(d), b: channel(d), a })
@@ -137,7 +136,9 @@ async function seen(
           const image = new Image()
           image.src = `data:image/svg+xml,${encodeURIComponent(source)}`
           await image.decode()
-          const context = new OffscreenCanvas(width, height).getContext('2d', { colorSpace })!
+          // in whole numbers, without a GPU, half-clear white in a half-clear layer overflows
+          const settings = { colorSpace, colorType: 'float16' } as const
+          const context = new OffscreenCanvas(width, height).getContext('2d', settings)!
           context.drawImage(image, 0, 0)
           const { data } = context.getImageData(0, 0, width, height, { colorSpace })
           return at.flatMap((i) => [...data.subarray(i, i + 3)])
@@ -145,14 +146,6 @@ async function seen(
       ),
     [drawings, at, profile === 'SRGB' ? 'srgb' : 'display-p3', WIDTH, HEIGHT] as const,
   )
-}
-
-function apart(a: readonly number[], b: readonly number[], profile: Case['profile']): number {
-  const [from, to] = [a, b].map((bytes) => {
-    const [r, g, b] = bytes.map((byte) => byte / 255) as [number, number, number]
-    return rgbToOklab(profile === 'SRGB' ? { r, g, b } : p3ToWideSrgb(r, g, b))
-  })
-  return Math.hypot(...from!.map((value, i) => value - to![i]!))
 }
 
 const asPicture = (rules: string, boxes: string) =>
@@ -196,12 +189,13 @@ export const wideColors: Law<Case> = {
         const found = picture.slice(i * 3, i * 3 + 3)
         const { guid, fillPaints, strokePaints, effects } = layers[Math.floor(i / PLACES.length)]!
         const by = PLACES[i % PLACES.length]!
-        if (drawn.every((value, c) => Math.abs(value - found[c]!) <= ROUNDED)) continue
+        const off = Math.max(...drawn.map((value, c) => Math.abs(value - found[c]!)))
+        if (off <= ROUNDED) continue
         const under = fillPaints?.[0]?.type ?? 'nothing'
         const isBorder = by < BORDER || by >= SIDE - BORDER
         const over = (isBorder && strokePaints?.[0]?.type) || (by < SHADE && effects?.[0]?.type)
         const type = over ? `${over} over ${under}` : under
-        if (type.includes('GRADIENT') && apart(drawn, found, profile) < LEAST_SEEN) continue
+        if (picture === code && type.includes('GRADIENT') && off <= BETWEEN_STOPS) continue
         throw new Fault(`${name} has another ${type} in ${profile} {${guid} ${by}: ${found}, not ${drawn}`)
       }
   },
