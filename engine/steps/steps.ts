@@ -465,7 +465,13 @@ export class Steps {
       let undone: ReturnType<Steps['revertStep']>
       try {
         const revert = () =>
-          this.revertStep(step, trace, history === 0 ? this.theirs : undefined, redo ? undefined : step.at)
+          this.revertStep(
+            step,
+            trace,
+            from,
+            history === 0 ? this.theirs : undefined,
+            redo ? undefined : step.at,
+          )
         undone = doc.pose ? doc.pose.atRest(revert) : revert()
       } catch (error) {
         takeBack(doc, trace)
@@ -500,8 +506,17 @@ export class Steps {
     return false
   }
 
-  /** Null when nothing came of it. Layers that the step made stay when others, or in `theirs`, have changed them since. */
-  private revertStep({ edits: kept }: Step, trace: Trace, theirs?: ReadonlySet<string>, at?: number) {
+  /**
+   * Null when nothing came of it. `next` are the steps that may follow. Layers that the step made stay when others, or in
+   * `theirs`, have changed them since.
+   */
+  private revertStep(
+    { edits: kept }: Step,
+    trace: Trace,
+    next: readonly Step[],
+    theirs?: ReadonlySet<string>,
+    at?: number,
+  ) {
     const { doc } = this.host
     const made = kept.unpack()
     const whole = standsWhole(doc, made)
@@ -515,6 +530,7 @@ export class Steps {
     // then the records are as they were: a size that followed from a variable or a component wasn't in them
     if (!whole) storeLayout(doc, trace)
     trimTrace(trace)
+    this.#takenAlong.handOn(doc, made, next)
     if (!trace.size) return null
     noteLaidBack(doc, made, trace)
     restampEdited(doc, trace)

@@ -4,7 +4,7 @@ import { type GuidText, guidKey, type Message, type NodeChange } from '../../src
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Edits, type NodeEdit, spaceOf } from './change.ts'
-import type { KeptEdits } from './kept.ts'
+import { KeptEdits } from './kept.ts'
 import { isElsewhere } from './others.ts'
 import type { Step } from './steps.ts'
 
@@ -48,6 +48,41 @@ export class TakenAlong {
       } else this.#layers.set(key, withoutStep(rec, edit))
     }
     return returned
+  }
+
+  /**
+   * Once a step is undone: a layer that it had taken out of one that is gone now goes back into that as soon as an earlier
+   * step of `next` brings it back.
+   */
+  handOn(doc: Doc, made: Edits, next: readonly Step[]): void {
+    if (this.#layers.size === 0) return
+    for (const [key, edit] of made) {
+      const [node, home] = [doc.node(key), edit.before?.parentIndex]
+      if (!node || !home || doc.node(home.guid) || isElsewhere(node.rec, edit.after!)) continue
+      const around = this.#around(guidKey(home.guid))
+      const step = next.findLast(({ edits }) => edits.placed.some((each) => around.has(each.key)))
+      if (!step || step.edits.placed.some((each) => each.key === key)) continue
+      const edits = step.edits.unpack()
+      const { before, after } = edits.get(key) ?? {}
+      const { parentIndex, transform } = node.rec
+      edits.set(key, {
+        before: { parentIndex: home, transform: edit.before!.transform, ...before },
+        after: { ...after, parentIndex, transform },
+        corner: spaceOf(node.parent!),
+        ...(edit.left && { left: edit.left }),
+      })
+      step.edits = new KeptEdits(edits)
+    }
+  }
+
+  /** A layer that is kept here, and those that it lay in. */
+  #around(key: GuidText): ReadonlySet<GuidText> {
+    const around = new Set<GuidText>()
+    for (let up = this.#layers.get(key); up && !around.has(guidKey(up.guid!)); ) {
+      around.add(guidKey(up.guid!))
+      up = this.#layers.get(guidKey(up.parentIndex!.guid))
+    }
+    return around
   }
 
   #putTree(doc: Doc, top: NodeChange): DocNode[] {

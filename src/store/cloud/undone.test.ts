@@ -267,6 +267,23 @@ test.each<[string, Day]>([
     },
   ]),
   [
+    'a layer is in its frame again, which had gone with what a colleague deleted after the layer left it',
+    {
+      layers: [
+        layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
+        layer('1:5', '0:1', '#', { type: 'FRAME', ...box(300, 0, 200, 200) }),
+        layer('1:6', '1:5', '!', box(10, 10, 20, 20)),
+        layer('1:7', '0:1', '$', { type: 'FRAME', ...box(600, 0, 50, 50) }),
+      ],
+      mine: [
+        (engine) => engine.moveNodes(['1:5'], '1:1', 0),
+        (engine) => engine.moveNodes(['1:6'], '1:7', 0),
+      ],
+      theirs: [command('DELETE', '1:1')],
+      expected: ['1:5 in 0:1 at 300,0, 200x200', '1:6 in 1:5 at 310,10, 20x20', '1:7 in 0:1 at 600,0, 50x50'],
+    },
+  ],
+  [
     'a frame that was deleted holds what a colleague drew in it, and nothing that they deleted there',
     {
       layers: [layer('1:1', '0:1', '!', { type: 'FRAME', ...box(100, 0, 200, 200) }), ...three(0, 80, 180)],
