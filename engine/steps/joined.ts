@@ -10,6 +10,7 @@ import {
   type TextData,
 } from '../../src/shared/schema/index.ts'
 import { nameOf } from '../../src/shared/text/clip.ts'
+import { mergeUndone } from '../../src/shared/text/taken-apart.ts'
 import type { Doc } from '../doc/doc.ts'
 import { MAX_DEPTH } from '../doc/node.ts'
 import { type Edits, leftGroup, type NodeEdit, stillIn } from './change.ts'
@@ -189,7 +190,7 @@ function firstValues(
     const theirs = changedItems(field, left, now)
     if (theirs) {
       const texts = isAnswer ? [] : textsApart(field, before[field], left, now)
-      values[field] = withItems(field, before[field], now, theirs, false, texts)
+      values[field] = withItems(field, before[field], now, theirs, false, texts, mergeUndone)
     } else if (BOX.has(field)) values[field] = boxValue(field, earlier, between.found(key)!, between)
     else values[field] = now
   }

@@ -11,7 +11,7 @@ import {
   type TextBase,
   type Vector,
 } from '../../src/shared/schema/index.ts'
-import { isTakenApart } from '../../src/shared/text/merge-text.ts'
+import { isTakenApart } from '../../src/shared/text/taken-apart.ts'
 import type { Corner, Edits, LeftGroup } from './change.ts'
 
 /*
@@ -36,12 +36,18 @@ export function isEdited(rec: Rec, around: Around, made: NodeChange, fields: obj
 
 /**
  * The texts that others changed since a step, as it left them, where each one's letters can stand by themselves. Where
- * others wrote anew what the step wrote, their words stay.
+ * others wrote anew what the step wrote, their words stay. `again`: the step is undone already, and is to come back.
  */
-export const textsApart = (field: string, before: unknown, left: unknown, now: unknown): TextBase[] =>
+export const textsApart = (
+  field: string,
+  before: unknown,
+  left: unknown,
+  now: unknown,
+  again = false,
+): TextBase[] =>
   textsBefore(field, left, changedItems(field, left, now) ?? []).filter(({ key = '', data = {} }) => {
     const [old] = textsBefore(field, before, [key])
-    return old?.data && !isTakenApart(data, textAt(field, now, key) ?? {}, old.data)
+    return old?.data && !isTakenApart(data, textAt(field, now, key) ?? {}, old.data, again)
   })
 
 /** Whether a size or a place is another one only because of what lies around or in the layer: nobody wrote it. */

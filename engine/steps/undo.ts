@@ -19,6 +19,7 @@ import {
   type Vector,
 } from '../../src/shared/schema/index.ts'
 import { nameOf } from '../../src/shared/text/clip.ts'
+import { mergeUndone } from '../../src/shared/text/taken-apart.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain, endEmptied } from '../doc/layers.ts'
 import { byPosition, type DocNode, MAX_DEPTH } from '../doc/node.ts'
@@ -45,14 +46,10 @@ type Plan = Map<DocNode, Record<string, unknown>>
 
 /**
  * Takes a step's edits back where they still stand: what somebody else wrote since stays. The caller keeps the
- * notes of what really changed, which are the way back. `spared` layers stay although the step made them, `at` that time.
+ * notes of what really changed, which are the way back. `spared` layers stay although the step made them, `at` that time;
+ * it is unknown of what was undone and is done again.
  */
-export function revert(
-  doc: Doc,
-  made: Edits,
-  spared: ReadonlySet<DocNode> = new Set(),
-  at = Number.POSITIVE_INFINITY,
-) {
+export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new Set(), at?: number) {
   const edits = refitted(
     made,
     (key) => doc.node(key)?.rec,
@@ -88,13 +85,13 @@ export function revert(
   const plan: Plan = new Map()
   for (const [key, edit] of edits) {
     const node = edit.before && doc.node(key)
-    if (node) plan.set(node, standingFields(node, edit, edits))
+    if (node) plan.set(node, standingFields(node, edit, edits, at === undefined))
   }
   avoidCircles(doc, plan)
   const own = new Set(created.flatMap(({ created: rec }) => doc.node(rec!.guid) ?? []))
   for (const node of spared) own.delete(node)
   leaveOwn(doc, edits, plan, own)
-  if (doc.othersPlaced.size) keepAmongOthers(doc, plan, own, at)
+  if (at !== undefined && doc.othersPlaced.size) keepAmongOthers(doc, plan, own, at)
   const mains = takeMains(plan)
   const filling = placesIn([...own, ...spared, ...mains.keys()], plan)
   for (const [key, { still = {} }] of edits) {
@@ -306,7 +303,12 @@ function keptPlaces(doc: Doc, plan: Plan, edits: Edits): [DocNode, Matrix][] {
 }
 
 /** The old values of what is still as the step left it, or has changed since without anybody's doing. */
-function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<string, unknown> {
+function standingFields(
+  node: DocNode,
+  edit: NodeEdit,
+  edits: Edits,
+  again: boolean,
+): Record<string, unknown> {
   const fields: Record<string, unknown> = {}
   const before = edit.before as Record<string, unknown>
   const after = edit.after as Record<string, unknown>
@@ -319,10 +321,10 @@ function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<str
       fields[field] = before[field]
       continue
     }
-    const items = standingItems(field, now, after[field], before[field])
+    const items = standingItems(field, now, after[field], before[field], again)
     if (items.length) {
       const texts = textsBefore(field, after[field], items)
-      fields[field] = withItems(field, now, before[field], items, false, texts)
+      fields[field] = withItems(field, now, before[field], items, false, texts, mergeUndone)
     } else if (field === 'transform') {
       const place = placeBack(rec, around, edit.before!, edit.after!, refitOf(node, edit, edit.after!))
       const fit = place === null && fitByOthers(node, edit)
@@ -407,9 +409,15 @@ const larger = (a: Vector, b: Vector): Vector => ({ x: Math.max(a.x, b.x), y: Ma
  * that the step began: without them there would be none for what others typed. Where others wrote anew what the step
  * wrote, their words stay.
  */
-function standingItems(field: string, now: unknown, after: unknown, before: unknown): string[] {
+function standingItems(
+  field: string,
+  now: unknown,
+  after: unknown,
+  before: unknown,
+  again = false,
+): string[] {
   const theirs = new Set(changedItems(field, after, now))
-  for (const { key = '' } of textsApart(field, before, after, now)) theirs.delete(key)
+  for (const { key = '' } of textsApart(field, before, after, now, again)) theirs.delete(key)
   return changedItems(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
 }
 

@@ -11,7 +11,8 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import { isTakenApart, type mergeText } from '../text/merge-text.ts'
+import type { mergeText } from '../text/merge-text.ts'
+import { isTakenApart } from '../text/taken-apart.ts'
 import { itemAt, mergerOf, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
 
 /** One text of a document: a layer's own, or what an instance shows in its place. */

@@ -35,66 +35,6 @@ export function mergeApart<T extends StyledText>(base: T, now: T, next: T): T | 
   return isSame(merged, mergeText(base, next, now)) ? merged : null
 }
 
-/**
- * Whether one wrote in the very words that the other changed, or words would come back right where new ones stand: merged
- * letter by letter they would make no sense.
- */
-export function isTakenApart(base: StyledText, now: StyledText, next: StyledText): boolean {
-  if (merge(base, now, next).isPriceReplaced) return true
-  const from = base.characters ?? ''
-  const isMet = (a: Change, b: Change) => {
-    if (a.from < b.to && b.from < a.to) return true
-    // whole paragraphs make sense wherever they stand
-    const isWords = b.from === b.to && a.text !== '' && !b.text.includes('\n')
-    return isWords && a.from <= b.to && b.from <= a.to
-  }
-  const [here, there] = [now, next].map(({ characters = '' }) => characters)
-  const whole = [here!, there!].map((text) => changeIn(from, text, 0))
-  if (!isMet(whole[0]!, whole[1]!)) return false
-  // each may have written in several places
-  const theirs = changesOf(from, there!)
-  return changesOf(from, here!).some((a) => theirs.some((b) => isMet(a, b)))
-}
-
-/** What stood in [from, to) of a text became another one. */
-interface Change {
-  from: number
-  to: number
-  text: string
-}
-
-function changeIn(old: string, now: string, at: number): Change {
-  const { from, to, end } = difference(old, now)
-  return { from: at + from, to: at + to, text: now.slice(from, end) }
-}
-
-/** The places in which a text was changed, found by its words: letters alone stay by chance, too. */
-function changesOf(old: string, now: string): Change[] {
-  const numbers = new Map<string, string>()
-  const wordsOf = (text: string) => text.match(/\s|\S+/g) ?? []
-  const [left, right] = [old, now].map(wordsOf)
-  const [before, after] = [left!, right!].map((words) =>
-    words
-      .map((word) => {
-        if (!numbers.has(word)) numbers.set(word, String.fromCharCode(numbers.size + 1))
-        return numbers.get(word)
-      })
-      .join(''),
-  )
-  const changes: Change[] = []
-  const stayed = matches(before!, after!)
-  let [at, i, j] = [0, 0, 0]
-  for (let next = 0; next <= left!.length; next++) {
-    const to = next < left!.length ? stayed[next]! : right!.length
-    if (to < 0) continue
-    const [gone, come] = [left!.slice(i, next).join(''), right!.slice(j, to).join('')]
-    if (gone !== come) changes.push(changeIn(gone, come, at))
-    at += gone.length + (left![next]?.length ?? 0)
-    ;[i, j] = [next + 1, to + 1]
-  }
-  return changes
-}
-
 // ---------------------------------------------------------------- letter by letter
 
 /** A letter or a price of the merged text: one that both have, by its place in `base`, or one that somebody put in. */

@@ -372,6 +372,42 @@ test('a layer that came back out of a deleted frame goes in there again with red
   await expectAfter(ada, undo, [target, ...apart])
 })
 
+test.each([
+  ['at once', 'Soup Ben Ada'],
+  ['in turn', 'Soup Ada Ben'],
+])('two people take back what each wrote in one place %s, and both bring it again', async (when, both) => {
+  const begun = testEngine(
+    documentOf(layer('1:1', '0:1', '!', { ...text, textData: { characters: 'Soup' } })),
+  )
+  for (const isFirst of [true, false]) {
+    const people = [50, 51].map((session) => new Person(session, begun.encodeDocumentKiwi()))
+    const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
+    const meeting = new Meeting(people)
+    const words = (engine: TestEngine) => engine.readNode('1:1')!.textData!.characters!
+    const type = (engine: TestEngine, word: string) =>
+      engine.setProps(['1:1'], { textData: { characters: `${words(engine)} ${word}` } })
+    const meet = async () => {
+      for (const person of people) await person.save()
+      await meeting.show()
+      expect(words(ada)).toBe(words(ben))
+      return words(ada)
+    }
+    type(ada, 'Ada')
+    if (when === 'in turn') await meet()
+    type(ben, 'Ben')
+    expect(await meet()).toBe(both)
+    const [first, second, left] = isFirst ? [ada, ben, 'Soup Ben'] : [ben, ada, 'Soup Ada']
+    first.undo()
+    expect(await meet()).toBe(left)
+    second.undo()
+    expect(await meet()).toBe('Soup')
+    first.redo()
+    await meet()
+    second.redo()
+    expect((await meet()).split(' ').sort()).toEqual(['Ada', 'Ben', 'Soup'])
+  }
+})
+
 test('what a colleague frames in a frame shows where that frame was, once its maker takes it back at the same moment', async () => {
   const begun = testEngine(
     documentOf(layer('1:1', '0:1', '!', box(0, 0, 50, 50)), layer('1:2', '0:1', '"', box(100, 60, 50, 50))),
