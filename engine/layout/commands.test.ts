@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { gridDefaults, setTrackCount, setTrackSizing } from '../../src/shared/geometry/grid-tracks.ts'
+import { rotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { counts } from '../counts.ts'
 import { E_INVALID, PointerType } from '../engine.ts'
@@ -359,6 +360,23 @@ test('what is drawn or pasted at a place of a row stands there in it', () => {
   // around the second one
   const frame = draw('FRAME', point(149, 0), point(251, 101))
   expect(order()).toEqual(['1:2', frame, '1:4'])
+})
+
+test('a copy pasted in place comes right after its original in a row, however that is turned', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL' }),
+      ...['1:2', '1:3', '1:4'].map((guid, i) => layer(guid, '1:1', '!"#'[i]!, { size: { x: 40, y: 10 } })),
+    ),
+  )
+  for (let degrees = 0; degrees < 90; degrees += 10) {
+    engine.setProps(['1:3'], { transform: rotation((degrees * Math.PI) / 180) })
+    engine.setSelection(['1:3'])
+    engine.pasteKiwi(engine.encodeSelectionKiwi()!, { inPlace: true })
+    const [copy] = engine.getSelection().refs
+    expect(engine.readNode('1:1', { childIds: true })!.childIds).toEqual(['1:2', '1:3', copy, '1:4'])
+    engine.undo()
+  }
 })
 
 test('a grid child that fills its cells is drawn over as many as it shall cover', () => {

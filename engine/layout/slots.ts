@@ -24,6 +24,9 @@ function placeOf(layer: Layer): Box {
   return boundsOf(layer.node.doc.held?.get(layer) ?? transform, 0, 0, size.x, size.y)
 }
 
+/** What is put on a layer's very middle, as a copy in place is, comes after it, however the numbers were rounded. */
+const HAIR = 0.001
+
 /** Where layers dropped at a point of a container go; null when it has no flow. */
 export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null {
   const kind = kindOf(container)
@@ -40,7 +43,7 @@ export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]
     ? lineAt(boxes, point.y)
     : { start: 0, end: boxes.length, isPast: false }
   const isBefore = ({ x, y, width, height }: Box) =>
-    down ? point.y < y + height / 2 : !isPast && point.x < x + width / 2
+    down ? point.y < y + height / 2 - HAIR : !isPast && point.x < x + width / 2 - HAIR
   const next = flow.findIndex((layer, i) => i >= start && stays(layer) && (i >= end || isBefore(boxes[i])))
   const after = next < 0 || next >= end ? undefined : boxes[next]
   const last = after ? next : end
