@@ -251,6 +251,19 @@ test('a mask that its photo hides is dragged while it is selected, until somethi
   expect(moved()).toEqual([150, 120])
 })
 
+test('a selected layer is dragged from under its copy, also where that lies off by a rounding error', () => {
+  const engine = withHands(
+    layer('1:1', '0:1', '!', { fillPaints, ...box(100, 100, 200, 200) }),
+    layer('1:2', '0:1', '"', { fillPaints, ...box(100 + 1e-9, 100, 200, 200) }),
+  )
+  engine.setSelection(['1:1'])
+  drag(engine, [
+    [200, 200],
+    [220, 210],
+  ])
+  expect(engine.getSelection().refs).toEqual(['1:1'])
+})
+
 test('a layer tied to both sides keeps its size where it is dragged out of a column that closes up behind it', () => {
   const engine = withHands(
     layer('1:1', '0:1', '!', {

@@ -1,5 +1,5 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
-import { contains } from '../../src/shared/geometry/matrix.ts'
+import { contains, grown } from '../../src/shared/geometry/matrix.ts'
 import { nearEdge, Scrolling, scrollbarAt } from '../chrome/scrollbars.ts'
 import { titleAt } from '../chrome/titles.ts'
 import { runCommand } from '../commands/run.ts'
@@ -62,7 +62,8 @@ function isHidden(it: EngineInstance, p: PointerInput, { layers }: SelectionBox,
   return layers.some(
     (layer) =>
       under.includes(layer) &&
-      contains(layerBox(front), layerBox(layer)) &&
+      // what lies on its copy may reach out of it by a rounding error
+      contains(grown(layerBox(front), 0.001), layerBox(layer)) &&
       !layer.get('locked') &&
       !isPinned(layer),
   )
