@@ -5,6 +5,8 @@ import { createRoot, type Root } from 'react-dom/client'
 import { InlineEdit, RenameField, TextArea, TextInput } from '../../src/renderer/design/index.ts'
 import { EditorContext, type EditorController } from '../../src/renderer/editor/controller/controller.ts'
 import { Composer } from '../../src/renderer/editor/features/comments/Composer.tsx'
+import { writtenFrom } from '../../src/renderer/editor/features/comments/composing.ts'
+import { readSegments } from '../../src/renderer/editor/features/comments/segments.ts'
 import { segmentsOf, type Written } from '../../src/renderer/editor/features/comments/view.ts'
 import '../../src/renderer/editor/features/comments/comments.css'
 import { CommitArea } from '../../src/renderer/editor/features/social/panel/fields.tsx'
@@ -283,7 +285,13 @@ const page = {
     const now = sent
     if (!now) return null
     show(comment(now))
-    return { message: now.message, again: asLetters(read()[0]), lines: asLetters(linesOf(segmentsOf(now))) }
+    return {
+      message: now.message,
+      lines: asLetters(linesOf(segmentsOf(now))),
+      again: asLetters(read()[0]),
+      called: now.mentions,
+      calledAgain: writtenFrom(readSegments(fieldOf()), true).mentions,
+    }
   },
 }
 export type WrittenPage = typeof page

@@ -325,6 +325,8 @@ async function send({ page, hands }: Player, { steps }: Case, wrote: string) {
   const text = linesOf(asLetters(wrote))
   if (linesOf(sent?.lines) !== text || linesOf(sent?.again) !== text)
     throw new Fault(`comment, sent differ {${JSON.stringify([sent, text])}`)
+  if (String(sent?.calledAgain) !== String(sent?.called))
+    throw new Fault(`comment, names differ {${JSON.stringify(sent)}`)
 }
 
 async function leave({ page, hands }: Player, each: Case, wanted: { before: string; last: string }) {

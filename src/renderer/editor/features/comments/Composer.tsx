@@ -20,6 +20,7 @@ import {
   linkAddress,
   matchPeople,
   mentionQuery,
+  withNames,
   writtenFrom,
 } from './composing.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
@@ -101,7 +102,7 @@ export function Composer({
   useLayoutEffect(() => {
     const element = field.current
     if (!element) return
-    if (written) fillField(element, segmentsOf(written))
+    if (written) fillField(element, withNames(segmentsOf(written), people, written.mentions))
     // a field that comes back by itself interrupts nobody who types elsewhere
     if (!autoFocus || (!edits && written && isTyping(document.activeElement))) return
     element.focus({ preventScroll: true })

@@ -51,8 +51,8 @@ interface MessageTextProps {
 export function MessageText({ comment, people }: MessageTextProps) {
   const { message, mentions, messageMeta } = comment
   if (messageMeta?.length) return <SegmentsView segments={messageMeta} />
-  return messageParts(message, people, mentions).map(({ text, mention }, at) =>
-    mention ? (
+  return messageParts(message, people, mentions).map(({ text, person }, at) =>
+    person ? (
       <span key={at} className="comment-mention">
         {text}
       </span>

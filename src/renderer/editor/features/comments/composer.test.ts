@@ -1,7 +1,15 @@
 import { expect, test, vi } from 'vitest'
 import type { MessageSegment } from '../../../../shared/comments/records.ts'
 import { type AttachmentHost, addAttachments, fittedSize } from './attachments.ts'
-import { formatKey, linkAddress, matchPeople, mentionQuery, messageParts, writtenFrom } from './composing.ts'
+import {
+  formatKey,
+  linkAddress,
+  matchPeople,
+  mentionQuery,
+  messageParts,
+  withNames,
+  writtenFrom,
+} from './composing.ts'
 import { type FieldNode, type Line, type Place, readLines, toggleItems, writeLines } from './lines.ts'
 import { isRich, type Markup, markupOf, readSegments } from './segments.ts'
 
@@ -102,9 +110,14 @@ test('an "@" asks for people', () => {
   const turkish = ['İlker', 'Işıl'].map((name) => ({ id: name, name, email: null }))
   expect(['ilk', 'ışı'].map((query) => matchPeople(query, turkish)[0]?.name)).toEqual(['İlker', 'Işıl'])
   expect(messageParts('Hi @Ann (UX), @Bo', people, ['Ann (UX)'])).toEqual([
-    { text: 'Hi ', mention: false },
-    { text: '@Ann (UX)', mention: true },
-    { text: ', @Bo', mention: false },
+    { text: 'Hi ', person: null },
+    { text: '@Ann (UX)', person: 'Ann (UX)' },
+    { text: ', @Bo', person: null },
+  ])
+  expect(withNames([{ t: 'Hi @Ann (UX), @Bo' }, { t: '@Bo', styles: ['b'] }], people, ['Bo'])).toEqual([
+    { t: 'Hi @Ann (UX), ' },
+    { t: '@Bo', user_id: 'Bo' },
+    { t: '@Bo', styles: ['b'] },
   ])
 })
 

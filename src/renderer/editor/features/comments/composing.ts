@@ -1,4 +1,5 @@
 import {
+  isListSegment,
   isMentionSegment,
   type Mentionable,
   type MessageSegment,
@@ -109,19 +110,38 @@ export function writtenFrom(segments: MessageSegment[], rich: boolean): Written 
   }
 }
 
-/** A plain message in pieces: those that name somebody whom it mentions are marked. */
+/** A plain message in pieces: those that name somebody whom it mentions say whom. */
 export function messageParts(
   message: string,
   people: readonly Mentionable[],
   mentions: readonly string[],
-): { text: string; mention: boolean }[] {
-  const names = people
-    .filter(({ id, name, email }) => name && (mentions.includes(id) || (email && mentions.includes(email))))
+): { text: string; person: string | null }[] {
+  const named = people.filter(
+    ({ id, name, email }) => name && (mentions.includes(id) || (email && mentions.includes(email))),
+  )
+  if (named.length === 0) return [{ text: message, person: null }]
+  const names = named
     .map(({ name }) => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
     .sort((a, b) => b.length - a.length)
-  if (names.length === 0) return [{ text: message, mention: false }]
   return message
     .split(new RegExp(`(@(?:${names.join('|')}))`))
-    .map((text, at) => ({ text, mention: at % 2 === 1 }))
+    .map((text, at) => ({
+      text,
+      person: at % 2 === 1 ? named.find(({ name }) => text === `@${name}`)!.id : null,
+    }))
     .filter(({ text }) => text)
 }
+
+/** For the field: a plain message has but the letters of those whom it names. */
+export const withNames = (
+  segments: readonly MessageSegment[],
+  people: readonly Mentionable[],
+  mentions: readonly string[],
+): MessageSegment[] =>
+  segments.flatMap((segment): MessageSegment[] => {
+    if (isListSegment(segment) || isMentionSegment(segment) || segment.styles || segment.link)
+      return [segment]
+    return messageParts(segment.t, people, mentions).map(({ text, person }) =>
+      person ? { t: text, user_id: person } : { t: text },
+    )
+  })
