@@ -36,3 +36,28 @@ test('from a name that begins a line the caret goes on in that line, and to thos
   ])
     await expect(play('one\ntwo', ...before, ...keys), keys.join(', ')).resolves.toBeUndefined()
 })
+
+test('lists, dragged words and what is pasted before a name leave all words where they belong', async () => {
+  const cases: [words: string, ...steps: (Step | string)[]][] = [
+    // the line above stays out of the list
+    [
+      'one\ntwo\nthree',
+      ...['Control+End', 'Control+Shift+Digit7', 'ArrowUp', 'Control+Shift+Digit7', 'Control+Shift+Digit8'],
+    ],
+    // a name behind the caret
+    ['', { mention: 'Bo' }, 'Home', 'Control+Shift+Digit8', { write: 'one\ntwo' }, { paste: 'x\ny' }],
+    ['', { mention: 'Bo' }, 'Home', 'Delete', { paste: 'x\ny', isTakenBack: true }, { write: 'z' }],
+    [
+      'one two\nthree',
+      {
+        move: [
+          [10, 10],
+          [20, 30],
+        ],
+      },
+      { write: 'x' },
+    ],
+  ]
+  for (const [words, ...steps] of cases)
+    await expect(play(words, ...steps), JSON.stringify(steps)).resolves.toBeUndefined()
+})

@@ -30,7 +30,15 @@ import { LogInToComment, useNeedsLogIn } from './LogInToComment.tsx'
 import { attachmentHost } from './media.ts'
 import { readSegments } from './segments.ts'
 import { segmentsOf, type Written } from './view.ts'
-import { breakItem, insertText, listLines, mentionChip, pasteText, selectAsThen } from './writing.ts'
+import {
+  breakItem,
+  dropText,
+  insertText,
+  listLines,
+  mentionChip,
+  pasteText,
+  selectAsThen,
+} from './writing.ts'
 
 interface ComposerProps {
   label: string
@@ -82,6 +90,8 @@ export function Composer({
   const picked = useRef<HTMLInputElement>(null)
   const smile = useRef<HTMLSpanElement>(null)
   const lastRange = useRef<Range | null>(null)
+  /** What is selected in the field is dragged. */
+  const isDragging = useRef(false)
   const [text, setText] = useState(written?.message ?? '')
   const [files, setFiles] = useState<readonly CommentAttachment[]>(written?.attachments ?? [])
   const [isBusy, setBusy] = useState(false)
@@ -293,9 +303,22 @@ export function Composer({
           onKeyDown={onKeyDown}
           onKeyUp={(event) => event.stopPropagation()}
           onPaste={onPaste}
+          onDragStart={() => {
+            isDragging.current = true
+          }}
+          onDragEnd={() => {
+            isDragging.current = false
+          }}
           onDrop={(event) => {
             event.preventDefault()
-            void add(Array.from(event.dataTransfer.files))
+            const { files: dropped } = event.dataTransfer
+            if (dropped.length > 0) return void add(Array.from(dropped))
+            const text = event.dataTransfer.getData('text/plain')
+            const isCopied = IS_MAC ? event.altKey : event.ctrlKey
+            if (text) dropText(event.currentTarget, event, isDragging.current ? { isCopied } : { text })
+            // whatever has gone from its place doesn't tell that its drag ended
+            isDragging.current = false
+            refresh()
           }}
         />
         {files.length > 0 && images && (

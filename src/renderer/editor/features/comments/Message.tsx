@@ -52,7 +52,7 @@ export function MessageText({ comment, people }: MessageTextProps) {
   const { message, mentions, messageMeta } = comment
   if (messageMeta?.length) return <SegmentsView segments={messageMeta} />
   return messageParts(message, people, mentions).map(({ text, person }, at) =>
-    person ? (
+    person !== null ? (
       <span key={at} className="comment-mention">
         {text}
       </span>

@@ -221,16 +221,33 @@ export function parted(
   return [before, behind]
 }
 
+/** What stands between two places, line by line. */
+export const between = (lines: readonly Line[], from: Place, to: Place): InlineSegment[][] =>
+  lines.slice(from.line, to.line + 1).map((line, at) => {
+    const till = at === to.line - from.line ? parted(line, to.letter)[0] : line.children
+    return at > 0 ? till : parted({ ...line, children: till }, from.letter)[1]
+  })
+
+/** Where a place is once what stood between two others is gone. */
+export function placeWithout(place: Place, from: Place, to: Place): Place {
+  if (isBefore(place, to)) return isBefore(place, from) ? place : from
+  const { line, letter } = place
+  if (line > to.line) return { line: line - to.line + from.line, letter }
+  return { line: from.line, letter: from.letter + letter - to.letter }
+}
+
+export const isBefore = (one: Place, other: Place): boolean =>
+  (one.line - other.line || one.letter - other.letter) < 0
+
 /**
- * The lines with `texts` in place of what stands between two places, each in a line of its own, and the place behind
- * them. In a list they go on in their item, or are items where `makesItems` says so; a mere line break in an empty item
- * ends its list then.
+ * The lines with others in place of what stands between two places, and the place behind them. In a list they go on in
+ * their item, or are items where `makesItems` says so; a mere line break in an empty item ends its list then.
  */
 export function writeLines(
   lines: readonly Line[],
   from: Place,
   to: Place,
-  texts: readonly string[],
+  texts: readonly (readonly InlineSegment[])[],
   makesItems = false,
 ): { lines: Line[]; caret: Place } {
   const first = lines[from.line]!
@@ -238,16 +255,13 @@ export function writeLines(
   const [, behind] = parted(lines[to.line]!, to.letter)
   const last = texts.length - 1
   const isEnded = makesItems && from.line === to.line && first.children.length === 0
-  const { t: _, ...look } = before.findLast((each) => !isMentionSegment(each)) ?? { t: '' }
-  const made = texts.map((t, at): Line => {
-    const children: InlineSegment[] = at > 0 ? [] : before
-    if (t) add(children, { t, ...look })
-    return {
+  const made = texts.map(
+    (text, at): Line => ({
       list: first.list,
       isWithin: at > 0 ? first.list !== null && !makesItems : first.isWithin,
-      children: at < last ? children : [...children, ...behind],
-    }
-  })
+      children: [...(at > 0 ? [] : before), ...text, ...(at < last ? [] : behind)],
+    }),
+  )
   return {
     lines: [
       ...lines.slice(0, from.line),
@@ -256,6 +270,13 @@ export function writeLines(
     ],
     caret: isEnded
       ? from
-      : { line: from.line + last, letter: (last > 0 ? 0 : from.letter) + texts[last]!.length },
+      : { line: from.line + last, letter: (last > 0 ? 0 : from.letter) + lengthOf(texts[last]!) },
   }
+}
+
+/** As if they were typed at a place. */
+export function typedAt(lines: readonly Line[], { line, letter }: Place, text: string): InlineSegment[][] {
+  const [before] = parted(lines[line]!, letter)
+  const { t: _, ...look } = before.findLast((each) => !isMentionSegment(each)) ?? { t: '' }
+  return text.split(/\r\n?|\n/).map((t) => (t ? [{ t, ...look }] : []))
 }

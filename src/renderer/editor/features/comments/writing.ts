@@ -1,4 +1,5 @@
 import {
+  type InlineSegment,
   isMentionSegment,
   type Mentionable,
   type MessageSegment,
@@ -6,16 +7,20 @@ import {
 import type { ListCommand } from '../../../design/index.ts'
 import { fillField, keepLooks, namesIn } from './field.ts'
 import {
+  between,
+  isBefore,
   type Line,
   lengthOf,
   MENTION,
   openText,
   type Place,
   parted,
+  placeWithout,
   readLines,
   type Spot,
   segmentsOfLines,
   toggleItems,
+  typedAt,
   writeLines,
 } from './lines.ts'
 
@@ -29,9 +34,9 @@ type Selected = [anchor: Place, focus: Place]
  */
 const selectedIn = new WeakMap<Element, Record<'historyUndo' | 'historyRedo', Map<string, Selected>>>()
 
-function placeOf(spots: readonly Spot[], node: Node, offset: number): Place {
-  const name = (node instanceof Element ? node : node.parentElement)?.closest(`[${MENTION}]`)
-  if (name) return placeOf(spots, name.parentNode!, offset > 0 ? 1 : 0)
+function placeOf(spots: readonly Spot[], node: Node | null, offset: number): Place {
+  const name = (node instanceof Element ? node : node?.parentElement)?.closest(`[${MENTION}]`)
+  if (name) return placeOf(spots, name.parentNode, offset > 0 ? 1 : 0)
   const spot = spots.find(
     (each) => each.node === node && offset >= each.offset && offset <= each.offset + each.length,
   )
@@ -48,20 +53,18 @@ function pointOf(spots: readonly Spot[], { line, letter }: Place): [node: Node, 
 }
 
 /** The field's lines, and where the selection begins and ends in them. */
-function read(field: Element): { lines: Line[]; selected: Selected } {
+function read(field: Element) {
   const { lines, spots } = readLines(field)
   if (lines.length === 0) lines.push({ list: null, isWithin: false, children: [] })
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!
   // behind the last line break there is no line
   const last = { line: lines.length - 1, letter: lengthOf(lines.at(-1)!.children) }
-  const within = (place: Place) => (place.line > last.line ? last : place)
-  return {
-    lines,
-    selected: [
-      within(placeOf(spots, anchorNode!, anchorOffset)),
-      within(placeOf(spots, focusNode!, focusOffset)),
-    ],
+  const placeAt = (node: Node | null, offset: number): Place => {
+    const place = placeOf(spots, node, offset)
+    return place.line > last.line ? last : place
   }
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!
+  const selected: Selected = [placeAt(anchorNode, anchorOffset), placeAt(focusNode, focusOffset)]
+  return { lines, selected, placeAt }
 }
 
 function select(field: Element, [anchor, focus]: Selected): void {
@@ -93,7 +96,7 @@ function markupFor(segments: readonly MessageSegment[]): string {
 }
 
 const ordered = ([anchor, focus]: Selected): [from: Place, to: Place] =>
-  (focus.line - anchor.line || focus.letter - anchor.letter) < 0 ? [focus, anchor] : [anchor, focus]
+  isBefore(focus, anchor) ? [focus, anchor] : [anchor, focus]
 
 /** The whole field comes anew: what the browser makes of lists and names depends on how they came to be. */
 function rewrite(field: HTMLElement, lines: readonly Line[], selected: Selected): void {
@@ -136,7 +139,7 @@ export function breakItem(field: HTMLElement): boolean {
   const { lines, selected } = read(field)
   const [from, to] = ordered(selected)
   if (!lines[from.line]!.list) return false
-  rewriteAt(field, writeLines(lines, from, to, ['', ''], true))
+  rewriteAt(field, writeLines(lines, from, to, [[], []], true))
   return true
 }
 
@@ -151,12 +154,40 @@ export function insertText(field: HTMLElement, text: string): void {
     const [from, to] = ordered(selected)
     const next = parted(lines[to.line]!, to.letter)[1][0]
     // before a name the browser takes the line for ended, and would begin two
-    if (next && isMentionSegment(next)) return rewriteAt(field, writeLines(lines, from, to, texts))
+    if (next && isMentionSegment(next))
+      return rewriteAt(field, writeLines(lines, from, to, typedAt(lines, from, text)))
   }
   texts.forEach((line, at) => {
     if (at > 0) document.execCommand('insertLineBreak')
     if (line) document.execCommand('insertText', false, line)
   })
+}
+
+/**
+ * What is let go over the field comes to stand there, and is selected: `text` from elsewhere, or what is selected here,
+ * which goes away where it was unless it is copied.
+ */
+export function dropText(
+  field: HTMLElement,
+  at: { clientX: number; clientY: number },
+  given: { text: string } | { isCopied: boolean },
+): void {
+  const point = document.caretRangeFromPoint(at.clientX, at.clientY)
+  if (!point || !field.contains(point.startContainer)) return
+  const { lines, selected, placeAt } = read(field)
+  const place = placeAt(point.startContainer, point.startOffset)
+  const [from, to] = ordered(selected)
+  const drop = (now: readonly Line[], start: Place, texts: InlineSegment[][]) => {
+    const made = writeLines(now, start, start, texts)
+    field.focus({ preventScroll: true })
+    rewrite(field, made.lines, [start, made.caret])
+  }
+  if ('text' in given) return drop(lines, place, typedAt(lines, place, given.text))
+  const texts = between(lines, from, to)
+  if (given.isCopied) return drop(lines, place, texts)
+  // where it was taken from
+  if (!isBefore(place, from) && !isBefore(to, place)) return
+  drop(writeLines(lines, from, to, [[]]).lines, placeWithout(place, from, to), texts)
 }
 
 /** As `insertText`, but undone by itself: the words around it stay. */
