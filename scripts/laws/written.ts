@@ -15,6 +15,8 @@ type Step =
   | { paste: string; isTakenBack?: boolean }
   | { click: Point; times: number }
   | { drag: [from: Point, to: Point] }
+  /** What a double click selects is dragged elsewhere. */
+  | { move: [from: Point, to: Point] }
   /** Picked from the list of them. */
   | { emoji: string }
   /** To what follows the field, and back. */
@@ -187,6 +189,14 @@ async function outcomeOf({ page, hands }: Player, kind: FieldKind, each: Case): 
       hands.click(from)
       hands.drag(from, to)
       await hands.rest()
+    } else if ('move' in step) {
+      const [from, to] = step.move.map(inField) as [Point, Point]
+      hands.click(from, 2)
+      await hands.rest()
+      await page.mouse.move(...from)
+      await page.mouse.down()
+      await page.mouse.move(...to, { steps: 3 })
+      await page.mouse.up()
     } else if (step.press === 'Enter') hands.press(newLine)
     else if (isOwn || !isLook(step.press)) hands.press(step.press)
     hands.press('F9')
@@ -237,8 +247,11 @@ function stepOf(d: Dice, { field, formatting }: Formatted): Step {
   // names end there
   if (!ONE_LINE.has(field) && d.is(0.03)) return { leave: true }
   // formatted letters lie elsewhere
-  if (!ONE_LINE.has(field) && formatting === 'plain' && d.is(0.1))
-    return d.is(0.5) ? { click: pointOf(d), times: d.int(1, 3) } : { drag: [pointOf(d), pointOf(d)] }
+  if (!ONE_LINE.has(field) && formatting === 'plain' && d.is(0.1)) {
+    if (d.is(0.5)) return { click: pointOf(d), times: d.int(1, 3) }
+    const way: [Point, Point] = [pointOf(d), pointOf(d)]
+    return d.is(0.5) ? { drag: way } : { move: way }
+  }
   return { press: d.of(FORMATTING[formatting]) }
 }
 
