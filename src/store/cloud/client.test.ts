@@ -1,11 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { type Closed, CloudClient, type SessionEnd } from './client.ts'
-import { isTransient, withRetry } from './retry.ts'
+import { aborted, isTransient, withRetry } from './retry.ts'
 
 const json = (status: number, body: object) => new Response(JSON.stringify(body), { status })
 
-/** A client whose service gives these answers in turn; null is a network that fails. */
-function clientOf(...answers: (Response | null)[]) {
+/** A client whose service gives these answers in turn; null is a network that fails, and a dead one says nothing. */
+function clientOf(...answers: (Response | null | 'dead')[]) {
   const asked: { url: string; headers: Record<string, string>; body: unknown }[] = []
   const ended: SessionEnd[] = []
   const closed: Closed[] = []
@@ -17,6 +17,7 @@ function clientOf(...answers: (Response | null)[]) {
     fetch: async (url, init) => {
       asked.push({ url: String(url), headers: init!.headers as Record<string, string>, body: init!.body })
       const answer = answers.shift()
+      if (answer === 'dead') return aborted(init!.signal!)
       if (!answer) throw new TypeError('fetch failed')
       return answer
     },
@@ -132,6 +133,25 @@ test('reads again what failed for a moment, and sends changes once', async () =>
   )
   await expect(again).rejects.toBe(failure)
   expect(attempts).toEqual([2, 3])
+})
+
+test('a dead connection keeps nobody waiting', async () => {
+  const there = clientOf('dead', json(200, { name: 'Plan' }), 'dead', 'dead', json(200, { name: 'Poster' }))
+  const first = info(there)
+  there.client.renew()
+  expect(await first).toEqual({ name: 'Plan' })
+  const trash = there.client.call('POST /files/:key/trash', { params: { key: KEY } })
+  there.client.renew()
+  await expect(trash).rejects.toMatchObject({ code: 'offline' })
+  // where nobody tells of another network
+  vi.useFakeTimers()
+  try {
+    const second = info(there)
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(await second).toEqual({ name: 'Poster' })
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('a network’s log-in page is no answer of the service, whatever its status says', async () => {

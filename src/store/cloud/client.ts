@@ -15,6 +15,7 @@ import {
   type Sleep,
 } from './retry.ts'
 import { countedBody, readCounting } from './transfers/counting.ts'
+import { Way } from './way.ts'
 
 /** Who is signed in, and where. */
 export interface CloudSession {
@@ -78,10 +79,15 @@ export interface CloudClientParts {
   sleep?: Sleep
 }
 
+/** ms until a read is sent again: over a connection that died while the computer slept no answer ever comes. */
+const PATIENCE = 10_000
+
 /** Every call to the cloud service goes through here: it adds who asks, and makes errors of refusals. */
 export class CloudClient {
   #session: CloudSession | null = null
   #isAway = false
+  /** Those of the calls that go on. */
+  readonly #ways = new Set<Way>()
   /**
    * What opens files whose links have a password, by room key. Kept nowhere else but in a browser's tab: after a restart
    * they're asked for.
@@ -103,26 +109,49 @@ export class CloudClient {
     this.#session = session
   }
 
-  /** The JSON that a route answers. */
-  async call<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
-    const answer = await this.ask(route, sent)
-    return ((await saidIn(answer).catch(fail)) ?? {}) as Answer<R>
+  /** The network that everything went over is gone. Reads are sent again, the rest fails as without a connection. */
+  renew(): void {
+    for (const way of this.#ways) way.break()
   }
 
-  async bytes<R extends RouteName>(
+  async #along<T>(call: (way: Way) => Promise<T>): Promise<T> {
+    const way = new Way()
+    this.#ways.add(way)
+    try {
+      return await call(way)
+    } finally {
+      this.#ways.delete(way)
+    }
+  }
+
+  /** The JSON that a route answers. */
+  call<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
+    return this.#along(async (way) => {
+      const answer = await this.#ask(way, route, sent)
+      return ((await saidIn(answer).catch(fail)) ?? {}) as Answer<R>
+    })
+  }
+
+  bytes<R extends RouteName>(
     route: R,
     sent: Sent<R>,
     /** `total` is null where the service doesn't say it. */
     onReceived: (bytes: number, total: number | null) => void = () => {},
   ): Promise<{ bytes: Uint8Array; headers: Headers }> {
-    const answer = await this.ask(route, sent)
-    const total = Number(answer.headers.get('content-length')) || null
-    const bytes = await readCounting(answer, (received) => onReceived(received, total)).catch(fail)
-    return { bytes, headers: answer.headers }
+    return this.#along(async (way) => {
+      const answer = await this.#ask(way, route, sent)
+      const total = Number(answer.headers.get('content-length')) || null
+      const bytes = await readCounting(answer, (received) => onReceived(received, total)).catch(fail)
+      return { bytes, headers: answer.headers }
+    })
   }
 
   /** The answer with its body unread. Fails for every refusal. */
-  async ask<R extends RouteName>(route: R, sent: Sent<R>): Promise<Response> {
+  ask<R extends RouteName>(route: R, sent: Sent<R>): Promise<Response> {
+    return this.#along((way) => this.#ask(way, route, sent))
+  }
+
+  async #ask<R extends RouteName>(way: Way, route: R, sent: Sent<R>): Promise<Response> {
     const session = this.#session
     if (!session) throw new StoreError('offline', t('Log in to share files'))
     const [method, pattern] = route.split(' ') as [string, string]
@@ -133,7 +162,7 @@ export class CloudClient {
     const roomKey = /^\/(files|branches)\/:key/.test(pattern) ? params.key : undefined
     const pass = roomKey && this.passes.get(roomKey)
     const type = bytes ? 'application/octet-stream' : body !== undefined && 'application/json'
-    const { fetch: send = fetch, streams = false, readDelays = READ_RETRY_DELAYS, sleep } = this.parts
+    const { fetch: fetchThrough = fetch, streams = false, readDelays = READ_RETRY_DELAYS, sleep } = this.parts
     const isCounted = bytes !== undefined && onSent !== undefined && streams
     const request: RequestInit & { duplex?: 'half' } = {
       method,
@@ -152,12 +181,11 @@ export class CloudClient {
         ...(isCounted && { 'content-length': String(bytes.length) }),
       },
     }
-    const answer = await fetchWithRetry(method, readDelays, () => send(address, request), sleep).catch(
-      (error) => {
-        this.#isAway ||= !isAbort(error)
-        return fail(error)
-      },
-    )
+    const send = (isLast: boolean) => way.send(fetchThrough, address, request, isLast ? undefined : PATIENCE)
+    const answer = await fetchWithRetry(method, readDelays, send, sleep).catch((error) => {
+      this.#isAway ||= !isAbort(error)
+      return fail(error)
+    })
     if (answer.ok) {
       if (isPage(answer)) throw unreachable()
       if (bytes && !isCounted) onSent?.(bytes.length)

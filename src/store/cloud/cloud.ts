@@ -440,6 +440,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
       void drafts.sessionChanged()
       return status
     },
+    /** `isLost`: there is another one, or the computer slept. Else there is one again. */
+    networkChanged(isLost = false) {
+      if (isLost) links.renew()
+      else links.hurry()
+      notifications.networkChanged(isLost)
+    },
     async close() {
       offOrgNews()
       notifications.close()

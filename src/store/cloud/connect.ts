@@ -3,6 +3,7 @@ import { proxyFor } from '../../shared/cloud/proxies.ts'
 import type { LocalStore } from '../root.ts'
 import { type Cloud, cloudFor, type Outside } from './cloud.ts'
 import type { Socket, SocketEvents, Time } from './link-host.ts'
+import { watchNetwork } from './network.ts'
 import { workplaceOnDisk } from './on-disk.ts'
 import { servedWithCloud } from './served.ts'
 import { tunnelThrough } from './tunnel.ts'
@@ -54,11 +55,15 @@ export async function connectCloud(store: LocalStore, outside: Partial<Outside> 
     const isNews = message?.t === 'welcome' || message?.t === 'review'
     if (topic === 'multiplayer' && fileKey && isNews) store.branches.cameBack(fileKey)
   })
+  const unwatch = watchNetwork((isLost) => cloud.networkChanged(isLost))
   store.extension = {
     serve: (api, owner) => servedWithCloud(api, cloud, store.ws, owner),
     left: (owner) => cloud.renderers.releaseRenderersOf(owner),
     ended: () => cloud.used.tellOfClosed(),
-    close: () => cloud.close(),
+    close() {
+      unwatch()
+      return cloud.close()
+    },
   }
   return cloud
 }

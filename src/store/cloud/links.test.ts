@@ -237,6 +237,21 @@ test('once the service answers anybody again, no file waits for its next try', a
   await joined(7)
 })
 
+test('on another network a file comes back to its room, though its connection looks open', async () => {
+  const saved = { installationId: 'i'.repeat(20), links: { plan: RECORD } }
+  const { links, rooms, joined } = start(saved, SERVICE)
+  await links.setSession(SESSION)
+  await joined(1)
+  const { line } = rooms[0]!
+  line.events.open()
+  for (const message of [welcome(5, 'editor'), { t: 'ready' }]) line.say(message)
+  await vi.waitFor(() => expect(links.live('plan')?.connection).toBe('live'))
+  links.hurry()
+  expect(links.live('plan')?.connection).toBe('live')
+  links.renew()
+  await joined(2)
+})
+
 test('stays in a room that somebody only visits until a while after the last one left', async () => {
   const saved = { installationId: 'i'.repeat(20), links: { old: { ...RECORD, copy: 'c'.repeat(24) } } }
   const { links, time, rooms, joined } = start(saved, SERVICE)

@@ -594,6 +594,14 @@ export class CloudLinks {
     for (const [fileKey, { connection }] of [...this.#live]) if (connection !== 'live') this.rejoin(fileKey)
   }
 
+  /** The network is another one: what looks connected isn't. */
+  renew(): void {
+    this.client.renew()
+    const live = [...this.#live.values()].filter(({ connection }) => connection === 'live')
+    this.hurry()
+    for (const link of live) link.rehello()
+  }
+
   /** What changes of this build are written under, by its name at the service. */
   schema(): Promise<string> {
     return this.#schemas.own()

@@ -14,12 +14,12 @@ const READS: ReadonlySet<string> = new Set(['GET', 'HEAD'])
 export async function fetchWithRetry(
   method: string,
   delays: Delays,
-  send: () => Promise<Response>,
+  send: (isLast: boolean) => Promise<Response>,
   sleep = sleepFor,
 ): Promise<Response> {
   const waits = READS.has(method) ? delays : []
   for (const wait of waits) {
-    const answer = await send().catch((error) => {
+    const answer = await send(false).catch((error) => {
       if (isAbort(error)) throw error
       return null
     })
@@ -27,7 +27,7 @@ export async function fetchWithRetry(
     await answer?.body?.cancel().catch(() => {})
     await sleep(wait)
   }
-  return send()
+  return send(true)
 }
 
 /** The caller gave up, or gave it no more time. */

@@ -25,6 +25,7 @@ const waitBefore = (attempt: number) => Math.min(LONGEST_WAIT_MS, 1000 * 2 ** Ma
 /** The one socket on which the server tells an account what is new. It comes back by itself after a break. */
 export class Inbox {
   #socket: { at: Socket | null } | null = null
+  #isOpen = false
   #attempt = 0
   #cancelRetry: (() => void) | null = null
   #cancelPing: (() => void) | null = null
@@ -47,6 +48,11 @@ export class Inbox {
     if (this.#cancelRetry) this.restart()
   }
 
+  /** The network is another one: one that looks open is only where the last one is still there, too. */
+  renew(isLost: boolean): void {
+    if (isLost || !this.#isOpen) this.restart()
+  }
+
   stop(): void {
     this.#cancelRetry?.()
     this.#cancelRetry = null
@@ -58,6 +64,7 @@ export class Inbox {
   #forget(): Socket | null {
     this.#cancelPing?.()
     this.#cancelPing = null
+    this.#isOpen = false
     const old = this.#socket
     this.#socket = null
     return old?.at ?? null
@@ -77,6 +84,7 @@ export class Inbox {
     try {
       own.at = this.host.connect(address, {
         open: ifCurrent(() => {
+          this.#isOpen = true
           this.#attempt = 0
           this.#heard = true
           this.#ping()

@@ -89,6 +89,10 @@ export class NotificationsService {
     this.#inbox.hurry()
   }
 
+  networkChanged(isLost: boolean): void {
+    if (this.cloud.signedIn) this.#inbox.renew(isLost)
+  }
+
   close(): void {
     this.#end()
     this.#inbox.stop()

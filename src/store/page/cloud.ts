@@ -52,10 +52,7 @@ export function connectPageCloud(
   outside: Partial<Outside> = {},
 ): Cloud {
   const cloud = cloudFor(workplaceInPage(store, role), { time, connect: openSocket, ...outside })
-  globalThis.addEventListener?.('online', () => {
-    cloud.links.hurry()
-    cloud.notifications.hurry()
-  })
+  globalThis.addEventListener?.('online', () => cloud.networkChanged())
   const links = KEYS.link('')
   store.storage.watch((key, value) => {
     if (key.startsWith(links)) cloud.links.hearElsewhere(key.slice(links.length), readRecord(value))

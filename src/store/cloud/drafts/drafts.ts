@@ -30,6 +30,8 @@ import { Twins } from './twins.ts'
 /** ms until what the service didn't take is tried again, and until a new document may push others out. */
 const RETRY = 60_000
 const EVICT_DELAY = 2000
+/** ms for which nobody reads the list of drafts again by themselves. */
+const FRESH = 5000
 /** ms until a draft may have arrived that another computer is just making. Each time twice as long. */
 const FIRST_LOOK = 3000
 /** ms that documents stay here whatever the cache's limit says, once all were asked for. */
@@ -337,17 +339,20 @@ export class PersonalDrafts {
     this.#retryPending()
   }
 
+  /** The service lacks something of a draft. */
   get #hasPending(): boolean {
-    return this.#drafts(({ pendingCreate }) => pendingCreate === true).length > 0
+    return this.#drafts(({ pendingCreate, renamed }) => Boolean(pendingCreate || renamed)).length > 0
   }
 
   #retryPending(): void {
     if (this.#hasPending) this.#retryLater()
   }
 
-  /** The service is there again: what was made meanwhile needn't wait for the next round. */
+  /** The service is there again: what was made meanwhile, here or elsewhere, needn't wait for the next round. */
   reached(): void {
-    if (this.#hasPending) void this.sync(true)
+    const sinceList = this.parts.host.now() - (this.#status.syncedAt ?? 0)
+    const isListed = this.#syncing !== null || sinceList < FRESH
+    if (this.#hasPending || !isListed) void this.sync(true)
   }
 
   async #register(fileKey: string, throws = false): Promise<boolean> {
