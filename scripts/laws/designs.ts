@@ -98,7 +98,9 @@ export function designOf(d: Dice): Design {
         ...(kind === 'TEXT' && (wide || high) && { textAutoResize: high ? 'NONE' : 'HEIGHT' }),
         ...(flows && d.is(0.1) && { stackPositioning: 'ABSOLUTE' }),
         ...(around && { horizontalConstraint: d.of(TIES), verticalConstraint: d.of(TIES) }),
-        ...(d.is(0.06) && kind !== 'TEXT' && { minSize: { value: { x: d.int(20, 200), y: 0 } } }),
+        // groups and joined shapes are as large as what lies in them
+        ...(d.is(0.06) &&
+          !['TEXT', 'GROUP', 'UNION'].includes(kind) && { minSize: { value: { x: d.int(20, 200), y: 0 } } }),
       }),
     )
     if ((holds as readonly string[]).includes(kind) || kind === 'UNION')
@@ -173,15 +175,19 @@ export function expectSame(what: string, before: readonly Seen[], after: readonl
   if (moved) throw new Fault(`${what}: ${moved}`)
 }
 
+/** A layer squeezed to nothing is as thin as one can be. */
+const isGone = ({ box }: Seen) => Math.min(box[2]!, box[3]!) <= 0.011
+
 /** The first layer that shows elsewhere or in another size; null when all are as they were. */
 function firstMoved(before: readonly Seen[], after: readonly Seen[], by = 0.05): string | null {
   if (before.length !== after.length) return `${after.length} layers in place of ${before.length}`
-  for (const [i, { name, box }] of before.entries())
-    if (name !== after[i]!.name) return `${after[i]!.name} is painted where ${name} was`
-    else if (box.some((value, j) => Math.abs(value - after[i]!.box[j]!) > by)) {
-      const round = (values: readonly number[]) =>
-        values.map((value) => Math.round(value * 100) / 100).join(' ')
-      return `${name}: ${round(box)} became ${round(after[i]!.box)}`
-    }
+  const round = (values: readonly number[]) => values.map((value) => Math.round(value * 100) / 100).join(' ')
+  for (const [i, was] of before.entries()) {
+    const [is, { name, box }] = [after[i]!, was]
+    if (name !== is.name) return `${is.name} is painted where ${name} was`
+    if (isGone(was) && isGone(is)) continue
+    if (box.some((value, j) => Math.abs(value - is.box[j]!) > by))
+      return `${name}: ${round(box)} became ${round(is.box)}`
+  }
   return null
 }
