@@ -124,6 +124,8 @@ describe('SVG for programs that know little of it', () => {
     expect(wide(solid(1, 0, 0))).toMatch(
       /<rect [^>]*fill="#FF0000" style="fill:color\(display-p3 1 0 0\);stroke:color\(display-p3 0 1 0\)" stroke="#00FF00"/,
     )
+    const shadow = { type: 'DROP_SHADOW', color: { r: 0.9, g: 0.3, b: 0.2, a: 1 }, radius: 9 } as const
+    expect(wide(solid(1, 0, 0), { effects: [shadow] })).toContain('<feFlood flood-color="#F93B21"')
     // half clear twice over, browsers would show red as blue
     expect(wide(solid(1, 0, 0, 0.7), { opacity: 0.4 })).toMatch(
       /<rect [^>]*fill="url\(#paint0\)"[^]*<stop stop-color="#FF0000" stop-opacity="0.7" style="stop-color:color\(display-p3 1 0 0\)"/,

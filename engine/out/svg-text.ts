@@ -1,6 +1,7 @@
 import { styleWeight } from '../../src/shared/fonts/match.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { EMPTY_PATH } from '../../src/shared/look/path.ts'
+import type { SvgTint } from '../../src/shared/look/svg-filter.ts'
 import type { Layer, Matrix } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
 import { stylePaints } from '../look/text.ts'
@@ -9,11 +10,8 @@ import type { GlyphRun } from '../text/types.ts'
 import { blendStyle, escaped, matrixText, num, tagText } from './svg-markup.ts'
 import { type Area, evenScale } from './visitor.ts'
 
-export interface SvgColor {
-  value: string
+export interface SvgColor extends SvgTint {
   alpha: number
-  /** The same beyond sRGB, for programs that know such colours */
-  wide?: string
 }
 
 /** A text as text elements, every run with the places of its letters; null when only outlines show it right. */

@@ -4,7 +4,7 @@ import { boundsOf, fromUnitBox, invert, multiply } from '../../src/shared/geomet
 import { gradientBox, gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds, pathText } from '../../src/shared/look/path.ts'
-import { filterParts } from '../../src/shared/look/svg-filter.ts'
+import { filterParts, type SvgTint } from '../../src/shared/look/svg-filter.ts'
 import { base64Bytes } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint } from '../../src/shared/schema/index.ts'
 import { paintsChildren } from '../doc/layers.ts'
@@ -187,7 +187,7 @@ class SvgWriter implements Sink {
     const { x, y, width, height } = boundsOf(m, b.x - by, b.y - by, b.width + by * 2, b.height + by * 2)
     this.defs.push(
       `<filter id="${id}" x="${num(x - 2)}" y="${num(y - 2)}" width="${num(width + 4)}" height="${num(height + 4)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
-      ...filterParts(group.effects, castOf(layer), m),
+      ...filterParts(group.effects, castOf(layer), m, (color) => this.tint(color, layer)),
       ...(this.inAlpha ? [WHITENING] : []),
       '</filter>',
     )
@@ -291,7 +291,7 @@ class SvgWriter implements Sink {
   }
 
   /** Colours beyond sRGB stand in the style, where programs that don't know them fall back on the nearest that they do. */
-  private tint(c: Color, layer: Layer): Omit<SvgColor, 'alpha'> {
+  private tint(c: Color, layer: Layer): SvgTint {
     if (this.inAlpha) return { value: '#FFFFFF' }
     if (!isP3(layer.node)) return { value: hexOf(c) }
     const near = fromP3(c)

@@ -1,5 +1,6 @@
+import { rgbToHex } from '../design/color.ts'
 import type { Matrix } from '../geometry/matrix.ts'
-import type { Effect } from '../schema/index.ts'
+import type { Color, Effect } from '../schema/index.ts'
 
 /** How a layer throws its shadows. */
 export interface ShadowCast {
@@ -16,11 +17,18 @@ const n = (value: number) => String(Math.round(value * 1000) / 1000 || 0)
 /** Blur radii of designs are twice the deviation of the bell curve. */
 export const sigma = (radius: number | undefined): number => Math.max(0, radius ?? 0) / 2
 
+export interface SvgTint {
+  value: string
+  /** The same beyond sRGB, for programs that know such colours */
+  wide?: string
+}
+
 /** The parts of an SVG filter for shadows and even blurs; `m` takes the layer's space to the file's. */
 export function filterParts(
   effects: readonly Effect[],
   { whole, spreads, covered }: ShadowCast,
   m: Matrix,
+  tint: (color: Color) => SvgTint = (color) => ({ value: rgbToHex(color) }),
 ): string[] {
   const scale = Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10))
   const thin = whole && !covered && effects.some(({ type }) => type !== 'FOREGROUND_BLUR')
@@ -40,7 +48,7 @@ export function filterParts(
       return
     }
     const inner = e.type === 'INNER_SHADOW'
-    const { r = 0, g = 0, b = 0, a = 0.25 } = e.color ?? {}
+    const color = e.color ?? { r: 0, g: 0, b: 0, a: 0.25 }
     const x = e.offset?.x ?? 0
     const y = e.offset?.y ?? 0
     const dx = n(m.m00 * x + m.m01 * y)
@@ -53,10 +61,15 @@ export function filterParts(
       `feOffset dx="${dx}" dy="${dy}"`,
       ...(spread > 0 ? [`feMorphology operator="dilate" ${size}`] : []),
     ]
-    const alpha = inner ? `0 0 0 ${n(-a)} ${n(a)}` : `0 0 0 ${n(a)} 0`
+    steps[0] += ` in="${shape}"`
+    steps[steps.length - 1] += ` result="cast${i}"`
+    const { value, wide } = tint(color)
+    const style = wide ? ` style="flood-color:${wide}"` : ''
     parts.push(
-      ...steps.map((step, at) => `<${step}${at ? '' : ` in="${shape}"`}/>`),
-      `<feColorMatrix type="matrix" values="0 0 0 0 ${n(r)} 0 0 0 0 ${n(g)} 0 0 0 0 ${n(b)} ${alpha}"/>`,
+      ...steps.map((step) => `<${step}/>`),
+      // a matrix could colour it, but browsers take its numbers for the display's own, which may have more colours
+      `<feFlood flood-color="${value}" flood-opacity="${n(color.a)}"${style}/>`,
+      `<feComposite in2="cast${i}" operator="${inner ? 'out' : 'in'}"/>`,
       `<feGaussianBlur stdDeviation="${deviation}" result="soft${i}"/>`,
     )
     if (inner || !(e.showShadowBehindNode || covered)) {
