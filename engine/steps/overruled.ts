@@ -1,7 +1,10 @@
-import { fieldsOfChange, sameValue } from '../../src/shared/document/index.ts'
-import type { NodeChange, Overruled } from '../../src/shared/schema/index.ts'
+import { fieldsOfChange, sameValue, standAlone } from '../../src/shared/document/index.ts'
+import { MODEL, type NodeChange, type Overruled } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
+import type { Trace } from '../doc/trace.ts'
+import type { Edits } from './change.ts'
+import { followsLayout } from './others.ts'
 import type { Step } from './steps.ts'
 
 /** The newest step that wrote a layer's field, and left it as `isMeant` says. */
@@ -48,4 +51,54 @@ export function keepOverruled(
     if (step) step.edits = step.edits.withSide(guid, field, 'before', value)
   }
   return node && Object.keys(due).length > 0 ? [node, due as Partial<NodeChange>] : null
+}
+
+/**
+ * What stays of a step that was undone, since somebody else has written over it. Nothing changes by that, but their own undo is
+ * to go back to what was before both. No earlier build takes it for more, since `theirs` names no layer.
+ */
+export function writtenOver(doc: Doc, made: Edits, undone: Trace): Overruled[] {
+  const found: Overruled[] = []
+  for (const [key, { before, after, laid }] of made) {
+    const node = before && after && doc.node(key)
+    if (!node) continue
+    const { rec, parent } = node
+    const own = (Object.keys(before) as (keyof NodeChange)[]).filter(
+      (field) => field !== 'editInfo' && !laid?.includes(field),
+    )
+    const left = own.filter((field) => {
+      const isBack = field in (undone.get(node)?.before ?? {}) || sameValue(rec[field], before[field])
+      return !isBack && !sameValue(rec[field], after[field]) && !followsLayout(rec, parent?.rec, after, field)
+    })
+    const valuesOf = (fields: typeof own, of: Partial<NodeChange>) =>
+      Object.fromEntries(fields.map((field) => [field, of[field]]))
+    if (left.length === 0 || !standAlone(valuesOf(own, after))) continue
+    const clearedFields = left.filter((field) => before[field] == null).map((field) => idOf(field))
+    found.push({
+      theirs: { ...valuesOf(left, before), clearedFields },
+      ours: { guid: node.guid, ...valuesOf(left, after) },
+    })
+  }
+  return found
+}
+
+const idOf = (field: string) => MODEL.def('NodeChange').byName.get(field)!.value
+
+/** Where this person's values stand over some that a colleague has taken back, undo goes to what was before those. */
+export function passTakenBack(doc: Doc, steps: readonly Step[], { theirs = {}, ours = {} }: Overruled): void {
+  const { guid } = ours
+  const node = doc.node(guid)
+  if (!guid || !node || theirs.guid) return
+  for (const name of fieldsOfChange(theirs)) {
+    const field = name as keyof NodeChange
+    const own = steps.flatMap((step) => {
+      const sides = step.edits.sidesOf(guid, field)
+      return sides ? [{ step, ...sides }] : []
+    })
+    let at = own.length - 1
+    if (at < 0 || !sameValue(own[at]!.after, node.rec[field])) continue
+    while (at > 0 && sameValue(own[at]!.before, own[at - 1]!.after)) at--
+    const { step, before } = own[at]!
+    if (sameValue(before, ours[field])) step.edits = step.edits.withSide(guid, field, 'before', theirs[field])
+  }
 }

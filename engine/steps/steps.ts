@@ -14,7 +14,7 @@ import { KeptEdits } from './kept.ts'
 import { laidIn, movesNothing, storeLayout } from './laid.ts'
 import { Homeless, leaveRemoved } from './left-to-them.ts'
 import { nestsDeeper } from './nesting.ts'
-import { keepOverruled } from './overruled.ts'
+import { keepOverruled, passTakenBack, writtenOver } from './overruled.ts'
 import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
 import { leavesStill } from './still.ts'
@@ -479,11 +479,13 @@ export class Steps {
         throw error
       }
       doc.note(null)
-      if (!undone) {
+      const { made, left, change } = undone
+      if (left.length > 0) this.#tell(left, history)
+      if (!change) {
         if (history === 0) this.host.historyChanged()
         return true
       }
-      const { edits, made, message, refs } = undone
+      const { edits, message, refs } = change
       keepFreed(doc, made, trace, from)
       to.push({ ...step, edits, run: false })
       if (history === 0) {
@@ -506,9 +508,19 @@ export class Steps {
     return false
   }
 
+  /** Values that somebody undoes and others have written over since: those go back to what was before both. */
+  #tell(left: Overruled[], history: number) {
+    const { doc } = this.host
+    for (const [other, steps] of this.#undo)
+      if (other !== history) for (const each of left) passTakenBack(doc, steps, each)
+    const message = { sessionID: doc.sessionID, ackID: 0, nodeChanges: [], blobs: [], overruled: left }
+    const told: Message = { type: 'NODE_CHANGES', ...message }
+    this.host.committed({ kind: 'SYSTEM', label: '', actor: 0, message: told, refs: [] })
+  }
+
   /**
-   * Null when nothing came of it. `next` are the steps that may follow. Layers that the step made stay when others, or in
-   * `theirs`, have changed them since.
+   * The change is null when nothing came of it. `next` are the steps that may follow. Layers that the step made stay when
+   * others, or in `theirs`, have changed them since.
    */
   private revertStep(
     { edits: kept }: Step,
@@ -531,11 +543,12 @@ export class Steps {
     if (!whole) storeLayout(doc, trace)
     trimTrace(trace)
     this.#takenAlong.handOn(doc, made, next)
-    if (!trace.size) return null
+    const left = whole || at === undefined ? [] : writtenOver(doc, made, trace)
+    if (!trace.size) return { made, left, change: null }
     noteLaidBack(doc, made, trace)
     restampEdited(doc, trace)
     const edits = asMoved(turnedRound(kept, KeptEdits.of(trace)), returned)
-    return { edits, made, ...messageOf(doc, trace, edits) }
+    return { made, left, change: { edits, ...messageOf(doc, trace, edits) } }
   }
 
   /** What undo and redo would do; with `fields` only if they write nothing else. */
@@ -580,6 +593,7 @@ export class Steps {
 
   #keepOverruled(overruled: readonly Overruled[]) {
     const { doc } = this.host
+    for (const steps of this.#undo.values()) for (const each of overruled) passTakenBack(doc, steps, each)
     const due = overruled.flatMap((each) =>
       [...new Set([...this.#undo.keys(), ...this.#redo.keys()])].flatMap((history) => {
         const [undo, redo] = [this.#undo.get(history) ?? [], this.#redo.get(history) ?? []]

@@ -36,6 +36,10 @@ function namesBytes(field: string, value: unknown): boolean {
   return names
 }
 
+/** Whether all that a step gave a layer can be told by itself: a size says nothing without the shape that has it. */
+export const standAlone = (values: Partial<NodeChange>): boolean =>
+  Object.entries(values).every(([field, value]) => isAlone(field) && !namesBytes(field, value))
+
 /** As much of a change as sets or clears such fields. */
 function only(change: NodeChange, isMeant: (field: string) => boolean): NodeChange {
   const clearedFields = change.clearedFields?.filter((id) => isMeant(nodeFieldName(id) ?? ''))

@@ -45,7 +45,6 @@ export interface Message {
   /** engine version of the derived fields that the nodes carry */
   derivedDataVersion?: number
   itemChanges?: ItemChange[]
-  /** only in a copy's own journal */
   overruled?: Overruled[]
   localUndoStack?: Message[]
   localRedoStack?: Message[]
@@ -70,7 +69,7 @@ export interface TextBase {
   data?: TextData
 }
 
-/** What a colleague did to a layer at the same moment as this copy, whose change counts: undoing that goes by it. */
+/** What a colleague did to a layer at the same moment as this copy, whose change counts: undoing that goes by it. Only those travel in which `theirs` names no layer: a colleague has taken `ours` back to that after others wrote over it. */
 export interface Overruled {
   theirs?: NodeChange
   /** the same fields as the first of this copy's changes on their way has it */

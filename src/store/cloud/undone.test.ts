@@ -49,12 +49,15 @@ async function atOnce(ben: (engine: TestEngine) => void, ada: (engine: TestEngin
   return { undo, seen }
 }
 
-test.each<[string, Fields, Fields, Fields]>([
+const THREE_VALUES: [string, Fields, Fields, Fields][] = [
   ['colours', red(0.25), red(0.5), red(0.75)],
   ['sizes', { size: { x: 50, y: 60 } }, { size: { x: 70, y: 80 } }, { size: { x: 90, y: 20 } }],
   ['places', at(100), at(200, 20), at(300)],
   ['opacities', { opacity: 0.25 }, { opacity: 0.5 }, { opacity: 0.75 }],
-])(
+  ['blend modes', { blendMode: 'DARKEN' }, { blendMode: 'LIGHTEN' }, { blendMode: 'HUE' }],
+]
+
+test.each(THREE_VALUES)(
   'of two %s that were given at once the colleague’s comes when the other is undone',
   async (_, theirs, first, last) => {
     const [field] = Object.keys(theirs) as [keyof Fields]
@@ -78,6 +81,39 @@ test.each<[string, Fields, Fields, Fields]>([
     expect(tried.seen(field)).toEqual(theirs)
     await tried.undo(true)
     expect(tried.seen(field)).toEqual(first)
+  },
+)
+
+test.each(THREE_VALUES)(
+  'once two people have taken their %s back a layer is as before both, whoever was first',
+  async (_, theirs, first, last) => {
+    const [field] = Object.keys(theirs) as [keyof Fields]
+    for (const isAtOnce of [true, false])
+      for (const order of [
+        [0, 1, 1],
+        [1, 0, 1],
+        [1, 1, 0],
+      ]) {
+        const people = [new Person(50, start), new Person(51, start)]
+        const meeting = new Meeting(people)
+        const meet = async () => {
+          for (const person of people) await person.save()
+          await meeting.show()
+          return people.map(({ engine }) => engine.readNode('1:1')![field])
+        }
+        const [ben, ada] = people as [Person, Person]
+        const [before] = await meet()
+        ben.engine.setProps(['1:1'], theirs)
+        if (!isAtOnce) await meet()
+        ada.engine.setProps(['1:1'], first)
+        ada.engine.setProps(['1:1'], last)
+        expect(await meet()).toEqual([last[field], last[field]])
+        for (const who of order) {
+          people[who]!.engine.undo()
+          await meet()
+        }
+        expect(await meet()).toEqual([before, before])
+      }
   },
 )
 

@@ -281,7 +281,8 @@ export class Source extends FilePlace implements DocumentSource {
       : bytes
         ? (info.decoded?.() ?? decodeMessage(bytes))
         : messageToKiwi({ ...engineMessage, sessionID: this.sessionID })
-    if (message && !message.nodeChanges?.length) return
+    // undo may only tell what others have written over
+    if (message && !message.nodeChanges?.length && !message.overruled) return
 
     const batchSeq = ++this.#batchSeq
     this.#moved = true
