@@ -293,15 +293,21 @@ export const written: Law<Case> = {
   },
 }
 
+const sorted = (text = '') => [...text].sort().join('')
+
 async function compare(player: Player, each: Case) {
   const { field, steps } = each
   const wanted = await outcomeOf(player, ONE_LINE.has(field) ? 'line' : 'lines', each)
   const seen = await outcomeOf(player, field, each)
-  const isAsBefore = ({ states }: typeof seen, at: number) =>
-    states[at]?.[0] === (at ? states[at - 1]?.[0] : textOf(each))
+  const textBefore = ({ states }: typeof seen, at: number) => (at ? states[at - 1]?.[0] : textOf(each))
+  const isAsBefore = (field: typeof seen, at: number) => field.states[at]?.[0] === textBefore(field, at)
+  const isWhole = (field: typeof seen, at: number) =>
+    sorted(field.states[at]?.[0]) === sorted(textBefore(field, at))
   for (const [at, step] of steps.entries()) {
     // a browser's own field doesn't always take a paste back whole, and goes on with what is left of it
     if ('paste' in step && step.isTakenBack && isAsBefore(seen, at) && !isAsBefore(wanted, at)) return
+    // and loses a line break where a whole line is dragged into an empty last one
+    if ('move' in step && isWhole(seen, at) && !isWhole(wanted, at)) return
     const [mine, theirs] = [seen, wanted].map(({ states }) => JSON.stringify(states[at]?.slice(0, 3)))
     if (mine === theirs) continue
     const what = 'press' in step ? step.press : Object.keys(step)[0]
