@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { flushSync } from 'react-dom'
 import type { CommentAttachment, Mentionable } from '../../../../shared/comments/records.ts'
 import { commentLength, MAX_COMMENT_LENGTH, segmentsText } from '../../../../shared/comments/text.ts'
 import { Avatar, cx, IconButton, IS_MAC, pickKey, showToast, TextInput, useT } from '../../../design/index.ts'
@@ -94,6 +95,8 @@ export function Composer({
   const isDragging = useRef(false)
   const [text, setText] = useState(written?.message ?? '')
   const [files, setFiles] = useState<readonly CommentAttachment[]>(written?.attachments ?? [])
+  /** How many were sent. */
+  const [round, setRound] = useState(0)
   const [isBusy, setBusy] = useState(false)
   const [isAdding, setAdding] = useState(false)
   const [query, setQuery] = useState<string | null>(null)
@@ -218,9 +221,14 @@ export function Composer({
     const sent = now()
     // at once: whoever writes on begins the next one
     if (!edits) {
-      field.current.replaceChildren()
-      setFiles([])
-      setText('')
+      const isWriting = field.current === document.activeElement
+      // in a new field: the old one's words would come back by undo
+      flushSync(() => {
+        setRound(round + 1)
+        setFiles([])
+        setText('')
+      })
+      if (isWriting) field.current?.focus({ preventScroll: true })
     }
     await onSubmit(sent)
     setBusy(false)
@@ -283,6 +291,7 @@ export function Composer({
       <div className="comment-box">
         {needsLogIn && <LogInToComment />}
         <div
+          key={round}
           ref={field}
           className={cx('comment-field', isOver && 'is-over')}
           contentEditable
