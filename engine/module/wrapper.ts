@@ -1,4 +1,5 @@
 import type { Awaited } from '../../src/shared/export/settings.ts'
+import { withPlainColors } from '../../src/shared/media/color-profile.ts'
 import { type EngineMessage, type EngineNodeChange, messageToEngine } from '../../src/shared/schema/index.ts'
 import type { Engine } from '../calls/answered.ts'
 import { decodeFacet, FACETS } from '../calls/facets.ts'
@@ -464,7 +465,8 @@ class EngineWrapper {
   async addImageBytes(hash: string, bytes: Uint8Array): Promise<Status> {
     let bitmap: ImageBitmap
     try {
-      bitmap = await createImageBitmap(new Blob([bytes.slice()]), { premultiplyAlpha: 'premultiply' })
+      const file = new Blob([(await withPlainColors(bytes)).slice()])
+      bitmap = await createImageBitmap(file, { premultiplyAlpha: 'premultiply' })
     } catch {
       this.call('imageFailed', [hash])
       return E_INVALID

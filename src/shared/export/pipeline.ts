@@ -1,5 +1,5 @@
 import { inTime } from '../in-time.ts'
-import { classifyIccProfile, jpegIccProfile, prepareImage } from '../media/color-profile.ts'
+import { classifyIccProfile, jpegIccProfile, prepareImage, withPlainColors } from '../media/color-profile.ts'
 import { imageInfo } from '../media/image-info.ts'
 import { encodePhoto, MOST_PIXELS, spareRooms } from './encode.ts'
 import {
@@ -222,7 +222,7 @@ export async function handImages(
   const files = await inTime(needed.map(images), READY_TIMEOUT_MS)
   for (const [i, hash] of needed.entries()) {
     const data = files[i]
-    const image = data && (await embedded(data, settings, engine.colorProfile))
+    const image = data && (await embedded(await withPlainColors(data), settings, engine.colorProfile))
     if (image) engine.exportImage(hash, image)
   }
 }

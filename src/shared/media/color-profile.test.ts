@@ -1,6 +1,6 @@
 import { deflateSync } from 'node:zlib'
 import { describe, expect, test } from 'vitest'
-import { classifyIccProfile, isMultiFrameGif, prepareImage } from './color-profile.ts'
+import { classifyIccProfile, isMultiFrameGif, prepareImage, withPlainColors } from './color-profile.ts'
 
 const ascii = (text: string) => [...text].map((c) => c.charCodeAt(0))
 const u32 = (n: number) => [(n >>> 24) & 255, (n >>> 16) & 255, (n >>> 8) & 255, n & 255]
@@ -82,6 +82,9 @@ describe('PNG', () => {
     expect([wide.profile, types(wide.bytes)]).toEqual(['DISPLAY_P3', ['IHDR', 'IDAT', 'IEND']])
     const linear = png(chunk('IHDR'), chunk('gAMA', u32(100000)), chunk('IDAT'), END)
     expect(await prepareImage(linear)).toMatchObject({ profile: 'OTHER', bytes: linear })
+    // what is decoded by a browser keeps those that mean other colours, and loses those that mean the usual ones
+    expect(await withPlainColors(linear)).toBe(linear)
+    expect(types(await withPlainColors(tagged))).toEqual(['IHDR', 'IDAT', 'gAMA', 'IEND'])
     const cut = png(chunk('IHDR'), chunk('sRGB', [0]), [0, 0, 9, 9, ...ascii('IDAT'), 1, 2, 3, 4, 5])
     expect((await prepareImage(cut)).bytes).toBe(cut)
   })

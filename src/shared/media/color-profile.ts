@@ -31,6 +31,16 @@ export async function prepareImage(bytes: Uint8Array): Promise<PreparedImage> {
   return { bytes: profile === 'OTHER' ? bytes : png, profile, isMultiFrameGIF: false }
 }
 
+/**
+ * A file to decode in the way of browsers, or to hand on. They darken a PNG that states the usual gamma, which many
+ * programs write, and would show another picture than the canvas.
+ */
+export async function withPlainColors(bytes: Uint8Array): Promise<Uint8Array> {
+  if (!isPng(bytes)) return bytes
+  const { bytes: plain, profile } = await prepareImage(bytes)
+  return profile === 'SRGB' ? plain : bytes
+}
+
 async function inflate(bytes: Uint8Array): Promise<Uint8Array | null> {
   try {
     const stream = new Blob([bytes as Uint8Array<ArrayBuffer>])

@@ -1,6 +1,6 @@
 import { encodeCanvas } from '../../../shared/export/encode.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { prepareImage } from '../../../shared/media/color-profile.ts'
+import { prepareImage, withPlainColors } from '../../../shared/media/color-profile.ts'
 import { sniffImage } from '../../../shared/media/sniff.ts'
 import { SVG_TYPE } from '../../../shared/svg/sniff.ts'
 import { WorkerLine } from '../../models/line.ts'
@@ -112,7 +112,9 @@ export async function readPicture({ file, type, maxTextureSize }: ReadRequest): 
     const read = await readPicture({ file: still, type: still.type, maxTextureSize })
     return read && { ...read, isAnimated: true }
   }
-  const own = await createImageBitmap(file).catch(() => null)
+  const bytes = type === 'image/png' && (await withPlainColors(await bytesOf(file)))
+  const shown = bytes ? new Blob([bytes as Uint8Array<ArrayBuffer>]) : file
+  const own = await createImageBitmap(shown).catch(() => null)
   const foreign = own ? null : await foreignPicture(await bytesOf(file))
   const bitmap = own ?? (foreign && (await createImageBitmap(new Blob([foreign.png])).catch(() => null)))
   if (!bitmap) return null
