@@ -9,6 +9,8 @@ const MOST_ZOOM = 256
 /** So many units of a pinch double or halve the zoom. */
 const PINCH_RATE = Math.LN2 / 50
 const MOST_STEP = 40
+/** For a wheel whose notches all report the same, however slowly it turns: three of them double the size. */
+const NOTCH_STEP = 16
 const MARGIN = 48
 /** Above a bar there is room for the selection's size. */
 const BAR_MARGIN = 32
@@ -38,11 +40,13 @@ export function wheel(
   dx *= unit
   dy *= unit
   const { camera, view } = it
+  const isMouse = flags & WHEEL_MOUSE
   // a wheel mouse on Linux reports whole numbers like a trackpad, but in large steps
-  const notch = flags & WHEEL_MOUSE || (!dx && Math.abs(dy) >= 50 && Number.isInteger(dy))
+  const notch = isMouse || (!dx && Math.abs(dy) >= 50 && Number.isInteger(dy))
   if (flags & WHEEL_PINCH || (view.scrollWheelZoom && notch)) {
     // one notch with Control held must not jump to four times the size; fingers zoom exactly as far as they move
-    const held = notch ? Math.max(-MOST_STEP, Math.min(MOST_STEP, dy)) : dy
+    const most = isMouse ? MOST_STEP : NOTCH_STEP
+    const held = notch ? Math.max(-most, Math.min(most, dy)) : dy
     const step = held * (view.invertZoom ? -1 : 1)
     return zoomAbout(it, x, y, camera.zoom * Math.exp(-step * PINCH_RATE))
   }
