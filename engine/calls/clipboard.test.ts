@@ -204,3 +204,36 @@ test('layers are pasted where they lay in a group that begins elsewhere by now, 
   // in its middle
   expect(pasted('1:1', '1:4')).toMatchObject({ x: 275 })
 })
+
+test('a screen is pasted beside a selected one that it would cover, anything smaller into it', () => {
+  const box = (x: number, width: number) => ({
+    type: 'FRAME',
+    transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 },
+    size: { x: width, y: width },
+  })
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', box(0, 100)),
+      layer('1:2', '0:1', '"', box(200, 100)),
+      layer('1:3', '0:1', '#', box(400, 50)),
+      layer('1:4', '1:2', '!', box(0, 100)),
+    ),
+  )
+  engine.setViewport(800, 600, 1, 800, 600)
+  const pasted = (ref: string) => {
+    engine.setSelection([ref])
+    const copy = engine.encodeSelectionKiwi()!
+    engine.setSelection(['1:1'])
+    engine.pasteKiwi(copy)
+    const [{ guid, parentIndex } = {}] = engine.readNodes(engine.getSelection().refs)
+    const { x } = engine.pageBox([guid!])!
+    engine.undo()
+    return [parentIndex!.guid, x]
+  }
+  // one that filled another screen is meant to fill this one, too
+  expect(['1:2', '1:3', '1:4'].map(pasted)).toEqual([
+    ['0:1', 550],
+    ['1:1', 25],
+    ['1:1', 0],
+  ])
+})

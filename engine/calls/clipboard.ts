@@ -4,6 +4,7 @@ import {
   isComponentSet,
   isLayer,
   isMain,
+  isPlainFrame,
   isSizedByContent,
   isText,
 } from '../../src/shared/document/kinds.ts'
@@ -32,7 +33,7 @@ import { readSocial } from '../../src/shared/social/records.ts'
 import { joinSections, makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
 import { measureCopies, measuredAmong } from '../commands/measured.ts'
 import type { Doc } from '../doc/doc.ts'
-import { byTree, chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
+import { byTree, chain, isPinned, isTopDesign, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { isCalled } from '../doc/names.ts'
 import { byPosition, type DocNode, MOST_NESTED } from '../doc/node.ts'
@@ -249,7 +250,13 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
     // on a board posts lie beside each other, whichever is selected
     const isPost = (key: string) => readSocial(byKey.get(key)?.change.pluginData, 'post') !== null
     const board = it.board.length > 0 && tops.every(isPost) ? it.page : null
-    const { parent, index } = placeIn(it, into ?? board?.key) ?? targetOf(it, [...sources, ...again])
+    const covered = coveredBy(
+      it,
+      tops.map((key) => byKey.get(key)!.change),
+      message,
+    )
+    const { parent, index } =
+      placeIn(it, into ?? board?.key) ?? targetOf(it, [...sources, ...again, ...covered])
     refuseBarred(it, sources, parent)
     const others = same ? standIns(it, layers, tops, parent) : new Map<string, NodeChange>()
     const isOther = ({ key }: Copied) => others.has(key)
@@ -321,7 +328,7 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
     // a component that was cut is itself what comes back: it has its place
     const pastedTops = new Set(nodes)
     const originals = sources.filter((node) => !pastedTops.has(node))
-    const beside = inPlace ? null : shownOf(it, parent, nodes, [again, originals])
+    const beside = inPlace ? null : shownOf(it, parent, nodes, [again, covered, originals])
     const by = inPlace
       ? { x: 0, y: 0 }
       : beside
@@ -430,6 +437,21 @@ function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNod
     parent,
     index: node && parent === node.parent ? parent.nodes.findLastIndex(isSelected) + 1 : parent.nodes.length,
   }
+}
+
+/** The selected screen, where nothing of it would show below copies of others: these are to stand beside it. */
+function coveredBy(
+  it: EngineInstance,
+  copies: readonly NodeChange[],
+  { pastePageId, clipboardSelectionRegions: regions = [] }: Message,
+): DocNode[] {
+  const screen = it.selection.length === 1 && it.selected[0] && storedAround(it.selected[0])
+  if (!screen || !isTopDesign(screen) || !isPlainFrame(screen) || !pastePageId) return []
+  // what filled another screen may be meant to fill this one, too
+  const wereScreens = regions.every(({ parent }) => parent && keyOf(parent) === keyOf(pastePageId))
+  const { x, y } = screen.size
+  const cover = (copy: NodeChange) => isPlainFrame(copy) && copy.size && copy.size.x >= x && copy.size.y >= y
+  return wereScreens && copies.every(cover) ? [screen] : []
 }
 
 /** In front of what a component put into a slot, where that is selected. */
