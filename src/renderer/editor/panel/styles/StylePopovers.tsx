@@ -30,7 +30,10 @@ export function CreateStylePopover(props: CreateStyleProps) {
   const [name, setName] = useState('')
   const [description, setDescription] = useState('')
   const [source] = useNodes(from ? [from] : [])
-  const look = source && { fillPaints: slot === 'stroke' ? source.strokePaints : source.fillPaints }
+  const look = source && {
+    fillPaints: slot === 'stroke' ? source.strokePaints : source.fillPaints,
+    fontName: source.fontName,
+  }
   const create = () => {
     const id = createStyle(ed, kind, name, from, slot, applyTo)
     if (id) {

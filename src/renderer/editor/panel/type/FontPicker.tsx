@@ -148,7 +148,7 @@ export function FontPicker(props: FontPickerProps) {
             role="listbox"
             aria-label={t('Fonts')}
             className="font-rows"
-            style={yieldingList(Math.min(MOST_ROWS, shown.length) * ROW)}
+            style={yieldingList(Math.min(MOST_ROWS, shown.length) * ROW + 8)}
             onPointerLeave={() => preview(null)}
           >
             <VirtualList

@@ -1,4 +1,5 @@
 import { rgbToHex } from '../../../../shared/design/color.ts'
+import { styleWeight } from '../../../../shared/fonts/match.ts'
 import type { StyleKind } from '../../../../shared/styles/styles.ts'
 import type { VarType } from '../../../../shared/variables/values.ts'
 import { Icon, type IconName, Swatch } from '../../../design/index.ts'
@@ -33,15 +34,28 @@ export function VariableGlyph({ type, value }: { type: VarType; value: unknown }
 
 export interface StyleLook {
   kind: StyleKind
-  node: { fillPaints?: readonly unknown[] }
+  node: { fillPaints?: readonly unknown[]; fontName?: { style?: string } }
 }
 
 /** `shown`: a color style's paint as it looks somewhere, which may be in another mode. */
 export function StyleGlyph({ style, shown }: { style: StyleLook; shown?: Paint }) {
-  if (style.kind === 'TEXT') return <span className="style-glyph-text">Ag</span>
+  if (style.kind === 'TEXT') return <TextGlyph font={style.node.fontName?.style} />
   if (style.kind === 'EFFECT') return <Icon name="16.design" />
   if (style.kind === 'GRID') return <Icon name="16.frame" />
   return <PaintGlyph paint={shown ?? (style.node.fillPaints?.[0] as Paint | undefined) ?? WHITE} />
+}
+
+/** As heavy as the style's letters, which tells headings from other texts. */
+function TextGlyph({ font = 'Medium' }: { font?: string }) {
+  const { weight, italic } = styleWeight(font)
+  return (
+    <span
+      className="style-glyph-text"
+      style={{ fontWeight: weight, fontStyle: italic ? 'italic' : undefined }}
+    >
+      Ag
+    </span>
+  )
 }
 
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 } }
