@@ -265,7 +265,10 @@ const AREA_NODES = [
   [0.5 + Math.sqrt(0.15), 5 / 18],
 ] as const
 
-/** Whether a closed contour turns round once on its way, as all do that don't cross themselves. */
+/** So many points are looked at for crossings: coasts of maps have thousands, and don't cross themselves. */
+const MOST_LOOKED_AT = 100
+
+/** Whether a closed contour goes round once, one way: all do that don't cross themselves. */
 export function turnsOnce({ curves }: Contour): boolean {
   const ways: [x: number, y: number][] = []
   const go = (x: number, y: number) => {
@@ -285,8 +288,29 @@ export function turnsOnce({ curves }: Contour): boolean {
       go(c.x3 - c.x2, c.y3 - c.y2)
     }
   }
-  const turned = ways.reduce((sum, way, i) => sum + turnOf(ways.at(i - 1)!, way), 0)
-  return ways.length === 0 || Math.abs(Math.abs(turned) - 2 * Math.PI) < 0.1
+  const turns = ways.map((way, i) => turnOf(ways.at(i - 1)!, way))
+  const turned = turns.reduce((sum, turn) => sum + turn, 0)
+  if (ways.length === 0) return true
+  if (Math.abs(Math.abs(turned) - 2 * Math.PI) > 0.1) return false
+  // with a loop the other way it may still come to one turn
+  const back = turns.reduce((sum, turn) => (turn * turned < 0 ? sum + Math.abs(turn) : sum), 0)
+  return back < 3 || ways.length > MOST_LOOKED_AT || !crossesItself(ways)
+}
+
+/** Whether some straight pieces cross that follow each other to where they began. */
+function crossesItself(ways: readonly (readonly [number, number])[]): boolean {
+  let [x, y] = [0, 0]
+  const pieces = ways.map(([dx, dy]) => {
+    const from = [x, y] as const
+    x += dx
+    y += dy
+    return { from, to: [x, y] as const }
+  })
+  type Piece = (typeof pieces)[number]
+  const sideOf = ({ from: [ax, ay], to: [bx, by] }: Piece, [px, py]: readonly [number, number]) =>
+    (bx - ax) * (py - ay) - (by - ay) * (px - ax)
+  const parts = (a: Piece, b: Piece) => sideOf(a, b.from) * sideOf(a, b.to) < 0
+  return pieces.some((a, i) => pieces.slice(i + 2).some((b) => parts(a, b) && parts(b, a)))
 }
 
 const turnOf = ([ax, ay]: readonly [number, number], [bx, by]: readonly [number, number]) =>

@@ -96,6 +96,8 @@ it.each([
   ['a jetty of many short lines', true, `0,0 9,0 9,5 ${many} 9,5 9,9 0,9`],
   ['an eight', false, '0,0 9,9 9,0 0,9'],
   ['an eight with such a line', false, '0,0 9,9 14,9 9,9 9,0 0,9'],
+  ['a deep bay', true, '0,0 9,0 9,9 6,2 5,9 4,2 0,9'],
+  ['a shape with a loop either way', false, '6,5 0,1 8,5 7,10 5,5 10,7'],
 ])('%s turns round once: %s', (_, isOnce, text) => {
   const points = text.split(' ').map((point) => point.split(',').map(Number) as [number, number])
   for (const [first, ...others] of [points, points.toReversed()]) {

@@ -35,31 +35,67 @@ test.each<Drawn>([
   expect([...first.fields].filter((field) => !again.fields.has(field))).toEqual([])
 })
 
-test('an area that crosses itself leaves no hole where it lies on another one', () => {
+type Loop = [x: number, y: number][]
+
+test.each<[string, Loop[]]>([
+  [
+    'an eight of two triangles',
+    [
+      [
+        [0, 0],
+        [100, 100],
+        [100, 0],
+        [0, 100],
+      ],
+    ],
+  ],
+  [
+    'two triangles that run opposite ways',
+    [
+      [
+        [0, 0],
+        [60, 50],
+        [0, 100],
+      ],
+      [
+        [100, 0],
+        [100, 100],
+        [60, 50],
+      ].reverse() as Loop,
+    ],
+  ],
+])('%s leave no hole where another area of their path lies on them', (_, loops) => {
   const net = emptyNetwork()
-  const addArea = (...points: [number, number][]) => {
-    const first = net.vertices.length
-    net.vertices.push(...points.map(([x, y]) => ({ x, y, style: 0 })))
-    const loop = points.map(
-      (_, i) =>
-        net.segments.push({
-          a: first + i,
-          b: first + ((i + 1) % points.length),
-          ax: 0,
-          ay: 0,
-          bx: 0,
-          by: 0,
-          style: 0,
-        }) - 1,
-    )
-    net.regions.push({ evenOdd: false, style: 0, loops: [loop] })
+  const addArea = (...areas: Loop[]) => {
+    const made = areas.map((points) => {
+      const first = net.vertices.length
+      net.vertices.push(...points.map(([x, y]) => ({ x, y, style: 0 })))
+      return points.map(
+        (_, i) =>
+          net.segments.push({
+            a: first + i,
+            b: first + ((i + 1) % points.length),
+            ax: 0,
+            ay: 0,
+            bx: 0,
+            by: 0,
+            style: 0,
+          }) - 1,
+      )
+    })
+    net.regions.push({ evenOdd: false, style: 0, loops: made })
   }
-  // an eight of two triangles, and a band across both
-  addArea([0, 0], [100, 100], [100, 0], [0, 100])
-  addArea([0, 40], [100, 40], [100, 60], [0, 60])
+  addArea(...loops)
+  // a band across both
+  addArea([
+    [0, 40],
+    [100, 40],
+    [100, 60],
+    [0, 60],
+  ])
   const vectorData = { vectorNetworkBlob: 0, normalizedSize: { x: 100, y: 100 } }
   const [layer] = docOf([{ type: 'VECTOR', vectorData }], [encodeNetwork(net)]).pages[0]!.nodes
   const { fill } = outline(layer!)
   expect([5, 20, 50, 80, 95].map((x) => insidePath(fill, x, 50))).toEqual(Array(5).fill(true))
-  expect([insidePath(fill, 80, 30), insidePath(fill, 50, 20)]).toEqual([true, false])
+  expect([insidePath(fill, 95, 30), insidePath(fill, 50, 20)]).toEqual([true, false])
 })

@@ -14,8 +14,15 @@ import { clipsChildren, paintsItself, placeWithin, shownKind } from '../doc/laye
 import type { DocNode } from '../doc/node.ts'
 import { movedBox, rrectOf } from '../geom/box.ts'
 import { chainPath, regionPaths, sharpCorners, strokeChains } from '../geom/chains.ts'
-import { contourPath, contoursOf, reversedContour, signedArea, turnsOnce } from '../geom/contour.ts'
-import { combined, united } from '../geom/ops.ts'
+import {
+  type Contour,
+  contourPath,
+  contoursOf,
+  reversedContour,
+  signedArea,
+  turnsOnce,
+} from '../geom/contour.ts'
+import { combined, holds, united } from '../geom/ops.ts'
 import {
   arcPath,
   boxPath,
@@ -299,13 +306,25 @@ function joinedAreas(paths: PathData[]): PathData {
   return paths.some((p) => p.evenOdd) && kitLoaded() ? (united(kit(), paths) ?? joined()) : joined()
 }
 
-/** Areas that run opposite ways would leave a hole where they overlap, and so would an eight, which does both. */
+/** Areas that run opposite ways would leave a hole where they overlap, and so would one that runs both ways itself. */
 function turnedRight(path: PathData): PathData {
   const contours = contoursOf(path)
-  const whole = kitLoaded() && !contours.every(turnsOnce) && united(kit(), [path])
+  const areas = contours.map(signedArea)
+  const way = Math.sign(areas.reduce((sum, area) => sum + area, 0))
+  const [holes, others] = [true, false].map((isHole) =>
+    contours.filter((_, i) => areas[i] * way < 0 === isHole),
+  )
+  const runsOneWay =
+    contours.every(turnsOnce) && holes.every((hole) => others.some((each) => lies(hole, each)))
+  const whole = !runsOneWay && kitLoaded() && united(kit(), [path])
   if (whole) return whole
-  const area = contours.reduce((sum, contour) => sum + signedArea(contour), 0)
-  return area < 0 ? contourPath(contours.map(reversedContour), path.evenOdd) : path
+  return way < 0 ? contourPath(contours.map(reversedContour), path.evenOdd) : path
+}
+
+/** Whether a contour lies in another one: some of its points tell. */
+function lies({ curves }: Contour, around: Contour): boolean {
+  const step = Math.ceil(curves.length / 8)
+  return curves.every(({ x0, y0 }, i) => i % step > 0 || holds(around, x0, y0))
 }
 
 /** A path as seen from the parent. */
