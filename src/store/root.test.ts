@@ -534,13 +534,6 @@ test('what is drawn after an earlier copy took the folder’s place outlives a c
   expect(opened.recovery).not.toBeNull()
 })
 
-/** Copies a backup over the folder that it was made of, which went on meanwhile: what only that has stays. */
-async function putBack(backup: string, workspaceDir: string) {
-  // nobody is as quick as that, and files of one copy are told by it
-  await new Promise((resolve) => setTimeout(resolve, 1100))
-  await cp(backup, workspaceDir, { recursive: true })
-}
-
 test('a backup copied over its original opens as it was, and what came since is a version', async () => {
   const workspaceDir = newFolder()
   let fileKey = ''
@@ -568,18 +561,22 @@ test('a backup copied over its original opens as it was, and what came since is 
   }
   const [monday, tuesday] = [newFolder(), newFolder()]
   const copyTo = (backup: string) => () => cp(workspaceDir, backup, { recursive: true })
+  /** What only the folder has stays there. */
+  const putBack = (backup: string) => cp(backup, workspaceDir, { recursive: true })
   await run(['1'])
   await copyTo(monday)()
+  // folders that are as young as that came with their files
+  await new Promise((resolve) => setTimeout(resolve, 1100))
   await run(['2'], copyTo(tuesday))
   await run(['3'])
-  await putBack(monday, workspaceDir)
+  await putBack(monday)
   const title = 'Before a backup was restored'
   const empty = ['Empty', '']
   const kept = [[title, '1 2 3'], empty]
   expect(await run(['4'])).toEqual({ before: ['1'], versions: kept, isSetBack: true })
   expect(await run(['5'])).toEqual({ before: ['1', '4'], versions: kept, isSetBack: false })
   // somebody took the wrong one
-  await putBack(tuesday, workspaceDir)
+  await putBack(tuesday)
   const { before, versions } = await run([])
   expect(before).toEqual(['1', '2'])
   // the backup's list doesn't know the other one

@@ -25,17 +25,27 @@ const ONE_COPY_MS = 1000
 /** Nothing else tells when a file came to its place: copies can have any date and any number. */
 const arrivedAt = (path: string) => stat(path).then(({ ctimeMs }) => ctimeMs)
 
-export async function besideState({ dir }: Loader, { head }: FileState): Promise<Beside> {
+export async function besideState({ dir, isMoved }: Loader, { head }: FileState): Promise<Beside> {
   const known = new Set([head, ...pastOf(head)].flatMap(({ snapshot, segments }) => [snapshot, ...segments]))
   const beside: Beside = { later: [], earlier: [] }
   const others = (await readdir(dir)).filter(
     (name) => !known.has(name) && (segmentSeqOf(name) ?? snapshotSeqOf(name)) !== null,
   )
   if (others.length === 0) return beside
-  const since = (await arrivedAt(join(dir, 'store.json'))) - ONE_COPY_MS
+  const state = await arrivedAt(join(dir, 'store.json'))
+  const since = isMoved ? await copiedSince(dir, known, state) : state - ONE_COPY_MS
   for (const name of others.sort())
     beside[(await arrivedAt(join(dir, name))) < since ? 'earlier' : 'later'].push(name)
   return beside
+}
+
+/** When the first file came of the copy that brought a state. */
+async function copiedSince(dir: string, known: ReadonlySet<string>, state: number): Promise<number> {
+  const isOfCopy = (at: number) => at >= state - ONE_COPY_MS
+  // the folder itself came with it
+  if (isOfCopy((await stat(dir)).birthtimeMs)) return state - ONE_COPY_MS
+  const arrivals = await Promise.all([...known].map((name) => arrivedAt(join(dir, name)).catch(() => state)))
+  return Math.min(state, ...arrivals.filter(isOfCopy))
 }
 
 /** A document that is nowhere else any more. */
