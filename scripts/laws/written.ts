@@ -219,7 +219,7 @@ const FORMATTING = {
   /** Each name is one letter there, so lines are of another width. */
   looks: [...KEYS.filter((key) => !/Arrow(Up|Down)$/.test(key)), ...LOOKS, ...LOOKS],
   /** An empty item ends its list, and so does a step back at its start. */
-  lists: [...KEYS.filter((key) => !/Shift|Arrow(Up|Down)$|Enter|Backspace/.test(key)), ...LISTS, ...LISTS],
+  lists: [...KEYS.filter((key) => !/Arrow(Up|Down)$|Enter|Backspace/.test(key)), ...LISTS, ...LISTS],
 }
 
 /** Within the field, and as a rule within its letters. */
@@ -229,10 +229,8 @@ function stepOf(d: Dice, { field, formatting }: Formatted): Step {
   if (d.is(0.35)) return { write: d.of(WORDS) }
   const hasLines = formatting !== 'words'
   if (d.is(0.1)) {
-    // where a list changes its kind, an item's last blank line goes
-    const left = formatting === 'lists' ? /\n$/ : hasLines ? /^$/ : /[\r\n]/
     return {
-      paste: d.of(PASTED.filter((text) => !left.test(text))),
+      paste: d.of(hasLines ? PASTED : PASTED.filter((text) => !/[\r\n]/.test(text))),
       ...(d.is(0.3) && { isTakenBack: true }),
     }
   }
