@@ -48,8 +48,10 @@ function pointOf(spots: readonly Spot[], { line, letter }: Place): [node: Node, 
   const there = spots.filter(
     (each) => each.line === line && letter >= each.letter && letter <= each.letter + each.length,
   )
-  const spot = there.find(({ node }) => node.nodeName === '#text') ?? there.at(-1) ?? spots.at(-1)!
-  return [spot.node as Node, spot.offset + letter - spot.letter]
+  const spot = there.find(({ node }) => node.nodeName === '#text') ?? there.at(-1)
+  if (spot) return [spot.node as Node, spot.offset + letter - spot.letter]
+  const end = spots.at(-1)!
+  return [end.node as Node, end.offset]
 }
 
 /** The field's lines, and where the selection begins and ends in them. */
@@ -117,9 +119,10 @@ function showCaret(field: Element): void {
   const { focusNode, focusOffset } = getSelection()!
   const range = document.createRange()
   range.setStart(focusNode!, focusOffset)
-  // a line without letters has but its line break
-  const next = focusNode!.childNodes[focusOffset]
-  const line = next instanceof Element ? next.getBoundingClientRect() : range.getBoundingClientRect()
+  // names, and the line breaks of lines without letters
+  const beside = focusNode!.childNodes[focusOffset] ?? focusNode!.childNodes[focusOffset - 1]
+  const line = (beside instanceof Element ? beside : range).getBoundingClientRect()
+  if (line.height === 0) return
   const seen = field.getBoundingClientRect()
   field.scrollTop += Math.max(0, line.bottom - seen.bottom) + Math.min(0, line.top - seen.top)
 }
