@@ -1,6 +1,7 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { multiply, sameMatrix, scaling } from '../../src/shared/geometry/matrix.ts'
+import { placeWithin } from '../doc/layers.ts'
 import { absentIn, type DocNode } from '../doc/node.ts'
 import type { Fields, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
@@ -239,10 +240,12 @@ export class Motions {
       (isTop || sameMatrix(laid.transform, target.transform))
     const goesOn = this.#motions.has(layer) && same(old.target.laid) && !differ(old.target.fields, fields)
     if (!goesOn) {
-      const fades = fade(old.fields, fields)
+      const isJoinedAnew = layer.node.type === 'BOOLEAN_OPERATION' && !holdsAlike(old, layer)
+      const fades = isJoinedAnew || fade(old.fields, fields)
       if (fades || !same(old.laid) || differ(old.fields, fields)) {
         this.#motions.set(layer, { blend: new Blend(layer, old, fades), move, started: null })
-        if (fades) this.#haunt(layer, old.alone, 'under', move)
+        // joined shapes are drawn from those in them
+        if (fades) this.#haunt(layer, isJoinedAnew ? old : old.alone, 'under', move)
       } else this.#motions.delete(layer)
     }
     const fresh = layer.children.filter((child) => child.get('visible'))
@@ -414,6 +417,25 @@ export class Motions {
     const left = 1 - this.#at(arrival)
     return { x: x * left, y: y * left, scale: 1 + (scale - 1) * left }
   }
+}
+
+/** Whether the same shapes lie at the same places in both. */
+function holdsAlike(old: Still, layer: Layer): boolean {
+  const fresh = layer.children.filter((child) => child.get('visible'))
+  return (
+    fresh.length === old.children.length &&
+    fresh.every((child, i) => {
+      const still = old.children[i]!
+      const { size } = child.laid
+      return (
+        still.laid.size.x === size.x &&
+        still.laid.size.y === size.y &&
+        sameMatrix(still.laid.transform, placeWithin(child)) &&
+        !differ(still.fields, fieldsOf(child)) &&
+        holdsAlike(still, child)
+      )
+    })
+  )
 }
 
 const NO_LAG: Lag = { x: 0, y: 0, scale: 1 }

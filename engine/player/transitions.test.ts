@@ -136,6 +136,13 @@ describe('a way begins with what was seen, and ends with what stays', () => {
     frameMaskDisabled: !cuts,
     children,
   })
+  const badge = (...widths: number[]): Drawn => ({
+    type: 'BOOLEAN_OPERATION',
+    name: 'Badge',
+    y: 155,
+    fillPaints: [blue],
+    children: widths.map((w, i) => ({ name: `Part ${i}`, x: i * 60, w, h: 30 })),
+  })
   const message: Drawn = { w: 120, h: 40, overlayPositionType: 'TOP_LEFT', overlayStack: { gap: 10 } }
   const film: Drawn = {
     fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(1) } }],
@@ -162,14 +169,19 @@ describe('a way begins with what was seen, and ends with what stays', () => {
     ],
     ['a screen with a film', [], to(7, 'NAVIGATE', linear('DISSOLVE'))],
     ['a card that no longer cuts off what is in it', [], to(3, 'NAVIGATE', linear('SMART_ANIMATE'))],
+    ['a joined shape with another part', [], to(12, 'NAVIGATE', linear('SMART_ANIMATE'))],
     ['a bar that stays on a narrower screen and sticks out there', [], to(3, 'NAVIGATE', matching)],
     ['a narrower screen on a device', [], to(2, 'NAVIGATE', linear('SMART_ANIMATE')), 150],
     ['a bar that stays on a narrower screen on a device', [], to(2, 'NAVIGATE', matching), 150],
   ])('%s', (_, before, action, width = 200) => {
     const play = playing(kit, [
-      screen(1, white, [bar(blue), faces(red, blue), card(true, { w: 60, h: 60, fillPaints: [red] })], {
-        prototypeInteractions: [keyed(A, ...before), keyed(B, action)],
-      }),
+      screen(
+        1,
+        white,
+        [bar(blue), faces(red, blue), card(true, { w: 60, h: 60, fillPaints: [red] }), badge(30)],
+        { prototypeInteractions: [keyed(A, ...before), keyed(B, action)] },
+      ),
+      screen(12, white, [badge(30, 40)]),
       screen(2, white, [bar(blue), faces()], { w: width }),
       menu,
       closing(8, 'MOVE_FROM_BOTTOM'),
