@@ -32,6 +32,7 @@ import {
   hasSizingMenu,
   limitOf,
   ownsSize,
+  scaleTo,
   sizeFields,
   sizeLabels,
   withoutLimits,
@@ -92,19 +93,24 @@ function sizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: 
     axis === 'x' ? 'Width' : 'Height',
     refsOf(nodes),
     (node) => node.size?.[axis] ?? 0,
-    (node, value, start) => sizeFields(ed, node, parentOf(ed, node), axis, value, start),
+    (node, value, start) =>
+      ed.store.tool === 'SCALE'
+        ? scaleTo(ed, node, axis, value)
+        : sizeFields(ed, node, parentOf(ed, node), axis, value, start),
     (value) => Math.max(0.01, value),
   )
-  if (!nodes.some(isSizedByContent)) return handlers
-  // a group passes its size on to what is in it: each value scales the layers as they were before the gesture
+  // what passes its size on to what is in it is scaled by each value as it was before the gesture
+  const startAnew = () => {
+    if (ed.store.tool === 'SCALE' || nodes.some(isSizedByContent)) ed.cancelEdit()
+  }
   return {
     ...handlers,
     onChange(value, info) {
-      ed.cancelEdit()
+      startAnew()
       handlers.onChange(value, info)
     },
     onScrubBy(offset, info) {
-      ed.cancelEdit()
+      startAnew()
       handlers.onScrubBy(offset, info)
     },
   }

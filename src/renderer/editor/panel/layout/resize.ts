@@ -116,6 +116,13 @@ export function sizeFields(
   return { ...fixed, size }
 }
 
+/** With the Scale tool a typed size is that of everything: texts, strokes and gaps grow along. */
+export function scaleTo(ed: EditorController, node: NodeRecord, axis: Axis, value: number): null {
+  const now = node.size?.[axis]
+  if (now) ed.engine.command('SCALE_LAYERS', { refs: [node.guid], factor: Math.max(SMALLEST, value) / now })
+  return null
+}
+
 export function resizeOne(
   ed: EditorController,
   node: NodeRecord,
