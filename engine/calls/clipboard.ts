@@ -40,7 +40,7 @@ import { byPosition, type DocNode, MOST_NESTED } from '../doc/node.ts'
 import { mapCopied } from '../doc/walk.ts'
 import type { PasteOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import { freeView, keepInView } from '../input/camera.ts'
+import { keepInView, seenPart } from '../input/camera.ts'
 import { standInFlow } from '../input/pick.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
@@ -519,12 +519,6 @@ const boxOf = (layers: ReadonlyMap<DocNode, Matrix>): Box =>
   [...layers].map(([{ size }, matrix]) => boundsOf(matrix, 0, 0, size.x, size.y)).reduce(union)
 
 const shiftTo = (to: Vector, from: Vector): Vector => ({ x: to.x - from.x, y: to.y - from.y })
-
-/** The part of the page that shows between panels. */
-function seenPart(it: EngineInstance): Box {
-  const { x, y, width, height } = freeView(it)
-  return { ...it.toPage(x, y), width: width / it.camera.zoom, height: height / it.camera.zoom }
-}
 
 /**
  * The box of what layers that stand side by side are pasted beside: the last copies, else the originals, if one sees

@@ -863,3 +863,19 @@ test('matching layers are found in other screens of a section and in the variant
     ['2:3', '2:5'],
   ])
 })
+
+test('undoing shows where it was, but only to who sees nothing else', () => {
+  const place = (x: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 } })
+  const engine = testEngine(
+    documentOf(layer('1:1', '0:1', '!'), layer('1:2', '0:1', '"', { ...place(2000), size: { x: 9, y: 9 } })),
+  )
+  engine.setViewport(800, 600, 1, 800, 600)
+  const undoneFrom = (x: number) => {
+    engine.setSelection(['1:1'])
+    engine.setProps(['1:1'], { opacity: 0.5 })
+    engine.setCamera({ x: -x, y: 0, zoom: 1 })
+    engine.undo()
+    return engine.getCamera().x
+  }
+  expect([1900, 5000].map(undoneFrom)).toEqual([-1900, 48])
+})

@@ -64,6 +64,12 @@ export function freeView(it: EngineInstance, card = it.rightCard): Box {
   }
 }
 
+/** The part of the page that shows between panels. */
+export function seenPart(it: EngineInstance): Box {
+  const { x, y, width, height } = freeView(it)
+  return { ...it.toPage(x, y), width: width / it.camera.zoom, height: height / it.camera.zoom }
+}
+
 const middleOf = ({ x, y, width, height }: Box): Vector => ({ x: x + width / 2, y: y + height / 2 })
 
 /** Panels that make way for a narrower window do so within this time. */
