@@ -87,6 +87,32 @@ test.each([
   expect([text.includes('<clipPath'), text.includes('operator="out"')]).toEqual([isCut, !isCut])
 })
 
+test('moving drawings of a Display P3 document have the colours of its films', () => {
+  const engine = scene()
+  const color = { r: 0.9, g: 0.3, b: 0.2, a: 1 }
+  const offset = { x: 0, y: 30 }
+  engine.setProps(['0:0'], { documentColorProfile: 'DISPLAY_P3' })
+  engine.setProps(['1:2'], {
+    fillPaints: [{ type: 'SOLID', color }],
+    effects: [{ type: 'DROP_SHADOW', color, offset, radius: 0, visible: true }],
+  })
+  const { width, pixels } = engine.motionRenderFrame('1:1', SECOND, 1)!
+  const { paths, effects } = engine.motionShapes('1:1')![1]!
+  const [moving] = engine.motionSamples('1:1', [SECOND])!.layers
+  const told = [
+    paths[0]!.paint.type === 'SOLID' && paths[0]!.paint.color,
+    effects!.list[0]!.color,
+    moving!.rest.fills[0],
+  ]
+  const bytes = told.map((each) => each && [each.r, each.g, each.b].map((share) => Math.round(share * 255)))
+  // the layer and its shadow, where they lie at that time
+  const shown = [70, 130].map((y) => [...pixels.subarray((y * width + 200) * 4, (y * width + 200) * 4 + 3)])
+  expect({ bytes, shown }).toEqual({
+    bytes: Array(3).fill([249, 59, 33]),
+    shown: Array(2).fill([249, 59, 33]),
+  })
+})
+
 const line = { strokePaints: [{ type: 'SOLID', color: red }], strokeCap: 'ROUND' } as const
 const stops = [0, 1].map((position) => ({ position, color: { ...red, g: position } }))
 test.each([

@@ -1,3 +1,5 @@
+import { p3ToSrgb } from '../../src/shared/design/color.ts'
+import { BLACK } from '../../src/shared/design/mix.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { apply, invert } from '../../src/shared/geometry/matrix.ts'
 import { gradientMap, gradientStops } from '../../src/shared/look/gradient.ts'
@@ -14,22 +16,22 @@ import type { Paint } from '../../src/shared/schema/index.ts'
 import { paintsItself } from '../doc/layers.ts'
 import { dashLengths } from '../geom/measure.ts'
 import type { Layer } from '../layer.ts'
-import { blends } from '../look/blend.ts'
+import { blends, isP3 } from '../look/blend.ts'
 import { colorLetters } from '../look/color-letters.ts'
 import { outline } from '../look/outline.ts'
 import { gradientBoxOf, isShown } from '../look/paints.ts'
 import { sideWeights, strokePieces } from '../look/stroke.ts'
 import { type Letters, lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
+import { stopsInSrgb } from '../out/svg-stops.ts'
 
 /** What a layer paints itself, as paths with their paints. */
 
-export const rgba = (color: Paint['color'], opacity = 1): Rgba => ({
-  r: color?.r ?? 0,
-  g: color?.g ?? 0,
-  b: color?.b ?? 0,
-  a: (color?.a ?? 1) * opacity,
-})
+/** In sRGB, whatever the document's colours are: all that films and moving drawings know. */
+export function rgba(color: Paint['color'], layer: Layer, opacity = 1): Rgba {
+  const { r, g, b, a } = color ?? BLACK
+  return { ...(isP3(layer.node) ? p3ToSrgb(r, g, b) : { r, g, b }), a: a * opacity }
+}
 
 /** Where a gradient's colours lie in a layer of this size; null for one that has no room to lie in. */
 export function gradientPlace({ type, transform }: Paint, layer: Layer): GradientPlace | null {
@@ -48,11 +50,12 @@ export function gradientPlace({ type, transform }: Paint, layer: Layer): Gradien
 function scenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint | null {
   const { type = 'SOLID', opacity = 1, color } = paint
   if (blends(paint.blendMode)) return null
-  if (type === 'SOLID') return { type, color: rgba(color, opacity) }
+  if (type === 'SOLID') return { type, color: rgba(color, layer, opacity) }
   if (type !== 'GRADIENT_LINEAR' && type !== 'GRADIENT_RADIAL') return null
-  const stops = gradientStops(paint).map((stop) => ({
+  const own = gradientStops(paint)
+  const stops = (isP3(layer.node) ? stopsInSrgb(own) : own).map((stop) => ({
     position: stop.position,
-    color: rgba(stop.color, opacity),
+    color: rgba(stop.color, layer, opacity),
   }))
   const place = gradientPlace(paint, layer)
   if (!place || stops.length < 2) return stops[0] ? { type: 'SOLID', color: stops.at(-1)!.color } : null

@@ -16,9 +16,11 @@ import { clipOf, elementName, intoBox, restingTwin, seenEffects } from './shapes
 
 /** What the shapes of a design do at some times. */
 
-const colorsOf = (paints: readonly Paint[]) =>
+const colorsOf = (paints: readonly Paint[], layer: Layer) =>
   paints.map((paint) =>
-    (paint.type ?? 'SOLID') === 'SOLID' ? rgba(paint.color, isShown(paint) ? (paint.opacity ?? 1) : 0) : null,
+    (paint.type ?? 'SOLID') === 'SOLID'
+      ? rgba(paint.color, layer, isShown(paint) ? (paint.opacity ?? 1) : 0)
+      : null,
   )
 
 function trimOf(layer: Layer): MotionSample['trim'] {
@@ -39,8 +41,8 @@ function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
     o: layer.get('visible') ? Math.min(1, layer.get('opacity')) : 0,
     w: size.x,
     h: size.y,
-    fills: colorsOf(layer.get('fillPaints')),
-    strokes: colorsOf(layer.get('strokePaints')),
+    fills: colorsOf(layer.get('fillPaints'), layer),
+    strokes: colorsOf(layer.get('strokePaints'), layer),
     // sides that have weights of their own keep those
     sw:
       layer.get('strokePaints').length && !sideWeights(layer) ? Math.max(HAIR, layer.get('strokeWeight')) : 0,
@@ -94,7 +96,9 @@ class Followed {
     for (const [i, { matrix, opacity, colors, clips, box }] of (layer.posed?.elements ?? []).entries()) {
       const samples = this.parts.get(i) ?? []
       this.parts.set(i, samples)
-      const fills = rest.fills.map((own, at) => (colors?.[at] ? { ...colors[at], a: own?.a ?? 1 } : own))
+      const fills = rest.fills.map((own, at) =>
+        colors?.[at] ? { ...rgba(colors[at], layer), a: own?.a ?? 1 } : own,
+      )
       const t = sixOf(clips ? intoBox(box, matrix) : matrix)
       samples.push({ ...rest, t, o: opacity, fills })
     }

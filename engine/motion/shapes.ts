@@ -28,7 +28,7 @@ import { elementLetters } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { drawPixels, pictureLook, pictureSize } from '../out/pixels.ts'
 import { elementParts } from './elements.ts'
-import { figure, inkOf, inkOfLetters } from './ink.ts'
+import { figure, inkOf, inkOfLetters, rgba } from './ink.ts'
 import { type LayerPlan, planOf } from './plan.ts'
 import { turnsOf } from './turns.ts'
 import { twinFor } from './twin.ts'
@@ -44,7 +44,10 @@ export function restingTwin(live: EngineInstance, root: string, run: number | un
 }
 
 export const seenEffects = (layer: Layer): readonly Effect[] =>
-  layer.get('effects').filter(({ visible }) => visible !== false)
+  layer
+    .get('effects')
+    .filter(({ visible }) => visible !== false)
+    .map((effect) => (effect.color ? { ...effect, color: rgba(effect.color, layer) } : effect))
 
 /** What of a layer is drawn as a picture, and its box. */
 function rasterOf(layer: Layer, part: RasterPart): { part: Layer; box: Box } {

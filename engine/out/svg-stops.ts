@@ -26,12 +26,15 @@ const mixedBy =
 const inSrgb = mixedBy(toSrgb, fromSrgb)
 const inOklab = mixedBy(toOklab, fromOklab)
 
+/** Those of a gradient in Display P3, with as many between them that it looks the same where sRGB is mixed. */
+export const stopsInSrgb = (stops: readonly Stop[]): Stop[] => stopsMixedAs(stops, inSrgb, LEAST_SEEN)
+
 /**
  * A gradient in Display P3, with stops between which no browser strays: they mix in sRGB, and some in Oklab as soon as
  * one of the colours lies beyond sRGB.
  */
 export function p3Stops(own: readonly Stop[]): Stop[] {
-  const stops = stopsMixedAs(own, inSrgb, LEAST_SEEN)
+  const stops = stopsInSrgb(own)
   const isWide = stops.some(({ color }) => fromP3(color).isBeyond)
   return isWide ? stopsMixedAs(stops, inOklab, LEAST_SEEN) : stops
 }
