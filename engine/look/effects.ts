@@ -1,4 +1,4 @@
-import type { ImageFilter, Shader } from 'canvaskit-wasm'
+import type { ColorSpace, ImageFilter, Shader } from 'canvaskit-wasm'
 import { GLASS_FROST } from '../../src/shared/look/constants.ts'
 import { sigma } from '../../src/shared/look/svg-filter.ts'
 import type { Color, Effect } from '../../src/shared/schema/index.ts'
@@ -106,24 +106,20 @@ export function grainFilter(scratch: Scratch, e: Effect, scale: number): ImageFi
 export function shadowFilter(
   scratch: Scratch,
   effects: readonly Effect[],
+  space: ColorSpace,
   withPicture = true,
 ): ImageFilter | null {
   const module = kit()
+  const { SrcIn, SrcOut } = module.BlendMode
   let below: ImageFilter | null = null
   let above: ImageFilter | null = null
   for (const e of effects) {
     const inner = isShadow(e, 'INNER_SHADOW')
     if (!inner && !isShadow(e, 'DROP_SHADOW')) continue
     const s = sigma(e.radius)
-    const [r, g, b, a] = shadowColor(e.color)
-    // One matrix paints the picture's shape, or all that is outside it, in the shadow's colour.
-    const tint = scratch.keep(
-      module.ColorFilter.MakeMatrix(
-        inner
-          ? [0, 0, 0, 0, r, 0, 0, 0, 0, g, 0, 0, 0, 0, b, 0, 0, 0, -a, a]
-          : [0, 0, 0, 0, r, 0, 0, 0, 0, g, 0, 0, 0, 0, b, 0, 0, 0, a, 0],
-      ),
-    )
+    // the picture's shape, or all that is outside it, in the shadow's colour
+    const color = shadowColor(e.color)
+    const tint = scratch.keep(module.ColorFilter.MakeBlend(color, inner ? SrcOut : SrcIn, space))
     let shadow = scratch.keep(module.ImageFilter.MakeColorFilter(tint, null))
     shadow = scratch.keep(module.ImageFilter.MakeOffset(e.offset?.x ?? 0, e.offset?.y ?? 0, shadow))
     if (s > 0.01) shadow = scratch.keep(module.ImageFilter.MakeBlur(s, s, module.TileMode.Decal, shadow))

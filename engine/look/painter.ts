@@ -7,7 +7,7 @@ import type { Sides } from '../geom/box.ts'
 import type { Look } from '../hooks.ts'
 import type { Box, ElementPose, Layer } from '../layer.ts'
 import { heldAmong, paintOrder } from '../layout/order.ts'
-import { blends, nativeBlend } from './blend.ts'
+import { blends, colorSpaceOf, nativeBlend } from './blend.ts'
 import { drawnBounds } from './bounds.ts'
 import { blurFilter, isBackdropEffect, isPostEffect, isShadow, LEAST_SIGMA, shadowFilter } from './effects.ts'
 import { glassFilter, paintGlass } from './glass.ts'
@@ -125,7 +125,7 @@ class LayerPainter {
     const whole = scratch.keep(new (kit().Paint)())
     whole.setAlphaf(opacity)
     whole.setBlendMode(nativeBlend(mode))
-    if (filtered) whole.setImageFilter(shadowFilter(scratch, this.effects))
+    if (filtered) whole.setImageFilter(shadowFilter(scratch, this.effects, colorSpaceOf(layer)))
     // Without bounds the graphics card clears and blends the whole view.
     canvas.saveLayer(whole, bounds)
     if (shadows && !filtered) this.dropShadows()
@@ -146,7 +146,7 @@ class LayerPainter {
       return
     }
     const paint = this.scratch.keep(new (kit().Paint)())
-    paint.setImageFilter(shadowFilter(this.scratch, this.effects, false))
+    paint.setImageFilter(shadowFilter(this.scratch, this.effects, colorSpaceOf(this.layer), false))
     this.canvas.saveLayer(paint, this.unshadowed())
     this.body(false)
     this.canvas.restore()

@@ -96,6 +96,13 @@ test('moving drawings of a Display P3 document have the colours of its films', (
     fillPaints: [{ type: 'SOLID', color }],
     effects: [{ type: 'DROP_SHADOW', color, offset, radius: 0, visible: true }],
   })
+  // what has no area casts its picture's shadow
+  engine.setProps(['1:3'], {
+    fillPaints: [],
+    strokePaints: [{ type: 'SOLID', color }],
+    strokeWeight: 10,
+    effects: [{ type: 'DROP_SHADOW', color, offset: { x: 0, y: -30 }, radius: 0, visible: true }],
+  })
   const { width, pixels } = engine.motionRenderFrame('1:1', SECOND, 1)!
   const { paths, effects } = engine.motionShapes('1:1')![1]!
   const [moving] = engine.motionSamples('1:1', [SECOND])!.layers
@@ -105,11 +112,16 @@ test('moving drawings of a Display P3 document have the colours of its films', (
     moving!.rest.fills[0],
   ]
   const bytes = told.map((each) => each && [each.r, each.g, each.b].map((share) => Math.round(share * 255)))
-  // the layer and its shadow, where they lie at that time
-  const shown = [70, 130].map((y) => [...pixels.subarray((y * width + 200) * 4, (y * width + 200) * 4 + 3)])
+  // the layer and its shadow, where they lie at that time, and the other one's shadow
+  const places = [
+    [200, 70],
+    [200, 130],
+    [50, 175],
+  ] as const
+  const shown = places.map(([x, y]) => [...pixels.subarray((y * width + x) * 4, (y * width + x) * 4 + 3)])
   expect({ bytes, shown }).toEqual({
     bytes: Array(3).fill([249, 59, 33]),
-    shown: Array(2).fill([249, 59, 33]),
+    shown: Array(3).fill([249, 59, 33]),
   })
 })
 
