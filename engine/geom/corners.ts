@@ -13,6 +13,7 @@ export type RadiusAt = (index: number) => number
 
 /** Rounds the corners of a contour; corners between curves are cut by length and joined along the tangents. */
 export function roundCorners(contour: Contour, radiusAt: RadiusAt): Contour {
+  if (!contour.curves.some((_, i) => radiusAt(i) > 0)) return contour
   const curves = contour.curves.filter((c) => curveLength(c) > 1e-6)
   const n = curves.length
   if (n < 2) return contour
