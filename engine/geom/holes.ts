@@ -1,105 +1,128 @@
 import { type PathData, Pen } from '../../src/shared/look/path.ts'
 import { isWide, someCurve, type Ways } from './folds.ts'
+import type { Point } from './smooth.ts'
 
 /** A curve is looked at in so many parts, and drawn in so many. */
 const [FEW, MANY] = [6, 24]
-/** Radians between the points that are looked at in a bend. */
-const STEP = 0.4
-/** So far from their edge bends are drawn, as a share of the line's width. */
-const FINE = 1 / 500
+/** Radians between the points that are looked at in a bend, and between those that it is drawn through. */
+const [LOOKED, DRAWN] = [0.4, 0.3]
 /** Their far edges lie so much further off than half the line's width, or these would shine through. */
-const BEYOND = 1.001
+const BEYOND = 1.002
+/** The outer ones lie as much nearer, or they would make that edge harder. */
+const WITHIN = 0.999
 
 /** Gets a short piece of a narrow bend: its ends with the ways there, in radians, and the circle that it is a part of. */
-type Narrow = (ax: number, ay: number, a: number, bx: number, by: number, b: number, bend: number) => boolean
+type Narrow = (ax: number, ay: number, a: number, bx: number, by: number, b: number, bend: number) => void
 
 /**
- * Whether what the drawing library makes of a wide line lacks something beside a narrow bend. Most bends leave no hole, since
- * the line covers itself there, and to look at some points costs a fraction of building it piece by piece.
+ * Points beside narrow bends that what the drawing library makes of a wide line lacks if it leaves a hole there. Most bends
+ * leave none, since the line covers itself, and to look at some points costs a fraction of building it piece by piece.
  */
-export const lacksBends = (path: PathData, radius: number, covers: (x: number, y: number) => boolean) =>
-  anyNarrow(path, radius, FEW, STEP, (ax, ay, a, bx, by, b, bend) => {
+export function besideNarrow(path: PathData, radius: number): Point[] {
+  const points: Point[] = []
+  eachNarrow(path, radius, FEW, LOOKED, (ax, ay, a, bx, by, b, bend) => {
     const side = b > a ? 1 : -1
     const way = (a + b) / 2
-    const [nx, ny] = [-Math.sin(way) * side, Math.cos(way) * side]
-    const [x, y] = [(ax + bx) / 2, (ay + by) / 2]
     // behind the middle of the bend the line's inner side runs backwards: what lacks, lacks at its far end
-    const away = Math.max(0.9 * radius, (bend + 3 * radius) / 4)
-    if (!covers(x + nx * away, y + ny * away)) return true
+    const away = side * Math.max(0.9 * radius, (bend + 3 * radius) / 4)
+    const x = (ax + bx) / 2
+    const y = (ay + by) / 2
+    const acrossX = -Math.sin(way) * away
+    const acrossY = Math.cos(way) * away
+    points.push([x + acrossX, y + acrossY])
     // around sharp turns the library may lose the outer side, too
-    return bend < radius / 4 && !covers(x - nx * away, y - ny * away)
+    if (bend < radius / 4) points.push([x - acrossX, y - acrossY])
   })
+  return points
+}
+
+/** Where a line is, and its way from there in radians */
+interface Place {
+  x: number
+  y: number
+  way: number
+}
 
 /** What narrow bends cover on both sides, to be filled together with what the drawing library makes of the line. */
 export function besideBends(path: PathData, radius: number): PathData {
   const pen = new Pen()
-  /** A triangle; its first side may bend towards a point. */
-  const add = (
-    ax: number,
-    ay: number,
-    bx: number,
-    by: number,
-    cx: number,
-    cy: number,
-    towardsX?: number,
-    towardsY?: number,
-  ) => {
-    const isBack = (bx - ax) * (cy - ay) < (by - ay) * (cx - ax)
-    // twice: where the line is turned inside out, the first one only makes up for that
-    for (let i = 0; i < 2; i++) {
-      pen.move(isBack ? bx : ax, isBack ? by : ay)
-      const [endX, endY] = isBack ? [ax, ay] : [bx, by]
-      if (towardsX === undefined || towardsY === undefined) pen.line(endX, endY)
-      else pen.quad(towardsX, towardsY, endX, endY)
-      pen.line(cx, cy)
-      pen.close()
-    }
+  let bend: Place[] = []
+  const end = () => {
+    if (bend.length > 1) addSides(pen, bend, radius)
+    bend = []
   }
-  anyNarrow(path, radius, MANY, 2 * Math.acos(1 - 2 * FINE), (ax, ay, a, bx, by, b) => {
-    const side = b > a ? 1 : -1
-    const way = (a + b) / 2
-    // where the ways across the line meet: neighbours share these, so that no gap stays between them
-    const across = ((bx - ax) * Math.cos(b) + (by - ay) * Math.sin(b)) / Math.sin(b - a)
-    const [mx, my] = [ax - Math.sin(a) * across, ay + Math.cos(a) * across]
-    const away = radius * side
-    const [fromX, fromY, toX, toY] = [
-      -Math.sin(a) * away,
-      Math.cos(a) * away,
-      -Math.sin(b) * away,
-      Math.cos(b) * away,
-    ]
-    add(ax, ay, bx, by, mx, my)
-    const [farX, farY, nextX, nextY] = [
-      ax + fromX * BEYOND,
-      ay + fromY * BEYOND,
-      bx + toX * BEYOND,
-      by + toY * BEYOND,
-    ]
-    // the library's edge is round here, and what lies between it and a straight one would stay a hole
-    const bulge = (Math.hypot(nextX - farX, nextY - farY) / 2) * Math.tan(Math.abs(b - a) / 2) * side
-    const [edgeX, edgeY] = [
-      (farX + nextX) / 2 - Math.sin(way) * bulge,
-      (farY + nextY) / 2 + Math.cos(way) * bulge,
-    ]
-    add(farX, farY, nextX, nextY, mx, my, edgeX, edgeY)
-    add(ax, ay, bx, by, bx - toX, by - toY)
-    add(ax, ay, bx - toX, by - toY, ax - fromX, ay - fromY)
-    return false
+  eachNarrow(path, radius, MANY, DRAWN, (ax, ay, a, bx, by, b) => {
+    const [before, last] = [bend.at(-2), bend.at(-1)]
+    const goesOn = last?.x === ax && last.y === ay && (!before || last.way > before.way === b > a)
+    if (!goesOn) {
+      end()
+      bend.push({ x: ax, y: ay, way: a })
+    }
+    const way = bend.at(-1)!.way + b - a
+    // the next place takes the last one's part, unless the line turned enough since the one before it
+    if (goesOn && before && Math.abs(way - before.way) < DRAWN) bend.pop()
+    bend.push({ x: bx, y: by, way })
   })
+  end()
   return pen.path()
 }
 
-const anyNarrow = (path: PathData, radius: number, parts: number, step: number, is: Narrow): boolean =>
-  someCurve(path, (...curve) => anyNarrowPart(curve, radius, parts, step, is))
+/** Both sides of a bend that turns one way. */
+function addSides(pen: Pen, bend: Place[], radius: number) {
+  const side = bend[1]!.way > bend[0]!.way ? 1 : -1
+  // areas run the same way round as what the drawing library makes of a line
+  const places = side > 0 ? bend : bend.reverse()
+  // where the ways across the line meet, one side of a bend is turned inside out
+  const middles = places.slice(1).map(({ x: bx, y: by, way: b }, i) => {
+    const { x: ax, y: ay, way: a } = places[i]!
+    const across = (side * ((bx - ax) * Math.cos(b) + (by - ay) * Math.sin(b))) / Math.sin(b - a)
+    const away = side * Math.min(radius, Math.max(0, across))
+    return [ax - Math.sin(a) * away, ay + Math.cos(a) * away] as const
+  })
+  const between = (away: number) => {
+    addEdge(pen, places, away)
+    for (const [x, y] of middles.toReversed()) pen.line(x, y)
+    pen.close()
+  }
+  // twice: where the line is turned inside out, the first one only makes up for that
+  for (let i = 0; i < 2; i++) {
+    between(-side * radius * WITHIN)
+    between(side * radius * BEYOND)
+  }
+}
 
-function anyNarrowPart(
+/** What lies beside the line at a distance, bent as it is. */
+function addEdge(pen: Pen, places: readonly Place[], away: number) {
+  let [x, y, before] = [0, 0, 0]
+  for (const [i, place] of places.entries()) {
+    const toX = place.x - Math.sin(place.way) * away
+    const toY = place.y + Math.cos(place.way) * away
+    if (i === 0) pen.move(toX, toY)
+    else {
+      const way = (before + place.way) / 2
+      const half = Math.hypot(toX - x, toY - y) / 2
+      const bulge = half * Math.tan(Math.abs(place.way - before) / 2) * Math.sign(away)
+      pen.quad((x + toX) / 2 - Math.sin(way) * bulge, (y + toY) / 2 + Math.cos(way) * bulge, toX, toY)
+    }
+    ;[x, y, before] = [toX, toY, place.way]
+  }
+}
+
+function eachNarrow(path: PathData, radius: number, parts: number, step: number, take: Narrow) {
+  someCurve(path, (...curve) => {
+    narrowParts(curve, radius, parts, step, take)
+    return false
+  })
+}
+
+function narrowParts(
   [x, y, ax, ay, bx, by, cx, cy]: Ways,
   radius: number,
   parts: number,
   step: number,
-  is: Narrow,
-): boolean {
-  if (isWide(ax, ay, bx, by, cx, cy, radius)) return false
+  take: Narrow,
+) {
+  if (isWide(ax, ay, bx, by, cx, cy, radius)) return
   let [px, py, pdx, pdy] = [x, y, 0, 0]
   for (let i = 0; i <= parts; i++) {
     const t = i / parts
@@ -123,10 +146,9 @@ function anyNarrowPart(
           px + (qx - px) * to,
           py + (qy - py) * to,
         ]
-        if (is(x0, y0, start + turn * from, x1, y1, start + turn * to, bend)) return true
+        take(x0, y0, start + turn * from, x1, y1, start + turn * to, bend)
       }
     }
     ;[px, py, pdx, pdy] = [qx, qy, dx, dy]
   }
-  return false
 }

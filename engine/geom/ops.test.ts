@@ -2,8 +2,9 @@ import { expect, it } from 'vitest'
 import { type PathData, Pen, pathText, transformPath } from '../../src/shared/look/path.ts'
 import { startLookInNode } from '../look/fixture.ts'
 import { contoursOf, curveAt, curveLength, signedArea, turnsOnce } from './contour.ts'
+import { coversAll } from './inked.ts'
 import { dashedPath } from './measure.ts'
-import { combined, insidePath, lineArea, united } from './ops.ts'
+import { combined, insidePath, lineArea, nativeLine, united } from './ops.ts'
 import { boxPath, ellipsePath } from './shapes.ts'
 
 const at = (path: PathData, x: number, y: number) =>
@@ -46,6 +47,27 @@ it('a wide line with narrow bends has no specks, which take the library hours to
   const area = lineArea(kit, bend, { width: 2100 }, 4)
   expect(area.verbs.length).toBeLessThan(200)
   expect(insidePath(area, 5500, 4000)).toBe(true)
+})
+
+it('tells what a line covers as the library does', async () => {
+  const kit = await startLookInNode()
+  const loops = new Pen().move(5, 20).cubic(90, -60, -50, 90, 60, 40).line(30, 5).cubic(0, 90, 90, 90, 30, 30)
+  for (const [i, join] of [kit.StrokeJoin.Round, kit.StrokeJoin.Miter].entries()) {
+    const line = nativeLine(kit, (i ? loops.close() : loops).path())
+    const stroked = line.makeStroked({ width: 9, cap: kit.StrokeCap.Round, join, precision: 4 })!
+    const points = Array.from(
+      { length: 80 * 80 },
+      (_, at) => [(at % 80) + 0.31, Math.floor(at / 80) + 0.17] as const,
+    )
+    const [covered, free] = [true, false].map((is) =>
+      points.filter(([x, y]) => stroked.contains(x, y) === is),
+    )
+    expect(covered!.length).toBeGreaterThan(500)
+    expect(coversAll(kit, stroked, covered!)).toBe(true)
+    expect(free!.filter((point) => coversAll(kit, stroked, [point]))).toEqual([])
+    stroked.delete()
+    line.delete()
+  }
 })
 
 it('a shape that crosses itself keeps what it shares with others', async () => {

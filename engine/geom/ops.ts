@@ -14,7 +14,8 @@ import { type Contour, contourPath, contoursOf, curveAt, reversedContour, signed
 import { coveredBy } from './covered.ts'
 import { withFewerPoints } from './fewer.ts'
 import { mayFold } from './folds.ts'
-import { besideBends, lacksBends } from './holes.ts'
+import { besideBends, besideNarrow } from './holes.ts'
+import { coversAll } from './inked.ts'
 import { dashedPath } from './measure.ts'
 
 /** Path commands in the numbers of the drawing library, which has conics between quadratics and cubics. */
@@ -307,7 +308,7 @@ function withBends(kit: CanvasKit, path: PathData, style: LineStyle, always: boo
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
   const stroked = nativeStroke(kit, line, style, 4)
   if (!stroked) return null
-  const hasHole = lacksBends(line, style.width / 2, (x, y) => stroked.contains(x, y))
+  const hasHole = !coversAll(kit, stroked, besideNarrow(line, style.width / 2))
   const area = hasHole || always ? pathOf(kit, stroked, style.width / FINEST) : null
   stroked.delete()
   return area && hasHole ? joinPaths([area, besideBends(line, style.width / 2)]) : area

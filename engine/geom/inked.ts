@@ -1,0 +1,82 @@
+import type { CanvasKit, Path } from 'canvaskit-wasm'
+import type { Point } from './smooth.ts'
+
+/**
+ * Whether what the drawing library makes of a line covers all these points. To ask the library for one
+ * after another takes many times as long. Such areas have no cubic curves.
+ */
+export function coversAll(kit: CanvasKit, stroked: Path, points: readonly Point[]): boolean {
+  const cmds = stroked.toCmds()
+  const { MOVE_VERB, QUAD_VERB, CONIC_VERB, CLOSE_VERB } = kit
+  const sorted = points.toSorted((a, b) => a[1] - b[1])
+  const turns = new Int32Array(sorted.length)
+  // the first point that a piece may pass: seldom far from that of the piece before it
+  let first = 0
+  let [startX, startY, fromX, fromY] = [0, 0, 0, 0]
+  for (let i = 0; i < cmds.length; ) {
+    const verb = cmds[i]!
+    const isBent = verb === QUAD_VERB || verb === CONIC_VERB
+    const isClose = verb === CLOSE_VERB
+    const at = isBent ? i + 3 : i + 1
+    const toX = isClose ? startX : cmds[at]!
+    const toY = isClose ? startY : cmds[at + 1]!
+    if (verb === MOVE_VERB) {
+      startX = toX
+      startY = toY
+    } else {
+      const weight = verb === CONIC_VERB ? cmds[i + 5]! : isBent ? 1 : 0
+      const handleX = isBent ? cmds[i + 1]! : fromX
+      const handleY = isBent ? cmds[i + 2]! : fromY
+      const top = Math.min(fromY, handleY, toY)
+      const bottom = Math.max(fromY, handleY, toY)
+      const right = Math.max(fromX, handleX, toX)
+      while (first > 0 && sorted[first - 1]![1] >= top) first--
+      while (first < sorted.length && sorted[first]![1] < top) first++
+      for (let k = first; k < sorted.length && sorted[k]![1] < bottom; k++) {
+        const x = sorted[k]![0]
+        if (x >= right) continue
+        const y = sorted[k]![1]
+        turns[k] += turnsBeside(
+          fromX - x,
+          fromY - y,
+          (handleX - x) * weight,
+          (handleY - y) * weight,
+          toX - x,
+          toY - y,
+        )
+      }
+    }
+    fromX = toX
+    fromY = toY
+    i = verb === CONIC_VERB ? i + 6 : isClose ? i + 1 : at + 2
+  }
+  return !turns.includes(0)
+}
+
+/**
+ * How often a curve passes downwards on the right of 0,0, less how often it does so upwards. Its handle is multiplied by its
+ * weight.
+ */
+function turnsBeside(ax: number, ay: number, bx: number, by: number, cx: number, cy: number): number {
+  const down = ay > 0 ? -1 : 1
+  if (ax > 0 && bx > 0 && cx > 0) return ay > 0 === cy > 0 ? 0 : down
+  const square = by * by - ay * cy
+  const root = Math.sqrt(Math.max(0, square))
+  if (ay > 0 !== cy > 0) {
+    const middle = by * down
+    const passes =
+      middle > 0
+        ? isRight(ax, bx, cx, Math.abs(ay), root + middle)
+        : isRight(ax, bx, cx, root - middle, Math.abs(cy))
+    return passes ? down : 0
+  }
+  // both ends on one side: it comes back, if it gets there at all
+  if (square <= 0 || by > 0 === ay > 0) return 0
+  const far = Math.abs(by) + root
+  const first = isRight(ax, bx, cx, Math.abs(ay), far)
+  return first === isRight(ax, bx, cx, far, Math.abs(cy)) ? 0 : first ? down : -down
+}
+
+/** Where a curve is at a share of its way, as against the rest. */
+const isRight = (ax: number, bx: number, cx: number, share: number, rest: number) =>
+  ax * rest * rest + 2 * bx * share * rest + cx * share * share > 0
