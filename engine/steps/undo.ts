@@ -426,7 +426,7 @@ function endFlow(holder: DocNode, still: NonNullable<NodeEdit['still']>, plan: P
   for (const child of holder.nodes) {
     const fields = plan.get(child) ?? {}
     const place = still[child.key]
-    if (!place || 'transform' in fields || 'parentIndex' in fields) continue
+    if (!place || 'transform' in fields || goesElsewhere(child, fields)) continue
     if (isPushed(child.rec, holder.rec, place)) plan.set(child, { ...fields, transform: place })
   }
 }

@@ -29,7 +29,7 @@ interface Case {
 /** Whether I made a layer: the sessions of my steps are odd. */
 const isMine = (ref: string) => Number.parseInt(ref, 10) >= 1000 && Number.parseInt(ref, 10) % 2 === 1
 
-/** Does a step; false where what it needs isn't there. */
+/** Does a step; false where what it needs isn't there, or is so already. */
 function take(engine: TestEngine, { deed, refs, around, value, makes }: Step): boolean {
   const { isFor, isInside, does } = DEEDS[deed]!
   const layers = refs.map((ref) => engine.readNode(ref))
@@ -37,8 +37,9 @@ function take(engine: TestEngine, { deed, refs, around, value, makes }: Step): b
   if (isInside && String(layers[0]!.parentIndex!.guid) !== around) return false
   let made = 0
   engine.it.doc.newGuid = () => ({ sessionID: makes, localID: ++made })
+  const { undoAt } = engine.it.steps
   does(engine, refs, value)
-  return true
+  return engine.it.steps.undoAt > undoAt
 }
 
 /** Two people in a file, each of whom sees what the other did before they go on. */

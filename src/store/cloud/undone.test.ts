@@ -174,6 +174,25 @@ test.each<[string, Day]>([
     },
   ],
   [
+    'layers that auto layout only put into another order lie where they lay, though a colleague typed on above them',
+    {
+      layers: [
+        layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
+        layer('1:2', '1:1', '!', box(10, 95, 20, 20)),
+        layer('1:3', '1:1', '#', box(10, 50, 20, 20)),
+        layer('1:4', '1:1', '%', { ...text, ...box(10, 10, 60, 15) }),
+      ],
+      mine: [command('ADD_AUTO_LAYOUT', '1:1')],
+      theirs: [set('1:4', { textData: { characters: 'Sign up and get many more words '.repeat(3) } })],
+      expected: [
+        '1:1 in 0:1 at 0,0, 200x200',
+        '1:2 in 1:1 at 10,95, 20x20',
+        '1:3 in 1:1 at 10,50, 20x20',
+        '1:4 in 1:1 at 10,10',
+      ],
+    },
+  ],
+  [
     'a layer goes back in its group, which a colleague moved before they moved what lies at its edge',
     {
       layers: [layer('1:1', '0:1', '!', { ...group, ...box(0, 0, 200, 200) }), ...three(0, 80, 180)],
