@@ -84,7 +84,7 @@ class LetterFont {
     const { text, width, scale, glyphs } = drawn
     // readers take a gap that a letter's own width doesn't explain for a space: words set apart would come in pieces
     const places = glyphs.map(({ id, x, y }) => `${id} ${x} ${y}`).join()
-    const key = `${places} ${text} ${Math.round(width / 100)} ${scale}`
+    const key = `${places} ${text} ${Math.round(width / 50)} ${scale}`
     const known = this.letters.get(key)
     if (known) return known
     // accents stand in the font of their letters, so some places are kept for them
