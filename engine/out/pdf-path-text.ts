@@ -32,7 +32,7 @@ export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly Part[
   }
   const write = (place: Matrix, parts: readonly Part[]) => {
     const letters = new LetterWriter(fonts, out, place, true)
-    for (const { run, signs } of parts) letters.write(run, signs)
+    for (const { run, signs } of parts) letters.write(run, isLevel ? signs : withSpace(signs))
     letters.end()
   }
   const places = words.map(({ place }) => multiply(matrix, place))
@@ -45,6 +45,12 @@ export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly Part[
         if (next && (isLevel || next.m02 < places[i].m02)) write(...spaceBetween(parts[0], places[i], next))
       })
   })
+}
+
+/** Readers that take neither know of a space by how far apart letters stand, also of turned ones: so the last letter says it. */
+function withSpace(signs: readonly Sign[]): readonly Sign[] {
+  const [last, space] = signs.slice(-2)
+  return space && isBlank(space.text) ? [...signs.slice(0, -2), { ...last, text: `${last.text} ` }] : signs
 }
 
 function spaceBetween({ run, signs: [first] }: Part, place: Matrix, next: Matrix): [Matrix, Part[]] {

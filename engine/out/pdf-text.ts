@@ -35,11 +35,11 @@ export function writeText(
   const seen = inLines(layout).filter(({ style }) => isOutlined || stylePaints(layer, style).some(isSeen))
   const plain = state !== null && !isOutlined && seen.every((run) => plainPaint(layer, run.style))
   const runs = seen.map((run) => ({ run, signs: signsOf(run, spec.characters) }))
+  addSpaces(runs, layout.lines)
   if (seen.some(({ rotations }) => rotations)) {
     writeOnPath(fonts, out, runs, matrix)
     return false
   }
-  addSpaces(runs, layout.lines)
   joinWords(runs)
   let look: string | null = null
   let letters: LetterWriter | null = null
@@ -78,14 +78,15 @@ function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: rea
   for (const [i, { run, signs }] of runs.entries()) {
     const last = signs.at(-1)
     if (!last || isBlank(last.text)) continue
-    const x = last.x + last.width
-    const add = (width: number) => signs.push({ ...last, text: ' ', x, width, glyphs: [] })
+    const x = last.x + Math.cos(last.turn) * last.width
+    const baseline = last.baseline + Math.sin(last.turn) * last.width
+    const add = (width: number) => signs.push({ ...last, text: ' ', x, baseline, width, glyphs: [] })
     const next = runs[i + 1]
     if (next?.run.line !== run.line) {
       // behind a hyphen a word goes on, and what runs to the left begins here
       if (last.text !== HYPHEN && !lines[run.line].rtl) add(run.size / 4)
     } else if (run.added !== next.run.added && next.signs.length) {
-      const room = next.signs[0].x - x
+      const room = Math.hypot(next.signs[0].x - x, next.signs[0].baseline - baseline)
       if (room > run.size * NEAR) add(room)
     }
   }
