@@ -41,6 +41,7 @@ export function writeText(
     return false
   }
   joinWords(runs)
+  if (Math.abs(matrix.m10) > Math.abs(matrix.m00)) partLines(runs)
   let look: string | null = null
   let letters: LetterWriter | null = null
   const end = () => {
@@ -89,6 +90,17 @@ function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: rea
       const room = Math.hypot(next.signs[0].x - x, next.signs[0].baseline - baseline)
       if (room > run.size * NEAR) add(room)
     }
+  }
+}
+
+/**
+ * Some readers sort what begins at one height from left to right: they would turn round the lines of a text that runs down. So its
+ * last space, in a size of its own, begins anew at the other end of each line.
+ */
+function partLines(runs: readonly { run: GlyphRun; signs: Sign[] }[]): void {
+  for (const [i, { run, signs }] of runs.entries()) {
+    const last = signs.at(-1)
+    if (last && isBlank(last.text) && run.line !== runs[i + 1]?.run.line) last.size /= 2
   }
 }
 
