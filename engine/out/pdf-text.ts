@@ -73,7 +73,7 @@ const inLines = ({ runs }: TextLayout): GlyphRun[] => [...runs].sort((a, b) => a
 
 /**
  * No space is written behind a list's number, nor where a line ends. But some readers go by how far apart words stand alone, and
- * would join a large title with what lies below it.
+ * would join a large title with what lies below it. An ellipsis belongs to its word, however far apart letters are set.
  */
 function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: readonly TextLine[]): void {
   for (const [i, { run, signs }] of runs.entries()) {
@@ -87,8 +87,11 @@ function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: rea
       // behind a hyphen a word goes on, and what runs to the left begins here
       if (last.text !== HYPHEN && !lines[run.line].rtl) add(run.size / 4)
     } else if (run.added !== next.run.added && next.signs.length) {
-      const room = Math.hypot(next.signs[0].x - x, next.signs[0].baseline - baseline)
-      if (room > run.size * NEAR) add(room)
+      const [first] = next.signs
+      const isBehindMarker = (lines[run.line].rtl ? next.run : run).added
+      const room = Math.hypot(first.x - x, first.baseline - baseline)
+      if (!isBehindMarker) last.width = Math.hypot(first.x - last.x, first.baseline - last.baseline)
+      else if (room > run.size * NEAR) add(room)
     }
   }
 }
