@@ -103,7 +103,9 @@ function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: rea
 function partLines(runs: readonly { run: GlyphRun; signs: Sign[] }[]): void {
   for (const [i, { run, signs }] of runs.entries()) {
     const last = signs.at(-1)
-    if (last && isBlank(last.text) && run.line !== runs[i + 1]?.run.line) last.size /= 2
+    if (!last || run.line === runs[i + 1]?.run.line) continue
+    if (isBlank(last.text)) last.size /= 2
+    else signs.push({ ...last, text: ' ', x: last.x + last.width, size: last.size / 2, glyphs: [] })
   }
 }
 
