@@ -53,11 +53,14 @@ export async function faceWith(tables: Record<string, Uint8Array>): Promise<Uint
   return new Uint8Array(Buffer.concat(parts))
 }
 
+/** Which glyph of the built-in face is the space */
+const SPACE = 1777
+
 /** A face that has these letters and no others, all drawn alike. */
 export function faceOf(letters: string): Promise<Uint8Array> {
   const points = [...new Set(letters)].map((letter) => letter.codePointAt(0)!).sort((a, b) => a - b)
   const fields = [12 << 16, 16 + points.length * 12, 0, points.length]
-  const groups = points.flatMap((point) => [point, point, 20])
+  const groups = points.flatMap((point) => [point, point, point === 32 ? SPACE : 20])
   const cmap = Buffer.alloc(12 + (fields.length + groups.length) * 4)
   cmap.set([0, 0, 0, 1, 0, 3, 0, 10, 0, 0, 0, 12])
   ;[...fields, ...groups].forEach((value, i) => void cmap.writeUInt32BE(value, 12 + i * 4))

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Box, grown, overlaps, union } from '../../src/shared/geometry/matrix.ts'
+import { type Box, union } from '../../src/shared/geometry/matrix.ts'
 
 export interface Word {
   says: string
@@ -54,7 +54,7 @@ function wordsIn(page: string): Word[] {
     if (
       before &&
       Math.abs(before.box.x + before.box.width - box.x) < 0.5 &&
-      overlaps(before.box, grown(box, 1))
+      Math.abs(before.box.y + before.box.height - box.y - box.height) < 0.5
     )
       Object.assign(before, { says: before.says + says, box: union(before.box, box) })
     else words.push({ says, box })

@@ -6,7 +6,8 @@ import { texts } from '../../engine/text/texts.ts'
 import { type Box, cut, rotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Fault, type Law } from './law.ts'
-import { endReader, type ReadPage, readPdf } from './pdf-reader.ts'
+import { readInBrowser, startBrowserReader } from './pdf-browser.ts'
+import { endReader, type ReadPage, readPdf, type Word } from './pdf-reader.ts'
 import { type ShownWord, shownIn } from './shown-words.ts'
 
 type Fields = Partial<EngineNodeChange>
@@ -222,28 +223,30 @@ export function fileOf(engine: TestEngine, refs: readonly string[]): Uint8Array 
 }
 
 /** Without what readers leave out or add: hyphens at a line's end, and signs that tell the direction. */
-export const plain = (says: string) =>
-  says.normalize('NFC').replace(/[-\u00ad\u2010\u200e\u200f\u202a-\u202e]/g, '')
+const plain = (says: string) => says.normalize('NFC').replace(/[-\u00ad\u2010\u200e\u200f\u202a-\u202e]/g, '')
 
 const areaOf = ({ width, height }: Box) => Math.max(0, width) * Math.max(0, height)
 
-/** What is marked covers most of the word and not much else. */
+/** What is marked covers most of the word, some only as high as its letters are drawn, and not much else. */
 function isMarked(shown: Box, read: Box): boolean {
-  const both = areaOf(cut(shown, read))
-  return both > areaOf(shown) * 0.6 && areaOf(read) < areaOf(shown) * 4
+  const { width, height } = cut(shown, read)
+  const isBeside = width > shown.width * 0.6 && height > Math.min(shown.height, read.height) * 0.6
+  return isBeside && areaOf(read) < areaOf(shown) * 4
+}
+
+function find(says: string, box: Box, words: readonly Word[]) {
+  const same = words.filter((word) => plain(word.says) === plain(says))
+  if (!same.length)
+    throw new Fault(`a word isn’t found: ${JSON.stringify([says, words.map((word) => word.says)])}`)
+  if (!same.some((word) => isMarked(box, word.box)))
+    throw new Fault(`a word is marked elsewhere: ${JSON.stringify([says, box, same])}`)
 }
 
 function compare(shown: readonly ShownWord[], read: ReadPage) {
   for (const { says, box } of shown) {
-    if (!box) continue
-    const meant = plain(says)
     // from left to right, whichever way they run
-    const asRead = /\p{Script=Hebrew}/u.test(meant) ? [...meant].reverse().join('') : meant
-    const same = read.words.filter((word) => plain(word.says) === asRead)
-    if (!same.length)
-      throw new Fault(`a word isn’t found: ${JSON.stringify([says, read.words.map((word) => word.says)])}`)
-    if (!same.some((word) => isMarked(box, word.box)))
-      throw new Fault(`a word is marked elsewhere: ${JSON.stringify([says, box, same])}`)
+    const asRead = /\p{Script=Hebrew}/u.test(says) ? [...plain(says)].reverse().join('') : says
+    if (box) find(asRead, box, read.words)
   }
   // in this order readers have the words of a line from left to right
   const [meant, copied] = [shown.map(({ says }) => says).join(''), read.text].map((text) =>
@@ -252,18 +255,66 @@ function compare(shown: readonly ShownWord[], read: ReadPage) {
   if (meant !== copied) throw new Fault(`it is copied otherwise: ${JSON.stringify([meant, copied])}`)
 }
 
+/** Browsers join a word that breaks at a hyphen, and write three points for an ellipsis among Hebrew words. */
+const joined = (text: string) =>
+  plain(text.replace(/[-\u2010\u0002\ufffe]\s*/g, ''))
+    .replace(/…/g, '...')
+    .replace(/\s+/g, ' ')
+    .trim()
+
+/** Here each space counts, too. */
+function compareInBrowser(shown: readonly ShownWord[], read: ReadPage) {
+  const words = read.words.map(({ says, box }) => ({ says: joined(says), box }))
+  for (const [i, { says, box }] of shown.entries())
+    if (box && !says.endsWith('\u2010') && !shown[i - 1]?.says.endsWith('\u2010'))
+      find(joined(says), box, words)
+  const [meant, copied] = [shown.map(({ says }) => says).join(' '), read.text].map(joined)
+  if (meant !== copied) throw new Fault(`a browser copies it otherwise: ${JSON.stringify([meant, copied])}`)
+}
+
+/**
+ * Browsers sort all that stands at one height from left to right: what is upside down, and Hebrew words beside others. They part
+ * turned words of several fonts.
+ */
+const isSorted = ({ texts, pieces }: Page) =>
+  pieces.some(({ in: id, look }) => {
+    const { turns = 0 } = texts.find((text) => text.id === id)!
+    return turns === 2 || (turns && look) || look?.fontName === HEBREW_FONT
+  })
+
+/** How much of the way that words reach over, across or down, lies in some of them */
+function filled(words: readonly Word[], side: 'x' | 'y', length: 'width' | 'height'): number {
+  const px = new Set<number>()
+  for (const { box } of words)
+    for (let at = Math.floor(box[side]); at < box[side] + box[length]; at++) px.add(at)
+  return px.size / (Math.max(...px) - Math.min(...px) + 1)
+}
+
+/** Browsers take a page of a few words that lie apart for one that runs down, and part words of several fonts there. */
+function runsAcross(words: readonly Word[]): boolean {
+  const across = filled(words, 'x', 'width')
+  return across > 0.8 || across > filled(words, 'y', 'height')
+}
+
 /** Words of a PDF are found, copied and marked as they stand, whatever their looks. */
 export const words: Law<Case> = {
   caseOf: (d) => ({ pages: Array.from({ length: 20 }, () => pageOf(d)) }),
   async load() {
     const { fonts } = texts()
     fonts.bind('Hebrew', 'Regular', fonts.add(await faceOf(HEBREW.join(' '))))
+    await startBrowserReader()
   },
   async play({ pages }) {
     const { engine, refs } = openPages(pages)
     const shown = refs.map((ref) => shownIn(engine, ref))
-    const read = await readPdf(fileOf(engine, refs))
-    for (const [i, page] of shown.entries()) compare(page, read[i]!)
+    const file = fileOf(engine, refs)
+    const read = await readPdf(file)
+    const inBrowser = readInBrowser(file)
+    for (const [i, page] of shown.entries()) {
+      compare(page, read[i]!)
+      const browser = inBrowser[i]!
+      if (!isSorted(pages[i]!) && runsAcross(browser.words)) compareInBrowser(page, browser)
+    }
   },
   async end() {
     endReader()
