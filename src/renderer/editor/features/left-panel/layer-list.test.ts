@@ -49,5 +49,17 @@ test('a container that was closed over a selected layer stays so, and one that t
   ed.engine.moveNodes(['1:3'], '1:1', 0)
   changed()
   expect(rows()).toEqual(['1:1', '1:2', '1:3', '1:4'])
+
+  // it closes with the selection that opened it, unless a hand went on among its rows
+  const afterwards = (goOn = () => {}) => {
+    ed.engine.setSelection(['1:3'])
+    changed()
+    goOn()
+    ed.engine.setSelection([])
+    changed()
+    return rows().length
+  }
+  expect(afterwards()).toBe(2)
+  expect(afterwards(() => list.select(['1:2']))).toBe(4)
   list.dispose()
 })

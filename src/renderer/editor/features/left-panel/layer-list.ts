@@ -149,6 +149,8 @@ export class LayerList {
 
   /** Selects from the list itself, which then stays where it is scrolled to. */
   select(refs: readonly string[]): void {
+    // rows among which a hand is at work don't close once nothing is selected any more
+    if (this.#lent.size > 0) for (const id of this.#around(refs)) this.#lent.delete(id)
     this.#own = refs
     this.ed.engine.setSelection(refs)
   }
