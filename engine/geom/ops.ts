@@ -290,8 +290,8 @@ const FINEST = 1000
 export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
   const parts = partsOf(kit, path, style, precision)
   if (!parts) return strokedArea(kit, path, style, precision)
-  // nobody sees that an outline lies so far off
-  const stray = Math.min(0.05, style.width / 100)
+  // nobody sees that an outline lies so far off; wide ones are bent by straight pieces that stray by more
+  const stray = Math.max(Math.min(0.05, style.width / 100), style.width / 1000)
   const folded = parts.folded.map(({ lines, bends }) => withFewerPoints(coveredBy(lines, bends), stray))
   return joinPaths([parts.plain, ...folded])
 }
