@@ -58,6 +58,7 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   find: { law: find, cases: 300 },
   typing: { law: typing, cases: 250 },
   drawings: { law: drawings, cases: 100 },
+  words: { law: words, cases: 3 },
   tables: { law: tables, cases: 2000 },
   browserFilms: { law: browserFilms, cases: 0 },
   geometry: { law: geometry, cases: 400 },
@@ -69,7 +70,6 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   code: { law: code, cases: 0 },
   colors: { law: colors, cases: 0 },
   wideColors: { law: wideColors, cases: 0 },
-  words: { law: words, cases: 0 },
   written: { law: written, cases: 0 },
   // the last: until then the editor's features are loaded
   selections: { law: selections, cases: 150 },
