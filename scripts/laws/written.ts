@@ -178,8 +178,10 @@ async function outcomeOf({ page, hands }: Player, kind: FieldKind, each: Case): 
       if (isOwn) hands.press('F7')
       else hands.insert(step.emoji)
     } else if ('leave' in step) {
-      hands.press('Tab')
-      hands.press('Shift+Tab')
+      await hands.rest()
+      // where people are listed Tab picks one
+      const isPicking = await page.evaluate(() => !!document.querySelector('.comment-people'))
+      for (const keys of isPicking ? [] : ['Tab', 'Shift+Tab']) hands.press(keys)
     } else if ('click' in step) {
       hands.click(inField(step.click), step.times)
       await hands.rest()

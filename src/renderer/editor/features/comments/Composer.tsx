@@ -32,12 +32,13 @@ import { attachmentHost } from './media.ts'
 import { readSegments } from './segments.ts'
 import { segmentsOf, type Written } from './view.ts'
 import {
-  breakItem,
+  breakLine,
   dropText,
   insertText,
   listLines,
   mentionChip,
   pasteText,
+  replaceItems,
   selectAsThen,
 } from './writing.ts'
 
@@ -151,6 +152,16 @@ export function Composer({
     return () => document.removeEventListener('selectionchange', follow)
   }, [])
   useEffect(() => setAt(0), [query])
+  useEffect(() => {
+    const element = field.current!
+    const write = (event: InputEvent) => {
+      const isDeleted = event.inputType.startsWith('delete')
+      if (getSelection()?.isCollapsed || !(isDeleted || event.inputType === 'insertText')) return
+      if (replaceItems(element, event.data ?? '')) event.preventDefault()
+    }
+    element.addEventListener('beforeinput', write)
+    return () => element.removeEventListener('beforeinput', write)
+  }, [round])
 
   const back = () => {
     const element = field.current
@@ -268,7 +279,7 @@ export function Composer({
     if (key === 'Enter') {
       event.preventDefault()
       if (!event.shiftKey) return void submit()
-      if (!breakItem(field.current!)) insertText(field.current!, '\n')
+      breakLine(field.current!)
       refresh()
     } else if (key === 'Escape') {
       event.preventDefault()

@@ -96,13 +96,12 @@ test('lines become items and plain lines again, and new ones begin where the car
   expect(shown(toggleItems(lines, 1, 1, 'ol'))).toEqual(['a', 'ol b', 'ol c', '  d', 'ol ', 'e', ''])
   expect(shown(toggleItems(lines, 3, 3, 'ol'))).toEqual(['a', 'b', 'c', 'd', 'ol ', 'e', ''])
   expect(shown(toggleItems(lines, 1, 2, 'ul'))).toEqual(['a', 'ul b', 'ul c', '  d', 'ol ', 'e', ''])
-  const written = (from: Place, to: Place, text: string, makesItems?: boolean) => {
-    const made = writeLines(lines, from, to, typedAt(lines, from, text), makesItems)
+  const written = (from: Place, to: Place, text: string) => {
+    const made = writeLines(lines, from, to, typedAt(lines, from, text))
     return [...shown(made.lines), `${made.caret.line}:${made.caret.letter}`].join('|')
   }
   const place = (line: number, letter: number) => ({ line, letter })
-  expect(written(place(2, 1), place(2, 1), '\n', true)).toBe('a|b|ol c|ol |  d|ol |e||3:0')
-  expect(written(place(4, 0), place(4, 0), '\n', true)).toBe('a|b|ol c|  d||e||4:0')
+  expect(written(place(2, 1), place(2, 1), '\n')).toBe('a|b|ol c|ol |  d|ol |e||3:0')
   expect(written(place(0, 1), place(5, 0), 'x\nyz')).toBe('ax|yze||1:2')
 })
 

@@ -239,44 +239,36 @@ export function placeWithout(place: Place, from: Place, to: Place): Place {
 export const isBefore = (one: Place, other: Place): boolean =>
   (one.line - other.line || one.letter - other.letter) < 0
 
-/**
- * The lines with others in place of what stands between two places, and the place behind them. In a list they go on in
- * their item, or are items where `makesItems` says so; a mere line break in an empty item ends its list then.
- */
+/** The lines with others in place of what stands between two places, and the place behind them. In a list they are items. */
 export function writeLines(
   lines: readonly Line[],
   from: Place,
   to: Place,
   texts: readonly (readonly InlineSegment[])[],
-  makesItems = false,
 ): { lines: Line[]; caret: Place } {
   const first = lines[from.line]!
   const [before] = parted(first, from.letter)
   const [, behind] = parted(lines[to.line]!, to.letter)
   const last = texts.length - 1
-  const isEnded = makesItems && from.line === to.line && first.children.length === 0
   const made = texts.map(
     (text, at): Line => ({
       list: first.list,
-      isWithin: at > 0 ? first.list !== null && !makesItems : first.isWithin,
+      isWithin: at === 0 && first.isWithin,
       children: [...(at > 0 ? [] : before), ...text, ...(at < last ? [] : behind)],
     }),
   )
   return {
-    lines: [
-      ...lines.slice(0, from.line),
-      ...(isEnded ? [{ ...first, list: null, isWithin: false }] : made),
-      ...lines.slice(to.line + 1),
-    ],
-    caret: isEnded
-      ? from
-      : { line: from.line + last, letter: (last > 0 ? 0 : from.letter) + lengthOf(texts[last]!) },
+    lines: [...lines.slice(0, from.line), ...made, ...lines.slice(to.line + 1)],
+    caret: { line: from.line + last, letter: (last > 0 ? 0 : from.letter) + lengthOf(texts[last]!) },
   }
 }
+
+export const LINE_BREAK = /\r\n?|\n/
 
 /** As if they were typed at a place. */
 export function typedAt(lines: readonly Line[], { line, letter }: Place, text: string): InlineSegment[][] {
   const [before] = parted(lines[line]!, letter)
-  const { t: _, ...look } = before.findLast((each) => !isMentionSegment(each)) ?? { t: '' }
-  return text.split(/\r\n?|\n/).map((t) => (t ? [{ t, ...look }] : []))
+  const last = before.findLast((each) => !isMentionSegment(each)) as TextSegment | undefined
+  const look = last?.styles && { styles: last.styles }
+  return text.split(LINE_BREAK).map((t) => (t ? [{ t, ...look }] : []))
 }

@@ -5,10 +5,11 @@ import {
   type MessageSegment,
 } from '../../../../shared/comments/records.ts'
 import type { ListCommand } from '../../../design/index.ts'
-import { fillField, keepLooks, namesIn } from './field.ts'
+import { fillField, keepLooks } from './field.ts'
 import {
   between,
   isBefore,
+  LINE_BREAK,
   type Line,
   lengthOf,
   MENTION,
@@ -25,6 +26,9 @@ import {
 } from './lines.ts'
 
 // What is written into the composer's field other than by its keys. All of it can be undone.
+
+const textOf = (lines: readonly InlineSegment[][]) =>
+  lines.map((line) => line.map(({ t }) => t).join('')).join('\n')
 
 type Selected = [anchor: Place, focus: Place]
 
@@ -137,33 +141,41 @@ export function listLines(field: HTMLElement, command: ListCommand): void {
   rewrite(field, toggleItems(lines, from.line, last, list), selected)
 }
 
-/** In a list a new line is a new item, and an empty one ends it. False elsewhere. */
-export function breakItem(field: HTMLElement): boolean {
+/** In a list a new line is a new item, and an empty one ends it. */
+export function breakLine(field: HTMLElement): void {
   const { lines, selected } = read(field)
-  const [from, to] = ordered(selected)
-  if (!lines[from.line]!.list) return false
-  rewriteAt(field, writeLines(lines, from, to, [[], []], true))
-  return true
+  const [{ line }, to] = ordered(selected)
+  const isEmptyItem = lines[line]!.list && lines[line]!.children.length === 0
+  if (isEmptyItem && to.line === line)
+    return rewrite(field, toggleItems(lines, line, line, lines[line]!.list!), selected)
+  insertText(field, '\n')
 }
-
-const rewriteAt = (field: HTMLElement, { lines, caret }: ReturnType<typeof writeLines>) =>
-  rewrite(field, lines, [caret, caret])
 
 /** As if it were typed. Lines stay lines. */
 export function insertText(field: HTMLElement, text: string): void {
-  const texts = text.split(/\r\n?|\n/)
-  if (texts.length > 1 && namesIn(field).length > 0) {
-    const { lines, selected } = read(field)
-    const [from, to] = ordered(selected)
-    const next = parted(lines[to.line]!, to.letter)[1][0]
-    // before a name the browser takes the line for ended, and would begin two
-    if (next && isMentionSegment(next))
-      return rewriteAt(field, writeLines(lines, from, to, typedAt(lines, from, text)))
-  }
-  texts.forEach((line, at) => {
+  if (replaceItems(field, text)) return
+  text.split(LINE_BREAK).forEach((line, at) => {
     if (at > 0) document.execCommand('insertLineBreak')
     if (line) document.execCommand('insertText', false, line)
   })
+}
+
+/**
+ * Puts a text in place of what is selected where the browser would do other than in a plain field: it leaves items
+ * apart, and before a name it takes the line for ended and begins two. False elsewhere.
+ */
+export function replaceItems(field: HTMLElement, text: string): boolean {
+  const { lines, selected } = read(field)
+  const [from, to] = ordered(selected)
+  const hasItem = lines.slice(from.line, to.line + 1).some(({ list }) => list)
+  const next = parted(lines[to.line]!, to.letter)[1][0]
+  const isLeft = LINE_BREAK.test(text)
+    ? hasItem || (next && isMentionSegment(next))
+    : hasItem && from.line < to.line
+  if (!isLeft) return false
+  const made = writeLines(lines, from, to, typedAt(lines, from, text))
+  rewrite(field, made.lines, [made.caret, made.caret])
+  return true
 }
 
 /**
@@ -188,8 +200,9 @@ export function dropText(
   if ('text' in given) return drop(lines, place, typedAt(lines, place, given.text))
   const texts = between(lines, from, to)
   if (given.isCopied) return drop(lines, place, texts)
-  // where it was taken from
+  // where it was taken from, be it behind the space that follows
   if (!isBefore(place, from) && !isBefore(to, place)) return
+  if (isBefore(to, place) && /^[ \t]$/.test(textOf(between(lines, to, place)))) return
   drop(writeLines(lines, from, to, [[]]).lines, placeWithout(place, from, to), texts)
 }
 
