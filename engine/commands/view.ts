@@ -1,6 +1,6 @@
 import { anything, number, optional, refs, text } from '../../src/shared/calls/args.ts'
 import { isGroup } from '../../src/shared/document/kinds.ts'
-import { apply, union } from '../../src/shared/geometry/matrix.ts'
+import { apply, boundsOf, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { chain, layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -8,7 +8,8 @@ import type { Command } from '../hooks.ts'
 import { selectionBox } from '../input/box.ts'
 import { cameraFor, clampZoom, freeView, Glide } from '../input/camera.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box } from '../layer.ts'
+import type { Box, Layer } from '../layer.ts'
+import { drawnBox } from '../look/bounds.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { command } from './command.ts'
 
@@ -22,6 +23,13 @@ function go(it: EngineInstance, to: { x: number; y: number; zoom: number }, anim
     it.glide = new Glide(it, to)
     it.redraw()
   } else it.setCamera(to)
+}
+
+/** What somebody wants to see of a layer: letters on a path stand outside its box. */
+function sightOf(it: EngineInstance, layer: Layer): Box {
+  if (layer.get('type') !== 'TEXT_PATH') return layerBox(layer)
+  const { x, y, width, height } = drawnBox(layer, [])
+  return boundsOf(it.doc.pageMatrix(layer), x, y, width, height)
 }
 
 /** The ink of everything visible on the page. */
@@ -107,7 +115,7 @@ export const viewCommands: Record<string, Command> = {
   ZOOM_TO_FIT: command(undefined, ANIMATE, (it, { animate }) => zoomToFit(it, animate)),
   ZOOM_TO_SELECTION: command(undefined, { refs, ...ANIMATE, ...MOST }, (it, { animate, most }, refs) => {
     let box: Box | null = null
-    for (const layer of it.layers(refs)) box = union(box, layerBox(layer))
+    for (const layer of it.layers(refs)) box = union(box, sightOf(it, layer))
     if (box) go(it, cameraFor(it, box, most), animate)
   }),
   ZOOM_TO_NEXT_FRAME: command(undefined, ANIMATE, (it, { animate }) => toFrame(it, 1, animate)),
