@@ -72,7 +72,9 @@ export const code: Law<Case> = {
       const { x, y, width, height } = doc.pageBox(ref)!
       const meant = [x - start.x, y - start.y, width, height]
       if (isOverfull(engine, ref)) return
-      if (meant.some((side, at) => Math.abs(side - boxes[i]![at]!) > NEAR))
+      const isOff = meant.some((side, at) => Math.abs(side - boxes[i]![at]!) > NEAR)
+      if (isOff && breaksByHair(engine, ref)) return
+      if (isOff)
         throw new Fault(
           `${kindIn(doc, ref)} lies elsewhere {${JSON.stringify({ ref, meant, seen: boxes[i] })}`,
         )
@@ -143,13 +145,11 @@ const kindIn = (doc: ViewerDoc, ref: string) => {
 
 /**
  * What holds more than it has room for is shrunk by browsers and runs over on the canvas, and so does a text that fills
- * less than its words need. Nobody can make a layer fill what takes its size from it. And where a line has room for a letter
- * or two, a hair decides whether the next one comes along.
+ * less than its words need. And nobody can make a layer fill what takes its size from it.
  */
 function isOverfull(engine: TestEngine, ref: string): boolean {
   const parent = engine.readNode(ref, { childIds: true })!
-  const { size, childIds = [], type, fontSize = 12 } = parent
-  if (type === 'TEXT') return size!.x < fontSize
+  const { size, childIds = [] } = parent
   const children = engine
     .readNodes([...childIds])
     .filter(({ stackPositioning }) => stackPositioning !== 'ABSOLUTE')
@@ -169,6 +169,16 @@ function isOverfull(engine: TestEngine, ref: string): boolean {
     const fills = (['x', 'y'] as const).filter((axis) => sizingOf(child, parent, axis) === 'FILL')
     return fills.some((axis) => child.type === 'TEXT' || hugs(parent, axis))
   })
+}
+
+/** Browsers count in parts of 1/64 px: a word that is wider than its text by less may still stand in one line there. */
+function breaksByHair({ it, setProps }: TestEngine, ref: string): boolean {
+  const { type, laid } = it.doc.node(ref)!
+  if (type !== 'TEXT') return false
+  const { x, y } = laid.size
+  setProps([ref], { size: { x: x + 1 / 32, y } })
+  it.settle()
+  return it.doc.node(ref)!.laid.size.y !== y
 }
 
 /** Rows or columns that take their size from what fills them */
