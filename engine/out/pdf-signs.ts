@@ -97,7 +97,6 @@ export class LetterWriter {
   private size = 0
   private baseline = 0
   private pen = 0
-  private line = 0
 
   constructor(
     private readonly fonts: PdfFonts,
@@ -120,7 +119,6 @@ export class LetterWriter {
       const letter = this.fonts.letter(run.instance, this.invisible, drawn, this.font)
       if (letter.font !== this.font || sign.size !== this.size || sign.baseline !== this.baseline)
         this.begin(letter.font, sign)
-      this.line = run.line
       const shift = ((this.pen - sign.x) / this.size) * 1000
       if (Math.abs(shift) > 0.5) {
         this.pieces.push(num(shift))
@@ -138,10 +136,8 @@ export class LetterWriter {
     this.out.push(`/${font} 1 Tf ${matrixText(place)} Tm`)
   }
 
-  /** Some readers leave out a line that is the same as one close above, for what is drawn twice: every other is written otherwise. */
   private flush(): void {
-    const text = this.pieces.join('')
-    if (text) this.out.push(`[${this.line % 2 ? text.replaceAll('><', '') : text}] TJ`)
+    if (this.pieces.length) this.out.push(`[${this.pieces.join('')}] TJ`)
     this.pieces = []
   }
 

@@ -78,15 +78,18 @@ const inLines = ({ runs }: TextLayout): GlyphRun[] => [...runs].sort((a, b) => a
 function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: readonly TextLine[]): void {
   for (const [i, { run, signs }] of runs.entries()) {
     const last = signs.at(-1)
-    if (!last || isBlank(last.text)) continue
+    if (!last) continue
     const x = last.x + Math.cos(last.turn) * last.width
     const baseline = last.baseline + Math.sin(last.turn) * last.width
     const add = (width: number) => signs.push({ ...last, text: ' ', x, baseline, width, glyphs: [] })
     const next = runs[i + 1]
     if (next?.run.line !== run.line) {
       // behind a hyphen a word goes on, and what runs to the left begins here
-      if (last.text !== HYPHEN && !lines[run.line].rtl) add(run.size / 4)
-    } else if (run.added !== next.run.added && next.signs.length) {
+      if (last.text === HYPHEN || lines[run.line].rtl) continue
+      const width = run.size * (run.line % 2 ? ODD_SPACE : SPACE)
+      if (isBlank(last.text)) last.width = width
+      else add(width)
+    } else if (run.added !== next.run.added && next.signs.length && !isBlank(last.text)) {
       const [first] = next.signs
       const isBehindMarker = (lines[run.line].rtl ? next.run : run).added
       const room = Math.hypot(first.x - x, first.baseline - baseline)
@@ -95,6 +98,10 @@ function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: rea
     }
   }
 }
+
+const SPACE = 0.25
+/** Some readers leave out what is the same as the line close above, for words that are drawn twice: one letter has to differ. */
+const ODD_SPACE = 0.35
 
 /**
  * Some readers sort what begins at one height from left to right: they would turn round the lines of a text that runs down. So its

@@ -190,6 +190,15 @@ describe('a PDF', () => {
     ).toMatch(/^\[(<\w\w>[-.\d]*){6}\] TJ$/)
   })
 
+  it('tells equal lines apart, and begins anew behind each that runs down: readers drop the one and turn round the other', () => {
+    const lettersOf = (more: Drawn) => pdf([text('ab\nab', more)]).match(/\[<.*\] TJ/g)
+    const [line, same, ...more] = lettersOf({})!
+    expect(line!.slice(0, 9)).toBe(same!.slice(0, 9))
+    expect(line).not.toBe(same)
+    expect(more).toEqual([])
+    expect(lettersOf({ transform: { m00: 0, m01: -1, m02: 50, m10: 1, m11: 0, m12: 0 } })).toHaveLength(4)
+  })
+
   it('parts words on a path where a line ends', () => {
     const vectorData = { normalizedSize: { x: 99, y: 99 } }
     const onPath = { type: 'TEXT_PATH', vectorData, textData: { characters: 'a\nb' } } as Drawn
