@@ -248,8 +248,13 @@ it('keeps the next name of a draft whose last one was on its way when the progra
   cloud.service.faults.ahead += 60_000
   await there.links.client.call('PATCH /files/:key', { params: { key }, body: { name: 'On its way' } })
   here.net.isDown = false
-  for (const each of [here, there]) await each.drafts.sync()
-  expect([here, there].map((each) => each.file('Next')?.cloud?.key)).toEqual([key, key])
+  // its inbox opened again
+  here.drafts.reached()
+  const names = async () => {
+    await there.drafts.sync()
+    return [here, there].map((each) => each.file('Next')?.cloud?.key)
+  }
+  await expect.poll(names).toEqual([key, key])
 })
 
 it('brings a draft to the cloud that was made without a connection before its folder went to another computer', async () => {

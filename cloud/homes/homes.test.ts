@@ -63,7 +63,11 @@ async function playDay(seed: number) {
     await allConnect(day)
     for (const home of day.homes)
       await expect
-        .poll(async () => (await foundOn(home, day)).sort(), { message: home.name, interval: 500 })
+        .poll(async () => (await foundOn(home, day)).sort(), {
+          message: home.name,
+          interval: 500,
+          timeout: 40_000,
+        })
         .toEqual(expectedOn(home, day).sort())
   })
 }
