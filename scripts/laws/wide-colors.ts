@@ -5,12 +5,14 @@ import { addEncoded } from '../../engine/look/pictures.ts'
 import { pngOf } from '../../engine/out/images.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
+import { convertPixels, type Profile } from '../../src/shared/export/images.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type Law } from './law.ts'
 
 interface Case {
-  profile: 'SRGB' | 'DISPLAY_P3'
+  profile: Profile
+  display: Profile
   layers: EngineNodeChange[]
 }
 
@@ -25,8 +27,8 @@ const SHADE = 18
 const PLACES = [3, 15, 21, 30, 44]
 /** Of 255: browsers round colours of their own accord. */
 const ROUNDED = 4
-/** Copied code leaves out stops whose lack nobody sees, so that people can read it. */
-const BETWEEN_STOPS = 8
+/** Copied code leaves out stops whose lack nobody sees, so that people can read it; displays have steps of their own. */
+const BARELY_SEEN = 8
 
 const channel = (d: Dice) => d.of([0, 1, d.next(), d.next()])
 const color = (d: Dice, a = 1) => ({ r: channel(d), g: channel(d), b: channel(d), a })
@@ -93,6 +95,10 @@ const layerOf = (d: Dice, i: number) =>
     ...(d.is(0.2) && { opacity: opacityOf(d) }),
   } as never)
 
+/** Browsers lay half-clear colours over others by the display's numbers, not by the document's. */
+const opaque = (layers: EngineNodeChange[]): EngineNodeChange[] =>
+  JSON.parse(JSON.stringify(layers), (key, value) => (key === 'a' || key === 'opacity' ? 1 : value))
+
 // ---------------------------------------------------------------- pictures
 
 const HUES = [
@@ -121,15 +127,15 @@ function filesOf(): readonly string[] {
 let browser: Browser | null = null
 let page: Page | null = null
 
-/** What a browser shows of each drawing at some pixels, where it mixes colours as the document does. */
+/** What a browser shows of each drawing at some pixels. */
 async function seen(
   drawings: readonly string[],
   at: readonly number[],
-  profile: Case['profile'],
-): Promise<number[][]> {
+  display: Profile,
+): Promise<Uint8Array[]> {
   browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined })
   page ??= await browser.newPage()
-  return page.evaluate(
+  const pixels = await page.evaluate(
     ([sources, at, colorSpace, width, height]) =>
       Promise.all(
         sources.map(async (source) => {
@@ -141,11 +147,12 @@ async function seen(
           const context = new OffscreenCanvas(width, height).getContext('2d', settings)!
           context.drawImage(image, 0, 0)
           const { data } = context.getImageData(0, 0, width, height, { colorSpace })
-          return at.flatMap((i) => [...data.subarray(i, i + 3)])
+          return at.flatMap((i) => [...data.subarray(i, i + 4)])
         }),
       ),
-    [drawings, at, profile === 'SRGB' ? 'srgb' : 'display-p3', WIDTH, HEIGHT] as const,
+    [drawings, at, display === 'SRGB' ? 'srgb' : 'display-p3', WIDTH, HEIGHT] as const,
   )
+  return pixels.map((each) => Uint8Array.from(each))
 }
 
 const asPicture = (rules: string, boxes: string) =>
@@ -153,11 +160,13 @@ const asPicture = (rules: string, boxes: string) =>
 
 /** Copied code and exported drawings show the colours of the canvas, also those that few displays have. */
 export const wideColors: Law<Case> = {
-  caseOf: (d) => ({
-    profile: d.of(['SRGB', 'DISPLAY_P3', 'DISPLAY_P3']),
-    layers: Array.from({ length: COLUMNS * ROWS }, (_, i) => layerOf(d, i)),
-  }),
-  async play({ profile, layers }) {
+  caseOf(d) {
+    const profile = d.of<Profile>(['SRGB', 'DISPLAY_P3', 'DISPLAY_P3'])
+    const display = d.is(0.75) ? profile : profile === 'SRGB' ? 'DISPLAY_P3' : 'SRGB'
+    const layers = Array.from({ length: COLUMNS * ROWS }, (_, i) => layerOf(d, i))
+    return { profile, display, layers: display === profile ? layers : opaque(layers) }
+  },
+  async play({ profile, display, layers }) {
     const pictures = filesOf()
     const white = [{ type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }]
     const frame = { type: 'FRAME', size: { x: WIDTH, y: HEIGHT }, fillPaints: white }
@@ -166,7 +175,7 @@ export const wideColors: Law<Case> = {
     const png = engine.exportNodes([FRAME], { imageType: 'PNG' })
     const svg = engine.exportNodes([FRAME], { imageType: 'SVG' })
     if (!('pixels' in png) || !('bytes' in svg)) throw new Fault('No export')
-    const canvas = png.pixels.pixels
+    const shown = convertPixels(png.pixels.pixels, profile, display)
     const rules: string[] = []
     for (const [i, { guid, transform: t, fillPaints }] of layers.entries()) {
       const css = await codeOf(engine, [`${guid}`], 'css')
@@ -181,12 +190,16 @@ export const wideColors: Law<Case> = {
     const [code, drawing] = await seen(
       [asPicture(rules.join('\n'), boxes), new TextDecoder().decode(svg.bytes)],
       at,
-      profile,
+      display,
     )
-    for (const [name, picture] of Object.entries({ 'Copied code': code!, 'An exported drawing': drawing! }))
+    // in sRGB the least difference makes many steps where a colour lies at its edge
+    const scale = display === profile ? display : 'DISPLAY_P3'
+    const canvas = convertPixels(shown, display, scale)
+    for (const [name, own] of Object.entries({ 'Copied code': code!, 'An exported drawing': drawing! })) {
+      const picture = convertPixels(own, display, scale)
       for (const [i, from] of at.entries()) {
         const drawn = [...canvas.subarray(from, from + 3)]
-        const found = picture.slice(i * 3, i * 3 + 3)
+        const found = picture.subarray(i * 4, i * 4 + 3)
         const { guid, fillPaints, strokePaints, effects } = layers[Math.floor(i / PLACES.length)]!
         const by = PLACES[i % PLACES.length]!
         const off = Math.max(...drawn.map((value, c) => Math.abs(value - found[c]!)))
@@ -195,9 +208,13 @@ export const wideColors: Law<Case> = {
         const isBorder = by < BORDER || by >= SIDE - BORDER
         const over = (isBorder && strokePaints?.[0]?.type) || (by < SHADE && effects?.[0]?.type)
         const type = over ? `${over} over ${under}` : under
-        if (picture === code && type.includes('GRADIENT') && off <= BETWEEN_STOPS) continue
-        throw new Fault(`${name} has another ${type} in ${profile} {${guid} ${by}: ${found}, not ${drawn}`)
+        const isLoose = display !== profile || (own === code && type.includes('GRADIENT'))
+        if (isLoose && off <= BARELY_SEEN) continue
+        throw new Fault(
+          `${name} has another ${type} of ${profile} on ${display} {${guid} ${by}: ${found}, not ${drawn}`,
+        )
       }
+    }
   },
   async end() {
     await browser?.close()
