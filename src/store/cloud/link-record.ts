@@ -4,6 +4,7 @@ import type { KeptTexts } from '../../shared/document/index.ts'
 import { isObject } from '../../shared/json.ts'
 import type { GuidText } from '../../shared/schema/index.ts'
 import type { Block } from '../../shared/store/index.ts'
+import type { KeptPlaces } from '../live/merge.ts'
 
 /** What a copy of a shared file keeps of its room. */
 export interface LinkRecord {
@@ -56,6 +57,8 @@ export interface LinkRecord {
    * both.
    */
   texts: KeptTexts
+  /** The same for places of layers: frames of the room, as much of them as says so. */
+  places?: KeptPlaces
   /** Layers that others deleted and brought back: what was done to them meanwhile may still have to follow. */
   returned?: GuidText[]
   /** Pictures that still have to come. */
@@ -108,6 +111,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
     (key) => typeof key === 'string',
   )
   if (returned.length > 0) record.returned = returned
+  if (Array.isArray(saved.places) && saved.places.every(isKeptPlace)) record.places = saved.places
   for (const name of ['images', 'owed'] as const) {
     const ids = (Array.isArray(saved[name]) ? saved[name] : []).filter(isImageId)
     if (ids.length > 0) record[name] = ids
@@ -121,6 +125,8 @@ export const namesSent = (value: unknown): string[] | undefined =>
 
 const isImageId = (id: unknown) => typeof id === 'string' && SHA1.test(id)
 const isKeptText = (text: unknown) => text === null || typeof text === 'string'
+const isKeptPlace = (each: unknown) =>
+  Array.isArray(each) && Number.isInteger(each[0]) && typeof each[1] === 'string'
 const textsOf = (value: unknown): KeptTexts =>
   isObject(value) && Object.values(value).every(isKeptText) ? (value as KeptTexts) : {}
 const wholeOr0 = (value: unknown): number => (Number.isInteger(value) ? (value as number) : 0)

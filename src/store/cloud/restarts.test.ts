@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { changedItems, NodeTable, newDocumentMessage, textsBefore } from '../../shared/document/index.ts'
+import { encodeChangeUp } from '../../shared/cloud/room.ts'
+import {
+  changedItems,
+  NodeTable,
+  newDocumentMessage,
+  STILL,
+  textsBefore,
+} from '../../shared/document/index.ts'
+import { IDENTITY } from '../../shared/geometry/matrix.ts'
 import {
   decodeMessage,
   encodeMessage,
@@ -11,7 +19,7 @@ import {
 import { nameOf } from '../../shared/text/clip.ts'
 import { replaceText } from '../../shared/text/text-data.ts'
 import { type Disk, idle, newDisk, openCopy, type Road, Room, SlowTime, seeded } from './fixture.ts'
-import type { LinkRecord } from './link-record.ts'
+import { type LinkRecord, readLinkRecord } from './link-record.ts'
 
 // People type in one text while their programs are killed, their lines fail and their computers lose power.
 
@@ -195,3 +203,63 @@ test('people whose programs end while they type in one text read the same afterw
   }
   expect({ different, misnamed }).toEqual({ different: [], misnamed: [] })
 }, 2_000_000)
+
+test('what somebody framed lies where a colleague moves it, also after a start in between', async () => {
+  const place = (x: number, y: number) => ({ transform: { ...IDENTITY, m02: x, m12: y } })
+  const size = { x: 500, y: 500 }
+  const [FRAME, SHAPE, NEW] = [
+    { sessionID: 1, localID: 1 },
+    { sessionID: 1, localID: 2 },
+    { sessionID: 2, localID: 1 },
+  ] as const
+  const start: Message = {
+    nodeChanges: [
+      made(FRAME, FIRST_PAGE_GUID, { type: 'FRAME', size, ...place(800, 0) }),
+      made(SHAPE, FRAME, { type: 'ROUNDED_RECTANGLE', size: { x: 50, y: 50 }, ...place(10, 10) }),
+    ],
+  }
+  const room = new Room()
+  let disk = newDisk('file-1234567890', 'a'.repeat(24))
+  disk.journal.push({ seq: 1, isOwn: false, message: encodeMessage(start), batchSeq: 0 })
+  disk.table.apply(start)
+  disk.record.acked = 1
+  let road!: Road
+  const open = () => {
+    const connect: Parameters<typeof openCopy>[1]['connect'] = (_, events) => {
+      road = { events, up: [], down: [], sessionID: 0 }
+      queueMicrotask(() => events.open())
+      const own = road
+      return { send: (data) => own.up.push(data), close: () => room.roads.delete(own) }
+    }
+    const copy = openCopy(disk, { time: new SlowTime(), address: () => 'ws://room', connect })
+    copy.link.start()
+    return copy
+  }
+  const pass = async (isUpToo = true) => {
+    for (await idle(); road.down.length > 0 || (isUpToo && road.up.length > 0); await idle()) {
+      if (isUpToo && road.up.length > 0) room.hear(road, road.up.shift()!)
+      if (road.down.length > 0) road.events.message(road.down.shift()!)
+    }
+  }
+  const colleague = { sessionID: 99 } as Road
+  const theirs = (batch: number, message: Message) =>
+    room.hear(colleague, encodeChangeUp({ batch, message: encodeMessage(message) }))
+  const inside = (guid: GUID) => ({ parentIndex: { guid, position: '!' } })
+
+  const copy = open()
+  await pass()
+  const framing = [made(NEW, FIRST_PAGE_GUID, { type: 'FRAME', size, ...place(810, 10) })]
+  await copy.edit({
+    ackID: STILL,
+    nodeChanges: [...framing, { guid: SHAPE, ...inside(NEW), ...place(0, 0) }],
+  })
+  const taken = { guid: SHAPE, ...inside(FIRST_PAGE_GUID), ...place(810, 10) }
+  theirs(1, { ackID: STILL, nodeChanges: [{ guid: FRAME, phase: 'REMOVED' }, taken] })
+  await pass(false)
+  copy.link.stop()
+  disk = { ...disk, record: readLinkRecord(JSON.parse(JSON.stringify(disk.record)), String)! }
+  open()
+  theirs(2, { nodeChanges: [{ guid: SHAPE, ...place(832, -40) }] })
+  await pass()
+  expect(disk.table.get(SHAPE)).toMatchObject({ parentIndex: { guid: NEW }, ...place(22, -50) })
+})

@@ -274,8 +274,8 @@ export class RoomLink {
         const { own, heard, mark } = await host.kept(host.record.acked)
         if (host.record.isShort) return this.#end({ why: 'too-old' })
         this.#heard = { heard, mark }
-        const { texts, returned } = host.record
-        this.#merge.begin(own.length > 0 ? texts : {}, returned)
+        const { texts, returned, places } = host.record
+        this.#merge.begin(own.length > 0 ? texts : {}, returned, own.length > 0 ? places : [])
         for (const { seq, message } of own) if (!this.#adopt(seq, message)) return
         this.#keepTexts()
       }
@@ -485,7 +485,7 @@ export class RoomLink {
       if (seq === this.#heard.heard && (this.#heard.mark ?? mark) !== mark)
         return this.#end({ why: 'parted' })
       // letters that come twice would stand there twice
-      if (read && seq <= this.#heard.heard) this.#merge.pass(read.decoded)
+      if (read && seq <= this.#heard.heard) this.#merge.pass(read.decoded, seq)
       else if (read && !(await this.#enter(seq, mark, read))) return
     }
     // first: a record that has a frame's entry behind it, but not the frame, would take that in again
@@ -540,9 +540,11 @@ export class RoomLink {
 
   #keepTexts(): void {
     const { record } = this.host
-    const { texts, returned } = this.#merge
+    const { texts, returned, places } = this.#merge
     record.texts = texts
     if (returned.length > 0) record.returned = returned
+    if (places.length > 0) record.places = places
+    else delete record.places
   }
 
   /**

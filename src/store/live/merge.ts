@@ -33,6 +33,8 @@ import {
   withPendingOnRemade,
 } from '../../shared/document/index.ts'
 import {
+  base64ToBytes,
+  bytesToBase64,
   decodeMessage,
   encodeMessage,
   type GuidText,
@@ -92,9 +94,25 @@ const messageOf = (nodeChanges: NodeChange[]): Message => ({
   nodeChanges,
 })
 
+/** A frame of the room, as much of it as places such layers. */
+interface Crossed {
+  number: number
+  message: Message
+  /** The same as it is kept. */
+  written: string
+}
+
+/** The same for JSON: frames by their numbers. */
+export type KeptPlaces = [number: number, message: string][]
+
+/** Who has moved more at once goes without. */
+const MOST_CROSSED = 500
+
 export class Merge {
   /** Where everything lies in the room; kept only while changes to that wait here. */
   #room: RoomTree | null = null
+  /** Where others have put layers that changes which wait here place as well: the journal lacks that. */
+  #crossed: Crossed[] = []
   /** The layers that others deleted, and may have brought back without what is still to follow again. */
   readonly #removed = new Set<GuidText>()
   /** Those of them that somebody did bring back, the last ones. */
@@ -110,9 +128,43 @@ export class Merge {
   ) {}
 
   /** Goes on from what an earlier start `kept` of the texts, and from the layers that had `returned` by then. */
-  begin(kept: KeptTexts, returned: readonly GuidText[] = []): void {
+  begin(kept: KeptTexts, returned: readonly GuidText[] = [], places: KeptPlaces = []): void {
     for (const key of returned) for (const keys of [this.#removed, this.#returned]) keys.add(key)
     this.#texts.read(kept)
+    try {
+      this.#crossed = places.map(([number, written]) => ({
+        number,
+        message: decodeMessage(base64ToBytes(written)),
+        written,
+      }))
+    } catch {
+      this.#crossed = []
+    }
+  }
+
+  /** To be kept with the last frame's number. */
+  get places(): KeptPlaces {
+    return this.#crossed.map(({ number, written }) => [number, written])
+  }
+
+  /** A change that the room has now. The journal doesn't tell it of layers that are to be placed here. */
+  #noteCrossed(places: Message, number: number, isMet: (key: GuidText) => boolean) {
+    const next = new Map(places.nodeChanges!.map((change) => [change.guid && guidKey(change.guid), change]))
+    // somebody may drag a layer on and on
+    const isOver = (key: GuidText, change: NodeChange) => {
+      const later = places.ackID ? undefined : next.get(key)
+      return !!later && Object.keys(change).every((field) => field in later)
+    }
+    const known = this.#crossed.flatMap((each) =>
+      crossedBy(each.message, each.number, (key, change) => isMet(key) && !isOver(key, change), each),
+    )
+    this.#crossed = [...known, ...crossedBy(places, number, isMet)]
+  }
+
+  #isPlacedHere(corrections: readonly Uint8Array[] = []) {
+    const { all } = this.waiting.placings()
+    const corrected = new Set(corrections.flatMap((each) => placedIn(decodeMessage(each))))
+    return (key: GuidText) => all.has(key) || corrected.has(key)
   }
 
   /** How texts that others write in too are in the room, to be kept together with the last frame's number. */
@@ -130,6 +182,10 @@ export class Merge {
     const echo = this.waiting.echo(seq)
     if (this.#room && echo?.part.places) followRoom(this.#room, echo.part.places, number)
     if (echo?.part.typed) this.#texts.follow(echo.part.typed)
+    if (this.#crossed.length > 0 && echo?.part.places) {
+      const keys = new Set(this.#crossed.flatMap(({ message }) => [...keysOf(message)]))
+      this.#noteCrossed(echo.part.places, number, (key) => keys.has(key))
+    }
     this.#forget()
     return echo
   }
@@ -140,8 +196,10 @@ export class Merge {
   }
 
   /** A frame that is in the journal already. */
-  pass(frame: Message): void {
+  pass(frame: Message, number: number): void {
     this.#texts.follow(frame)
+    const places = placesOf(frame)
+    if (places && this.waiting.size > 0) this.#noteCrossed(places, number, this.#isPlacedHere())
   }
 
   /**
@@ -184,6 +242,7 @@ export class Merge {
     if (this.#room && told) followRoom(this.#room, told, number)
     const corrections = mending?.corrections ?? []
     if (canMend) corrections.push(...(await this.#keepMains(mains, [decoded], readRoom, corrections)))
+    if (told) this.#noteCrossed(told, number, this.#isPlacedHere(corrections))
     // these come whole behind the frame, with what it does to them
     if (back) corrections.unshift(encodeMessage(back))
     const left = this.#kept(frame, touched, corrections)
@@ -489,6 +548,7 @@ export class Merge {
     if (!messages) return null
     const room = roomTreeOf(messages)
     for (const { places } of this.waiting.echoedParts()) if (places) followRoom(room, places)
+    for (const { message, number } of this.#crossed) followRoom(room, message, number)
     return room
   }
 
@@ -511,9 +571,25 @@ export class Merge {
 
   #forget() {
     if (this.waiting.size === 0) this.#alike.clear()
+    if (this.waiting.size === 0) this.#crossed = []
     if (this.waiting.size === 0 && this.#texts.size > MOST_TEXTS) this.#texts.clear()
     if (this.#room && !this.waiting.parts().some(({ places }) => places)) this.#room = null
   }
+}
+
+/** As much of a frame as places such layers; `known` is the same frame where somebody has looked at it before. */
+function crossedBy(
+  places: Message,
+  number: number,
+  isMet: (key: GuidText, change: NodeChange) => boolean,
+  known?: Crossed,
+): Crossed[] {
+  const { nodeChanges = [] } = places
+  const met = nodeChanges.filter((change) => change.guid && isMet(guidKey(change.guid), change))
+  if (met.length === 0 || met.length > MOST_CROSSED) return []
+  if (known && met.length === nodeChanges.length) return [known]
+  const message = { ...places, nodeChanges: met }
+  return [{ number, message, written: bytesToBase64(encodeMessage(message)) }]
 }
 
 /** As much of a change as sets these fields, or items of them. */
