@@ -51,11 +51,11 @@ function wordsIn(page: string): Word[] {
   for (const [, left, top, right, bottom, text] of page.matchAll(WORD)) {
     const says = text!.replace(/&(\w+);/g, (whole, name) => SIGNS[name] ?? whole)
     const box = { x: +left!, y: +top!, width: +right! - +left!, height: +bottom! - +top! }
-    // a word of several fonts comes in pieces that touch
+    // a word of several fonts comes in pieces that touch, or nearly: equal letters share one width
     const before = words.at(-1)
     if (
       before &&
-      Math.abs(before.box.x + before.box.width - box.x) < 0.5 &&
+      Math.abs(before.box.x + before.box.width - box.x) < 0.5 + box.height * 0.05 &&
       Math.abs(before.box.y + before.box.height - box.y - box.height) < 0.5
     )
       Object.assign(before, { says: before.says + says, box: union(before.box, box) })
