@@ -3,7 +3,7 @@ import { proxyFor } from '../../shared/cloud/proxies.ts'
 import type { LocalStore } from '../root.ts'
 import { type Cloud, cloudFor, type Outside } from './cloud.ts'
 import type { Socket, SocketEvents, Time } from './link-host.ts'
-import { watchNetwork } from './network.ts'
+import { noteUsed, watchNetwork } from './network.ts'
 import { workplaceOnDisk } from './on-disk.ts'
 import { servedWithCloud } from './served.ts'
 import { tunnelThrough } from './tunnel.ts'
@@ -29,6 +29,7 @@ export function openSocket(address: string, events: SocketEvents): Socket {
     handshakeTimeout: HANDSHAKE,
     ...(proxy && { agent: tunnelThrough(proxy, to) }),
   })
+  socket.on('upgrade', (answer) => noteUsed(answer.socket.localAddress))
   socket.on('open', events.open)
   socket.on('message', (data: Buffer, isBinary) =>
     events.message(isBinary ? new Uint8Array(data) : data.toString()),

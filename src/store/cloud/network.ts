@@ -10,6 +10,11 @@ const addresses = () =>
     each.flatMap(({ internal, address }) => (internal || address.startsWith('fe80') ? [] : [address])),
   )
 
+/** Those from which the service was reached: others, as of containers and virtual machines, come and go for themselves. */
+const used = new Set<string>()
+
+export const noteUsed = (address: string | undefined): void => void (address && used.add(address))
+
 /** `isLost`: what went over the network until now gets no answer any more. Answers what ends it. */
 export function watchNetwork(changed: (isLost: boolean) => void): () => void {
   let known = addresses()
@@ -18,7 +23,8 @@ export function watchNetwork(changed: (isLost: boolean) => void): () => void {
     const [before, slept] = [known, Date.now() - last > EVERY + SLEPT]
     known = addresses()
     last = Date.now()
-    const isLost = slept || before.some((address) => !known.includes(address))
+    const gone = before.filter((address) => !known.includes(address) && used.delete(address))
+    const isLost = slept || gone.length > 0
     if (isLost || known.some((address) => !before.includes(address))) changed(isLost)
   }, EVERY)
   timer.unref()
