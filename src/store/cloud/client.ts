@@ -181,7 +181,9 @@ export class CloudClient {
         ...(isCounted && { 'content-length': String(bytes.length) }),
       },
     }
-    const send = (isLast: boolean) => way.send(fetchThrough, address, request, isLast ? undefined : PATIENCE)
+    // once: a slow service or network may need longer for each answer
+    const send = (isTrial: boolean) =>
+      way.send(fetchThrough, address, request, isTrial ? PATIENCE : undefined)
     const answer = await fetchWithRetry(method, readDelays, send, sleep).catch((error) => {
       this.#isAway ||= !isAbort(error)
       return fail(error)

@@ -14,12 +14,13 @@ const READS: ReadonlySet<string> = new Set(['GET', 'HEAD'])
 export async function fetchWithRetry(
   method: string,
   delays: Delays,
-  send: (isLast: boolean) => Promise<Response>,
+  /** `isTrial`: nothing is lost where it has to be given up. */
+  send: (isTrial: boolean) => Promise<Response>,
   sleep = sleepFor,
 ): Promise<Response> {
   const waits = READS.has(method) ? delays : []
-  for (const wait of waits) {
-    const answer = await send(false).catch((error) => {
+  for (const [nth, wait] of waits.entries()) {
+    const answer = await send(nth === 0).catch((error) => {
       if (isAbort(error)) throw error
       return null
     })
@@ -27,7 +28,7 @@ export async function fetchWithRetry(
     await answer?.body?.cancel().catch(() => {})
     await sleep(wait)
   }
-  return send(true)
+  return send(false)
 }
 
 /** The caller gave up, or gave it no more time. */
