@@ -4,7 +4,7 @@ import { kit, type Scratch } from './kit.ts'
 const SIDE = 512
 /**
  * Of a grain. Without it the middles of pixels often lie on the edge of two grains, and which of them shows would hang on
- * where the surface begins that is painted.
+ * where the surface begins that is painted. Smooth noise would get stripes where they lie on the middle of one.
  */
 const OFF_THE_EDGE = 0.013
 let picture: Image | null = null
@@ -50,9 +50,8 @@ export function noiseShader(
   const module = kit()
   const flipX = seed & 1 ? -1 : 1
   const flipY = seed & 2 ? -1 : 1
-  const off = smooth ? 0 : OFF_THE_EDGE
-  const shiftX = (((seed >>> 2) & 511) + off) * size.x
-  const shiftY = (((seed >>> 11) & 511) + off) * size.y
+  const shiftX = (((seed >>> 2) & 511) + OFF_THE_EDGE) * size.x
+  const shiftY = (((seed >>> 11) & 511) + OFF_THE_EDGE) * size.y
   return scratch.keep(
     noiseImage().makeShaderOptions(
       module.TileMode.Repeat,
