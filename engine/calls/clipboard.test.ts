@@ -205,11 +205,12 @@ test('layers are pasted where they lay in a group that begins elsewhere by now, 
   expect(pasted('1:1', '1:4')).toMatchObject({ x: 275 })
 })
 
-test('a screen is pasted beside a selected one that it would cover, anything smaller into it', () => {
-  const box = (x: number, width: number) => ({
+test('a screen is pasted beside a selected one that it would cover, anything else into it', () => {
+  const box = (x: number, width: number, more: object = {}) => ({
     type: 'FRAME',
     transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 },
     size: { x: width, y: width },
+    ...more,
   })
   const engine = testEngine(
     documentOf(
@@ -217,23 +218,28 @@ test('a screen is pasted beside a selected one that it would cover, anything sma
       layer('1:2', '0:1', '"', box(200, 100)),
       layer('1:3', '0:1', '#', box(400, 50)),
       layer('1:4', '1:2', '!', box(0, 100)),
+      layer('1:5', '0:1', '$', box(500, 20, { stackMode: 'VERTICAL' })),
     ),
   )
   engine.setViewport(800, 600, 1, 800, 600)
-  const pasted = (ref: string) => {
+  const pasted = (ref: string, into = '1:1', inPlace = false) => {
     engine.setSelection([ref])
     const copy = engine.encodeSelectionKiwi()!
-    engine.setSelection(['1:1'])
-    engine.pasteKiwi(copy)
+    engine.setSelection([into])
+    engine.pasteKiwi(copy, { inPlace })
     const [{ guid, parentIndex } = {}] = engine.readNodes(engine.getSelection().refs)
     const { x } = engine.pageBox([guid!])!
     engine.undo()
     return [parentIndex!.guid, x]
   }
-  // one that filled another screen is meant to fill this one, too
-  expect(['1:2', '1:3', '1:4'].map(pasted)).toEqual([
-    ['0:1', 550],
+  expect([pasted('1:2'), pasted('1:3')]).toEqual([
+    ['0:1', 620],
     ['1:1', 25],
+  ])
+  // one that filled another screen is meant to fill this one, too; a list grows; whoever points at a place there means that
+  expect([pasted('1:4'), pasted('1:2', '1:5'), pasted('1:2', '1:1', true)]).toEqual([
     ['1:1', 0],
+    ['1:5', 500],
+    ['1:1', 200],
   ])
 })

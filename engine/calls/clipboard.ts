@@ -20,6 +20,7 @@ import {
   translation,
   union,
 } from '../../src/shared/geometry/matrix.ts'
+import { hugs, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import {
   decodeMessage,
   encodeMessage,
@@ -250,11 +251,8 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
     // on a board posts lie beside each other, whichever is selected
     const isPost = (key: string) => readSocial(byKey.get(key)?.change.pluginData, 'post') !== null
     const board = it.board.length > 0 && tops.every(isPost) ? it.page : null
-    const covered = coveredBy(
-      it,
-      tops.map((key) => byKey.get(key)!.change),
-      message,
-    )
+    const changes = tops.map((key) => byKey.get(key)!.change)
+    const covered = inPlace ? [] : coveredBy(it, changes, message)
     const { parent, index } =
       placeIn(it, into ?? board?.key) ?? targetOf(it, [...sources, ...again, ...covered])
     refuseBarred(it, sources, parent)
@@ -447,6 +445,8 @@ function coveredBy(
 ): DocNode[] {
   const screen = it.selection.length === 1 && it.selected[0] && storedAround(it.selected[0])
   if (!screen || !isTopDesign(screen) || !isPlainFrame(screen) || !pastePageId) return []
+  // a list that grows has room for them beside what is in it
+  if (hugs(screen.rec as SizingNode, 'x') || hugs(screen.rec as SizingNode, 'y')) return []
   // what filled another screen may be meant to fill this one, too
   const wereScreens = regions.every(({ parent }) => parent && keyOf(parent) === keyOf(pastePageId))
   const { x, y } = screen.size
