@@ -84,11 +84,8 @@ function addSides(pen: Pen, bend: Place[], radius: number) {
     for (const [x, y] of middles.toReversed()) pen.line(x, y)
     pen.close()
   }
-  // twice: where the line is turned inside out, the first one only makes up for that
-  for (let i = 0; i < 2; i++) {
-    between(-side * radius * WITHIN)
-    between(side * radius * BEYOND)
-  }
+  between(-side * radius * WITHIN)
+  between(side * radius * BEYOND)
 }
 
 /** What lies beside the line at a distance, bent as it is. */

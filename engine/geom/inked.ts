@@ -6,6 +6,7 @@ import type { Point } from './smooth.ts'
  * after another takes many times as long. Such areas have no cubic curves.
  */
 export function coversAll(kit: CanvasKit, stroked: Path, points: readonly Point[]): boolean {
+  if (points.length === 0) return true
   const cmds = stroked.toCmds()
   const { MOVE_VERB, QUAD_VERB, CONIC_VERB, CLOSE_VERB } = kit
   const sorted = points.toSorted((a, b) => a[1] - b[1])

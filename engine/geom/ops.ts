@@ -9,14 +9,13 @@ import {
   POINTS_OF,
   pathBounds,
 } from '../../src/shared/look/path.ts'
-import { unfolded } from './bends.ts'
 import { type Contour, contourPath, contoursOf, curveAt, reversedContour, signedArea } from './contour.ts'
-import { coveredBy } from './covered.ts'
 import { withFewerPoints } from './fewer.ts'
 import { mayFold } from './folds.ts'
 import { besideBends, besideNarrow } from './holes.ts'
 import { coversAll } from './inked.ts'
 import { dashedPath } from './measure.ts'
+import type { Point } from './smooth.ts'
 
 /** Path commands in the numbers of the drawing library, which has conics between quadratics and cubics. */
 const KIT_VERBS = new Uint8Array([0, 1, 2, 4, 5])
@@ -284,53 +283,73 @@ export interface LineStyle {
  */
 const FINEST = 1000
 
+/** So wide the library joins a line with its bends best: of small areas it loses parts. */
+const SOUND = 64
+
 /**
  * The area that a line covers, to be cut, joined or kept. `precision` 1 is enough for the screen, kept outlines take 10.
  */
 export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
-  const parts = partsOf(kit, path, style, precision)
-  if (!parts) return strokedArea(kit, path, style, precision)
-  // nobody sees that an outline lies so far off; wide ones are bent by straight pieces that stray by more
+  const { area, bends, spots } = strokedParts(kit, path, style, precision)
+  if (!bends) return area
+  const all = joinPaths([area, bends, bends])
+  const scale = 2 ** Math.round(Math.log2(SOUND / style.width))
+  const sized = (each: PathData, by: number) => ({ ...each, points: each.points.map((v) => v * by) })
+  // with all of it filled once nothing is left for bends to cancel, and the library joins them in a moment
+  const filled = simplified(kit, sized(area, scale))
+  const joined = filled && simplified(kit, rounded(joinPaths([clockwise(filled), sized(bends, scale)])))
+  if (!joined) return all
+  // nobody sees that an outline lies so far off
   const stray = Math.max(Math.min(0.05, style.width / 100), style.width / 1000)
-  const folded = parts.folded.map(({ lines, bends }) => withFewerPoints(coveredBy(lines, bends), stray))
-  return joinPaths([parts.plain, ...folded])
+  const whole = withFewerPoints(sized(clockwise(joined), 1 / scale), stray)
+  return coversSame(kit, whole, all, spots) ? whole : all
+}
+
+/** Now and then the library loses a part of what it joins. */
+function coversSame(kit: CanvasKit, a: PathData, b: PathData, points: readonly Point[]): boolean {
+  const [first, second] = [nativePath(kit, a), nativePath(kit, b)]
+  const isSame = points.every(([x, y]) => first.contains(x, y) === second.contains(x, y))
+  first.delete()
+  second.delete()
+  return isSame
 }
 
 /** The same to be filled alone, in a fraction of the time. */
-export const bandArea = (kit: CanvasKit, path: PathData, style: LineStyle): PathData =>
-  withBends(kit, path, style, true) ?? EMPTY_PATH
+export function bandArea(kit: CanvasKit, path: PathData, style: LineStyle): PathData {
+  const { area, bends } = strokedParts(kit, path, style, 4)
+  // twice: where the line is turned inside out, the first one only makes up for that
+  return bends ? joinPaths([area, bends, bends]) : area
+}
 
 /** Null where the drawing library leaves no hole in the line: then it draws it sooner by itself. */
 export const bentLineArea = (kit: CanvasKit, path: PathData, style: LineStyle): PathData | null =>
-  mayFold(path, style.width / 2) ? withBends(kit, path, style, false) : null
+  leavesHole(kit, path, style) ? bandArea(kit, path, style) : null
 
-function withBends(kit: CanvasKit, path: PathData, style: LineStyle, always: boolean): PathData | null {
+/** Whether what the drawing library makes of a line has a hole beside a narrow bend. */
+export function leavesHole(kit: CanvasKit, path: PathData, style: LineStyle): boolean {
+  if (!mayFold(path, style.width / 2)) return false
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
   const stroked = nativeStroke(kit, line, style, 4)
-  if (!stroked) return null
-  const hasHole = !coversAll(kit, stroked, besideNarrow(line, style.width / 2))
-  const area = hasHole || always ? pathOf(kit, stroked, style.width / FINEST) : null
-  stroked.delete()
-  return area && hasHole ? joinPaths([area, besideBends(line, style.width / 2)]) : area
+  const isWhole = !stroked || coversAll(kit, stroked, besideNarrow(line, style.width / 2))
+  stroked?.delete()
+  return !isWhole
 }
 
-function partsOf(kit: CanvasKit, path: PathData, style: LineStyle, precision: number) {
-  const parts = unfolded(path, style)
-  if (!parts) return null
-  const whole = { ...style, dash: undefined }
-  const areaOf = (lines: PathData, cap = style.cap) => strokedArea(kit, lines, { ...whole, cap }, precision)
-  return {
-    plain: areaOf(parts.plain),
-    folded: parts.folded.map(({ lines, bends }) => ({ lines: areaOf(lines, 'NONE'), bends })),
-  }
-}
-
-function strokedArea(kit: CanvasKit, path: PathData, style: LineStyle, precision: number): PathData {
+/**
+ * What the drawing library makes of a line, what narrow bends cover if that leaves a hole beside one, and some spots by which
+ * to tell whether all of it is there.
+ */
+function strokedParts(kit: CanvasKit, path: PathData, style: LineStyle, precision: number) {
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
   const stroked = nativeStroke(kit, line, style, precision)
-  const result = stroked ? pathOf(kit, stroked, style.width / FINEST) : EMPTY_PATH
-  stroked?.delete()
-  return result
+  if (!stroked) return { area: EMPTY_PATH, bends: null, spots: [] }
+  const beside = besideNarrow(line, style.width / 2)
+  const isWhole = coversAll(kit, stroked, beside)
+  const area = pathOf(kit, stroked, style.width / FINEST)
+  stroked.delete()
+  if (isWhole) return { area, bends: null, spots: beside }
+  const middles = contoursOf(line).flatMap(({ curves }) => curves.map((curve) => curveAt(curve, 0.5)))
+  return { area, bends: besideBends(line, style.width / 2), spots: [...beside, ...middles] }
 }
 
 /** Without dashes. */

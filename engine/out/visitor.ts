@@ -4,8 +4,7 @@ import type { PathData } from '../../src/shared/look/path.ts'
 import { Pen, pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import type { Effect, Paint, Vector } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsChildren, paintsItself, placeWithin } from '../doc/layers.ts'
-import { leavesHole } from '../geom/bends.ts'
-import { type LineStyle, lineArea } from '../geom/ops.ts'
+import { type LineStyle, leavesHole, lineArea } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
@@ -416,7 +415,7 @@ export class Visitor {
     for (const { path, line } of strokePieces(layer, under)) {
       if (!line) this.areas(layer, m, free(path), paints)
       // whoever draws the file would leave the same hole as the drawing library
-      else if (scale === null || leavesHole(path, line))
+      else if (scale === null || leavesHole(kit(), path, line))
         this.areas(layer, m, free(lineArea(kit(), path, line, 10)), paints)
       else {
         const plain = path === outline(layer).line ? plainShape(layer) : null
@@ -443,7 +442,7 @@ export class Visitor {
     // The room between two long ellipses isn't equally wide all round, as a line is.
     if (shape.oval && !movedCentreLine(layer)) return false
     const line = pieces[0].kept?.style ?? { width: layer.get('strokeWeight') * 2 }
-    if (leavesHole(shape.line, line)) return false
+    if (leavesHole(kit(), shape.line, line)) return false
     const edge = transformPath(shape.fill, m)
     const drawn = drawnBounds(layer)
     const { x, y, width, height } = boundsOf(m, drawn.x - 1, drawn.y - 1, drawn.width + 2, drawn.height + 2)

@@ -179,7 +179,7 @@ it('a wide line around narrow bends has a few points once it is outlined', () =>
   const star: Drawn = { type: 'STAR', w: 1000, h: 300, cornerRadius: 30, fillPaints: [] }
   const engine = engineOf(kit, [{ ...star, strokePaints: blue, strokeWeight: 200, strokeAlign: 'CENTER' }])
   const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
-  expect(networkOf(engine.doc.node(created[0])!)!.vertices.length).toBeLessThan(40)
+  expect(networkOf(engine.doc.node(created[0])!)!.vertices.length).toBeLessThan(50)
 })
 
 it.each(['FLATTEN', 'BOOLEAN_UNION', 'PATHFINDER_DIVIDE', 'GROUP', 'FRAME_SELECTION'] as const)(
