@@ -53,10 +53,13 @@ function wordsIn(page: string): Word[] {
     const box = { x: +left!, y: +top!, width: +right! - +left!, height: +bottom! - +top! }
     // a word of several fonts comes in pieces that touch, or nearly: equal letters share one width
     const before = words.at(-1)
+    const near = 0.5 + box.height * 0.05
     if (
       before &&
-      Math.abs(before.box.x + before.box.width - box.x) < 0.5 + box.height * 0.05 &&
-      Math.abs(before.box.y + before.box.height - box.y - box.height) < 0.5
+      Math.abs(before.box.y + before.box.height - box.y - box.height) < 0.5 &&
+      // upside down, words go on at the left
+      (Math.abs(before.box.x + before.box.width - box.x) < near ||
+        Math.abs(box.x + box.width - before.box.x) < near)
     )
       Object.assign(before, { says: before.says + says, box: union(before.box, box) })
     else words.push({ says, box })
