@@ -865,17 +865,29 @@ test('matching layers are found in other screens of a section and in the variant
 })
 
 test('undoing shows where it was, but only to who sees nothing else', () => {
-  const place = (x: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 } })
+  const box = (x: number, width: number) => ({
+    type: 'FRAME',
+    transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 },
+    size: { x: width, y: 100 },
+  })
   const engine = testEngine(
-    documentOf(layer('1:1', '0:1', '!'), layer('1:2', '0:1', '"', { ...place(2000), size: { x: 9, y: 9 } })),
+    documentOf(layer('1:1', '0:1', '!', box(0, 700)), layer('1:2', '0:1', '"', box(2000, 9))),
   )
   engine.setViewport(800, 600, 1, 800, 600)
-  const undoneFrom = (x: number) => {
+  const undoneFrom = (x: number, change: () => void) => {
+    engine.setCamera({ x: 0, y: 0, zoom: 1 })
     engine.setSelection(['1:1'])
-    engine.setProps(['1:1'], { opacity: 0.5 })
-    engine.setCamera({ x: -x, y: 0, zoom: 1 })
+    const copy = engine.encodeSelectionKiwi()!
+    change()
+    if (x) engine.setCamera({ x: -x, y: 0, zoom: 1 })
+    if (x > 9000) engine.pasteKiwi(copy)
     engine.undo()
     return engine.getCamera().x
   }
-  expect([1900, 5000].map(undoneFrom)).toEqual([-1900, 48])
+  const fade = () => void engine.setProps(['1:1'], { opacity: Math.random() })
+  expect([1900, 5000].map((x) => undoneFrom(x, fade))).toEqual([-1900, 48])
+  // the view went along with a copy, which is gone
+  expect(undoneFrom(0, () => void engine.command('DUPLICATE'))).toBe(48)
+  // who takes back what they put at an empty place goes on there
+  expect(undoneFrom(9500, () => {})).toBe(-9500)
 })

@@ -1,8 +1,8 @@
 import { union } from '../../src/shared/geometry/matrix.ts'
-import { layerBox } from '../doc/layers.ts'
+import { layerBox, storedAround } from '../doc/layers.ts'
 import { E_INVALID, E_READONLY } from '../engine.ts'
 import type { Command } from '../hooks.ts'
-import { keepInView, seenPart } from '../input/camera.ts'
+import { keepInView, seenPart, wentAlong } from '../input/camera.ts'
 import { type EngineInstance, Failed } from '../instance.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/text-edit.ts'
@@ -20,14 +20,19 @@ function takeBack(it: EngineInstance, redo: boolean) {
   // a new text without its letters is nothing that anybody could see: beside its caret, both come and go at once
   const { undoLabel, redoLabel } = it.steps.undoState()
   if (!it.mode?.typing && undoLabel === NEW_TEXT && redoLabel === TYPED) it.steps.undo(0, redo)
-  leaveEmptyView(it)
+  leaveEmptyView(it, redo)
 }
 
-/** The view had gone along with a copy, and that is gone: nobody is left before a page on which nothing shows. */
-function leaveEmptyView(it: EngineInstance) {
+/**
+ * Nobody is left before a page on which nothing shows: what was taken back lies elsewhere, or the view had gone along with a
+ * copy that is gone. Who drew something at an empty place, and takes that back, means to go on there.
+ */
+function leaveEmptyView(it: EngineInstance, redo: boolean) {
   const { shownPage, selected } = it
   if (!shownPage || !selected.length || sceneOf(it, shownPage).countWithin(seenPart(it), 1)) return
-  keepInView(it, selected.map((layer) => layerBox(layer)).reduce(union))
+  const edits = it.steps.history(!redo).at(-1)?.edits.unpack()
+  const isMeant = wentAlong(it) || selected.some((layer) => edits?.has(storedAround(layer).key))
+  if (isMeant) keepInView(it, selected.map((layer) => layerBox(layer)).reduce(union))
 }
 
 export const historyCommands: Record<string, Command> = {

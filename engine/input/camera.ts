@@ -102,6 +102,16 @@ export function resizeView(it: EngineInstance, isSize: boolean, change: () => vo
 /** A hand is on the canvas: a panel that its press opens no longer belongs to the resize, and moves nothing. */
 export const endResize = (it: EngineInstance) => middles.delete(it)
 
+/** Where the view went by itself to show something. */
+const went = new WeakMap<EngineInstance, Camera>()
+
+/** Whether nobody has moved the view since it went along with what was made. */
+export function wentAlong(it: EngineInstance): boolean {
+  const to = went.get(it)
+  const { x, y, zoom } = it.glide?.to ?? it.camera
+  return x === to?.x && y === to.y && zoom === to.zoom
+}
+
 /** Moves the view as little as it takes to show a box; one that is larger than the free part only has to meet it. */
 export function keepInView(it: EngineInstance, box: Box) {
   // without a size nothing is in view, and nobody's view follows what a program makes
@@ -119,6 +129,7 @@ export function keepInView(it: EngineInstance, box: Box) {
   const dy = shift(box.y * zoom + y, box.height * zoom, free.y, free.height - it.bottomBar)
   if (!dx && !dy) return
   const to = { x: x + dx, y: y + dy, zoom }
+  went.set(it, to)
   if (!it.canvas) return it.setCamera(to)
   it.glide = new Glide(it, to)
   it.redraw()
