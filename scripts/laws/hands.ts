@@ -64,8 +64,10 @@ export class Hands {
       if (isOnKeys(letter)) this.press(letter)
       else this.insert(letter)
   }
-  /** As an input method does. */
+  /** As an input method does, which shows what it takes the keys for. */
   insert(text: string) {
+    const selection = { selectionStart: text.length, selectionEnd: text.length }
+    this.#sent.push(this.session.send('Input.imeSetComposition', { text, ...selection }))
     this.#sent.push(this.session.send('Input.insertText', { text }))
   }
   click(at: Point, times = 1) {

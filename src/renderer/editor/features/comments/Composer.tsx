@@ -36,6 +36,7 @@ import {
   dropText,
   insertText,
   listLines,
+  makeRoom,
   mentionChip,
   pasteText,
   replaceItems,
@@ -318,6 +319,7 @@ export function Composer({
             selectAsThen(currentTarget, (nativeEvent as InputEvent).inputType)
             refresh()
           }}
+          onCompositionStart={({ currentTarget }) => makeRoom(currentTarget)}
           // the page tells of a moved caret only later
           onBlur={noteCaret}
           onKeyDown={onKeyDown}

@@ -5,7 +5,7 @@ import {
   type MessageSegment,
 } from '../../../../shared/comments/records.ts'
 import type { ListCommand } from '../../../design/index.ts'
-import { fillField, keepLooks } from './field.ts'
+import { fillField, keepLooks, namesIn } from './field.ts'
 import {
   between,
   isBefore,
@@ -176,6 +176,13 @@ export function replaceItems(field: HTMLElement, text: string): boolean {
   const made = writeLines(lines, from, to, typedAt(lines, from, text))
   rewrite(field, made.lines, [made.caret, made.caret])
   return true
+}
+
+/** Input methods can't write over names, and beside what the browser leaves of items their letters get mixed up. */
+export function makeRoom(field: HTMLElement): void {
+  const selection = getSelection()!
+  if (selection.isCollapsed || replaceItems(field, '')) return
+  if (namesIn(field).some((name) => selection.containsNode(name, true))) document.execCommand('delete')
 }
 
 /**
