@@ -310,6 +310,7 @@ test('a refused upload is tried again when its file is next opened, and not befo
   const there = start({ installationId: 'installation-1234', links }, SERVICE)
   await there.links.setSession(SESSION)
   await vi.waitFor(() => expect(there.links.live('plan')?.refused).toBe(true))
+  there.links.hurry()
   expect(there.disk.uploads).toBe(1)
   there.links.join('plan')
   expect(there.disk.uploads).toBe(2)

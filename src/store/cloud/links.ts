@@ -591,7 +591,12 @@ export class CloudLinks {
 
   /** The network is back: no file waits for its next try. */
   hurry(): void {
-    for (const [fileKey, { connection }] of [...this.#live]) if (connection !== 'live') this.rejoin(fileKey)
+    for (const [fileKey, link] of [...this.#live]) {
+      if (link.connection === 'live') continue
+      // its first content is on its way, or was refused: it would only be sent once more
+      if (this.record(fileKey)?.pendingUpload) link.hurry()
+      else this.rejoin(fileKey)
+    }
   }
 
   /** The network is another one: what looks connected isn't. */
