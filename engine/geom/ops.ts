@@ -210,7 +210,7 @@ interface RoughBox {
 }
 
 /** Holds a closed contour, its handles too. */
-function roughBox({ curves }: Contour): RoughBox {
+export function roughBox({ curves }: Contour): RoughBox {
   const b = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity }
   for (const k of curves) {
     b.x0 = Math.min(b.x0, k.x0, k.x1, k.x2)
@@ -221,7 +221,7 @@ function roughBox({ curves }: Contour): RoughBox {
   return b
 }
 
-const isIn = ({ x0, y0, x1, y1 }: RoughBox, x: number, y: number): boolean =>
+export const isIn = ({ x0, y0, x1, y1 }: RoughBox, x: number, y: number): boolean =>
   x >= x0 && x <= x1 && y >= y0 && y <= y1
 
 /** Whether a contour goes round a point. */

@@ -64,6 +64,21 @@ test.each<[string, Loop[]]>([
       ].reverse() as Loop,
     ],
   ],
+  [
+    'two triangles that mirror each other',
+    [
+      [
+        [0, 0],
+        [50, 50],
+        [0, 100],
+      ],
+      [
+        [100, 0],
+        [50, 50],
+        [100, 100],
+      ],
+    ],
+  ],
 ])('%s leave no hole where another area of their path lies on them', (_, loops) => {
   const net = emptyNetwork()
   const addArea = (...areas: Loop[]) => {

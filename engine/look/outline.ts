@@ -22,7 +22,7 @@ import {
   signedArea,
   turnsOnce,
 } from '../geom/contour.ts'
-import { combined, holds, united } from '../geom/ops.ts'
+import { combined, holds, isIn, roughBox, united } from '../geom/ops.ts'
 import {
   arcPath,
   boxPath,
@@ -310,12 +310,16 @@ function joinedAreas(paths: PathData[]): PathData {
 function turnedRight(path: PathData): PathData {
   const contours = contoursOf(path)
   const areas = contours.map(signedArea)
-  const way = Math.sign(areas.reduce((sum, area) => sum + area, 0))
+  // two that mirror each other come to nothing, and run both ways
+  const way = Math.sign(areas.reduce((sum, area) => sum + area, 0)) || 1
   const [holes, others] = [true, false].map((isHole) =>
     contours.filter((_, i) => areas[i] * way < 0 === isHole),
   )
+  // maps have thousands of islands and lakes
+  const around = others.map((each) => ({ each, box: roughBox(each) }))
   const runsOneWay =
-    contours.every(turnsOnce) && holes.every((hole) => others.some((each) => lies(hole, each)))
+    contours.every(turnsOnce) &&
+    holes.every((hole) => around.some(({ each, box }) => isIn(box, hole.x, hole.y) && lies(hole, each)))
   const whole = !runsOneWay && kitLoaded() && united(kit(), [path])
   if (whole) return whole
   return way < 0 ? contourPath(contours.map(reversedContour), path.evenOdd) : path
