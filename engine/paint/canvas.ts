@@ -331,7 +331,9 @@ export class CanvasPainter implements CanvasView {
       this.#drawPixels(canvas, page, box, it.view.pixelPreview)
     else if (few && !(keeps && (rests || this.#gradual))) {
       canvas.clear(pageColor(page, it.theme))
-      this.painter.paint(canvas, page, box, matrixOf(view))
+      // as tiles are painted, so that round edges are the same; blurs of what lies under them read what the library drew
+      const room = blurs?.length ? null : this.#memoryOf({ x: 0, y: 0, width, height })
+      this.painter.paint(canvas, page, box, matrixOf(view), 0, Number.POSITIVE_INFINITY, room)
       this.#direct = performance.now() - start
       // what lies beyond the canvas is missing in blurs at its edge
       if (keeps && blurs!.some((blur) => !contains(box, grown(blur.box, blur.reach))))

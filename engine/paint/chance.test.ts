@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, page } from '../fixture.ts'
 import { hunt, shrink } from './chance/hunt.ts'
-import { type Call, faultOf, PICTURE } from './chance/play.ts'
+import { type Call, difference, faultOf, open, PICTURE } from './chance/play.ts'
 import { startStage } from './chance/stage.ts'
 
 beforeAll(startStage)
@@ -214,6 +214,13 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
   ],
 ])('%s', (_, layers, ...steps) => {
   expect(faultOf({ layers: documentOf(...layers).nodeChanges, steps })?.what).toBeUndefined()
+})
+
+test('round edges are smoothed in a first frame as in all others', () => {
+  const ellipse = box('1:1', '0:1', 245, 78, { type: 'ELLIPSE', size: { x: 73, y: 85 } })
+  const stage = open({ layers: documentOf(ellipse).nodeChanges, steps: [] })
+  expect(difference(stage.rested(), stage.rested(), stage.it.seen)).toBeNull()
+  stage.end()
 })
 
 test('steps that each change most of the view, without a frame between them, and what follows', () => {
