@@ -888,6 +888,8 @@ test('undoing shows where it was, but only to who sees nothing else', () => {
   expect([1900, 5000].map((x) => undoneFrom(x, fade))).toEqual([-1900, 48])
   // the view went along with a copy, which is gone
   expect(undoneFrom(0, () => void engine.command('DUPLICATE'))).toBe(48)
-  // who takes back what they put at an empty place goes on there
-  expect(undoneFrom(9500, () => {})).toBe(-9500)
+  // who takes back what they put at an empty place goes on there, and then sees what they take back elsewhere
+  expect(undoneFrom(9500, fade)).toBe(-9500)
+  engine.undo()
+  expect(engine.getCamera().x).toBe(48)
 })

@@ -16,23 +16,27 @@ function takeBack(it: EngineInstance, redo: boolean) {
   const { canUndo, canRedo } = it.undoState()
   if (it.readOnly && !(redo ? canRedo : canUndo)) throw new Failed(E_READONLY)
   const { mode } = it
+  const wasEmpty = showsNothing(it)
   if (!(mode instanceof TextEdit ? mode.undo(redo) : it.steps.undo(0, redo))) throw new Failed(E_INVALID)
   // a new text without its letters is nothing that anybody could see: beside its caret, both come and go at once
   const { undoLabel, redoLabel } = it.steps.undoState()
   if (!it.mode?.typing && undoLabel === NEW_TEXT && redoLabel === TYPED) it.steps.undo(0, redo)
-  leaveEmptyView(it, redo)
+  if (showsNothing(it)) leaveEmptyView(it, redo, wasEmpty)
 }
+
+const showsNothing = (it: EngineInstance) =>
+  !!it.shownPage && sceneOf(it, it.shownPage).countWithin(seenPart(it), 1) === 0
 
 /**
  * Nobody is left before a page on which nothing shows: what was taken back lies elsewhere, or the view had gone along with a
  * copy that is gone. Who drew something at an empty place, and takes that back, means to go on there.
  */
-function leaveEmptyView(it: EngineInstance, redo: boolean) {
-  const { shownPage, selected } = it
-  if (!shownPage || !selected.length || sceneOf(it, shownPage).countWithin(seenPart(it), 1)) return
+function leaveEmptyView(it: EngineInstance, redo: boolean, wasEmpty: boolean) {
+  const { selected } = it
+  if (selected.length === 0) return
   const edits = it.steps.history(!redo).at(-1)?.edits.unpack()
-  const isMeant = wentAlong(it) || selected.some((layer) => edits?.has(storedAround(layer).key))
-  if (isMeant) keepInView(it, selected.map((layer) => layerBox(layer)).reduce(union))
+  if (wasEmpty || wentAlong(it) || selected.some((layer) => edits?.has(storedAround(layer).key)))
+    keepInView(it, selected.map((layer) => layerBox(layer)).reduce(union))
 }
 
 export const historyCommands: Record<string, Command> = {
