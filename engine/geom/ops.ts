@@ -283,8 +283,11 @@ export interface LineStyle {
  */
 const FINEST = 1000
 
-/** So wide the library joins a line with its bends best: of small areas it loses parts. */
-const SOUND = 64
+/**
+ * So wide the library joins a line with its bends best: of small areas it loses parts. Now and then it gives up or loses one
+ * anyway, and at another size it doesn't.
+ */
+const SOUND = [64, 48, 80, 36]
 
 /**
  * The area that a line covers, to be cut, joined or kept. `precision` 1 is enough for the screen, kept outlines take 10.
@@ -293,16 +296,23 @@ export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, preci
   const { area, bends, spots } = strokedParts(kit, path, style, precision)
   if (!bends) return area
   const all = joinPaths([area, bends, bends])
-  const scale = 2 ** Math.round(Math.log2(SOUND / style.width))
+  // nobody sees that an outline lies so far off
+  const stray = Math.max(Math.min(0.05, style.width / 100), style.width / 1000)
+  for (const width of SOUND) {
+    const joined = joinedAt(kit, area, bends, width / style.width)
+    const whole = joined && withFewerPoints(joined, stray)
+    if (whole && coversSame(kit, whole, all, spots)) return whole
+  }
+  return all
+}
+
+/** A line and its bends as one area, joined at another size. */
+function joinedAt(kit: CanvasKit, area: PathData, bends: PathData, scale: number): PathData | null {
   const sized = (each: PathData, by: number) => ({ ...each, points: each.points.map((v) => v * by) })
   // with all of it filled once nothing is left for bends to cancel, and the library joins them in a moment
   const filled = simplified(kit, sized(area, scale))
   const joined = filled && simplified(kit, rounded(joinPaths([clockwise(filled), sized(bends, scale)])))
-  if (!joined) return all
-  // nobody sees that an outline lies so far off
-  const stray = Math.max(Math.min(0.05, style.width / 100), style.width / 1000)
-  const whole = withFewerPoints(sized(clockwise(joined), 1 / scale), stray)
-  return coversSame(kit, whole, all, spots) ? whole : all
+  return joined && sized(clockwise(joined), 1 / scale)
 }
 
 /** Now and then the library loses a part of what it joins. */

@@ -632,6 +632,14 @@ describe('the path tool', () => {
     expect(reds).toEqual([0, 36])
   })
 
+  it('moves the edge of a star with round corners far out', () => {
+    const star = { type: 'STAR', w: 90, h: 30, count: 12, starInnerScale: 0.38, cornerRadius: 10 } as const
+    const engine = engineOf(kit, [{ ...star, x: 50, y: 80, fillPaints: red }])
+    runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'], offset: 39, join: 'ROUND' })
+    const { x, y } = engine.doc.node('1:10')!.laid.size
+    expect([Math.round(x), Math.round(y)]).toEqual([141, 101])
+  })
+
   it('stays when it is chosen again, and gives way to the other one with what it did', () => {
     const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
     const choose = (name: 'VECTOR_OFFSET' | 'VECTOR_SIMPLIFY') =>
