@@ -216,3 +216,47 @@ it('has each draft once that came after the backup which is copied over it', asy
   await there.api.files.open(theirs, { mode: 'edit' })
   await expect.poll(() => there.layers(theirs)).toEqual(['Circle', 'Next'])
 })
+
+it('goes on with a branch that came after the backup which is copied over it', async () => {
+  const ada = await newcomer(cloud)
+  const here = await start()
+  await here.signIn(await ada.login())
+  const { fileKey: plan } = await here.api.workspace.createFile({ name: 'Plan' })
+  await inStep(here, plan)
+  const folder = await here.quit()
+  const backup = await copyOf(folder)
+
+  const since = await start(folder)
+  await since.signIn(await ada.login())
+  await inStep(since, plan)
+  const { branchFileKey: branch } = await since.api.branches.create(plan, 'Try')
+  await since.draw(branch, 'Circle')
+  await inStep(since, branch)
+  await since.quit()
+
+  await new Promise((resolve) => setTimeout(resolve, 1100))
+  await cp(backup, folder, { recursive: true, preserveTimestamps: true })
+  const restored = await start(folder)
+  await restored.api.branches.list(plan, 'active')
+  await restored.draw(branch, 'Offline')
+  await restored.signIn(await ada.login())
+  await inStep(restored, branch)
+  await restored.draw(branch, 'Next')
+  await inStep(restored, branch)
+  const there = await start()
+  await there.signIn(await ada.login())
+  const theirPlan = there.file('Plan')!.fileKey
+  await there.api.files.open(theirPlan, { mode: 'view' })
+  for (const [on, main] of [
+    [restored, plan],
+    [there, theirPlan],
+  ] as const) {
+    const files = await on.api.workspace.listFiles({ in: 'drafts' })
+    expect(files.map(({ name }) => name)).toEqual(['Plan'])
+    const [listed, ...others] = await on.api.branches.list(main, 'active')
+    expect(others).toEqual([])
+    const { fileKey } = await on.api.multiplayer.openShared(listed!.branchKey!)
+    expect(fileKey === branch).toBe(on === restored)
+    await expect.poll(() => on.layers(fileKey)).toEqual(['Circle', 'Offline', 'Next'])
+  }
+})

@@ -20,6 +20,8 @@ export interface RemoteBranches {
   /** The same: a branch that was made elsewhere is open here. Until then its copy is an ordinary file. */
   joined: ((branch: JoinedBranch) => Promise<void>) | null
   isShared(fileKey: string): boolean
+  /** A branch of this computer goes on in its room, of which a backup that came here may know nothing. */
+  linkAgain(branch: BranchRecord): Promise<void>
   /** This computer's copy of a room's file. */
   copyOf(roomKey: string): string | null
   /** The last frame of its room that a copy holds. */

@@ -32,14 +32,28 @@ type Final = Awaited<ReturnType<Previews['final']>>
 
 /** Branches of shared files: their records, merges and updates are the service's, this computer has copies. */
 export class SharedBranches {
+  /** Before that nobody looks for a branch's copy. */
+  readonly #linked: Promise<void>
+
   constructor(
     readonly remote: RemoteBranches,
     private readonly host: BranchHost,
     private readonly shelf: BranchShelf,
     private readonly previews: Previews,
-  ) {}
+  ) {
+    this.#linked = this.#linkAgain()
+  }
 
   // ---------------------------------------------------------------- copies and their rooms
+
+  async #linkAgain(): Promise<void> {
+    const { host, remote, shelf } = this
+    await shelf.load()
+    for (const record of shelf.all())
+      await remote
+        .linkAgain(record)
+        .catch((error) => host.log('warn', `branch ${record.branchFileKey} has no room`, error))
+  }
 
   /** Lets go of the one that was reached when the other wasn't. */
   async #catchUp({ mainFileKey, branchFileKey }: BranchRecord, patience: number): Promise<() => void> {
@@ -124,6 +138,7 @@ export class SharedBranches {
 
   async list(mainFileKey: string, tab: BranchTab): Promise<BranchRecord[]> {
     const { host, remote, shelf } = this
+    await this.#linked
     const rows = await remote.list(mainFileKey, tab)
     for (const { branch, branchFileKey } of rows) {
       if (!branchFileKey || !host.getMeta(branchFileKey)) continue

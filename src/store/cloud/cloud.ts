@@ -197,10 +197,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
     turnInto: (fileKey, message, batchSeq) => turnInto(journals, fileKey, message, batchSeq),
     headSeq: (fileKey) => personal.headSeq(fileKey),
     headTable: (fileKey) => place.headTable(fileKey),
-    hasOwn: (fileKey, after) =>
+    ownAfter: (fileKey, after) =>
       keptAfter(journals, fileKey, after).then(
-        ({ own }) => own.length > 0,
-        () => true,
+        ({ own }) => own.map(({ message }) => message),
+        () => null,
       ),
     name,
     kept(fileKey) {
@@ -263,6 +263,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
       const place = placeOf(ws.files.get(fileKey) ?? {})
       return place?.remote && place.uid === links.userId ? place.key : null
     },
+    ownerOf: (fileKey) => personal.ownerOf(fileKey),
+    headSeq: (fileKey) => personal.headSeq(fileKey),
     sendImages: (fileKey, ids) => owed.send(fileKey, ids),
     content,
     pack: (message) => place.pack(message),

@@ -1,6 +1,6 @@
 import { diffTables, NodeTable } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import type { Message } from '../../../shared/schema/index.ts'
+import { decodeMessage, type Message } from '../../../shared/schema/index.ts'
 import {
   type EditorType,
   type FileMeta,
@@ -45,8 +45,8 @@ export interface CopiesHost {
   turnInto(fileKey: string, message: Message, seq: number): Promise<void>
   headSeq(fileKey: string): Promise<number>
   headTable(fileKey: string): Promise<NodeTable>
-  /** Whether a file has work of its own after an entry of its journal; true where the journal can't tell. */
-  hasOwn(fileKey: string, after: number): Promise<boolean>
+  /** What was done here to a file after an entry of its journal; null where the journal can't tell. */
+  ownAfter(fileKey: string, after: number): Promise<Uint8Array[] | null>
   /** Null for a file that isn't here any more. */
   name(fileKey: string): string | null
   /** What a fresh copy of a file takes over from the old one's record. */
@@ -236,7 +236,7 @@ export class Copies {
       // whoever was away for weeks would find a second copy of every file, and who may not copy it would get one
       const isViewer = record.role === 'viewer'
       const isBehind = why === 'too-old' || (why === 'parted' && isViewer)
-      const hasNothing = isBehind && !(await host.hasOwn(fileKey, record.acked))
+      const hasNothing = isBehind && (await host.ownAfter(fileKey, record.acked))?.length === 0
       if (hasNothing && (await this.refill(fileKey, { isViewer }))) return
       await this.#make(fresh, record.key, host.kept(fileKey), record, fileKey)
     } catch (error) {
@@ -254,17 +254,23 @@ export class Copies {
 
   /**
    * A file that should go into its room, which has it already: a backup of this computer knows nothing of their link. False
-   * where the two differ.
+   * where the two differ by more than what was drawn here since.
    */
   async #goOn(fileKey: string, record: LinkRecord): Promise<boolean> {
     const { links, host } = this
     // first: what is drawn from now on has yet to go there
-    const acked = await host.headSeq(fileKey)
+    let acked = await host.headSeq(fileKey)
     const { seq, document, uid } = await this.#read(record.key)
     const table = NodeTable.fromMessage(document)
     const since = await applyFrames(links, record.key, table, seq)
-    const change = diffTables(await host.headTable(fileKey), table)
-    if (change.nodeChanges?.length || links.record(fileKey) !== record) return false
+    const here = await host.headTable(fileKey)
+    const differs = () => Boolean(diffTables(here, table).nodeChanges?.length)
+    if (differs()) {
+      ;({ acked } = record)
+      for (const message of (await host.ownAfter(fileKey, acked)) ?? []) table.apply(decodeMessage(message))
+      if (differs()) return false
+    }
+    if (links.record(fileKey) !== record) return false
     const { copy: _, texts: _1, pendingUpload: _2, sent: _3, ...kept } = record
     await links.link(fileKey, { ...kept, since, acked, uid })
     await host.follow(fileKey, document)
