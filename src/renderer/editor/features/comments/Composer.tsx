@@ -34,6 +34,7 @@ import { segmentsOf, type Written } from './view.ts'
 import {
   breakLine,
   dropText,
+  forgetSelected,
   insertText,
   listLines,
   makeRoom,
@@ -156,6 +157,7 @@ export function Composer({
   useEffect(() => {
     const element = field.current!
     const write = (event: InputEvent) => {
+      if (!event.inputType.startsWith('history')) forgetSelected(element)
       const isDeleted = event.inputType.startsWith('delete')
       if (getSelection()?.isCollapsed || !(isDeleted || event.inputType === 'insertText')) return
       if (replaceItems(element, event.data ?? '')) event.preventDefault()

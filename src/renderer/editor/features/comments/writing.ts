@@ -88,6 +88,11 @@ function step(field: Element, change: () => void): void {
   steps.historyRedo.set(field.innerHTML, read(field).selected)
 }
 
+/** Before letters are typed: undoing them the browser selects what was. */
+export function forgetSelected(field: Element): void {
+  selectedIn.get(field)?.historyUndo.delete(field.innerHTML)
+}
+
 /** After the browser undid something, or did it again. */
 export function selectAsThen(field: Element, inputType: string): void {
   if (inputType !== 'historyUndo' && inputType !== 'historyRedo') return
@@ -153,11 +158,10 @@ export function breakLine(field: HTMLElement): void {
 
 /** As if it were typed. Lines stay lines. */
 export function insertText(field: HTMLElement, text: string): void {
-  if (replaceItems(field, text)) return
-  text.split(LINE_BREAK).forEach((line, at) => {
-    if (at > 0) document.execCommand('insertLineBreak')
-    if (line) document.execCommand('insertText', false, line)
-  })
+  if (!text || replaceItems(field, text)) return
+  step(field, () =>
+    document.execCommand(LINE_BREAK.test(text) ? 'insertLineBreak' : 'insertText', false, text),
+  )
 }
 
 /**
@@ -170,7 +174,8 @@ export function replaceItems(field: HTMLElement, text: string): boolean {
   const hasItem = lines.slice(from.line, to.line + 1).some(({ list }) => list)
   const next = parted(lines[to.line]!, to.letter)[1][0]
   const isLeft = LINE_BREAK.test(text)
-    ? hasItem || (next && isMentionSegment(next))
+    ? // line by line a long text would take seconds
+      text.length > 1 || hasItem || (next && isMentionSegment(next))
     : hasItem && from.line < to.line
   if (!isLeft) return false
   const made = writeLines(lines, from, to, typedAt(lines, from, text))
