@@ -11,6 +11,8 @@ const PINCH_RATE = Math.LN2 / 50
 const MOST_STEP = 40
 /** For a wheel whose notches all report the same, however slowly it turns: three of them double the size. */
 const NOTCH_STEP = 16
+/** What such a notch reports. A busy page gets several in one. */
+const NOTCH = 120
 const MARGIN = 48
 /** Above a bar there is room for the selection's size. */
 const BAR_MARGIN = 32
@@ -45,7 +47,7 @@ export function wheel(
   const notch = isMouse || (!dx && Math.abs(dy) >= 50 && Number.isInteger(dy))
   if (flags & WHEEL_PINCH || (view.scrollWheelZoom && notch)) {
     // one notch with Control held must not jump to four times the size; fingers zoom exactly as far as they move
-    const most = isMouse ? MOST_STEP : NOTCH_STEP
+    const most = isMouse ? MOST_STEP : NOTCH_STEP * Math.max(1, Math.round(Math.abs(dy) / NOTCH))
     const held = notch ? Math.max(-most, Math.min(most, dy)) : dy
     const step = held * (view.invertZoom ? -1 : 1)
     return zoomAbout(it, x, y, camera.zoom * Math.exp(-step * PINCH_RATE))
