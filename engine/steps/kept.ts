@@ -199,6 +199,14 @@ export class KeptEdits {
     return new KeptEdits(this.whole, rows, this.numbers, this.plain)
   }
 
+  /** Whether it changed one of these layers. */
+  touches(keys: ReadonlySet<GuidText>): boolean {
+    for (const key of this.whole.keys()) if (keys.has(key as GuidText)) return true
+    const { rows } = this
+    for (let at = 0; at < rows.length; at += ROW) if (keys.has(guidKey(rows[at + GUID] as Guid))) return true
+    return false
+  }
+
   #placed: readonly Placed[] | undefined
   /** The layers that it gave another place among others, or put into something else. */
   get placed(): readonly Placed[] {

@@ -4,6 +4,7 @@ import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { Edits } from './change.ts'
+import { KeptEdits } from './kept.ts'
 import { followsLayout } from './others.ts'
 import type { Step } from './steps.ts'
 
@@ -84,21 +85,36 @@ export function writtenOver(doc: Doc, made: Edits, undone: Trace): Overruled[] {
 
 const idOf = (field: string) => MODEL.def('NodeChange').byName.get(field)!.value
 
-/** Where this person's values stand over some that a colleague has taken back, undo goes to what was before those. */
-export function passTakenBack(doc: Doc, steps: readonly Step[], { theirs = {}, ours = {} }: Overruled): void {
-  const { guid } = ours
-  const node = doc.node(guid)
-  if (!guid || !node || theirs.guid) return
-  for (const name of fieldsOfChange(theirs)) {
-    const field = name as keyof NodeChange
-    const own = steps.flatMap((step) => {
-      const sides = step.edits.sidesOf(guid, field)
-      return sides ? [{ step, ...sides }] : []
-    })
-    let at = own.length - 1
-    if (at < 0 || !sameValue(own[at]!.after, node.rec[field])) continue
-    while (at > 0 && sameValue(own[at]!.before, own[at - 1]!.after)) at--
-    const { step, before } = own[at]!
-    if (sameValue(before, ours[field])) step.edits = step.edits.withSide(guid, field, 'before', theirs[field])
-  }
+/**
+ * Where this person's values stand over some that a colleague has taken back, undo goes to what was before those. They may
+ * have done that to thousands of layers at once.
+ */
+export function passTakenBack(doc: Doc, history: readonly Step[], overruled: readonly Overruled[]): void {
+  const taken = overruled.flatMap(({ theirs = {}, ours = {} }) => {
+    const node = doc.node(ours.guid)
+    return node && !theirs.guid ? [{ node, theirs, ours }] : []
+  })
+  if (taken.length === 0) return
+  const keys = new Set(taken.map(({ node }) => node.key))
+  const steps = history.flatMap((step) =>
+    step.edits.touches(keys) ? [{ step, edits: step.edits.unpack(), isChanged: false }] : [],
+  )
+  for (const { node, theirs, ours } of taken)
+    for (const name of fieldsOfChange(theirs)) {
+      const field = name as keyof NodeChange
+      const own = steps.flatMap((each) => {
+        const { before, after, laid } = each.edits.get(node.key) ?? {}
+        if (!before || !after || !(field in before) || laid?.includes(field)) return []
+        return [{ each, before, after }]
+      })
+      let at = own.length - 1
+      if (at < 0 || !sameValue(own[at]!.after[field], node.rec[field])) continue
+      while (at > 0 && sameValue(own[at]!.before[field], own[at - 1]!.after[field])) at--
+      const { each, before } = own[at]!
+      if (!sameValue(before[field], ours[field])) continue
+      const edit = each.edits.get(node.key)!
+      each.edits.set(node.key, { ...edit, before: { ...before, [field]: theirs[field] } })
+      each.isChanged = true
+    }
+  for (const { step, edits, isChanged } of steps) if (isChanged) step.edits = new KeptEdits(edits)
 }

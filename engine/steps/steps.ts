@@ -511,8 +511,7 @@ export class Steps {
   /** Values that somebody undoes and others have written over since: those go back to what was before both. */
   #tell(left: Overruled[], history: number) {
     const { doc } = this.host
-    for (const [other, steps] of this.#undo)
-      if (other !== history) for (const each of left) passTakenBack(doc, steps, each)
+    for (const [other, steps] of this.#undo) if (other !== history) passTakenBack(doc, steps, left)
     const message = { sessionID: doc.sessionID, ackID: 0, nodeChanges: [], blobs: [], overruled: left }
     const told: Message = { type: 'NODE_CHANGES', ...message }
     this.host.committed({ kind: 'SYSTEM', label: '', actor: 0, message: told, refs: [] })
@@ -593,7 +592,7 @@ export class Steps {
 
   #keepOverruled(overruled: readonly Overruled[]) {
     const { doc } = this.host
-    for (const steps of this.#undo.values()) for (const each of overruled) passTakenBack(doc, steps, each)
+    for (const steps of this.#undo.values()) passTakenBack(doc, steps, overruled)
     const due = overruled.flatMap((each) =>
       [...new Set([...this.#undo.keys(), ...this.#redo.keys()])].flatMap((history) => {
         const [undo, redo] = [this.#undo.get(history) ?? [], this.#redo.get(history) ?? []]
