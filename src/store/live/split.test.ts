@@ -63,3 +63,15 @@ test('a group with very many layers that were moved with its corner goes out', (
 test('a value larger than a frame can not be split', () => {
   expect(splitChange(encodeMessage({ nodeChanges: [{ guid: id(1), name: long(2000) }] }), 1000)).toBeNull()
 })
+
+test('what somebody has taken back of many layers is told in parts', () => {
+  const overruled = Array.from({ length: 10 }, (_, i) => ({
+    theirs: { name: long(300) },
+    ours: { guid: id(i) },
+  }))
+  const parts = splitChange(encodeMessage({ nodeChanges: [], overruled }), 1000)!
+  for (const part of parts) expect(part.length).toBeLessThanOrEqual(1000)
+  expect(parts.flatMap((part) => decodeMessage(part).overruled)).toEqual(overruled)
+  // something has to come back from the room, or the change would wait for ever
+  expect(splitChange(encodeMessage({ overruled: overruled.slice(0, 1) }), 100)).toHaveLength(1)
+})

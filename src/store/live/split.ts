@@ -7,6 +7,7 @@ import {
   type Message,
   MODEL,
   type NodeChange,
+  type Overruled,
 } from '../../shared/schema/index.ts'
 
 /**
@@ -16,8 +17,18 @@ import {
 export function splitChange(bytes: Uint8Array, most: number): Uint8Array[] | null {
   if (bytes.length <= most) return [bytes]
   const message = decodeMessage(bytes)
+  if (!message.nodeChanges?.length) return told(message, message.overruled ?? [], most)
   const parts: Uint8Array[] = []
   return fill(message, message.nodeChanges ?? [], most, parts) ? parts : null
+}
+
+/** A message that changes nothing, and only tells what somebody has taken back: what no frame takes is left out. */
+function told(message: Message, overruled: Overruled[], most: number): Uint8Array[] {
+  const part = encodeMessage({ ...message, overruled })
+  if (part.length <= most || overruled.length === 0) return [part]
+  if (overruled.length === 1) return told(message, [], most)
+  const middle = overruled.length >> 1
+  return [overruled.slice(0, middle), overruled.slice(middle)].flatMap((half) => told(message, half, most))
 }
 
 function fill(message: Message, changes: NodeChange[], most: number, out: Uint8Array[]): boolean {
