@@ -163,42 +163,6 @@ export class KeptEdits {
     return true
   }
 
-  /** Where a layer's field lies in `rows`; -1 for one that isn't there. */
-  #rowOf(of: Guid, field: string): number {
-    const { rows } = this
-    for (let at = 0; at < rows.length; at += ROW) {
-      const guid = rows[at + GUID] as Guid
-      if (sameGuid(guid, of) && rows[at + FIELD] === field) return at
-    }
-    return -1
-  }
-
-  /** What a layer's field was before the step and after it; null where only layout wrote it, or nobody did. */
-  sidesOf(guid: Guid, field: string): { before: unknown; after: unknown } | null {
-    const { before, after, laid } = this.whole.get(guidKey(guid)) ?? {}
-    if (before && after && field in before && !laid?.includes(field))
-      return { before: valueIn(before, field), after: valueIn(after, field) }
-    const row = this.#rowOf(guid, field)
-    if (row < 0 || (this.rows[row + LAID] as string[] | undefined)?.includes(field)) return null
-    return { before: this.valueAt(row, BEFORE), after: this.valueAt(row, AFTER) }
-  }
-
-  /** The same step, as if it had found or left another value there. */
-  withSide(guid: Guid, field: string, side: 'before' | 'after', value: unknown): KeptEdits {
-    const key = guidKey(guid)
-    const edit = this.whole.get(key)
-    if (edit) {
-      return this.withWhole(
-        new Map(this.whole).set(key, { ...edit, [side]: { ...edit[side], [field]: value } }),
-      )
-    }
-    const rows = [...this.rows]
-    const row = this.#rowOf(guid, field)
-    rows[row + BEFORE] = side === 'before' ? value : this.valueAt(row, BEFORE)
-    rows[row + AFTER] = side === 'after' ? value : this.valueAt(row, AFTER)
-    return new KeptEdits(this.whole, rows, this.numbers, this.plain)
-  }
-
   /** Whether it changed one of these layers. */
   touches(keys: ReadonlySet<GuidText>): boolean {
     for (const key of this.whole.keys()) if (keys.has(key as GuidText)) return true

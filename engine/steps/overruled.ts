@@ -1,5 +1,11 @@
 import { fieldsOfChange, sameValue, standAlone } from '../../src/shared/document/index.ts'
-import { MODEL, type NodeChange, type Overruled } from '../../src/shared/schema/index.ts'
+import {
+  type GuidText,
+  guidKey,
+  MODEL,
+  type NodeChange,
+  type Overruled,
+} from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
@@ -8,50 +14,81 @@ import { KeptEdits } from './kept.ts'
 import { followsLayout } from './others.ts'
 import type { Step } from './steps.ts'
 
-/** The newest step that wrote a layer's field, and left it as `isMeant` says. */
-function newest(
-  steps: readonly Step[],
-  guid: NonNullable<NodeChange['guid']>,
-  field: string,
-  isMeant: (after: unknown) => boolean = () => true,
-): Step | undefined {
-  return steps.findLast(({ edits }) => {
-    const sides = edits.sidesOf(guid, field)
-    return !!sides && isMeant(sides.after)
-  })
+/** A step whose edits lie open, since thousands of them may have to be changed at once. */
+interface Opened {
+  step: Step
+  edits: Edits
+  isChanged: boolean
+}
+
+/** Those of a history's steps that changed one of these layers. */
+const open = (history: readonly Step[], keys: ReadonlySet<GuidText>): Opened[] =>
+  history.flatMap((step) =>
+    step.edits.touches(keys) ? [{ step, edits: step.edits.unpack(), isChanged: false }] : [],
+  )
+
+function close(steps: readonly Opened[]) {
+  for (const { step, edits, isChanged } of steps) if (isChanged) step.edits = new KeptEdits(edits)
+}
+
+/** What a layer's field was before a step and after it; null where only layout wrote it, or nobody did. */
+function sidesOf({ edits }: Opened, key: GuidText, field: keyof NodeChange) {
+  const { before, after, laid } = edits.get(key) ?? {}
+  const isOwn = before && after && field in before && !laid?.includes(field)
+  return isOwn ? { before: before[field] as unknown, after: after[field] as unknown } : null
+}
+
+/** As if the step had found or left another value there. */
+function setSide(step: Opened, key: GuidText, field: string, side: 'before' | 'after', value: unknown) {
+  const edit = step.edits.get(key)!
+  step.edits.set(key, { ...edit, [side]: { ...edit[side], [field]: value } })
+  step.isChanged = true
 }
 
 /**
- * A colleague gave a layer other values at the same moment as this person, whose own count: the step that gave those now
- * goes back to the colleague's. Answers the values that are due at once, since the person's are undone already.
+ * A colleague gave layers other values at the same moment as this person, whose own count: the steps that gave those now
+ * go back to the colleague's. Answers the values that are due at once, since the person's are undone already.
  */
 export function keepOverruled(
   doc: Doc,
   undo: readonly Step[],
   redo: readonly Step[],
-  { theirs = {}, ours }: Overruled,
-): [DocNode, Partial<NodeChange>] | null {
-  const { guid } = theirs
+  overruled: readonly Overruled[],
+): [DocNode, Partial<NodeChange>][] {
   // without a value of this person's it only tells where a layer was made, or that it was deleted there
-  if (!guid || !ours) return null
-  const node = doc.node(guid)
-  const due: Record<string, unknown> = {}
-  for (const name of fieldsOfChange(theirs)) {
-    const field = name as keyof NodeChange
-    const value = theirs[field]
-    const isNow = (after: unknown) => !!node && sameValue(after, node.rec[field])
-    const made = newest(undo, guid, field, (after) => sameValue(after, ours[field]))
-    const undone = made ? undefined : newest(redo, guid, field)
-    if (undone && isNow(undone.edits.sidesOf(guid, field)!.after)) {
-      undone.edits = undone.edits.withSide(guid, field, 'after', value)
-      due[field] = value
-      continue
+  const met = overruled.flatMap(({ theirs = {}, ours }) =>
+    theirs.guid && ours ? [{ key: guidKey(theirs.guid), theirs, ours }] : [],
+  )
+  if (met.length === 0) return []
+  const keys = new Set(met.map(({ key }) => key))
+  const [done, undone] = [open(undo, keys), open(redo, keys)]
+  const all = met.flatMap(({ key, theirs, ours }): [DocNode, Partial<NodeChange>][] => {
+    const node = doc.node(key)
+    const due: Record<string, unknown> = {}
+    for (const name of fieldsOfChange(theirs)) {
+      const field = name as keyof NodeChange
+      const value = theirs[field]
+      const newest = (steps: readonly Opened[], isMeant: (after: unknown) => boolean = () => true) =>
+        steps.findLast((step) => {
+          const sides = sidesOf(step, key, field)
+          return !!sides && isMeant(sides.after)
+        })
+      const isNow = (after: unknown) => !!node && sameValue(after, node.rec[field])
+      const made = newest(done, (after) => sameValue(after, ours[field]))
+      const back = made ? undefined : newest(undone)
+      if (back && isNow(sidesOf(back, key, field)!.after)) {
+        setSide(back, key, field, 'after', value)
+        due[field] = value
+        continue
+      }
+      // a run of steps in one only has the last of their values
+      const step = made ?? newest(done, isNow)
+      if (step) setSide(step, key, field, 'before', value)
     }
-    // a run of steps in one only has the last of their values
-    const step = made ?? newest(undo, guid, field, isNow)
-    if (step) step.edits = step.edits.withSide(guid, field, 'before', value)
-  }
-  return node && Object.keys(due).length > 0 ? [node, due as Partial<NodeChange>] : null
+    return node && Object.keys(due).length > 0 ? [[node, due as Partial<NodeChange>]] : []
+  })
+  close([...done, ...undone])
+  return all
 }
 
 /**
@@ -95,26 +132,19 @@ export function passTakenBack(doc: Doc, history: readonly Step[], overruled: rea
     return node && !theirs.guid ? [{ node, theirs, ours }] : []
   })
   if (taken.length === 0) return
-  const keys = new Set(taken.map(({ node }) => node.key))
-  const steps = history.flatMap((step) =>
-    step.edits.touches(keys) ? [{ step, edits: step.edits.unpack(), isChanged: false }] : [],
-  )
+  const steps = open(history, new Set(taken.map(({ node }) => node.key)))
   for (const { node, theirs, ours } of taken)
     for (const name of fieldsOfChange(theirs)) {
       const field = name as keyof NodeChange
-      const own = steps.flatMap((each) => {
-        const { before, after, laid } = each.edits.get(node.key) ?? {}
-        if (!before || !after || !(field in before) || laid?.includes(field)) return []
-        return [{ each, before, after }]
+      const own = steps.flatMap((step) => {
+        const sides = sidesOf(step, node.key, field)
+        return sides ? [{ step, ...sides }] : []
       })
       let at = own.length - 1
-      if (at < 0 || !sameValue(own[at]!.after[field], node.rec[field])) continue
-      while (at > 0 && sameValue(own[at]!.before[field], own[at - 1]!.after[field])) at--
-      const { each, before } = own[at]!
-      if (!sameValue(before[field], ours[field])) continue
-      const edit = each.edits.get(node.key)!
-      each.edits.set(node.key, { ...edit, before: { ...before, [field]: theirs[field] } })
-      each.isChanged = true
+      if (at < 0 || !sameValue(own[at]!.after, node.rec[field])) continue
+      while (at > 0 && sameValue(own[at]!.before, own[at - 1]!.after)) at--
+      const { step, before } = own[at]!
+      if (sameValue(before, ours[field])) setSide(step, node.key, field, 'before', theirs[field])
     }
-  for (const { step, edits, isChanged } of steps) if (isChanged) step.edits = new KeptEdits(edits)
+  close(steps)
 }

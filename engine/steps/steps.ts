@@ -593,12 +593,8 @@ export class Steps {
   #keepOverruled(overruled: readonly Overruled[]) {
     const { doc } = this.host
     for (const steps of this.#undo.values()) passTakenBack(doc, steps, overruled)
-    const due = overruled.flatMap((each) =>
-      [...new Set([...this.#undo.keys(), ...this.#redo.keys()])].flatMap((history) => {
-        const [undo, redo] = [this.#undo.get(history) ?? [], this.#redo.get(history) ?? []]
-        const back = keepOverruled(doc, undo, redo, each)
-        return back ? [back] : []
-      }),
+    const due = [...new Set([...this.#undo.keys(), ...this.#redo.keys()])].flatMap((history) =>
+      keepOverruled(doc, this.#undo.get(history) ?? [], this.#redo.get(history) ?? [], overruled),
     )
     if (due.length === 0) return
     this.run(
