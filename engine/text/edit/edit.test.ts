@@ -409,21 +409,23 @@ test('the name follows the words until somebody names the layer', () => {
   expect(engine.readNode('1:2')?.name).toBe('Mine')
 })
 
+/** Clicks with the text tool. */
+function click(engine: TestEngine, x: number, y: number) {
+  const tool = hooks.tools.TEXT?.(engine.it) as InputMode
+  engine.it.setMode(tool)
+  const at = { x, y, page: { x, y }, button: 0, clicks: 1 } as PointerInput
+  tool.pointer({ ...at, type: PointerType.DOWN })
+  tool.pointer({ ...at, type: PointerType.UP })
+}
+
 test('the text tool makes a text where one clicks; left empty it leaves no trace', () => {
   const engine = testEngine()
-  const click = (x: number, y: number) => {
-    const tool = hooks.tools.TEXT?.(engine.it) as InputMode
-    engine.it.setMode(tool)
-    const at = { x, y, page: { x, y }, button: 0, clicks: 1 } as PointerInput
-    tool.pointer({ ...at, type: PointerType.DOWN })
-    tool.pointer({ ...at, type: PointerType.UP })
-  }
-  click(100, 50)
+  click(engine, 100, 50)
   type(engine, 'Hi')
   const made = () => engine.readNodes(['0:1'], { subtree: true }).slice(1)
   expect(made()).toMatchObject([{ type: 'TEXT', name: 'Hi', textData: { characters: 'Hi' } }])
   engine.it.setMode(null)
-  click(300, 300)
+  click(engine, 300, 300)
   expect(made()).toHaveLength(2)
   engine.it.setMode(null)
   expect(made()).toHaveLength(1)
@@ -432,6 +434,30 @@ test('the text tool makes a text where one clicks; left empty it leaves no trace
   expect(made()).toHaveLength(0)
   engine.redo()
   expect(made()).toMatchObject([{ textData: { characters: 'Hi' } }])
+})
+
+test('words taken back or deleted before the text is left come back whole', () => {
+  const engine = testEngine()
+  const texts = () =>
+    engine.readNodes(['0:1'], { subtree: true }).flatMap(({ textData }) => textData?.characters ?? [])
+  click(engine, 100, 50)
+  type(engine, 'Precious')
+  press(engine, 'z', { primary: true })
+  engine.it.setMode(null)
+  expect(texts()).toEqual([])
+  engine.command('REDO')
+  expect(texts()).toEqual(['Precious'])
+
+  const [id] = engine.it.selection
+  engine.it.setMode(hooks.edit(engine.it, engine.it.doc.node(id!)!, { x: 0, y: 0 }))
+  press(engine, 'a', { primary: true })
+  press(engine, 'Backspace')
+  engine.it.setMode(null)
+  expect(texts()).toEqual([])
+  engine.command('UNDO')
+  expect([texts(), engine.it.selection]).toEqual([['Precious'], [id]])
+  engine.command('REDO')
+  expect(texts()).toEqual([])
 })
 
 test('a bare caret shows what typing would give, until it moves', () => {

@@ -34,6 +34,7 @@ const BURST = 1000
 const BLINK = 530
 export const NEW_TEXT = 'Add text'
 export const TYPED = 'Type'
+const EMPTIED = 'Delete text'
 
 /** What somebody types where others write, too: the text before that, as their own letters left it, and with the others' alone. */
 interface OwnPrice {
@@ -230,7 +231,7 @@ export class TextEdit implements InputMode {
   insert(text: string, label = TYPED) {
     const { from, to } = this
     if (!text && from === to) return
-    this.put(text ? label : 'Delete text', this.replaced(from, to, text), from, text)
+    this.put(text ? label : EMPTIED, this.replaced(from, to, text), from, text)
   }
 
   private put(label: string, textData: TextData, from: number, text: string) {
@@ -287,7 +288,7 @@ export class TextEdit implements InputMode {
 
   remove(from: number, to: number) {
     if (from === to) return
-    this.change('Delete text', { textData: replaceText(this.data, from, to, '') })
+    this.change(EMPTIED, { textData: replaceText(this.data, from, to, '') })
     this.moveTo(from)
   }
 
@@ -601,15 +602,27 @@ export class TextEdit implements InputMode {
     const { node } = this.layer
     if (!isGone(node)) this.shownWhole.end(this.layer)
     // A text that was emptied here would stay behind as something nobody can see or find
-    if (!this.text && this.layer === node && !isGone(node)) {
-      const { steps } = this.it
-      const untouched = this.isNew && steps.undoState().undoLabel === NEW_TEXT
-      if (untouched && steps.txnBeginAmend(NEW_TEXT) === OK) {
-        steps.write?.remove(node)
-        steps.txnCommit()
-      } else this.it.write('Delete text', (write) => write.remove(node))
-    }
+    if (!this.text && this.layer === node && !isGone(node)) this.removeEmpty(node)
     this.it.redraw()
+  }
+
+  /** Takes an empty text away in the step that emptied it: on its own, undo would show a text without letters. */
+  private removeEmpty(node: DocNode) {
+    const { it, burst } = this
+    const { steps } = it
+    const { undoLabel, redoLabel } = steps.undoState()
+    const isUntouched = this.isNew && undoLabel === NEW_TEXT
+    if (isUntouched && redoLabel === TYPED) {
+      // its letters were taken back: they can still be had again, together with it
+      const { selection } = it
+      if (steps.undo()) it.select(selection)
+      if (isGone(node)) return
+    }
+    const isEmptied = burst.label === EMPTIED && undoLabel === EMPTIED
+    if ((isUntouched || isEmptied) && steps.txnBeginAmend(undoLabel) === OK) {
+      steps.write?.remove(node)
+      steps.txnCommit()
+    } else it.write(EMPTIED, (write) => write.remove(node))
   }
 
   // ---------------------------------------------------------------- drawing
