@@ -182,8 +182,11 @@ it.each([
   })
 })
 
-it('has each draft once that came after the backup which is copied over it', async () => {
-  const ada = await newcomer(cloud)
+/** The draft "Plan", what is made `since` its folder was backed up, and that backup copied over the folder. */
+async function withBackupCopiedOver(
+  ada: Awaited<ReturnType<typeof newcomer>>,
+  since: (computer: Computer, plan: string) => Promise<string>,
+) {
   const here = await start()
   await here.signIn(await ada.login())
   const { fileKey: plan } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -191,17 +194,25 @@ it('has each draft once that came after the backup which is copied over it', asy
   const folder = await here.quit()
   const backup = await copyOf(folder)
 
-  const since = await start(folder)
-  await since.signIn(await ada.login())
-  const { fileKey } = await since.api.workspace.createFile({ name: 'Later' })
-  await inStep(since, fileKey)
-  await since.draw(fileKey, 'Circle')
-  await inStep(since, fileKey)
-  await since.quit()
+  const next = await start(folder)
+  await next.signIn(await ada.login())
+  const later = await since(next, plan)
+  await next.quit()
 
   await new Promise((resolve) => setTimeout(resolve, 1100))
   await cp(backup, folder, { recursive: true, preserveTimestamps: true })
-  const restored = await start(folder)
+  return { restored: await start(folder), plan, later }
+}
+
+it('has each draft once that came after the backup which is copied over it', async () => {
+  const ada = await newcomer(cloud)
+  const { restored, later: fileKey } = await withBackupCopiedOver(ada, async (since) => {
+    const { fileKey } = await since.api.workspace.createFile({ name: 'Later' })
+    await inStep(since, fileKey)
+    await since.draw(fileKey, 'Circle')
+    await inStep(since, fileKey)
+    return fileKey
+  })
   await restored.signIn(await ada.login())
   await inStep(restored, fileKey)
   await restored.draw(fileKey, 'Next')
@@ -219,24 +230,17 @@ it('has each draft once that came after the backup which is copied over it', asy
 
 it('goes on with a branch that came after the backup which is copied over it', async () => {
   const ada = await newcomer(cloud)
-  const here = await start()
-  await here.signIn(await ada.login())
-  const { fileKey: plan } = await here.api.workspace.createFile({ name: 'Plan' })
-  await inStep(here, plan)
-  const folder = await here.quit()
-  const backup = await copyOf(folder)
-
-  const since = await start(folder)
-  await since.signIn(await ada.login())
-  await inStep(since, plan)
-  const { branchFileKey: branch } = await since.api.branches.create(plan, 'Try')
-  await since.draw(branch, 'Circle')
-  await inStep(since, branch)
-  await since.quit()
-
-  await new Promise((resolve) => setTimeout(resolve, 1100))
-  await cp(backup, folder, { recursive: true, preserveTimestamps: true })
-  const restored = await start(folder)
+  const {
+    restored,
+    plan,
+    later: branch,
+  } = await withBackupCopiedOver(ada, async (since, plan) => {
+    await inStep(since, plan)
+    const { branchFileKey } = await since.api.branches.create(plan, 'Try')
+    await since.draw(branchFileKey, 'Circle')
+    await inStep(since, branchFileKey)
+    return branchFileKey
+  })
   await restored.api.branches.list(plan, 'active')
   await restored.draw(branch, 'Offline')
   await restored.signIn(await ada.login())
