@@ -191,48 +191,55 @@ const GAUSS = [
   [0.9739065285171717, 0.0666713443086881],
 ] as const
 
+// several times as fast as `Math.hypot`, whose care for huge numbers nothing here needs
+const lengthOf = (x: number, y: number): number => Math.sqrt(x * x + y * y)
+
 /** Length from the start to parameter t. */
 export function curveLength(c: Curve, t = 1, depth = 0): number {
-  if (c.straight) return Math.hypot(c.x3 - c.x0, c.y3 - c.y0) * t
+  if (c.straight) return lengthOf(c.x3 - c.x0, c.y3 - c.y0) * t
   if (depth < 5 && bendsBack(c)) {
     const [first, second] = splitCurve(c, 0.5)
     if (t <= 0.5) return curveLength(first, 2 * t, depth + 1)
     return curveLength(first, 1, depth + 1) + curveLength(second, 2 * t - 1, depth + 1)
   }
-  const speed = (u: number) => {
-    const s = 1 - u
-    return Math.hypot(
-      s * s * (c.x1 - c.x0) + 2 * s * u * (c.x2 - c.x1) + u * u * (c.x3 - c.x2),
-      s * s * (c.y1 - c.y0) + 2 * s * u * (c.y2 - c.y1) + u * u * (c.y3 - c.y2),
-    )
-  }
   let sum = 0
   const half = t / 2
-  for (const [node, weight] of GAUSS) sum += weight * (speed(half - half * node) + speed(half + half * node))
-  return sum * 3 * half
+  for (const [node, weight] of GAUSS)
+    sum += weight * (speedAt(c, half - half * node) + speedAt(c, half + half * node))
+  return sum * half
+}
+
+/** The length of a bent piece that a parameter stands for there. */
+function speedAt({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve, t: number): number {
+  const s = 1 - t
+  const [a, b, c] = [3 * s * s, 6 * s * t, 3 * t * t]
+  return lengthOf(
+    a * (x1 - x0) + b * (x2 - x1) + c * (x3 - x2),
+    a * (y1 - y0) + b * (y2 - y1) + c * (y3 - y2),
+  )
 }
 
 /** Whether a curve turns so much that its length can't be told from a few places on it. */
 function bendsBack({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve): boolean {
-  const round = Math.hypot(x1 - x0, y1 - y0) + Math.hypot(x2 - x1, y2 - y1) + Math.hypot(x3 - x2, y3 - y2)
-  return Math.hypot(x3 - x0, y3 - y0) < 0.7 * round
+  const round = lengthOf(x1 - x0, y1 - y0) + lengthOf(x2 - x1, y2 - y1) + lengthOf(x3 - x2, y3 - y2)
+  return lengthOf(x3 - x0, y3 - y0) < 0.7 * round
 }
 
 /** The parameter at a length from the start. */
-export function parameterAt(c: Curve, length: number): number {
-  const whole = curveLength(c)
+export function parameterAt(c: Curve, length: number, whole = curveLength(c)): number {
   if (length <= 0 || whole === 0) return 0
   if (length >= whole) return 1
-  if (c.straight) return length / whole
-  let lo = 0
-  let hi = 1
   let t = length / whole
+  if (c.straight) return t
+  let [lo, hi] = [0, 1]
   for (let i = 0; i < 24; i++) {
-    const here = curveLength(c, t)
-    if (Math.abs(here - length) < 1e-4) break
-    if (here < length) lo = t
+    const beyond = curveLength(c, t) - length
+    if (Math.abs(beyond) < 1e-4) break
+    if (beyond < 0) lo = t
     else hi = t
-    t = (lo + hi) / 2
+    t -= beyond / speedAt(c, t)
+    // where a curve nearly stands still, its speed there says little
+    if (!(t > lo && t < hi)) t = (lo + hi) / 2
   }
   return t
 }

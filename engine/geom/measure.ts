@@ -50,7 +50,7 @@ export interface PathPoint {
 export function pointAt(r: Ruler, length: number): PathPoint {
   const i = curveIndex(r, length)
   const c = r.contour.curves[i]
-  const t = parameterAt(c, length - r.starts[i])
+  const t = parameterAt(c, length - r.starts[i], r.starts[i + 1] - r.starts[i])
   const [x, y] = curveAt(c, t)
   const [dx, dy] = directionAt(c, t)
   return { x, y, dx, dy }
@@ -72,7 +72,7 @@ export function partOf(r: Ruler, from: number, to: number): Curve[] {
     out.push(
       a === 0 && b === whole
         ? curves[i]
-        : curvePart(curves[i], parameterAt(curves[i], a), parameterAt(curves[i], b)),
+        : curvePart(curves[i], parameterAt(curves[i], a, whole), parameterAt(curves[i], b, whole)),
     )
   }
   return out

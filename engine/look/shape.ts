@@ -1,6 +1,8 @@
 import type { Canvas, Paint as NativePaint, Path } from 'canvaskit-wasm'
-import { CLOSE, LINE, MOVE, type PathData, QUAD } from '../../src/shared/look/path.ts'
+import type { PathData } from '../../src/shared/look/path.ts'
 import { movedBox, rrectOf, type Sides } from '../geom/box.ts'
+import { someCurve } from '../geom/folds.ts'
+import { dashedPath } from '../geom/measure.ts'
 import { bentLineArea, type LineStyle, nativeLine, nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
@@ -70,32 +72,34 @@ export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePain
   else fillPath(canvas, piece.path, paint)
 }
 
-const BOX = [MOVE, LINE, LINE, LINE, CLOSE]
-
-/**
- * Where a dash with square ends goes on round the first corner of a box, the library forgets how that is joined. A
- * straight curve for a side is no box to it.
- */
-function withBentSide(path: PathData): PathData {
-  const { verbs, points } = path
-  if (verbs.length !== BOX.length || verbs.some((verb, i) => verb !== BOX[i])) return path
-  const [x0, y0, x1, y1, ...rest] = points as unknown as [number, number, number, number]
-  return {
-    ...path,
-    verbs: Uint8Array.from(verbs).fill(QUAD, 1, 2),
-    points: Float32Array.of(x0, y0, (x0 + x1) / 2, (y0 + y1) / 2, x1, y1, ...rest),
-  }
+/** What is drawn for a line: the area of one that folds, else a path, with the dashes that are left to the library. */
+interface DrawnLine {
+  style: LineStyle
+  path: PathData
+  isArea: boolean
+  dash?: readonly number[]
 }
 
-const folded = new WeakMap<PathData, { style: LineStyle; area: PathData | null }>()
-
 /** Kept for each path, since most are drawn many times. */
-function foldedArea(path: PathData, style: LineStyle): PathData | null {
-  const known = folded.get(path)
-  if (known && (known.style === style || sameStyle(known.style, style))) return known.area
+const drawnLines = new WeakMap<PathData, DrawnLine>()
+
+function drawnLine(path: PathData, style: LineStyle): DrawnLine {
+  const known = drawnLines.get(path)
+  if (known && (known.style === style || sameStyle(known.style, style))) return known
   const area = bentLineArea(kit(), path, style)
-  folded.set(path, { style, area })
-  return area
+  const { dash, cap, join } = style
+  // The library measures bent lines by the screen's pixels: their dashes would creep along at each zoom. And where one with
+  // square ends goes on round the first corner of a box, it forgets how that is joined.
+  const isForgotten = cap === 'SQUARE' && (join === 'ROUND' || join === 'BEVEL')
+  const isOwn = !area && !!dash && (isForgotten || someCurve(path, () => true))
+  const drawn = {
+    style,
+    path: area ?? (isOwn ? dashedPath(path, dash) : path),
+    isArea: !!area,
+    ...(!isOwn && { dash }),
+  }
+  drawnLines.set(path, drawn)
+  return drawn
 }
 
 const sameStyle = (a: LineStyle, b: LineStyle): boolean =>
@@ -105,11 +109,11 @@ const sameStyle = (a: LineStyle, b: LineStyle): boolean =>
   a.miterLimit === b.miterLimit &&
   String(a.dash) === String(b.dash)
 
-function drawLine(canvas: Canvas, path: PathData, style: LineStyle, paint: NativePaint): void {
-  const area = foldedArea(path, style)
-  if (area) return fillPath(canvas, area, paint)
+function drawLine(canvas: Canvas, line: PathData, style: LineStyle, paint: NativePaint): void {
+  const { path, isArea, dash } = drawnLine(line, style)
+  if (isArea) return fillPath(canvas, path, paint)
   const module = kit()
-  const { width, cap, join, miterLimit, dash } = style
+  const { width, cap, join, miterLimit } = style
   paint.setStyle(module.PaintStyle.Stroke)
   paint.setStrokeWidth(width)
   paint.setStrokeCap(strokeCap(module, cap))
@@ -118,8 +122,7 @@ function drawLine(canvas: Canvas, path: PathData, style: LineStyle, paint: Nativ
   const dashes = dash ? module.PathEffect.MakeDash([...dash], 0) : null
   if (dashes) paint.setPathEffect(dashes)
   if (path.verbs.length > 0) {
-    const isForgotten = dash && cap === 'SQUARE' && (join === 'ROUND' || join === 'BEVEL')
-    const native = nativeLine(module, isForgotten ? withBentSide(path) : path)
+    const native = nativeLine(module, path)
     canvas.drawPath(native, paint)
     native.delete()
   }

@@ -104,8 +104,11 @@ function strokeSources(layer: Layer): unknown[] | null {
 
 function widened(layer: Layer): readonly StrokePiece[] | null {
   const weight = layer.get('strokeWeight')
-  if (sideWeights(layer) || outline(layer).joins || layer.get('dashPattern')?.length || !(weight > 0))
-    return null
+  const { joins, oval } = outline(layer)
+  if (sideWeights(layer) || joins || layer.get('dashPattern')?.length || !(weight > 0)) return null
+  const { x: w, y: h } = layer.laid.size
+  // beside a flat ellipse a line ends at another one, under its fill as well
+  if (oval) return [ring(movedOval(w, h, -weight), movedOval(w, h, weight))]
   const style = { width: weight * 2, join: layer.get('strokeJoin'), miterLimit: layer.get('miterLimit') }
   return [line(soundLine(strokedShape(layer), style), style)]
 }
@@ -252,6 +255,18 @@ function withJoins(layer: Layer, shape: Outline, style: LineStyle, inner: number
   )
 }
 
+/** An ellipse moved inwards by some distance. */
+function movedOval(w: number, h: number, by: number): RoundBox {
+  const [rx, ry] = [Math.max(0, w / 2 - by), Math.max(0, h / 2 - by)]
+  return {
+    x0: w / 2 - rx,
+    y0: h / 2 - ry,
+    x1: w / 2 + rx,
+    y1: h / 2 + ry,
+    radii: [rx, ry, rx, ry, rx, ry, rx, ry],
+  }
+}
+
 /** Boxes and ellipses: the stroke beside the edge is the room between two of them, or a moved centre line. */
 function alignedBox(
   shape: Outline,
@@ -264,17 +279,7 @@ function alignedBox(
 ): StrokePiece | null {
   const all = (by: number): Sides => [by, by, by, by]
   if (shape.oval) {
-    const oval = (by: number): RoundBox => {
-      const [rx, ry] = [Math.max(0, w / 2 - by), Math.max(0, h / 2 - by)]
-      return {
-        x0: w / 2 - rx,
-        y0: h / 2 - ry,
-        x1: w / 2 + rx,
-        y1: h / 2 + ry,
-        radii: [rx, ry, rx, ry, rx, ry, rx, ry],
-      }
-    }
-    if (!style.dash) return ring(oval(-weight * outer), oval(weight * inner))
+    if (!style.dash) return ring(movedOval(w, h, -weight * outer), movedOval(w, h, weight * inner))
     const by = ((inner - outer) * weight) / 2
     const moved = ellipsePath(Math.max(0, w - by * 2), Math.max(0, h - by * 2))
     return line(transformPath(moved, { m00: 1, m01: 0, m02: by, m10: 0, m11: 1, m12: by }), style)

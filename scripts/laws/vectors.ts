@@ -388,6 +388,8 @@ const cut: Work = {
     const view = viewOf(engine)
     if (layers.length < 2 || !view) return
     const masks = layers.map((layer) => fillOf([layer], view))
+    // what runs there and back has no area to be cut
+    if (masks.some((mask) => !seenAt(mask, view))) return
     const front = masks.pop()!
     const owners = Int8Array.from(front, (isFront, i) => {
       const below = masks.findLastIndex((mask) => mask[i])
