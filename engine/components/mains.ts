@@ -5,7 +5,7 @@ import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
-import { backdropReach } from '../look/bounds.ts'
+import { backdropReach, reachBeneath } from '../look/bounds.ts'
 import type { Scope } from '../variables/scope.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import type { Place, PropertyOwner } from '../variables/shown.ts'
@@ -270,9 +270,25 @@ export class Main implements PropertyOwner {
 
 /** The furthest that a layer or one in it looks beneath. */
 function reachIn(node: DocNode): number {
-  const own = node.mayHave(Trait.BACKDROP) ? backdropReach(node) : 0
-  if (node.packed && !node.hides(Trait.BACKDROP)) return own
-  return node.nodes.reduce((most, child) => Math.max(most, reachIn(child)), own)
+  let reach = 0
+  if (node.mayHave(Trait.BACKDROP)) {
+    const changes = node.rec.symbolData?.symbolOverrides ?? []
+    reach = Math.max(backdropReach(node), reachOfChanges(changes, node.doc))
+  }
+  if (node.packed && !node.hides(Trait.BACKDROP)) return reach
+  return node.nodes.reduce((most, child) => Math.max(most, reachIn(child)), reach)
+}
+
+/** The same for what instances change of their layers. */
+export function reachOfChanges(changes: readonly Readonly<NodeChange>[], doc: Doc): number {
+  let reach = 0
+  for (const { effects, styleIdForEffect } of changes) {
+    // a style may have got other effects since it was applied
+    const style = styleIdForEffect?.guid && shelfOf(doc).style(styleIdForEffect.guid)
+    const shown = style ? style.get('effects') : effects
+    if (shown) reach = Math.max(reach, reachBeneath(shown))
+  }
+  return reach
 }
 
 const mains = new WeakMap<Shelf, Map<DocNode, Main>>()

@@ -234,19 +234,38 @@ test('what is longer in a copy’s own mode is painted whole', () => {
   expect(width()).toBe(300)
 })
 
-test('frosted glass in an instance changes with what moves behind it', () => {
-  const effects = [{ type: 'BACKGROUND_BLUR' as const, visible: true, radius: 4, startRadius: 10 }]
+const frosted = [{ type: 'BACKGROUND_BLUR' as const, visible: true, radius: 4, startRadius: 10 }]
+const component = (id: string) =>
+  layer(id, '0:1', id, { type: 'SYMBOL', size: { x: 100, y: 40 }, ...at(0, 900) })
+const shows = (symbolID: string, symbolOverrides: object[] = []) => ({
+  type: 'INSTANCE',
+  size: { x: 100, y: 40 },
+  symbolData: { symbolID, symbolOverrides },
+})
+
+test.each([
+  [
+    'in the component',
+    [component('1:2'), layer('1:3', '1:2', '!', { effects: frosted, size: { x: 100, y: 40 } })],
+    shows('1:2'),
+  ],
+  [
+    'given to a layer of an instance in the component',
+    [
+      component('1:2'),
+      layer('1:3', '1:2', '!', { size: { x: 100, y: 40 } }),
+      component('1:5'),
+      layer('1:6', '1:5', '!', shows('1:2', [{ guidPath: { guids: ['1:3'] }, effects: frosted }])),
+    ],
+    shows('1:5'),
+  ],
+  ['of one whose component is missing', [], { ...shows('7:7'), effects: frosted }],
+])('frosted glass in an instance changes with what moves behind it: %s', (_, others, instance) => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { fillPaints, size: { x: 20, y: 20 }, ...at(110, 110) }),
-      layer('1:2', '0:1', '"', { type: 'SYMBOL', size: { x: 100, y: 40 }, ...at(0, 900) }),
-      layer('1:3', '1:2', '!', { fillPaints, effects, size: { x: 100, y: 40 } }),
-      layer('1:4', '0:1', '#', {
-        type: 'INSTANCE',
-        size: { x: 100, y: 40 },
-        symbolData: { symbolID: '1:2' },
-        ...at(100, 140),
-      }),
+      ...others,
+      layer('1:4', '0:1', '~', { ...instance, ...at(100, 140) }),
     ),
   )
   const scene = sceneOf(engine.it, engine.it.page!)
