@@ -210,6 +210,14 @@ export class CanvasController {
     )
   }
 
+  #capture({ pointerId }: PointerEvent) {
+    try {
+      this.canvas.setPointerCapture(pointerId)
+    } catch {
+      // the finger or pen had lifted before the page heard of its press
+    }
+  }
+
   #down(event: PointerEvent) {
     const { canvas, engine } = this
     // what was typed into a panel's field counts for what is selected until now
@@ -222,7 +230,7 @@ export class CanvasController {
       // the first finger's gesture ends where a pinch begins
       if (this.#pinch.down(event.pointerId, at.x, at.y)) this.#send(PointerType.CANCEL, event)
       if (this.#pinch.pinching) {
-        canvas.setPointerCapture(event.pointerId)
+        this.#capture(event)
         event.preventDefault()
         return
       }
@@ -230,7 +238,7 @@ export class CanvasController {
     this.#clicks.press(event.timeStamp, at.x, at.y, event.button, event.detail, touch)
     this.#held = event.pointerType === 'mouse' ? (HELD[event.button] ?? 0) : 0
     const result = this.#send(PointerType.DOWN, event, at)
-    if (result & POINTER_CAPTURE) canvas.setPointerCapture(event.pointerId)
+    if (result & POINTER_CAPTURE) this.#capture(event)
     if (result & POINTER_HANDLED) event.preventDefault()
     if (engine.textEdit) this.#field?.focus()
   }

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { type Rgba, srgbToP3 } from '../../../shared/design/color.ts'
 import { useLogInNote } from '../../account/use-log-in-note.ts'
+import { dropEarlyInput } from '../../boot/early-input.ts'
 import {
   EmptyState,
   FromScreen,
@@ -13,6 +14,7 @@ import {
 } from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
 import '../features/all.ts'
+import { playEarlyInput } from '../input/early.ts'
 import { OpenLoader } from '../route/OpenLoader.tsx'
 import type { DocumentSource } from '../source/contract.ts'
 import './editor.css'
@@ -69,11 +71,15 @@ export function EditorApp({
     if (!source || !areaElement || !viewElement) return
     const given = new AbortController()
     let close = () => {}
+    let pictureAt = 0
     const options = {
       theme: engineTheme(latest.current.theme),
       initialView: latest.current.initialView,
       // now: the bar would stay on the picture until all is set up
-      onPicture: () => flushSync(() => setDrawn(source)),
+      onPicture: () => {
+        flushSync(() => setDrawn(source))
+        pictureAt = performance.now()
+      },
       onFirstFrame,
     } as const
     openEditor(source, { area: areaElement, view: viewElement }, options, given.signal).then(
@@ -83,11 +89,14 @@ export function EditorApp({
         close = opened.close
         // now: the first pictures of a large document would keep a later render waiting
         flushSync(() => setOutcome({ source, ed: opened.ed, error: null }))
+        void playEarlyInput(opened.ed, pictureAt)
       },
       (reason) => {
         console.error('editor:', reason)
         const error = reason instanceof Error ? reason.message : String(reason)
-        if (!given.signal.aborted) setOutcome({ source, ed: null, error })
+        if (given.signal.aborted) return
+        dropEarlyInput()
+        setOutcome({ source, ed: null, error })
       },
     )
     return () => {

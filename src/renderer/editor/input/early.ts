@@ -1,0 +1,59 @@
+import { asHand, dropEarlyInput, type HandEvent, nextEarlyInput } from '../../boot/early-input.ts'
+import { commandForKey } from '../commands/dispatch.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { nextTask } from '../session/idle.ts'
+import { isEditable } from './targets.ts'
+
+/** The same once more, as of when it was done. */
+function eventOf({ type, at, init, between = [], data }: HandEvent): Event {
+  const Kind = type === 'wheel' ? WheelEvent : type.startsWith('key') ? KeyboardEvent : PointerEvent
+  const event =
+    type === 'paste'
+      ? new ClipboardEvent(type, { ...init, clipboardData: data ?? new DataTransfer() })
+      : new Kind(type, init)
+  return Object.defineProperties(event, {
+    timeStamp: { value: at - performance.timeOrigin },
+    getCoalescedEvents: { value: () => between.map(eventOf) },
+  })
+}
+
+/** A browser writes the letter of a key by itself, but not that of a script's. Says whether there was one. */
+function write({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  const field = document.activeElement
+  if (!field || !isEditable(field) || key.length !== 1 || ctrlKey || metaKey) return false
+  const input = { inputType: 'insertText', data: key, bubbles: true, cancelable: true }
+  if (field.dispatchEvent(new InputEvent('beforeinput', input)))
+    document.execCommand('insertText', false, key)
+  return true
+}
+
+/**
+ * Does on the canvas what hands did there before the file could take it; what they do meanwhile comes after it. Until
+ * `pictureAt` they saw an empty canvas: where there are layers, only the tool that was chosen then is meant.
+ */
+export async function playEarlyInput(ed: EditorController, pictureAt: number): Promise<void> {
+  const { engine, store } = ed
+  const isEmpty = !engine.readNode(store.page, { fields: [], childIds: true })?.childIds?.length
+  const isMeant = (event: Event) =>
+    isEmpty ||
+    event.timeStamp >= pictureAt ||
+    (event instanceof KeyboardEvent && commandForKey(event)?.id.startsWith('tool.'))
+  /** A press is meant as a whole. */
+  let isPressed = false
+  for (let next = nextEarlyInput(); next && !engine.destroyed; next = nextEarlyInput()) {
+    const event = eventOf(next)
+    const { type } = event
+    const isRelease = type === 'pointerup' || type === 'pointercancel'
+    if (isRelease ? !isPressed : !isMeant(event)) continue
+    if (type === 'pointerdown' || isRelease) isPressed = !isRelease
+    const target = /^(pointer|wheel)/.test(type) ? ed.canvas : document.activeElement
+    let isWritten = false
+    asHand(() => {
+      const isLeft = target?.dispatchEvent(event)
+      if (isLeft && event instanceof KeyboardEvent && type === 'keydown') isWritten = write(event)
+    })
+    // what it opens is there before the next one
+    if (!isWritten && type !== 'pointermove' && type !== 'keyup') await nextTask()
+  }
+  dropEarlyInput()
+}
