@@ -67,6 +67,8 @@ export interface Corner extends Matrix {
 /** Where a layer's parent began on its page when a step ended, and of a group where some of the layers in it lay. */
 export interface LeftGroup {
   corner: Matrix
+  /** The same of what that lay in. Steps that a former build has stored lack it. */
+  around?: Corner
   beside: [key: string, place: Matrix][]
 }
 
@@ -149,6 +151,14 @@ export const spaceOf = (parent: DocNode): Corner => ({
   of: parent.key,
 })
 
+/** The same by its key; undefined for what is gone. */
+export const spacesIn =
+  (doc: Doc) =>
+  (key: string): Corner | undefined => {
+    const parent = doc.node(key)
+    return parent ? spaceOf(parent) : undefined
+  }
+
 /** Whether a step made a row, a column or a grid of the layers in a node, or let them out of one. */
 export const changesFlow = ({ rec }: DocNode, before: Partial<NodeChange>): boolean =>
   'stackMode' in before && isFlow(rec.stackMode) !== isFlow(before.stackMode)
@@ -171,6 +181,7 @@ export function leftGroup(group: DocNode, step: object): LeftGroup {
     const beside = isGroup(group.rec) ? group.nodes.slice(0, BESIDE) : []
     left = {
       corner: spaceOf(group),
+      ...(group.parent && { around: spaceOf(group.parent) }),
       beside: beside.map(({ key, rec }) => [key, rec.transform ?? IDENTITY]),
     }
     known.set(group, left)

@@ -6,9 +6,9 @@ import { guidKey, type Matrix, type NodeChange, type Vector } from '../../src/sh
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
-import { type Edits, type NodeEdit, originalOf, spaceOf } from './change.ts'
+import { type Edits, type NodeEdit, originalOf, spaceOf, spacesIn } from './change.ts'
 import { KeptEdits } from './kept.ts'
-import { isElsewhere } from './others.ts'
+import { cornerOfLeft, isElsewhere } from './others.ts'
 import type { Step } from './steps.ts'
 
 /*
@@ -86,7 +86,8 @@ function withFreed(doc: Doc, edits: Edits, freed: readonly Freed[]): Edits {
     if (size && edit?.before) edits.set(key, { ...edit, before: { ...edit.before, size } })
     const home = doc.node(edit?.before?.parentIndex?.guid ?? flow)
     if (!place || !home) continue
-    const transform = storedMatrix(multiply(invert(edit?.left?.corner ?? spaceOf(home)), place))
+    const corner = edit?.left ? cornerOfLeft(edit.left, spacesIn(doc)) : spaceOf(home)
+    const transform = storedMatrix(multiply(invert(corner), place))
     if (edit?.before && 'transform' in edit.before)
       edits.set(key, { ...edit, before: { ...edit.before, transform } })
     else if (holder?.still) edits.set(flow, { ...holder, still: { ...holder.still, [key]: transform } })

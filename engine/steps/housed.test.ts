@@ -202,6 +202,26 @@ test('a layer goes back to its place when the group that it was taken out of is 
   expect(box(engine, '1:9')).toEqual(place)
 })
 
+test.each<[string, (engine: TestEngine) => void]>([
+  ['took it out of', (engine) => engine.moveNodes(['1:9'], '1:3', 0)],
+  ['deleted it in', (engine) => engine.command('DELETE', { refs: ['1:9'] })],
+])(
+  'a layer comes back beside what a colleague moved meanwhile, where one %s a group that is gone',
+  (_, act) => {
+    const engine = start()
+    engine.moveNodes(['1:8'], '1:3', 0)
+    const [x, y, ...size] = box(engine, '1:9') as [number, number]
+    act(engine)
+    colleague(engine, (other) => {
+      other.setProps(['1:3'], { transform: translation(1020, 84) })
+      other.command('DELETE', { refs: ['1:10'] })
+    })
+    expect(engine.readNode('1:8')).toBe(null)
+    engine.undo()
+    expect(box(engine, '1:9')).toEqual([x + 120, y + 84, ...size])
+  },
+)
+
 test('a layer finds its place in a group though none of those beside it is there any more', () => {
   const engine = start()
   const place = box(engine, '1:9')

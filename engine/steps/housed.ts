@@ -12,8 +12,8 @@ import { guidKey } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain, clipsChildren, pageOf } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import { depthOf, type Edits, type NodeEdit, spaceOf } from './change.ts'
-import { isElsewhere, withoutShift } from './others.ts'
+import { depthOf, type Edits, type NodeEdit, spaceOf, spacesIn } from './change.ts'
+import { cornerOfLeft, isElsewhere, withoutShift } from './others.ts'
 
 /*
  * Layers that a step placed, and that others put into something else since without moving them: their old places still
@@ -81,7 +81,7 @@ export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): Place 
     const home = doc.node(before.parentIndex.guid)
     if (home) return pageOf(home) === pageOf(node) ? () => from(spaceOf(home)) : null
     const shift = edits.get(guidKey(before.parentIndex.guid))?.shift
-    return left ? () => from(withoutShift(left.corner, shift)) : null
+    return left ? () => from(withoutShift(cornerOfLeft(left, spacesIn(doc)), shift)) : null
   }
   return () => from(isWithin ? spaceOf(around) : withoutShift(corner, edits.get(corner.of!)?.shift))
 }

@@ -54,6 +54,11 @@ class Between {
     }
     return space
   }
+
+  spaceIn = (key: string): Matrix | undefined => {
+    const guid = this.found(key) && parseGuid(key)
+    return guid && this.spaceOf({ parentIndex: { guid, position: '' } })
+  }
 }
 
 /**
@@ -117,8 +122,7 @@ export function mergeEdits(doc: Doc, earliest: Edits, second: Edits, isAnswer = 
 /** The first step's edits with what layers go back to in groups as the second found it, and left it. */
 function asFound(between: Between): Edits {
   const { doc, first } = between
-  const spaceIn = (guid: GUID) => between.spaceOf({ parentIndex: { guid, position: '' } })
-  const edits = new Map(refitted(first, (key) => between.found(key), spaceIn))
+  const edits = new Map(refitted(first, (key) => between.found(key), between.spaceIn))
   for (const [key, edit] of edits) {
     if (!edit.left) continue
     const group = doc.node((edit.removed ?? edit.before)?.parentIndex?.guid)
@@ -208,8 +212,7 @@ function housedPlace({ before = {}, after = {}, corner }: NodeEdit, rec: NodeCha
   if (!corner?.of || !parentIndex || !transform || !old || !own || before.parentIndex) return null
   if (guidKey(parentIndex.guid) === corner.of) return null
   const space = between.spaceOf(rec)
-  const guid = between.found(corner.of) && parseGuid(corner.of)
-  const now = guid && between.spaceOf({ parentIndex: { guid, position: '' } })
+  const now = between.spaceIn(corner.of)
   const place = multiply(space, transform)
   const from = [now, corner].find((each) => each && isNear(multiply(each, own), place))
   return from ? storedMatrix(multiply(invert(space), multiply(from, old))) : null

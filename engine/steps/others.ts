@@ -1,10 +1,9 @@
 import { changedItems, sameValue, textAt, textsBefore } from '../../src/shared/document/index.ts'
-import { isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { isGroup, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, moved, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import {
   DERIVED,
-  type GUID,
   guidKey,
   type Matrix,
   type NodeChange,
@@ -114,21 +113,23 @@ function apart(corner: Matrix, now: Matrix): Vector | null {
 
 /**
  * Edits with the places that layers go back to in groups, as these count now: somebody may have moved what lies at the
- * group's edge since. `found` and `cornerOf` tell of a layer and of where a group begins.
+ * group's edge since. `found` and `spaceOf` tell of a layer and of where it begins.
  */
 export function refitted(
   edits: Edits,
   found: (key: string) => Rec | undefined,
-  cornerOf: (group: GUID) => Matrix | undefined,
+  spaceOf: (key: string) => Matrix | undefined,
 ): Edits {
   let result = edits
+  // all that a step took out of one group has the same
+  const known = new Map<LeftGroup, Vector | null>()
   for (const [key, edit] of edits) {
     const { before, after, removed, left } = edit
     const old = removed ?? before
     // one that came back into the same group counts anew by itself
     if (!left || !old?.parentIndex || (after && !isElsewhere(old, after))) continue
-    const { guid } = old.parentIndex
-    const by = refitOf(left, guidKey(guid), found, cornerOf(guid))
+    if (!known.has(left)) known.set(left, refitOf(left, guidKey(old.parentIndex.guid), found, spaceOf))
+    const by = known.get(left)
     if (!by) continue
     if (result === edits) result = new Map(edits)
     const transform = moved(old.transform ?? IDENTITY, -by.x, -by.y)
@@ -138,13 +139,16 @@ export function refitted(
 }
 
 function refitOf(
-  { corner, beside }: LeftGroup,
+  left: LeftGroup,
   group: string,
   found: (key: string) => Rec | undefined,
-  now: Matrix | undefined,
+  spaceOf: (key: string) => Matrix | undefined,
 ): Vector | null {
-  let isLeft = beside.length > 0
-  for (const [key, place] of beside) {
+  const now = isGroup(found(group) ?? {}) && spaceOf(group)
+  if (!now) return null
+  const corner = cornerOfLeft(left, spaceOf)
+  let isLeft = left.beside.length > 0
+  for (const [key, place] of left.beside) {
     const rec = found(key)
     if (!rec || parentOf(rec) !== group) continue
     isLeft = false
@@ -152,7 +156,16 @@ function refitOf(
     if (by && !(isNear(by.x, 0) && isNear(by.y, 0))) return by
   }
   // none of them is there any more: only the page still tells where it lay
-  return isLeft && now ? apart(corner, now) : null
+  return isLeft ? apart(corner, now) : null
+}
+
+/** Where what a layer was taken out of would begin by now: others may have moved what that lay in. */
+export function cornerOfLeft(
+  { corner, around }: LeftGroup,
+  spaceOf: (key: string) => Matrix | undefined,
+): Matrix {
+  const now = around && spaceOf(around.of!)
+  return now ? multiply(now, multiply(invert(around), corner)) : corner
 }
 
 /** Records hold single precision, and places on a page are put together of several. */

@@ -25,10 +25,20 @@ import { chain, endEmptied } from '../doc/layers.ts'
 import { byPosition, type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
-import { cornerOf, depthOf, type Edits, hasKeys, type NodeEdit, originalOf, spaceOf } from './change.ts'
+import {
+  cornerOf,
+  depthOf,
+  type Edits,
+  hasKeys,
+  type NodeEdit,
+  originalOf,
+  spaceOf,
+  spacesIn,
+} from './change.ts'
 import { isHoused, placeBefore, placesBefore, putBack } from './housed.ts'
 import { freeKeys } from './keys.ts'
 import {
+  cornerOfLeft,
   followsLayout,
   isEdited,
   isElsewhere,
@@ -50,11 +60,7 @@ type Plan = Map<DocNode, Record<string, unknown>>
  * it is unknown of what was undone and is done again.
  */
 export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new Set(), at?: number) {
-  const edits = refitted(
-    made,
-    (key) => doc.node(key)?.rec,
-    (group) => cornerOf(doc.node(group)),
-  )
+  const edits = refitted(made, (key) => doc.node(key)?.rec, spacesIn(doc))
   const created: NodeEdit[] = []
   const removed: NodeEdit[] = []
   for (const edit of edits.values()) {
@@ -279,7 +285,10 @@ function withParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange {
     const found = { ...rec, parentIndex: { guid: up.guid, position: parent.position } }
     if (!edit.left) return found
     // its place counts from where the one that is gone began before the step
-    const corner = withoutShift(edit.left.corner, edits.get(guidKey(parent.guid))?.shift)
+    const corner = withoutShift(
+      cornerOfLeft(edit.left, spacesIn(doc)),
+      edits.get(guidKey(parent.guid))?.shift,
+    )
     const place = multiply(corner, rec.transform ?? IDENTITY)
     return { ...found, transform: storedMatrix(multiply(invert(spaceOf(up)), place)) }
   }
