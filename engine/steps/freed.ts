@@ -13,7 +13,8 @@ import type { Step } from './steps.ts'
 
 /*
  * Somebody makes a row of some layers and lets them out of it again, and a colleague moves one. The first undo brings the row
- * back, which puts the layer into its order. The next one ends it, and the layer lies where the colleague left it.
+ * back, which puts the layer into its order. The next one ends it, and the layer lies where the colleague left it. So does one
+ * that the colleague made there.
  */
 
 /** A layer that somebody moved while no flow held it, or resized while it was none. */
@@ -54,22 +55,24 @@ const recordBefore = (node: DocNode, undone: Trace): NodeChange => {
 
 function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
   const found: Freed[] = []
-  const note = (key: string, around: DocNode | null, left: Matrix | undefined) => {
+  /** `left` is where the step left it: nowhere if it only came since. */
+  const note = (key: string, around: DocNode | null, left?: Matrix) => {
     const node = doc.node(key)
-    if (!node?.parent || !around || !left) return
+    if (!node?.parent || !around) return
     if (!isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode)) return
     const was = recordBefore(node, undone)
     // a flow that held it there pushed it: nobody moved it
     if (isInFlow(was as SizingNode, recordBefore(around, undone) as SizingNode)) return
     const place = was.transform
-    if (place && !isNear(place, left))
+    if (place && !(left && isNear(place, left)))
       found.push({ key, flow: node.parent.key, place: multiply(spaceOf(around), place) })
   }
   for (const [key, edit] of made) {
     const { still, before, after } = edit
     if (still && isEnded(edit)) {
       const node = doc.node(key)
-      for (const child in still) note(child, node, still[child])
+      for (const child of node?.nodes ?? [])
+        if (child.key in still || !made.has(child.key)) note(child.key, node, still[child.key])
       const size = node && (undone.get(node)?.before.size ?? node.rec.size)
       if (size && !sameValue(size, after!.size)) found.push({ key, flow: key, size })
     }

@@ -157,6 +157,21 @@ test('a frame has the size that a colleague gave it while it had no auto layout,
   expect(box(engine, '1:3')).toEqual([900, 0, 640, 610])
 })
 
+test('what a colleague draws in a frame while it had no auto layout lies there once all of that is undone', () => {
+  const engine = start()
+  engine.setSelection(['1:3'])
+  engine.runCommand('ADD_AUTO_LAYOUT')
+  engine.runCommand('REMOVE_AUTO_LAYOUT')
+  const drawn = layer('5:1', '1:3', '~', { transform: translation(200, 90), size: { x: 40, y: 40 } })
+  colleague(engine, (other) =>
+    other.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [drawn] }, 'user'),
+  )
+  engine.undo()
+  expect(box(engine, '5:1')).not.toEqual([1100, 90, 40, 40])
+  engine.undo()
+  expect(box(engine, '5:1')).toEqual([1100, 90, 40, 40])
+})
+
 test('nudges before and after a colleague groups a layer are undone as one', () => {
   const engine = start()
   const nudge = () => {
