@@ -47,6 +47,8 @@ class Day {
   readonly me: Person
   readonly colleague: Person
   readonly #meeting: Meeting
+  /** What my colleague's steps changed, as they saw it then. */
+  readonly byColleague = new Set<string>()
 
   constructor(layers: readonly EngineNodeChange[]) {
     const begun = begin(layers).encodeDocumentKiwi()!
@@ -59,8 +61,10 @@ class Day {
   async spend(steps: readonly Step[]): Promise<Step[]> {
     const skipped: Step[] = []
     for (const step of steps) {
+      const before = step.isMine ? null : seenBy(this.colleague)
       if (!take((step.isMine ? this.me : this.colleague).engine, step)) skipped.push(step)
       await this.#meet()
+      if (before) for (const each of changesIn(before, seenBy(this.colleague))) this.byColleague.add(each)
     }
     return skipped
   }
@@ -109,6 +113,18 @@ function seenBy({ engine }: Person): Map<string, Seen> {
   }
   return seen
 }
+
+/** Each value that differs, with the new one, and each layer that is gone. */
+function changesIn(before: ReadonlyMap<string, Seen>, after: ReadonlyMap<string, Seen>): string[] {
+  return [...before].flatMap(([ref, { look }]) =>
+    unlikeIn(look, after.get(ref)?.look)
+      .split(', ')
+      .map((each) => outcome(`${each}: ${ref}`)),
+  )
+}
+
+/** The same whatever was there before. */
+const outcome = (unlike: string) => unlike.replace(/ .* became /, ' became ')
 
 const BOX = ['x', 'y', 'width', 'height']
 
@@ -189,11 +205,9 @@ export const undoBeside: Law<Case> = {
     // what my colleague can do in only one of the days makes them two different ones
     if (skipped.some((step) => !step.isMine))
       return this.play({ layers, steps: steps.filter((step) => !skipped.includes(step)) })
-    const expected = seenBy(alone.colleague)
-    // what my colleague did differently because of mine is theirs: they saw it so
-    const before = unlikeAlone(expected, seenBy(day.me))
     await day.undoAll()
-    for (const unlike of unlikeAlone(expected, seenBy(day.me)))
-      if (!before.has(unlike)) throw new Fault(unlike)
+    // what my colleague did differently because of mine is theirs: they saw it so
+    for (const unlike of unlikeAlone(seenBy(alone.colleague), seenBy(day.me)))
+      if (!day.byColleague.has(outcome(unlike))) throw new Fault(unlike)
   },
 }
