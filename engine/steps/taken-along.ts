@@ -38,6 +38,7 @@ export class TakenAlong {
   /** Before a step is undone: what it put into something that is gone lies where it lay, if that is there. */
   putBack(doc: Doc, edits: Edits): Returned {
     const returned: Returned = new Map()
+    const left = new Set<GuidText>()
     for (const [key, edit] of edits) {
       const rec = this.#layers.get(key)
       if (!rec || doc.node(key)) continue
@@ -45,8 +46,16 @@ export class TakenAlong {
         const { parentIndex, transform } = edit.before!
         for (const node of this.#putTree(doc, { ...rec, parentIndex, transform })) returned.set(node, null)
         returned.set(doc.node(key)!, edit)
-      } else this.#layers.set(key, withoutStep(rec, edit))
+        continue
+      }
+      const undone = withoutStep(rec, edit, this.#layers)
+      if (isElsewhere(rec, undone)) left.add(guidKey(rec.parentIndex!.guid))
+      this.#layers.set(key, undone)
     }
+    // a group that the step made of them
+    for (const { parentIndex } of left.size > 0 ? this.#layers.values() : [])
+      left.delete(guidKey(parentIndex!.guid))
+    for (const key of left) if (edits.get(key)?.created) this.#layers.delete(key)
     return returned
   }
 
@@ -123,9 +132,18 @@ function isBackFrom(rec: NodeChange, { before, after }: NodeEdit, edits: Edits):
   return !isElsewhere(rec, after) && !edits.get(guidKey(after.parentIndex.guid))?.created
 }
 
-/** What else is undone of a layer meanwhile doesn't come back with it. */
-function withoutStep(rec: NodeChange, { before = {}, after = {} }: NodeEdit): NodeChange {
+/** What else is undone of a layer meanwhile doesn't come back with it. `kept` are all that went along. */
+function withoutStep(
+  rec: NodeChange,
+  { before = {}, after = {} }: NodeEdit,
+  kept: ReadonlyMap<GuidText, NodeChange>,
+): NodeChange {
   const fields = Object.keys(before) as (keyof NodeChange)[]
-  const standing = fields.filter((field) => field !== 'parentIndex' && sameValue(rec[field], after[field]))
+  const isStanding = (field: keyof NodeChange) => sameValue(rec[field], after[field])
+  const home = before.parentIndex && guidKey(before.parentIndex.guid)
+  // its old place counts from what it lay in
+  const isBack = !home || (kept.has(home) && isStanding('parentIndex') && isStanding('transform'))
+  const isOfPlace = (field: keyof NodeChange) => field === 'parentIndex' || field === 'transform'
+  const standing = fields.filter((field) => isStanding(field) && (isBack || !isOfPlace(field)))
   return { ...rec, ...Object.fromEntries(standing.map((field) => [field, before[field]])) }
 }

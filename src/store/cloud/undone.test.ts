@@ -322,6 +322,24 @@ test.each<[string, Day]>([
     },
   ]),
   [
+    'what is out of the frame that a colleague deleted is grouped as it was before it went there',
+    {
+      layers: [
+        layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
+        layer('1:5', '0:1', '#', { type: 'FRAME', ...box(300, 0, 200, 200) }),
+        layer('1:6', '1:5', '!', box(10, 10, 20, 20)),
+        layer('1:7', '1:5', '#', box(50, 60, 20, 20)),
+      ],
+      mine: [(engine) => engine.moveNodes(['1:5'], '1:1', 0), command('GROUP', '1:6', '1:7')],
+      theirs: [command('DELETE', '1:1')],
+      expected: [
+        '1:5 in 0:1 at 300,0, 200x200',
+        '1:6 in 1:5 at 310,10, 20x20',
+        '1:7 in 1:5 at 350,60, 20x20',
+      ],
+    },
+  ],
+  [
     'a layer is in its frame again, which had gone with what a colleague deleted after the layer left it',
     {
       layers: [
