@@ -23,10 +23,11 @@ export const [GUID, FIELD, BEFORE, AFTER, LAID, CORNER, ROW] = [0, 1, 2, 3, 4, 5
 /** So many numbers say where a layer was and is, or how large. */
 const BOX = 4
 
-/** A layer that a step put elsewhere, and what it lay in. */
+/** A layer that a step put elsewhere, what it lay in, and whether it lies in something else since. */
 interface Placed {
   key: GuidText
   from: Guid
+  isTaken: boolean
 }
 
 /** Stands in a row for an old place or size, with the new one's: AFTER says where the numbers of both begin. */
@@ -179,13 +180,14 @@ export class KeptEdits {
 
   #findPlaced(): Placed[] {
     const placed: Placed[] = []
-    for (const [key, { before }] of this.whole)
-      if (before?.parentIndex) placed.push({ key, from: before.parentIndex.guid })
-    const { rows } = this
-    for (let at = 0; at < rows.length; at += ROW) {
-      const from = rows[at + FIELD] === 'parentIndex' && (rows[at + BEFORE] as ParentIndex | undefined)
-      if (from) placed.push({ key: guidKey(rows[at + GUID] as Guid), from: from.guid })
+    const note = (key: GuidText, from?: ParentIndex, to?: ParentIndex) => {
+      if (from) placed.push({ key, from: from.guid, isTaken: !to || !sameGuid(from.guid, to.guid) })
     }
+    for (const [key, { before, after }] of this.whole) note(key, before?.parentIndex, after?.parentIndex)
+    const { rows } = this
+    for (let at = 0; at < rows.length; at += ROW)
+      if (rows[at + FIELD] === 'parentIndex')
+        note(guidKey(rows[at + GUID] as Guid), ...([rows[at + BEFORE], rows[at + AFTER]] as ParentIndex[]))
     return placed
   }
 

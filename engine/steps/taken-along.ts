@@ -1,4 +1,5 @@
 import { removedIn, sameValue } from '../../src/shared/document/index.ts'
+import { IDENTITY, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import { groupBy } from '../../src/shared/group-by.ts'
 import { type GuidText, guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -60,28 +61,43 @@ export class TakenAlong {
   }
 
   /**
-   * Once a step is undone: a layer that it had taken out of one that is gone now goes back into that as soon as an earlier
-   * step of `next` brings it back.
+   * Once a step is undone: layers that it had taken out of one that is gone now, or deleted in there, lie beside it. They go
+   * back into that as soon as an earlier step of `next` brings it back, or where it would lie if that only moved it.
    */
   handOn(doc: Doc, made: Edits, next: readonly Step[]): void {
-    if (this.#layers.size === 0) return
-    for (const [key, edit] of made) {
-      const [node, home] = [doc.node(key), edit.before?.parentIndex]
-      if (!node || !home || doc.node(home.guid) || isElsewhere(node.rec, edit.after!)) continue
-      const around = this.#around(guidKey(home.guid))
-      const step = next.findLast(({ edits }) => edits.placed.some((each) => around.has(each.key)))
-      if (!step || step.edits.placed.some((each) => each.key === key)) continue
-      const edits = step.edits.unpack()
-      const { before, after } = edits.get(key) ?? {}
+    const steps = new Map<GuidText, Step | undefined>()
+    // there may be thousands of layers
+    const opened = new Map<Step, Edits>()
+    for (const [key, { removed, before, after = {}, left }] of made) {
+      const [node, old] = [doc.node(key), removed ?? before]
+      if (!node?.parent || !old?.parentIndex || doc.node(old.parentIndex.guid)) continue
+      if (!removed && isElsewhere(node.rec, after)) continue
+      const home = guidKey(old.parentIndex.guid)
+      if (!steps.has(home)) steps.set(home, this.#moverOf(home, next))
+      const step = steps.get(home)
+      if (!step) continue
+      const edits = opened.get(step) ?? step.edits.unpack()
+      opened.set(step, edits)
+      const own = edits.get(key)
+      if (own?.before?.parentIndex) continue
       const { parentIndex, transform } = node.rec
       edits.set(key, {
-        before: { parentIndex: home, transform: edit.before!.transform, ...before },
-        after: { ...after, parentIndex, transform },
-        corner: spaceOf(node.parent!),
-        ...(edit.left && { left: edit.left }),
+        before: {
+          ...(this.#layers.has(home) ? placeOf(old) : placeIn(edits.get(home)!, old)),
+          ...own?.before,
+        },
+        after: { ...own?.after, parentIndex, transform },
+        corner: spaceOf(node.parent),
+        ...(left && { left }),
       })
-      step.edits = new KeptEdits(edits)
     }
+    for (const [step, edits] of opened) step.edits = new KeptEdits(edits)
+  }
+
+  /** The last step that put a layer, or what it lay in when it went, into something else. */
+  #moverOf(key: GuidText, steps: readonly Step[]): Step | undefined {
+    const around = this.#layers.has(key) ? this.#around(key) : new Set([key])
+    return steps.findLast(({ edits }) => edits.placed.some((each) => each.isTaken && around.has(each.key)))
   }
 
   /** A layer that is kept here, and those that it lay in. */
@@ -107,6 +123,14 @@ export class TakenAlong {
   clear(): void {
     this.#layers.clear()
   }
+}
+
+const placeOf = ({ parentIndex, transform }: Partial<NodeChange>) => ({ parentIndex, transform })
+
+/** Where a layer would lie that was in one which a step moved, had it lain beside that before. */
+function placeIn({ before = {} }: NodeEdit, { transform = IDENTITY }: Partial<NodeChange>) {
+  const place = multiply(before.transform ?? IDENTITY, transform)
+  return { parentIndex: before.parentIndex, transform: storedMatrix(place) }
 }
 
 /** The layers that came back with a step's undo, and what the step had done to those that it had moved. */

@@ -357,6 +357,32 @@ test.each<[string, Day]>([
     },
   ],
   [
+    'a layer that was deleted in its frame is in there again, which had gone with what a colleague deleted',
+    {
+      layers: [
+        layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
+        layer('1:5', '0:1', '#', { type: 'FRAME', ...box(300, 0, 200, 200) }),
+        layer('1:6', '1:5', '!', box(10, 10, 20, 20)),
+      ],
+      mine: [(engine) => engine.moveNodes(['1:5'], '1:1', 0), command('DELETE', '1:6')],
+      theirs: [command('DELETE', '1:1')],
+      expected: ['1:5 in 0:1 at 300,0, 200x200', '1:6 in 1:5 at 310,10, 20x20'],
+    },
+  ],
+  [
+    'a layer that was deleted in a group is where it was, though the group went into a row and is gone with the rest of it',
+    {
+      layers: [
+        layer('1:1', '0:1', '!', { ...group, ...box(300, 50, 200, 200) }),
+        ...three(0, 80),
+        layer('1:5', '0:1', '#', box(0, 0, 50, 50)),
+      ],
+      mine: [command('ADD_AUTO_LAYOUT', '1:1', '1:5'), command('DELETE', '1:3')],
+      theirs: [command('DELETE', '1:2')],
+      expected: ['1:3 in 0:1 at 380,130, 20x20', '1:5 in 0:1 at 0,0, 50x50'],
+    },
+  ],
+  [
     'a frame that was deleted holds what a colleague drew in it, and nothing that they deleted there',
     {
       layers: [layer('1:1', '0:1', '!', { type: 'FRAME', ...box(100, 0, 200, 200) }), ...three(0, 80, 180)],
