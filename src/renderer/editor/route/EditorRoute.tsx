@@ -200,7 +200,7 @@ export function EditorRoute() {
   if (stored.elsewhere && fileKey) return <OpenElsewhere fileKey={fileKey} />
   if (error)
     return (
-      <NotOpened error={error} canRetry={local.error !== null}>
+      <NotOpened error={error} canRetry={!stored.lost}>
         {stored.lost && fileKey && editorBridge() && <Rescue fileKey={fileKey} />}
       </NotOpened>
     )
