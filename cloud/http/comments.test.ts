@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { WebSocket } from 'ws'
-import { CLOSE, INBOX_PATH } from '../../src/shared/cloud/room.ts'
+import { CLOSE } from '../../src/shared/cloud/room.ts'
+import { listenIn, openInbox } from '../testing/inbox.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -11,21 +11,11 @@ beforeAll(async () => {
 afterAll(() => cloud.stop())
 
 const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
-const openInbox = (token: string) =>
-  new WebSocket(`${cloud.service.origin.replace('http', 'ws')}${INBOX_PATH}?token=${token}`)
 
 it('lets members talk, rings the bells of those concerned, and of nobody who lost the file', async () => {
   const key = await cloud.addFile({ name: 'Plan', link_access: 'viewer' })
   const { viewer } = cloud.people
-  const heard: Record<string, unknown>[] = []
-  const inbox = openInbox(viewer.token)
-  inbox.on('message', (data) => heard.push(JSON.parse(String(data))))
-  await once(inbox, 'open')
-  // it is let in a moment after it was opened
-  await vi.waitFor(async () => {
-    await cloud.call('viewer', 'POST /notifications/read', { body: { all: true, read: true } })
-    expect(heard.length).toBeGreaterThan(0)
-  })
+  const { heard, close } = await listenIn(cloud, 'viewer')
 
   const body = { id: 'c_first1', threadId: null, message: 'Look', mentions: [viewer.id], anchor: ANCHOR }
   const posted = await cloud.call('editor', 'POST /files/:key/comments', { params: { key }, body })
@@ -57,9 +47,9 @@ it('lets members talk, rings the bells of those concerned, and of nobody who los
   await cloud.call('owner', 'DELETE /files/:key/members/:email', { params: { key, email: viewer.email } })
   expect((await cloud.call('viewer', 'GET /notifications')).json).toMatchObject({ items: [], unread: 0 })
 
-  const stranger = openInbox('wrong')
+  const stranger = openInbox(cloud, 'wrong')
   expect((await once(stranger, 'close'))[0]).toBe(CLOSE.access)
-  inbox.close()
+  close()
 })
 
 it('takes what was said before a file was shared, once, and rings nobody', async () => {

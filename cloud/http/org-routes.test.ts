@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { newRoomKey } from '../../src/shared/cloud/keys.ts'
+import { listenIn } from '../testing/inbox.ts'
 import { organisation as newOrganisation } from '../testing/organisation.ts'
 import { type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -252,4 +253,15 @@ it('tells the organisation whom members open a file to, where they move it, and 
     action: { details: { from: null, to: 'Website' } },
   })
   expect(told[1].action.details).toMatchObject({ link_access: 'viewer', org_link_access: 'none' })
+})
+
+it('tells the people of shared files that came with a new organisation', async () => {
+  await cloud.addFile()
+  const { heard, close } = await listenIn(cloud, 'viewer')
+  const body = { name: 'Studio', importSharedFiles: true }
+  const { json } = await cloud.call('owner', 'POST /orgs', { body })
+  await vi.waitFor(() => expect(heard).toContainEqual({ t: 'org', what: 'orgs', orgId: json.org.id }))
+  const own = await cloud.call('viewer', 'GET /orgs')
+  expect(own.json.orgs).toContainEqual(expect.objectContaining({ id: json.org.id, role: 'guest' }))
+  close()
 })

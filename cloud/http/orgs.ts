@@ -54,7 +54,8 @@ export const registerOrgs: Group = (serve, service) => {
       if (call.body.importSharedFiles) await importShared(service, t, org, user)
       return org
     })
-    tellPeople(service, [user.id], { what: 'orgs' })
+    // whoever came with the imported files, too
+    await tellOrg(service, org.id, { what: 'orgs' })
     return { org: await orgInfo(db, org, user.id) }
   })
 
