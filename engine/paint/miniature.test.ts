@@ -123,6 +123,17 @@ test.each<[string, Drawn, number?]>([
     frame({ fillPaints: [], effects: [shadow(4)] }, out({ w: 100, h: 100 })),
   ],
   ['a see-through frame', frame({ opacity: 0.5 }, out())],
+  [
+    'specks that blend, in a frame and on the page',
+    frame(
+      { resizeToFit: true, fillPaints: [] },
+      out({ w: 350, h: 350, fillPaints: [BLACK] }),
+      ...[0, 30, 60, 90, 120].flatMap((x) => [
+        out({ x: 200 + x, w: 30, h: 30, fillPaints: [{ ...solid(0, 1, 0), blendMode: 'DARKEN' }] }),
+        out({ x: 200 + x, y: 230, w: 30, h: 30, fillPaints: [solid(0, 1, 0)], blendMode: 'MULTIPLY' }),
+      ]),
+    ),
+  ],
   ['a mask', frame({}, out({ mask: true, w: 100, h: 100 }), out({ x: 0, y: 0, fillPaints: [BLUE] }))],
 ])('from far it looks as from near: %s', (_, layer, drawn) => {
   const near = picture([layer], NEARER).means

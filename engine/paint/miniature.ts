@@ -10,7 +10,7 @@ import { blends } from '../look/blend.ts'
 import { drawnBounds } from '../look/bounds.ts'
 import { LEAST_SIGMA } from '../look/effects.ts'
 import { ink } from '../look/ink.ts'
-import { Scratch, setKit } from '../look/kit.ts'
+import { Scratch } from '../look/kit.ts'
 import { cornersOf } from '../look/outline.ts'
 import { mixes } from '../look/painter.ts'
 import { isOpaque, isShown, setPaint } from '../look/paints.ts'
@@ -50,7 +50,6 @@ export class Miniature {
     private readonly region: Box,
   ) {
     this.#room = region
-    setKit(look.kit)
   }
 
   /** False leaves a top layer to the painters. */
@@ -180,9 +179,9 @@ export class Miniature {
     canvas.restore()
   }
 
-  readonly #fillHere: FillBox = (box, color, opacity) => {
+  readonly #fillHere: FillBox = (box, color, opacity, mode) => {
     const part = this.#onPage(box)
-    if (part) this.fill(part, color, opacity)
+    if (part) this.fill(part, color, opacity, mode)
   }
 
   /** What may be painted of a box. */

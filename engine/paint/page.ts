@@ -7,6 +7,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { colorSpaceOf } from '../look/blend.ts'
 import { copyShortages } from '../look/copies.ts'
+import { setKit } from '../look/kit.ts'
 import { drawBounds } from '../look/outlines.ts'
 import { motifsJoined } from '../look/pattern.ts'
 import type { PageScene } from '../scene/scene.ts'
@@ -76,6 +77,7 @@ export class PagePainter {
   readonly #plain: PlainBoxes
 
   constructor(readonly it: EngineInstance) {
+    setKit(it.kit)
     this.#plain = new PlainBoxes(it.kit)
   }
 
@@ -188,8 +190,11 @@ export class PagePainter {
     return new Miniature(canvas, look, this.#filling(canvas, matrix, room), grown(region, 1 / scale))
   }
 
-  #filling(canvas: Canvas, matrix: Matrix, room: PixelRoom | null) {
-    return room ? fillingMemory(room, matrix) : this.#plain.filling(canvas)
+  #filling(canvas: Canvas, matrix: Matrix, room: PixelRoom | null): FillBox {
+    const draw = this.#plain.filling(canvas)
+    if (!room) return draw
+    const write = fillingMemory(room, matrix)
+    return (box, color, opacity, mode) => (mode ? draw : write)(box, color, opacity, mode)
   }
 
   /** The same for some of the page's layers, without what lies around them; `from` counts in their list. */

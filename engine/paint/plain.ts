@@ -2,6 +2,7 @@ import type { Canvas, CanvasKit, ColorSpace, Paint as NativePaint } from 'canvas
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, Matrix, NodeChange } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
+import { nativeBlend } from '../look/blend.ts'
 import { cornersOf, outline } from '../look/outline.ts'
 import { fillBox, fillRoundBox, type PixelRoom } from './pixels.ts'
 import { drawTiny, type FillBox } from './specks.ts'
@@ -74,9 +75,11 @@ export class PlainBoxes {
 
   /** Fills boxes in the space that the canvas stands in. */
   filling(canvas: Canvas): FillBox {
-    return ({ x, y, width, height }, { r, g, b, a }, opacity) => {
+    return ({ x, y, width, height }, { r, g, b, a }, opacity, mode) => {
       this.#paint.setColorComponents(r, g, b, a * opacity, this.space)
+      if (mode) this.#paint.setBlendMode(nativeBlend(mode))
       canvas.drawRect4f(x, y, x + width, y + height, this.#paint)
+      if (mode) this.#paint.setBlendMode(nativeBlend(undefined))
     }
   }
 

@@ -4,10 +4,11 @@
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import type { Color } from '../../src/shared/schema/index.ts'
 import type { Box, Layer } from '../layer.ts'
+import { blends } from '../look/blend.ts'
 import { drawnBounds } from '../look/bounds.ts'
 
-/** Fills an upright box of the space that a layer's parent has. */
-export type FillBox = (box: Box, color: Color, opacity: number) => void
+/** Fills an upright box of the space that a layer's parent has; `mode`: it blends with what lies there. */
+export type FillBox = (box: Box, color: Color, opacity: number, mode?: string) => void
 
 /** A layer of fewer device pixels is a speck, and one of fewer still leaves no trace. */
 export const SPECK = 2
@@ -50,9 +51,8 @@ function drawBars(layer: Layer, scale: number, fill: FillBox): boolean {
   if (scale > barsUpTo(layer)) return false
   const size = layer.get('fontSize')
   const text = layer.get('textData')
-  const paint = layer.get('fillPaints').findLast((each) => each.visible !== false)
-  const color = paint?.color ?? paint?.stops?.[0]?.color
-  if (!paint || !color) return true
+  const ink = inkOf(layer)
+  if (!ink) return true
   const { x: w, y: h } = layer.laid.size
   const length = (text?.characters?.length ?? 0) * size * LETTER_WIDTH
   const fits = (layer.get('textAutoResize') ?? 'NONE') !== 'NONE'
@@ -60,18 +60,35 @@ function drawBars(layer: Layer, scale: number, fill: FillBox): boolean {
   const height = fits ? h : Math.min(h, Math.ceil(length / Math.max(w, size)) * size * LINE_HEIGHT)
   const left = (w - width) * (ALIGNED[layer.get('textAlignHorizontal') ?? ''] ?? 0)
   const top = (h - height) * (ALIGNED[layer.get('textAlignVertical') ?? ''] ?? 0)
-  const opacity = (paint.opacity ?? 1) * layer.get('opacity') * INK_SHARE
-  fill(boundsOf(layer.laid.transform, left, top, width, height), color, opacity)
+  fill(boundsOf(layer.laid.transform, left, top, width, height), ink.color, ink.opacity * INK_SHARE, ink.mode)
   return true
 }
 
 /** A layer of a pixel or two is a speck in its colour, whatever its outline. */
 export function drawSpeck(layer: Layer, fill: FillBox, share = SHAPE_SHARE) {
-  const filled = layer.get('fillPaints').length > 0
-  const paint = layer.get(filled ? 'fillPaints' : 'strokePaints').findLast((each) => each.visible !== false)
-  const color = paint?.color ?? paint?.stops?.[0]?.color
-  if (!paint || !color) return
+  const ink = inkOf(layer)
+  if (!ink) return
   const { x, y } = layer.laid.size
-  const opacity = (paint.opacity ?? 1) * layer.get('opacity') * (filled ? share : INK_SHARE)
-  fill(boundsOf(layer.laid.transform, 0, 0, x, y), color, opacity)
+  const opacity = ink.opacity * (ink.fills ? share : INK_SHARE)
+  fill(boundsOf(layer.laid.transform, 0, 0, x, y), ink.color, opacity, ink.mode)
+}
+
+interface Ink {
+  color: Color
+  opacity: number
+  /** How it blends with what lies under it; undefined for nearly all. */
+  mode: string | undefined
+  /** It isn't a stroke's. */
+  fills: boolean
+}
+
+/** The colour that a layer is mostly seen in; null when it has none. */
+function inkOf(layer: Layer): Ink | null {
+  const fills = layer.get('fillPaints').length > 0
+  const paint = layer.get(fills ? 'fillPaints' : 'strokePaints').findLast((each) => each.visible !== false)
+  const color = paint?.color ?? paint?.stops?.[0]?.color
+  if (!paint || !color) return null
+  const own = layer.get('blendMode')
+  const mode = blends(paint.blendMode) ? paint.blendMode : blends(own) ? own : undefined
+  return { color, opacity: (paint.opacity ?? 1) * layer.get('opacity'), mode, fills }
 }
