@@ -1,13 +1,12 @@
-import type { CanvasKit, Path } from 'canvaskit-wasm'
+import type { CanvasKit } from 'canvaskit-wasm'
 import type { Point } from './smooth.ts'
 
 /**
- * Whether what the drawing library makes of a line covers all these points. To ask the library for one
+ * Whether what the drawing library makes of a line, by its commands, covers all these points. To ask the library for one
  * after another takes many times as long. Such areas have no cubic curves.
  */
-export function coversAll(kit: CanvasKit, stroked: Path, points: readonly Point[]): boolean {
+export function coversAll(kit: CanvasKit, cmds: Float32Array, points: readonly Point[]): boolean {
   if (points.length === 0) return true
-  const cmds = stroked.toCmds()
   const { MOVE_VERB, QUAD_VERB, CONIC_VERB, CLOSE_VERB } = kit
   const sorted = points.toSorted((a, b) => a[1] - b[1])
   const turns = new Int32Array(sorted.length)

@@ -63,8 +63,8 @@ it('tells what a line covers as the library does', async () => {
       points.filter(([x, y]) => stroked.contains(x, y) === is),
     )
     expect(covered!.length).toBeGreaterThan(500)
-    expect(coversAll(kit, stroked, covered!)).toBe(true)
-    expect(free!.filter((point) => coversAll(kit, stroked, [point]))).toEqual([])
+    expect(coversAll(kit, stroked.toCmds(), covered!)).toBe(true)
+    expect(free!.filter((point) => coversAll(kit, stroked.toCmds(), [point]))).toEqual([])
     stroked.delete()
     line.delete()
   }

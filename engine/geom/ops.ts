@@ -54,8 +54,7 @@ export function nativeLine(kit: CanvasKit, path: PathData): Path {
 }
 
 /** Pieces that stay within `speck` of where the one before them ends are left out. */
-function pathOf(kit: CanvasKit, native: Path, speck = 0): PathData {
-  const cmds = native.toCmds()
+function pathOf(kit: CanvasKit, native: Path, speck = 0, cmds = native.toCmds()): PathData {
   const pen = new Pen()
   const lengths = { [kit.LINE_VERB]: 2, [kit.QUAD_VERB]: 4, [kit.CONIC_VERB]: 4, [kit.CUBIC_VERB]: 6 }
   let x = 0
@@ -340,7 +339,7 @@ export function leavesHole(kit: CanvasKit, path: PathData, style: LineStyle): bo
   if (!mayFold(path, style.width / 2)) return false
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
   const stroked = nativeStroke(kit, line, style, 4)
-  const isWhole = !stroked || coversAll(kit, stroked, besideNarrow(line, style.width / 2))
+  const isWhole = !stroked || coversAll(kit, stroked.toCmds(), besideNarrow(line, style.width / 2))
   stroked?.delete()
   return !isWhole
 }
@@ -354,8 +353,9 @@ function strokedParts(kit: CanvasKit, path: PathData, style: LineStyle, precisio
   const stroked = nativeStroke(kit, line, style, precision)
   if (!stroked) return { area: EMPTY_PATH, bends: null, spots: [] }
   const beside = besideNarrow(line, style.width / 2)
-  const isWhole = coversAll(kit, stroked, beside)
-  const area = pathOf(kit, stroked, style.width / FINEST)
+  const cmds = stroked.toCmds()
+  const isWhole = coversAll(kit, cmds, beside)
+  const area = pathOf(kit, stroked, style.width / FINEST, cmds)
   stroked.delete()
   if (isWhole) return { area, bends: null, spots: beside }
   const middles = contoursOf(line).flatMap(({ curves }) => curves.map((curve) => curveAt(curve, 0.5)))
