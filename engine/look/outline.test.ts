@@ -3,6 +3,7 @@ import { emptyNetwork, encodeNetwork } from '../../src/shared/look/network.ts'
 import { insidePath } from '../geom/ops.ts'
 import { type Drawn, docOf, startLookInNode } from './fixture.ts'
 import { outline } from './outline.ts'
+import { strokePieces } from './stroke.ts'
 
 await startLookInNode()
 
@@ -113,4 +114,40 @@ test.each<[string, Loop[]]>([
   const { fill } = outline(layer!)
   expect([5, 20, 50, 80, 95].map((x) => insidePath(fill, x, 50))).toEqual(Array(5).fill(true))
   expect([insidePath(fill, 95, 30), insidePath(fill, 50, 20)]).toEqual([true, false])
+})
+
+test('layers with one icon share its shape and strokes, unless theirs look another way', () => {
+  const corners = [
+    [0, 0],
+    [20, 0],
+    [10, 20],
+  ] as const
+  const segment = (a: number) => ({ a, b: (a + 1) % 3, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })
+  const icon = encodeNetwork({
+    vertices: corners.map(([x, y]) => ({ x, y, style: 0 })),
+    segments: [0, 1, 2].map(segment),
+    regions: [{ evenOdd: false, style: 0, loops: [[0, 1, 2]] }],
+  })
+  const drawn = (more: Drawn): Drawn => ({
+    type: 'VECTOR',
+    w: 20,
+    h: 20,
+    vectorData: { vectorNetworkBlob: 0, normalizedSize: { x: 20, y: 20 } },
+    strokeWeight: 2,
+    ...more,
+  })
+  const different: Drawn[] = [
+    {},
+    { w: 40 },
+    { cornerRadius: 3 },
+    { strokeWeight: 4 },
+    { strokeAlign: 'OUTSIDE' },
+  ]
+  const together = docOf([...different, {}].map(drawn), [icon]).pages[0]!.nodes
+  const equal = together.at(-1)!
+  expect(outline(equal)).toBe(outline(together[0]!))
+  for (const [i, layer] of together.entries()) {
+    const alone = docOf([drawn(different[i] ?? {})], [icon.slice()]).pages[0]!.nodes[0]!
+    expect([outline(layer), strokePieces(layer)]).toEqual([outline(alone), strokePieces(alone)])
+  }
 })

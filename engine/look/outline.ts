@@ -34,6 +34,7 @@ import {
 } from '../geom/shapes.ts'
 import type { Layer } from '../layer.ts'
 import { kit, kitLoaded } from './kit.ts'
+import { Lately, sameItems } from './lately.ts'
 import { contentBox, repeatPlaces } from './repeat-places.ts'
 import { lineInk } from './stroke.ts'
 import { textOutline } from './text.ts'
@@ -130,9 +131,6 @@ export function outline(layer: Layer): Outline {
   cache.set(layer, { rev: layer.rev, outline: shape, from: shape.box ? null : shapeSources(layer) })
   return shape
 }
-
-export const sameItems = (a: readonly unknown[], b: readonly unknown[]): boolean =>
-  a.length === b.length && a.every((item, i) => item === b[i])
 
 /** All that `makeOutline` reads. Values of records are never changed in place, so equal ones are the same. */
 function shapeSources(layer: Layer): unknown[] {
@@ -268,7 +266,19 @@ export function networkOf(layer: Layer): VectorNetwork | null {
   return net
 }
 
-function networkOutline(layer: Layer, _w: number, _h: number, radius: number): Outline {
+const ofNetworks = new Lately<Uint8Array, Outline>()
+
+/** Made once for all layers that show one network in one size: hundreds of instances have the same icon. */
+function networkOutline(layer: Layer, w: number, h: number, radius: number): Outline {
+  const data = layer.get('vectorData')
+  const bytes = data?.vectorNetworkBlob === undefined ? null : layer.node.doc.blob(data.vectorNetworkBlob)
+  if (!bytes) return plain(EMPTY_PATH)
+  const { x, y } = data!.normalizedSize ?? {}
+  const from = [w, h, x, y, radius, data!.styleOverrideTable, kitLoaded()]
+  return ofNetworks.get(bytes, from, () => makeNetworkOutline(layer, radius))
+}
+
+function makeNetworkOutline(layer: Layer, radius: number): Outline {
   const net = networkOf(layer)
   if (!net) return plain(EMPTY_PATH)
   const styles = new Map((layer.get('vectorData')?.styleOverrideTable ?? []).map((s) => [s.styleID ?? 0, s]))

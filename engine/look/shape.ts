@@ -6,6 +6,7 @@ import { dashedPath } from '../geom/measure.ts'
 import { bentLineArea, type LineStyle, nativeLine, nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
+import { Lately } from './lately.ts'
 import type { Outline } from './outline.ts'
 import type { StrokePiece } from './stroke.ts'
 
@@ -74,40 +75,33 @@ export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePain
 
 /** What is drawn for a line: the area of one that folds, else a path, with the dashes that are left to the library. */
 interface DrawnLine {
-  style: LineStyle
   path: PathData
   isArea: boolean
   dash?: readonly number[]
 }
 
 /** Kept for each path, since most are drawn many times. */
-const drawnLines = new WeakMap<PathData, DrawnLine>()
+const drawnLines = new Lately<PathData, DrawnLine>()
 
 function drawnLine(path: PathData, style: LineStyle): DrawnLine {
-  const known = drawnLines.get(path)
-  if (known && (known.style === style || sameStyle(known.style, style))) return known
+  const { width, cap, join, miterLimit, dash } = style
+  const from = [width, cap, join, miterLimit, String(dash)]
+  return drawnLines.get(path, from, () => makeDrawnLine(path, style))
+}
+
+function makeDrawnLine(path: PathData, style: LineStyle): DrawnLine {
   const area = bentLineArea(kit(), path, style)
   const { dash, cap, join } = style
   // The library measures bent lines by the screen's pixels: their dashes would creep along at each zoom. And where one with
   // square ends goes on round the first corner of a box, it forgets how that is joined.
   const isForgotten = cap === 'SQUARE' && (join === 'ROUND' || join === 'BEVEL')
   const isOwn = !area && !!dash && (isForgotten || someCurve(path, () => true))
-  const drawn = {
-    style,
+  return {
     path: area ?? (isOwn ? dashedPath(path, dash) : path),
     isArea: !!area,
     ...(!isOwn && { dash }),
   }
-  drawnLines.set(path, drawn)
-  return drawn
 }
-
-const sameStyle = (a: LineStyle, b: LineStyle): boolean =>
-  a.width === b.width &&
-  a.cap === b.cap &&
-  a.join === b.join &&
-  a.miterLimit === b.miterLimit &&
-  String(a.dash) === String(b.dash)
 
 function drawLine(canvas: Canvas, line: PathData, style: LineStyle, paint: NativePaint): void {
   const { path, isArea, dash } = drawnLine(line, style)

@@ -21,7 +21,8 @@ import { withoutSpikes } from '../geom/spikes.ts'
 import type { Layer } from '../layer.ts'
 import { brushArea } from './brush.ts'
 import { kit } from './kit.ts'
-import { areaOf, type Outline, outline, sameItems } from './outline.ts'
+import { Lately } from './lately.ts'
+import { areaOf, type Outline, outline } from './outline.ts'
 import { textOutline } from './text.ts'
 import { dynamicLine } from './waves.ts'
 
@@ -62,10 +63,8 @@ export class KeptStroke implements StrokePiece {
   }
 }
 
-const cache = new WeakMap<
-  Layer,
-  { rev: number; pieces: readonly StrokePiece[]; from: readonly unknown[] | null }
->()
+const cache = new WeakMap<Layer, { rev: number; pieces: readonly StrokePiece[] }>()
+const ofOutlines = new Lately<Outline, readonly StrokePiece[]>()
 const NOTHING: readonly StrokePiece[] = []
 
 /**
@@ -80,8 +79,8 @@ export function strokePieces(layer: Layer, under = false): readonly StrokePiece[
   const known = cache.get(layer)
   if (known && known.rev === layer.rev) return known.pieces
   const from = strokeSources(layer)
-  const pieces = from && known?.from && sameItems(known.from, from) ? known.pieces : makePieces(layer)
-  cache.set(layer, { rev: layer.rev, pieces, from })
+  const pieces = from ? ofOutlines.get(outline(layer), from, () => makePieces(layer)) : makePieces(layer)
+  cache.set(layer, { rev: layer.rev, pieces })
   return pieces
 }
 
@@ -94,12 +93,12 @@ const STROKE_FIELDS = [
   'stretchStrokeSettings',
 ] as const
 
-/** All that the strokes of a free outline are made from; null for boxes and letters. */
+/** All that the strokes of a free outline are made from besides it; null for boxes and letters. */
 function strokeSources(layer: Layer): unknown[] | null {
   const shape = outline(layer)
   const brush = sourceOf(layer, layer.get('strokeBrush'))
   if (shape.box || layer.get('type') === 'TEXT_PATH') return null
-  return [shape, brush, brush?.rev, ...STROKE_FIELDS.map((field) => layer.get(field))]
+  return [brush, brush?.rev, ...STROKE_FIELDS.map((field) => layer.get(field))]
 }
 
 function widened(layer: Layer): readonly StrokePiece[] | null {
@@ -113,17 +112,13 @@ function widened(layer: Layer): readonly StrokePiece[] | null {
   return [line(soundLine(strokedShape(layer), style), style)]
 }
 
-const soundLines = new WeakMap<PathData, { width: number; miterLimit?: number; path: PathData }>()
+const soundLines = new Lately<PathData, PathData>()
 
 /** What a closed shape's stroke follows on both sides of the edge, whichever of them is kept. */
 function soundLine(shape: Outline, style: LineStyle): PathData {
   const { width, miterLimit, join = 'MITER' } = style
   if (shape.box || shape.oval || !shape.filled || join !== 'MITER') return shape.line
-  const known = soundLines.get(shape.line)
-  if (known && known.width === width && known.miterLimit === miterLimit) return known.path
-  const path = withoutSpikes(shape.line, shape.fill, style)
-  soundLines.set(shape.line, { width, miterLimit, path })
-  return path
+  return soundLines.get(shape.line, [width, miterLimit], () => withoutSpikes(shape.line, shape.fill, style))
 }
 
 export const hasStroke = (layer: Layer): boolean =>
