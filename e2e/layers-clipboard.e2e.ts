@@ -198,6 +198,24 @@ test('a picture that takes long to read waits for the end of a stroke, and repla
   expect(await names(editor)).toContain('Ellipse 1')
   await keyboard.press('Control+Shift+z')
   await expect.poll(() => names(editor)).toHaveLength(7)
+
+  // keys that follow a paste at once mean what was pasted, not what is still selected
+  const before = await names(editor)
+  await page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const layers = engine.readNodes([store.page], { subtree: true, fields: ['name'] })
+    engine.setSelection(layers.filter(({ name }) => name === 'Ellipse 1').map(({ guid }) => guid))
+  })
+  await slow.evaluate((state) => void delete state.finish)
+  await keyboard.press('Control+v')
+  await keyboard.press('Delete')
+  await until('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
+  expect(await names(editor)).toEqual(before)
+  const undoAt = () => page.evaluate(() => window.__quorixEditor!.engine.undoAt())
+  const came = await undoAt()
+  await slow.evaluate(({ finish }) => finish!())
+  await expect.poll(undoAt).toBeGreaterThan(came)
+  await expect.poll(() => names(editor)).toEqual(before)
 })
 
 test('a copy is pasted over a frame, in place of layers in a row, and as an instance at the pointer', async () => {

@@ -1,11 +1,12 @@
 import { asHand, dropEarlyInput, type HandEvent, nextEarlyInput } from '../../boot/early-input.ts'
+import { clipboardOf } from '../clipboard/clipboard.ts'
 import { commandForKey } from '../commands/dispatch.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { nextTask } from '../session/idle.ts'
 import { isEditable } from './targets.ts'
 
 /** The same once more, as of when it was done. */
-function eventOf({ type, at, init, between = [], data }: HandEvent): Event {
+export function eventOf({ type, at, init, between = [], data }: HandEvent): Event {
   const Kind = type === 'wheel' ? WheelEvent : type.startsWith('key') ? KeyboardEvent : PointerEvent
   const event =
     type === 'paste'
@@ -27,6 +28,18 @@ function write({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
   return true
 }
 
+/** What a hand did, once more; what it opens is there when this ends. */
+export async function doAgain(ed: EditorController, event: Event): Promise<void> {
+  const { type } = event
+  const target = /^(pointer|wheel)/.test(type) ? ed.canvas : document.activeElement
+  let isWritten = false
+  asHand(() => {
+    const isLeft = target?.dispatchEvent(event)
+    if (isLeft && event instanceof KeyboardEvent && type === 'keydown') isWritten = write(event)
+  })
+  if (!isWritten && type !== 'pointermove' && type !== 'keyup') await nextTask()
+}
+
 /**
  * Does on the canvas what hands did there before the file could take it; what they do meanwhile comes after it. Until
  * `pictureAt` they saw an empty canvas: where there are layers, only the tool that was chosen then is meant.
@@ -46,14 +59,9 @@ export async function playEarlyInput(ed: EditorController, pictureAt: number): P
     const isRelease = type === 'pointerup' || type === 'pointercancel'
     if (isRelease ? !isPressed : !isMeant(event)) continue
     if (type === 'pointerdown' || isRelease) isPressed = !isRelease
-    const target = /^(pointer|wheel)/.test(type) ? ed.canvas : document.activeElement
-    let isWritten = false
-    asHand(() => {
-      const isLeft = target?.dispatchEvent(event)
-      if (isLeft && event instanceof KeyboardEvent && type === 'keydown') isWritten = write(event)
-    })
-    // what it opens is there before the next one
-    if (!isWritten && type !== 'pointermove' && type !== 'keyup') await nextTask()
+    await doAgain(ed, event)
+    // the next keys are meant for what was pasted
+    if (type === 'paste') await clipboardOf(ed).lastPaste
   }
   dropEarlyInput()
 }

@@ -13,6 +13,7 @@ import { mayExport } from '../../export/access.ts'
 import { isEditable, isOffCanvas } from '../../input/targets.ts'
 import { rowsClipboardFormats } from '../design-panel/rows.ts'
 import { aimOf, foreignOf, isEmpty, pasteForeign, tellNothing } from './foreign.ts'
+import { keepNextKeys } from './next-keys.ts'
 import { pastePayload } from './payload.ts'
 import { readArtwork, readSystemClipboard, readUnseen } from './system.ts'
 
@@ -133,6 +134,7 @@ function inTurn(ed: EditorController, paste: () => Promise<unknown>): void {
   const clipboard = clipboardOf(ed)
   const run = () => (ed.engine.destroyed ? undefined : paste())
   clipboard.lastPaste = ed.arriving(clipboard.lastPaste.then(run).catch(reportError))
+  keepNextKeys(ed, clipboard.lastPaste)
 }
 
 function lastPayload(ed: EditorController): ClipboardPayload | null {
