@@ -100,6 +100,8 @@ export interface EditorUiState {
   returnToInstance: unknown
   assetsView: string
   assetsClosed: ReadonlySet<string>
+  /** The library whose components the panel shows, '' for the file's own; null for a choice of them. */
+  assetsLibrary: string | null
   stylesClosed: ReadonlySet<string>
   variablesOpen: boolean
   publishOpen: boolean
@@ -165,6 +167,7 @@ export function initialUiState(fileName: string): EditorUiState {
     returnToInstance: null,
     assetsView: 'grid',
     assetsClosed: new Set(),
+    assetsLibrary: null,
     stylesClosed: new Set(),
     variablesOpen: false,
     publishOpen: false,

@@ -71,7 +71,7 @@ export function Assets() {
   const ed = useEditor()
   const { sources, loading } = useSources()
   const [query, setQuery] = useState('')
-  const [opened, setOpened] = useState<string | null>(null)
+  const opened = useUi((ui) => ui.assetsLibrary)
   const view = useUi((ui) => ui.assetsView)
   const [drag, setDrag] = useState<Dragged | null>(null)
   const [menu, setMenu] = useState<{ asset: PanelAsset; x: number; y: number; tile: Element } | null>(null)
@@ -88,6 +88,7 @@ export function Assets() {
     }),
     [ed],
   )
+  const open = (library: string | null) => ed.ui.set({ assetsLibrary: library })
   const browse = () => ed.ui.set({ librariesDialog: { tab: 'libraries' } })
   const search = useDeferredValue(query.trim())
   const [own, ...libraries] = sources as [Source, ...Source[]]
@@ -100,7 +101,7 @@ export function Assets() {
     body = <Found sources={[shown]} query={search} within={shown} />
   else if (search) body = <Found sources={sources} query={search} />
   else if (shown) body = <Contents source={shown} />
-  else body = <Cards sources={sources} onOpen={setOpened} />
+  else body = <Cards sources={sources} onOpen={open} />
   const waiting = loading && libraries.length === 0
   const empty = !search && shown?.assets.length === 0 && !waiting
   const looks = isViewOnly(ed)
@@ -108,7 +109,7 @@ export function Assets() {
     <section className="assets" aria-label={t('Assets')}>
       <header className="assets-header">
         {shown && libraries.length > 0 && (
-          <IconButton icon="24.chevron.left" label={t('All libraries')} onClick={() => setOpened(null)} />
+          <IconButton icon="24.chevron.left" label={t('All libraries')} onClick={() => open(null)} />
         )}
         <h2>{shown && libraries.length > 0 ? shown.name : t('Assets')}</h2>
         <IconButton
