@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { timing } from '../../../../shared/design/tokens.ts'
 import {
   Icon,
   IconButton,
@@ -40,6 +41,7 @@ function Links({ id }: { id: string }) {
       showToast({
         message: t('Paste a layer’s link ({keys}) or a website’s address', { keys }),
         kind: 'error',
+        duration: timing.toastLong,
       })
     }
   }

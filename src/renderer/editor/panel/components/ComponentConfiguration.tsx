@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { timing } from '../../../../shared/design/tokens.ts'
 import { Popover, showToast, useT } from '../../../design/index.ts'
 import { documentationLink, setDescription, setDocumentationLink } from '../../components/description.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -29,7 +30,10 @@ export function ComponentConfiguration({ owner, anchor, onClose }: Props) {
       return
     }
     if (setDocumentationLink(ed, owner.guid, text)) saved.current = text
-    else showToast({ kind: 'error', message: t('That is not an address of the web or of mail') })
+    else {
+      const message = t('That is not an address of the web or of mail')
+      showToast({ kind: 'error', message, duration: timing.toastLong })
+    }
   }
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key === 'Escape' && link === saved.current) return

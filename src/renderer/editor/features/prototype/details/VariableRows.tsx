@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { parseExpression } from '../../../../../shared/design/expression.ts'
+import { timing } from '../../../../../shared/design/tokens.ts'
 import type {
   EnginePrototypeAction,
   EngineVariableAnyValue,
@@ -121,7 +122,8 @@ export function SetVariable({ action, onChange }: Props) {
               value={floatValue}
               onText={(text) => {
                 if (!text.trim() || parseExpression(text) !== null) return false
-                showToast({ kind: 'error', message: t('“{text}” isn’t a number', { text: text.trim() }) })
+                const message = t('“{text}” isn’t a number', { text: text.trim() })
+                showToast({ kind: 'error', message, duration: timing.toastLong })
                 return true
               }}
               onChange={(next, info) => set({ floatValue: next }, info)}
