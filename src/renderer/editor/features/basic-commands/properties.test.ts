@@ -12,7 +12,7 @@ import {
 } from '../../../../shared/schema/index.ts'
 import { clipboardOf } from '../../clipboard/clipboard.ts'
 import { testEditor } from '../../controller/fixture.ts'
-import { copyProperties, propertiesOnClipboard } from './properties.ts'
+import { copyProperties, pasteProperties, propertiesOnClipboard } from './properties.ts'
 
 test('a look copied in the other program comes with its pictures named and without its styles', async () => {
   const schema = readBinarySchema(SCHEMA_BINARY)
@@ -63,4 +63,21 @@ test('a text that is coloured word by word gives a colour that shows', async () 
     const { lastCopy } = clipboardOf(ed)
     expect((await propertiesOnClipboard((type) => lastCopy![type]))?.node.fillPaints).toMatchObject(solid(r))
   }
+})
+
+test('properties go to what was selected when they were pasted, whatever is clicked while they are read', async () => {
+  const ed = await testEditor(
+    documentOf(
+      layer('1:1', '0:1', '!', { opacity: 0.5 }),
+      layer('1:2', '0:1', '"'),
+      layer('1:3', '0:1', '#'),
+    ),
+  )
+  ed.engine.setSelection(['1:1'])
+  copyProperties(ed)
+  ed.engine.setSelection(['1:2'])
+  const pasting = pasteProperties(ed)
+  ed.engine.setSelection(['1:3'])
+  await pasting
+  expect(ed.engine.readNodes(['1:2', '1:3']).map(({ opacity }) => opacity ?? 1)).toEqual([0.5, 1])
 })

@@ -93,11 +93,13 @@ const lookFor = (ed: EditorController, { node, fileKey }: CopiedProperties): Loo
   (fileKey ?? null) === originKeyOf(ed) ? node : plainLook(node)
 
 export async function pasteProperties(ed: EditorController): Promise<void> {
-  if (ed.selection.length === 0) return
+  const chosen = ed.selection
+  if (chosen.length === 0) return
   const found = await readProperties()
   const look = found === undefined ? copied.get(ed) : found && lookFor(ed, found)
   if (!look || !(await ed.whenFree())) return
-  const layers: NodeRecord[] = ed.engine.readNodes(ed.selection, { fields: [] })
+  // whoever styles one layer after another has clicked on by now
+  const layers: NodeRecord[] = ed.engine.readNodes(chosen, { fields: [] })
   if (layers.length === 0) return
   const refs = layers.map(({ guid }) => guid)
   const texts = layers.filter(({ type }) => type === 'TEXT').map(({ guid }) => guid)
