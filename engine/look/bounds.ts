@@ -59,8 +59,8 @@ export function reachBeneath(effects: readonly Effect[], side = 0): number {
       const { refractionIntensity = 0, refractionRadius = 0 } = glassOf(effect)
       // it bends light inwards, and out again on the other side of a small piece
       const bent = refractionIntensity * refractionRadius - side
-      // turned glass is made on pixels of its own, which take in more around them than it bends
-      reach = Math.max(reach, 2, glassFrost(effect) * 2, bent)
+      // turned glass is made on pixels of its own, which take in more around them than it bends, also from far
+      reach = Math.max(reach, 12, glassFrost(effect) * 2, bent)
     } else reach = Math.max(reach, (effect.radius ?? 0) * 2, (effect.startRadius ?? 0) * 2)
   }
   return reach
