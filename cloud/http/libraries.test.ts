@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { request } from 'node:http'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { packFrames, readFrames } from '../../src/shared/cloud/frames.ts'
 import { newRoomKey } from '../../src/shared/cloud/keys.ts'
 import type { LibraryCommit } from '../../src/shared/cloud/library-routes.ts'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { sweep } from '../jobs/sweep.ts'
+import { listenIn } from '../testing/inbox.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -252,6 +253,24 @@ it('tells files what became of their copies, and believes only moves out of file
   })
   await publish('viewer', other, commit([taken], { moves: [move], baseVersion: 1 }))
   expect((await diff()).json.moved).toMatchObject([{ toLibraryFileKey: other, toKey: taken.key }])
+})
+
+it('tells guests of a library that their team offers', async () => {
+  const [library] = files
+  const { email } = cloud.people.stranger
+  await cloud.call('owner', 'POST /orgs/:org/admin/people', {
+    params: { org },
+    body: { emails: [email], role: 'guest' },
+  })
+  await sayYes(cloud, org)
+  await cloud.call('editor', 'PUT /teams/:team/members', {
+    params: { team: teams[0] },
+    body: { email, role: 'viewer' },
+  })
+  const { heard, close } = await listenIn(cloud, 'stranger')
+  await cloud.call('editor', 'PATCH /libraries/:key', { params: { key: library }, body: { scope: 'team' } })
+  await vi.waitFor(() => expect(heard.at(-1)).toMatchObject({ t: 'library', libraryKey: library }))
+  close()
 })
 
 it('puts a library into new files where the organisation says so', async () => {

@@ -8,7 +8,7 @@ export const openInbox = (cloud: TestCloud, token: string) =>
   new WebSocket(`${cloud.service.origin.replace('http', 'ws')}${INBOX_PATH}?token=${token}`)
 
 /** What somebody is told from now on. */
-export async function listenIn(cloud: TestCloud, who: 'owner' | 'editor' | 'viewer') {
+export async function listenIn(cloud: TestCloud, who: keyof TestCloud['people']) {
   const heard: Record<string, unknown>[] = []
   const inbox = openInbox(cloud, cloud.people[who].token)
   inbox.on('message', (data) => heard.push(JSON.parse(String(data))))

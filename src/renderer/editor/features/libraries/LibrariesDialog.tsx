@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
 import {
   Button,
@@ -39,6 +39,8 @@ function Libraries({ tab }: { tab: 'libraries' | 'updates' }) {
   const t = useT()
   const ed = useEditor()
   useLibraries()
+  // nobody tells of a library that came within reach by a folder or a link
+  useEffect(() => void librariesOf(ed).refresh(), [ed])
   const [view, setView] = useState<View>({ name: 'list' })
   const [query, setQuery] = useState('')
   const close = () => ed.ui.set({ librariesDialog: null })
