@@ -60,6 +60,8 @@ export function ServerDialog({ server, onClose }: ServerDialogProps) {
         <label className="account-field">
           <span>{t('Address of the service')}</span>
           <TextInput
+            // disabled it lost the keyboard: a new one has it when there is something to correct
+            key={String(isWaiting)}
             size="large"
             label={t('Address of the service')}
             value={address}
