@@ -211,6 +211,19 @@ it.each([
   expect(await drafts()).toEqual([])
 })
 
+it('says of a file that a colleague deleted for good that it is no more, not that somebody closed it', async () => {
+  const { here, there, folder } = await studio()
+  const { file } = await there.api.projects.createFile(folder.id, { name: 'Poster' })
+  const { fileKey } = (await there.multiplayer.openShared(file.key, undefined, undefined, {})) as {
+    fileKey: string
+  }
+  await here.api.projects.trashFiles([file.key])
+  await here.api.projects.deleteFilesForever([file.key])
+  await vi.waitFor(async () =>
+    expect(await there.multiplayer.fileState(fileKey)).toMatchObject({ blocked: { code: 'gone' } }),
+  )
+})
+
 it.each(['team', 'folder'] as const)(
   'closes the files of a deleted %s for everybody until it is restored',
   async (what) => {

@@ -89,6 +89,7 @@ function Reason({ fileKey, code, gate: given }: Props) {
       t('This file’s team or folder was deleted.'),
       t('It opens again once that is restored. Your copy stays on this computer.'),
     )
+  if (code === 'gone') return lock(t('This file was deleted'))
   if (code === 'unshared')
     return lock(
       t('You don’t have access to this file any more.'),

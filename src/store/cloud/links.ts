@@ -73,7 +73,7 @@ export interface CloudLinksHost {
 }
 
 /** Nobody can open the file any more as the person that they are: no rule or network changes that. */
-const IS_OVER: ReadonlySet<unknown> = new Set(['unshared', 'guest_expired'])
+const IS_OVER: ReadonlySet<unknown> = new Set(['unshared', 'gone', 'guest_expired'])
 
 const CLIENT_LETTERS = 20
 const LEAST_ID = 16

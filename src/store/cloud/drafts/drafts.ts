@@ -642,7 +642,7 @@ export class PersonalDrafts {
     const meta = this.parts.host.getMeta(fileKey)
     const place = meta && placeOf(meta)
     if (isRegistered(place)) await this.#refresh.missing(meta!)
-    else await this.parts.links.lose(fileKey)
+    else await this.parts.links.lose(fileKey, { code: 'gone' })
   }
 
   async setCacheLimit(bytes: number): Promise<CacheInfo> {
