@@ -238,6 +238,8 @@ function Row({ variable, selected, renaming, drop, onDrop, values, latest }: Row
           }
           editOnDoubleClick={!latest.current.locked}
           onExit={(reason) => {
+            // its new name may have taken it to another group
+            if (reason !== 'blur') latest.current.scrollTo(id)
             const first = latest.current.collection?.modes[0]
             if (reason === 'tab' && first) enterValue(variable, first.id, latest.current)
             else if (reason !== 'blur') latest.current.focus()

@@ -100,6 +100,7 @@ export interface WindowModel extends Omit<WindowState, 'collection'> {
   step: (id: string, extend: boolean) => void
   /** Selects what was just made. */
   choose: (ids: readonly string[]) => void
+  scrollTo: (id: string) => void
   copy: (ids: readonly string[]) => void
   paste: () => Promise<void>
   remove: (ids: readonly string[]) => void
@@ -189,6 +190,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
       setReveal({ id })
     },
     choose,
+    scrollTo: (id) => setReveal({ id }),
     copy(ids) {
       if (!mayExport(ed)) return
       const text = clipboardText(ed, ids)
