@@ -813,6 +813,8 @@ export interface MoveOptions {
 export interface PasteOptions {
   /** Where the layers were on their page. */
   inPlace?: boolean
+  /** With `inPlace`: somebody pointed at where they begin. The middle of a large photo may lie rows below. */
+  pointed?: boolean
   /** A page or a container, wherever one is by now: on another page nothing gets selected. */
   into?: string
 }

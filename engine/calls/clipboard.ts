@@ -194,7 +194,11 @@ interface Copied {
 }
 
 /** Puts copied layers into the document as new ones; answers how many came in at the top. */
-function paste(it: EngineInstance, message: Message, { inPlace = false, into }: PasteOptions = {}): number {
+function paste(
+  it: EngineInstance,
+  message: Message,
+  { inPlace = false, pointed, into }: PasteOptions = {},
+): number {
   if (message.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
   const { pasteFileKey } = message
   const same = isCalled(it.doc.file, pasteFileKey)
@@ -336,7 +340,10 @@ function paste(it: EngineInstance, message: Message, { inPlace = false, into }: 
       const placed = multiply(translation(by.x, by.y), matrix)
       write.set(node, { transform: space ? multiply(space, placed) : placed })
     }
-    if (inPlace)
+    if (inPlace && pointed)
+      // each comes before those that already stand at that point
+      for (const [node, matrix] of [...onPage].reverse()) standInFlow(it, write, node, apply(matrix, 0, 0))
+    else if (inPlace)
       for (const [node, matrix] of onPage)
         standInFlow(it, write, node, apply(matrix, node.size.x / 2, node.size.y / 2))
     else if (beside) layBeside(it, parent, nodes)

@@ -49,3 +49,30 @@ it('puts what nobody pointed a place for into the frame in the middle of the vie
   engine.centerOn(2000, 200, 0.5)
   expect(spotInView(ed, { x: 100, y: 40 })).toMatchObject({ into: '0:1', at: { x: 1950, y: 180 } })
 })
+
+it('puts photos where they are pointed in a list, however large they are, and in their order', () => {
+  const row = (guid: string, at: string) => layer(guid, '1:1', at, { size: { x: 100, y: 40 } })
+  const list = {
+    type: 'FRAME',
+    stackMode: 'VERTICAL',
+    stackPrimarySizing: 'RESIZE_TO_FIT',
+    size: { x: 100, y: 160 },
+  }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', list),
+      row('1:2', '!'),
+      row('1:3', '"'),
+      row('1:4', '#'),
+      row('1:5', '$'),
+    ),
+  )
+  const ed = { engine, store: { page: '0:1', readNode: engine.readNode.bind(engine) } } as never
+  const photo = (name: string) => ({ hash: 'ab'.repeat(20), name, width: 900, height: 700 }) as never
+  const { zoom, ...camera } = engine.getCamera()
+  placeImages(ed, [photo('a'), photo('b')], { x: 20 * zoom + camera.x, y: 45 * zoom + camera.y })
+  const { childIds } = engine.readNode('1:1', { childIds: true })!
+  const names = engine.readNodes(childIds!, { fields: ['name'] }).map(({ guid, name }) => name || guid)
+  expect(names.indexOf('a')).toBe(1)
+  expect(names.indexOf('b')).toBe(2)
+})

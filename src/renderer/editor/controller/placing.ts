@@ -152,6 +152,7 @@ export function placeRow(
     const by = now ? { x: now.x - from.x, y: now.y - from.y } : { x: 0, y: 0 }
     return ed.engine.paste(row({ x: at.x + by.x, y: at.y + by.y }), {
       inPlace: true,
+      pointed: true,
       into: now ? into : page,
     })
   }
