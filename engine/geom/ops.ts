@@ -9,7 +9,16 @@ import {
   POINTS_OF,
   pathBounds,
 } from '../../src/shared/look/path.ts'
-import { type Contour, contourPath, contoursOf, curveAt, reversedContour, signedArea } from './contour.ts'
+import {
+  type Contour,
+  type Curve,
+  contourPath,
+  contoursOf,
+  curveAt,
+  reversedContour,
+  signedArea,
+  straightCurve,
+} from './contour.ts'
 import { withFewerPoints } from './fewer.ts'
 import { mayFold } from './folds.ts'
 import { besideBends, besideNarrow } from './holes.ts'
@@ -394,40 +403,49 @@ export function insidePath(path: PathData, x: number, y: number): boolean {
 
 /** The same for many points of one area whose contours are closed. */
 export function insideTest(path: PathData): (x: number, y: number) => boolean {
-  const areas = contoursOf(path).map((contour) => ({ contour, box: roughBox(contour) }))
-  const top = least(areas.map(({ box }) => box.y0))
-  const height = most(areas.map(({ box }) => box.y1)) - top
-  // a page of text has thousands of contours: each point asks those in its strip alone
-  const strips = Array.from({ length: Math.ceil(Math.sqrt(areas.length)) }, () => [] as typeof areas)
+  const curves = contoursOf(path).flatMap((contour) =>
+    contour.curves.map((curve) => ({
+      curve,
+      top: Math.min(curve.y0, curve.y1, curve.y2, curve.y3),
+      bottom: Math.max(curve.y0, curve.y1, curve.y2, curve.y3),
+      right: Math.max(curve.x0, curve.x1, curve.x2, curve.x3),
+    })),
+  )
+  const top = least(curves.map((each) => each.top))
+  const height = most(curves.map((each) => each.bottom)) - top
+  // the coast of a map or a page of text has thousands: each point asks those in its strip alone
+  const strips = Array.from({ length: Math.ceil(Math.sqrt(curves.length)) }, () => [] as typeof curves)
   const stripOf = (y: number) => Math.min(strips.length - 1, Math.floor(((y - top) / height) * strips.length))
-  for (const area of areas)
-    for (let i = stripOf(area.box.y0); i <= stripOf(area.box.y1); i++) strips[i].push(area)
+  for (const each of curves)
+    for (let i = stripOf(each.top); i <= stripOf(each.bottom); i++) strips[i].push(each)
   return (x, y) => {
-    let count = 0
-    for (const { contour, box } of strips[stripOf(y)] ?? [])
-      if (isIn(box, x, y)) count += path.evenOdd ? Number(holds(contour, x, y)) : windingOf(contour, x, y)
-    return path.evenOdd ? count % 2 === 1 : count !== 0
+    let winding = 0
+    for (const each of strips[stripOf(y)] ?? [])
+      if (y >= each.top && y <= each.bottom && x <= each.right) winding += turnBeside(each.curve, x, y)
+    return path.evenOdd ? winding % 2 !== 0 : winding !== 0
   }
 }
 
 function windingOf(contour: Contour, x: number, y: number): number {
   let winding = 0
-  const edge = (ax: number, ay: number, bx: number, by: number) => {
-    if (ay > y === by > y) return
-    if (x < ((bx - ax) * (y - ay)) / (by - ay) + ax) winding += by > ay ? 1 : -1
-  }
-  for (const c of contour.curves) {
-    const steps = c.straight ? 1 : 16
-    let [px, py] = [c.x0, c.y0]
-    for (let i = 1; i <= steps; i++) {
-      const [qx, qy] = i === steps ? [c.x3, c.y3] : curveAt(c, i / steps)
-      edge(px, py, qx, qy)
-      px = qx
-      py = qy
-    }
-  }
+  for (const curve of contour.curves) winding += turnBeside(curve, x, y)
   const last = contour.curves.at(-1)
   // Open contours are filled as if closed.
-  if (last) edge(last.x3, last.y3, contour.curves[0].x0, contour.curves[0].y0)
+  if (last)
+    winding += turnBeside(straightCurve(last.x3, last.y3, contour.curves[0].x0, contour.curves[0].y0), x, y)
   return winding
+}
+
+/** How often a curve passes downwards on the right of a point, less how often it does so upwards. */
+function turnBeside(c: Curve, x: number, y: number): number {
+  let turn = 0
+  const steps = c.straight ? 1 : 16
+  let [px, py] = [c.x0, c.y0]
+  for (let i = 1; i <= steps; i++) {
+    const [qx, qy] = i === steps ? [c.x3, c.y3] : curveAt(c, i / steps)
+    if (py > y !== qy > y && x < ((qx - px) * (y - py)) / (qy - py) + px) turn += qy > py ? 1 : -1
+    px = qx
+    py = qy
+  }
+  return turn
 }
