@@ -86,6 +86,25 @@ it('a shape that crosses itself keeps what it shares with others', async () => {
   expect(spots.map(([x, y]) => insidePath(joined, x, y))).toEqual([true, true, true, true, true, false])
 })
 
+it('a coast of thousands of points keeps its shape when it is joined with others or cut', async () => {
+  const kit = await startLookInNode()
+  const pen = new Pen().move(200, 100)
+  for (let i = 1; i < 6000; i++) {
+    const [angle, radius] = [(i / 3000) * Math.PI, 100 + 0.01 * (i % 2)]
+    pen.line(100 + radius * Math.cos(angle), 100 + radius * Math.sin(angle))
+  }
+  const coast = pen.close().path()
+  const [lake, sea] = [20, 300].map((r) => at(ellipsePath(2 * r, 2 * r), 100 - r, 100 - r))
+  const areas = [
+    combined(kit, coast, lake!, 'INTERSECT'),
+    combined(kit, coast, lake!, 'SUBTRACT'),
+    combined(kit, sea!, coast, 'SUBTRACT'),
+    united(kit, [coast, sea!]),
+  ].map((area) => contoursOf(area!).map((contour) => Math.abs(signedArea(contour)) / Math.PI))
+  const sorted = areas.map((each) => each.map((area) => Math.round(area / 100) * 100).sort((a, b) => a - b))
+  expect(sorted).toEqual([[400], [400, 10_000], [10_000, 90_000], [90_000]])
+})
+
 it('a dash at the end of a closed line goes on round its first corner', () => {
   const corners = (closed: boolean, dash: number[]) => {
     const pen = new Pen().move(0, 0).line(10, 0).line(10, 10).line(0, 10)

@@ -24,6 +24,7 @@ import { mayFold } from './folds.ts'
 import { besideBends, besideNarrow } from './holes.ts'
 import { coversAll } from './inked.ts'
 import { dashedPath } from './measure.ts'
+import { inParts, isLong, marked, withoutSeams } from './parts.ts'
 import type { Point } from './smooth.ts'
 
 /** Path commands in the numbers of the drawing library, which has conics between quadratics and cubics. */
@@ -111,16 +112,34 @@ function pathOf(kit: CanvasKit, native: Path, speck = 0, cmds = native.toCmds())
 
 export type PathOperation = 'UNION' | 'SUBTRACT' | 'INTERSECT' | 'XOR'
 
+const sized = (path: PathData, by: number): PathData => ({ ...path, points: path.points.map((v) => v * by) })
+
+/** Now and then the library gives up on some curves, and at another size it doesn't. */
+function atSomeSize(
+  paths: readonly PathData[],
+  work: (paths: readonly PathData[]) => PathData | null,
+): PathData | null {
+  for (const size of [1.3, 0.37, 7]) {
+    const result = work(paths.map((path) => sized(path, size)))
+    if (result) return sized(result, 1 / size)
+  }
+  return null
+}
+
 /** Without overlaps, outer loops all clockwise; null when the library gives up. */
-export function simplified(kit: CanvasKit, path: PathData): PathData | null {
+export const simplified = (kit: CanvasKit, path: PathData): PathData | null =>
+  simplifiedOnce(kit, path) ?? atSomeSize([path], ([other]) => simplifiedOnce(kit, other!))
+
+function simplifiedOnce(kit: CanvasKit, path: PathData): PathData | null {
   if (path.verbs.length === 0) return path
-  const native = nativePath(kit, path)
+  const parts = inParts(path)
+  const native = nativePath(kit, parts)
   // The typings promise `makeSimplified`; the module has it under this name only.
   const simple = (native as unknown as { _makeSimplified(): Path | null })._makeSimplified()
   const result = simple && pathOf(kit, simple)
   native.delete()
   simple?.delete()
-  return result
+  return result && parts !== path ? withoutSeams(result, [path]) : result
 }
 
 /** The area of all paths together. */
@@ -152,7 +171,7 @@ const MOST_EDGES = 300_000
 function unitedNear(kit: CanvasKit, turned: PathData[]): PathData | null {
   const all = joinPaths(turned)
   if (all.verbs.length > MOST_EDGES) return all
-  if (turned.length <= 2 || all.verbs.length <= AT_ONCE) return simplified(kit, all)
+  if (turned.length <= 2 || all.verbs.length <= AT_ONCE) return simplified(kit, marked(all))
   const middles = turned.flatMap((path) => {
     const box = pathBounds(path)
     return box ? { path, x: box.x0 + box.x1, y: box.y0 + box.y1 } : []
@@ -170,7 +189,7 @@ function unitedNear(kit: CanvasKit, turned: PathData[]): PathData | null {
     if (!area) return null
     halves.push(clockwise(area))
   }
-  return simplified(kit, joinPaths(halves))
+  return simplified(kit, marked(joinPaths(halves)))
 }
 
 /** A simple even-odd path as a non-zero one: outer loops clockwise, holes the other way. */
@@ -256,16 +275,24 @@ export function combined(kit: CanvasKit, a: PathData, b: PathData, op: PathOpera
     XOR: kit.PathOp.XOR,
   }
   const once = (p: PathData, q: PathData) => {
-    const first = nativePath(kit, p)
-    const second = nativePath(kit, q)
+    const parts = [inParts(p), inParts(q)] as const
+    const [first, second] = [nativePath(kit, parts[0]), nativePath(kit, parts[1])]
     const native = kit.Path.MakeFromOp(first, second, kinds[op])
     const result = native && pathOf(kit, native)
     native?.delete()
     first.delete()
     second.delete()
-    return result
+    return result && (parts[0] !== p || parts[1] !== q) ? withoutSeams(result, [p, q]) : result
   }
-  return once(rounded(a), rounded(b)) ?? once(a, b)
+  const [p, q] = [a, b].map((path) => (isLong(path) ? markedArea(kit, path) : path)) as [PathData, PathData]
+  return (
+    once(rounded(p), rounded(q)) ?? once(p, q) ?? atSomeSize([p, q], ([one, other]) => once(one!, other!))
+  )
+}
+
+function markedArea(kit: CanvasKit, path: PathData): PathData {
+  const simple = simplified(kit, path)
+  return simple ? marked(clockwise(simple)) : path
 }
 
 /**
@@ -316,10 +343,9 @@ export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, preci
 
 /** A line and its bends as one area, joined at another size. */
 function joinedAt(kit: CanvasKit, area: PathData, bends: PathData, scale: number): PathData | null {
-  const sized = (each: PathData, by: number) => ({ ...each, points: each.points.map((v) => v * by) })
   // with all of it filled once nothing is left for bends to cancel, and the library joins them in a moment
-  const filled = simplified(kit, sized(area, scale))
-  const joined = filled && simplified(kit, rounded(joinPaths([clockwise(filled), sized(bends, scale)])))
+  const filled = simplifiedOnce(kit, sized(area, scale))
+  const joined = filled && simplifiedOnce(kit, rounded(joinPaths([clockwise(filled), sized(bends, scale)])))
   return joined && sized(clockwise(joined), 1 / scale)
 }
 
