@@ -44,6 +44,8 @@ export interface Step {
   selAfter: string[]
   /** A run that a later one of the same name may continue. */
   run?: boolean
+  /** It belongs to the run before it, and others wrote in between: both are undone together. */
+  goesOn?: boolean
   edits: KeptEdits
 }
 
@@ -85,6 +87,7 @@ interface Open {
   /** The step that this one continues. */
   joins: Step | null
   run: boolean
+  goesOn: boolean
   refused?: true
   preview?: () => void
 }
@@ -148,7 +151,7 @@ export class Steps {
   begin(
     kind: OpenKind,
     label: string,
-    { actor = 0, history = 0, joins = null as Step | null, run = false } = {},
+    { actor = 0, history = 0, joins = null as Step | null, run = false, goesOn = false } = {},
   ): Write {
     const { doc } = this.host
     // gestures and commands go by where the layers lie
@@ -159,7 +162,8 @@ export class Steps {
     trace.isWrite = true
     doc.note(trace)
     const { selection, pageKey } = this.host
-    this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore: [...selection], joins, run }
+    const selBefore = [...selection]
+    this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore, joins, run, goesOn }
     // some go by the document itself from here on
     if (doc.pose?.shows) this.host.settle()
     return write
@@ -351,6 +355,7 @@ export class Steps {
         selBefore: open.selBefore,
         selAfter: [...this.host.selection],
         run: open.run,
+        ...(open.goesOn && { goesOn: true }),
         edits,
       })
       shorten(history)
@@ -378,11 +383,12 @@ export class Steps {
     return OK
   }
 
-  txnBeginRun(label: string, join: boolean): Status {
+  /** One that `goesOn` is a step of its own, but is undone with the one before. */
+  txnBeginRun(label: string, join: boolean, goesOn = join): Status {
     if (this.#open) return E_BUSY
     const newest = this.#undo.get(0)?.at(-1)
-    const joins = join && this.#fresh && newest?.run && newest.label === label ? newest : null
-    this.begin('run', label, { joins, run: true })
+    const isRun = goesOn && this.#fresh && newest?.run && newest.label === label
+    this.begin('run', label, { joins: isRun && join ? newest : null, run: true, goesOn: !!isRun && !join })
     return OK
   }
 
@@ -454,6 +460,17 @@ export class Steps {
    * goes: who undoes it must not lose something older, which may lie anywhere.
    */
   undo(history = 0, redo = false): boolean {
+    const steps = this.#list(redo ? this.#redo : this.#undo, history)
+    let step = steps.at(-1)
+    if (!this.#undoStep(history, redo)) return false
+    while (steps.length > 0 && (redo ? steps.at(-1) : step)?.goesOn) {
+      step = steps.at(-1)
+      this.#undoStep(history, redo)
+    }
+    return true
+  }
+
+  #undoStep(history: number, redo: boolean): boolean {
     if (this.#open) return false
     const { doc } = this.host
     const from = this.#list(redo ? this.#redo : this.#undo, history)

@@ -3,7 +3,7 @@ import type { NodeChange, TextData, TextLineData } from '../../../src/shared/sch
 import { directionIn } from '../../../src/shared/text/direction.ts'
 import { placesIn } from '../../../src/shared/text/letters-stayed.ts'
 import { mergeText } from '../../../src/shared/text/merge-text.ts'
-import { endsInPrice } from '../../../src/shared/text/prices.ts'
+import { endsInPrice, isOnePrice } from '../../../src/shared/text/prices.ts'
 import {
   countParagraphs,
   difference,
@@ -23,6 +23,7 @@ import type { Layer, Vector } from '../../layer.ts'
 import { setShownText, textLayoutOf } from '../texts.ts'
 import { ShownWhole } from '../whole.ts'
 import { RUN_FIELDS, styleTargetOf } from '../write.ts'
+import { caretBeside, leftOf, type Run, sharesLetters } from './beside.ts'
 import { caretAt, caretPlace, nextStop, paragraphAt, rangeBoxes, wordAt } from './caret.ts'
 import { drawTextEdit, type Mark } from './draw.ts'
 import { keyAction } from './keys.ts'
@@ -68,16 +69,21 @@ export class TextEdit implements InputMode {
     /** A text inside an instance reads as it is composed: this is what its change begins with. */
     base: TextData | null
   } | null = null
-  private burst = { label: '', at: 0 }
+  /** What goes on with one that `isParted` is a step of its own, and undone with it. */
+  private burst = { label: '', at: 0, isParted: false }
   /** The text before the burst, and as its last letter left it. */
   private written: { began: TextData; left: TextData } | null = null
   /** The same once others write there, too. */
   private own: OwnPrice | null = null
   /**
-   * A selection in the text in which it was made, and where it is now: others may take its words away before they write
-   * new ones there.
+   * A selected price in the text in which it was made, and where it is now: others may take it away before they write a
+   * new one there.
    */
   private chosen: { text: string; made: [number, number]; now: [number, number] } | null = null
+  /** The letters that were typed in one go, up to the caret. */
+  private run: Run | null = null
+  /** Where what others wrote last ends. */
+  private theirs = -1
   private seenData: TextData
   private shownAt = 0
   private awake = true
@@ -160,22 +166,25 @@ export class TextEdit implements InputMode {
   change(label: string, fields: Partial<NodeChange>, breaks = false) {
     const { steps } = this.it
     const now = Date.now()
-    const joins = !breaks && this.burst.label === label && now - this.burst.at < BURST
+    const { burst } = this
+    const goesOn = !breaks && burst.label === label && now - burst.at < BURST
+    const joins = goesOn && !burst.isParted
     const began = (joins && this.written?.began) || this.data
     this.writing = true
     try {
       // Somebody else's open step takes the write in: typing never waits for it
-      if (steps.txnBeginRun(label, joins) === OK) {
+      if (steps.txnBeginRun(label, joins, goesOn) === OK) {
         steps.write?.setShown(this.layer, fields)
         steps.txnCommit()
       } else this.it.write(label, (write) => write.setShown(this.layer, fields))
     } finally {
       this.writing = false
     }
-    this.burst = { label, at: now }
+    this.burst = { label, at: now, isParted: false }
     this.written = { began, left: this.data }
     this.own = null
     this.chosen = null
+    this.theirs = -1
     this.catchUp()
   }
 
@@ -187,7 +196,7 @@ export class TextEdit implements InputMode {
     if (from < to || from < end)
       this.marks = this.marks.filter(([a, b]) => b < from || a > to).map(([a, b]) => [follow(a), follow(b)])
     this.seenData = this.data
-    return { follow, end }
+    return { follow, end, isWritten: from < end }
   }
 
   /** The caret goes behind what came back. */
@@ -235,9 +244,18 @@ export class TextEdit implements InputMode {
   }
 
   private put(label: string, textData: TextData, from: number, text: string) {
-    this.change(label, { textData, ...this.sideFor(textData) }, text.includes('\n'))
-    if (text.includes('\n')) this.endBurst()
-    this.moveTo(from + text.length)
+    const { selected, run } = this
+    const breaks = text.includes('\n')
+    // by a change of its own: merged with what others write there, letters that seem to have stayed would leave their word
+    if (sharesLetters(selected, text)) {
+      this.change(label, { textData: replaceText(this.data, from, from + selected.length, '') })
+      this.burst.isParted = true
+    }
+    this.change(label, { textData, ...this.sideFor(textData) }, breaks)
+    if (breaks) this.endBurst()
+    const to = from + text.length
+    this.moveTo(to)
+    this.run = text ? { from: run?.to === from ? run.from : from, to } : null
   }
 
   /** Puts words in place of the selection that were copied with their look. */
@@ -288,8 +306,10 @@ export class TextEdit implements InputMode {
 
   remove(from: number, to: number) {
     if (from === to) return
+    const { run } = this
     this.change(EMPTIED, { textData: replaceText(this.data, from, to, '') })
     this.moveTo(from)
+    this.run = run && run.to === to && run.from < from ? { from: run.from, to: from } : null
   }
 
   /** Changes the settings of the selected paragraphs. */
@@ -545,7 +565,9 @@ export class TextEdit implements InputMode {
     const { seenData, focus } = this
     const own = this.own ?? { at: focus, began: seenData, left: seenData, ...this.written }
     this.followSelection()
+    const burst = { ...this.burst, isParted: true }
     this.endBurst()
+    this.burst = burst
     this.own = { ...own, theirs: mergeText(own.left, this.data, own.began), time: Date.now() }
     if (!this.composition) return this.told()
     this.compose(this.composition.text, this.composition.caret)
@@ -566,15 +588,27 @@ export class TextEdit implements InputMode {
   }
 
   private followSelection() {
-    const { anchor, focus, seen, chosen } = this
+    const { anchor, focus, seen, chosen, run } = this
     const isSame = chosen?.now[0] === anchor && chosen.now[1] === focus
     const { text, made } = isSame ? chosen : { text: seen, made: [anchor, focus] as [number, number] }
-    const { follow } = this.catchUp()
-    const now = made.map(placesIn(text, this.text)) as [number, number]
-    ;[this.anchor, this.focus] = now
-    const { pressed } = this
+    const { follow, end, isWritten } = this.catchUp()
+    const { pressed, theirs } = this
+    this.theirs = isWritten ? end : -1
     if (pressed) this.pressed = { ...pressed, from: follow(pressed.from), to: follow(pressed.to) }
-    this.chosen = made[0] === made[1] ? null : { text, made, now }
+    this.run = null
+    if (made[0] === made[1]) {
+      const own = run?.to === focus ? run : null
+      this.anchor = this.focus = caretBeside(seen, this.text, focus, own, theirs)
+      const begun = own ? this.focus - (own.to - own.from) : -1
+      if (own && begun >= 0) this.run = { from: begun, to: this.focus }
+      this.chosen = null
+      return
+    }
+    // of a price all that stands in its place is meant
+    const isPrice = isOnePrice(text.slice(Math.min(...made), Math.max(...made)))
+    const now = isPrice ? (made.map(placesIn(text, this.text)) as typeof made) : leftOf(text, this.text, made)
+    ;[this.anchor, this.focus] = now
+    this.chosen = isPrice ? { text, made, now } : null
   }
 
   /** The hidden field, and with it the input method's window, stay at the caret. */

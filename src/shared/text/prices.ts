@@ -14,6 +14,8 @@ const BEGUN = new RegExp(`(?:\\p{Sc}|\\d[.,:'’]?)${GAP}?(?:[\\p{Sc}%]|[A-Z]{0,
 /** Whether somebody who wrote so far may be writing a price. */
 export const endsInPrice = (text: string): boolean => BEGUN.test(text)
 
+export const isOnePrice = (text: string): boolean => text.replace(PRICE, '') === '' && text !== ''
+
 /** A text in which each price is one letter. */
 export interface Folded {
   text: string
