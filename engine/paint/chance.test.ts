@@ -168,6 +168,27 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     [['pictureComes', `${PICTURE}1`]],
   ],
   [
+    'the shadow of turned layers in a frame, towards which the view moves',
+    [
+      box('1:1', '0:1', 40, 10, {
+        type: 'FRAME',
+        size: { x: 250, y: 140 },
+        fillPaints: [],
+        effects: [
+          { type: 'DROP_SHADOW', radius: 8, offset: { x: 18, y: 9 }, color: { r: 0, g: 0, b: 0, a: 1 } },
+        ],
+      }),
+      ...[0, 20, 40].map((y, i) =>
+        box(`1:${i + 2}`, '1:1', 0, 0, {
+          size: { x: 190, y: 80 },
+          transform: { m00: 0, m01: -1, m02: 70, m10: 1, m11: 0, m12: y },
+        }),
+      ),
+    ],
+    [['setCamera', { x: -250, y: 0, zoom: 2 }]],
+    [['setCamera', { x: 0, y: 0, zoom: 2 }]],
+  ],
+  [
     'words that leave their box when their letters move apart',
     [
       box('1:1', '0:1', 20, 20, {

@@ -355,7 +355,8 @@ export class PagePainter {
     const joined = motifsJoined()
     this.recorded++
     const recorder = new it.kit.PictureRecorder()
-    const canvas = recorder.beginRecording(EVERYWHERE, true)
+    // without the library's own bounds: it loses shadows of turned layers
+    const canvas = recorder.beginRecording(EVERYWHERE)
     const recording: Look = {
       kit: it.kit,
       instance: it,
