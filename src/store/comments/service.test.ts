@@ -242,8 +242,7 @@ test('a comment whose answer got lost is the same one when it is sent again', as
   const say = (message: string) => comments.add(FILE, { message, anchor: ANCHOR })
   await expect(say('x')).rejects.toThrow('No way')
   lost = false
-  await say('x')
-  await say('x')
+  await Promise.all([say('x'), say('x')])
   const [first, again, other] = threads.map(({ id }) => id)
   expect(again).toBe(first)
   expect(other).not.toBe(first)

@@ -214,21 +214,27 @@ export class CommentsService {
     if (!threadId && !anchor) throw new StoreError('invalid', t('A new comment needs its place'))
     const place = threadId ? { threadId } : { anchor: anchor as CommentAnchor }
     const said = JSON.stringify([fileKey, place, message, messageMeta])
+    // whoever says the same again while it is on its way means another comment
     const id = this.#unanswered.get(said) ?? this.#newId()
-    const state = await this.#write(fileKey, {
+    this.#unanswered.delete(said)
+    const session = this.#session
+    let isCalled = false
+    const writing = this.#write(fileKey, {
       ids: threadId ? [threadId] : [],
       local: (record, _, writer) =>
         addComment(record, { message, mentions, attachments, messageMeta, ...place }, writer),
       remote: () => {
         if (attachments.length > 0)
           throw new StoreError('invalid', t('Files can be added to comments in local files only for now'))
-        this.#unanswered.set(said, id)
+        isCalled = true
         const text = { message, mentions, ...(messageMeta && { messageMeta }) }
         return ['POST', '', { id, threadId, ...text, ...(anchor && { anchor }) }]
       },
     })
-    this.#unanswered.delete(said)
-    return state
+    return writing.catch((error) => {
+      if (isCalled && session === this.#session) this.#unanswered.set(said, id)
+      throw error
+    })
   }
 
   edit(

@@ -231,7 +231,8 @@ export function Composer({
   }
   const submit = async () => {
     if (!field.current || isHeld) return
-    setBusy(true)
+    // answers wait for each other, and nobody who writes on for them
+    setBusy(edits)
     const sent = now()
     // at once: whoever writes on begins the next one
     if (!edits) {

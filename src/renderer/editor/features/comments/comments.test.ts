@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type {
   Comment,
   CommentsState,
@@ -231,6 +231,25 @@ test('an answer is there again when its card closed, and when it couldn’t be s
   expect(await sending).toBe(false)
   expect(controller.begun('t1')?.message).toBe('Yes\nAnd no')
   expect(controller.get().returned).toBe(1)
+})
+
+test('answers that are written while one is on its way follow it, and come back below it', async () => {
+  const { controller, said, settle } = open([thread(1, 'ann')])
+  await controller.start()
+  const reply = (message: string) => controller.reply('t1', { message, mentions: [] })
+  const shown = () => controller.get().data!.threads[0]!.comments.map(({ message }) => message)
+  const [first, ...others] = [reply('One'), reply('Two'), reply('Three')]
+  expect(shown()).toEqual(['Note 1', 'One', 'Two', 'Three'])
+  expect(said).toHaveLength(1)
+  settle().done(stateOf([thread(1, 'ann')]))
+  expect(await first).toBe(true)
+  await vi.waitFor(() => expect(said).toHaveLength(2))
+  controller.noteBegun('t1', { message: 'Four', mentions: [] })
+  settle().fail(new Error('No way'))
+  expect(await Promise.all(others)).toEqual([false, false])
+  expect([said.length, shown(), controller.begun('t1')!.message]).toEqual([2, ['Note 1'], 'Two\nThree\nFour'])
+  void reply('Five')
+  expect(said).toHaveLength(3)
 })
 
 test('a thread from a link shows itself, is read, and can be resolved and opened again', async () => {

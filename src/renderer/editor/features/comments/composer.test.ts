@@ -82,6 +82,13 @@ test('what was written is read back unchanged', () => {
     text,
     undefined,
   ])
+  // who ends with Enter in a list has begun an item, and said nothing in it
+  const list = (...items: string[]): MessageSegment => ({
+    styles: ['ul'],
+    children: items.map((t) => ({ children: t ? [{ t }] : [] })),
+  })
+  expect(writtenFrom([list('one', '', 'two', '')], true).messageMeta).toEqual([list('one', '', 'two')])
+  expect(writtenFrom([{ t: 'end' }, list('')], true)).toEqual({ message: 'end', mentions: [] })
 })
 
 test('lines become items and plain lines again, and new ones begin where the caret is', () => {

@@ -98,8 +98,18 @@ export function linkAddress(typed: string): string | null {
   return isCommentLink(whole) ? whole : null
 }
 
+/** Without the item that Enter began at the end of a list, and nobody wrote in. */
+function withoutBegun(segments: MessageSegment[]): MessageSegment[] {
+  const last = segments.at(-1)
+  if (!last || !isListSegment(last)) return segments
+  const end = last.children.findLastIndex(({ children }) => segmentsText(children).trim()) + 1
+  const list = { ...last, children: last.children.slice(0, end) }
+  return end > 0 ? [...segments.slice(0, -1), list] : withoutBegun(segments.slice(0, -1))
+}
+
 /** What the field's text sends. Formatting goes along only where there is some. */
-export function writtenFrom(segments: MessageSegment[], rich: boolean): Written {
+export function writtenFrom(field: MessageSegment[], rich: boolean): Written {
+  const segments = withoutBegun(field)
   const mentions = segments.flatMap((segment) =>
     'user_id' in segment && isMentionSegment(segment) ? [segment.user_id] : [],
   )

@@ -67,6 +67,13 @@ const joined = (first: Written, second: Written): Written => ({
   attachments: [...(first.attachments ?? []), ...(second.attachments ?? [])],
 })
 
+/** An answer on its way to the store. */
+interface Sent {
+  isSaved: Promise<boolean>
+  /** Resolves once the one that was written next, which waits for this, has arrived or come back. */
+  next?: Promise<boolean>
+}
+
 const isEmpty = ({ message, attachments }: Written) => !message.trim() && !attachments?.length
 
 export interface Unsent {
@@ -95,6 +102,8 @@ export class CommentsController {
   #typed: Written | null = null
   /** What stands in the fields of answers and changes, by thread or comment: their card may close at any moment. */
   readonly #answers = new Map<string, Written>()
+  /** The last answer to each thread that hasn't failed. */
+  readonly #sent = new Map<string, Sent>()
   /** Drafts that couldn't be saved while another was being written. */
   readonly #waiting: NonNullable<CommentsView['draft']>[] = []
   #reloads: Promise<void> = Promise.resolve()
@@ -186,7 +195,12 @@ export class CommentsController {
     }
   }
 
-  async #add(written: Written, place: { threadId: string } | { anchor: CommentAnchor }): Promise<boolean> {
+  /** False when it wasn't saved, or what it comes `after` wasn't. */
+  async #add(
+    written: Written,
+    place: { threadId: string } | { anchor: CommentAnchor },
+    after?: Promise<boolean>,
+  ): Promise<boolean> {
     const sent = { ...written, mentions: mentionsOf(written, this.get().people) }
     const pending = this.#answer && pendingComment(this.#answer, sent, place)
     if (pending) {
@@ -200,12 +214,14 @@ export class CommentsController {
       ...(attachments?.length && { attachments }),
       ...(messageMeta?.length && { messageMeta }),
     }
-    const adding = this.comments.add(input).finally(() => {
+    const end = () => {
       this.#pending = this.#pending.filter((each) => each !== pending)
-    })
-    const saved = await this.apply(adding)
+    }
+    const isNext = !after || (await after)
+    if (!isNext) end()
+    const saved = isNext && (await this.apply(this.comments.add(input).finally(end)))
     if (!saved) this.#show()
-    return saved !== null
+    return !!saved
   }
 
   /** Starts a thread where the draft stands. The draft comes back with its text when that fails. */
@@ -258,11 +274,12 @@ export class CommentsController {
     // what arrived is no longer kept: deleted later, it would come back
     this.#kept = ''
     const found: Unsent = { drafts: [...drafts], answers: [...answers], open }
-    for (const { comment, anchor } of lost) {
-      const written = writtenIn(comment)
-      if (anchor) found.drafts.push({ anchor, written })
-      else {
-        found.answers.push([comment.threadId, written])
+    for (const { comment, anchor } of lost)
+      if (anchor) found.drafts.push({ anchor, written: writtenIn(comment) })
+    // each comes to stand above the one before
+    for (const { comment, anchor } of lost.reverse()) {
+      if (!anchor) {
+        found.answers.push([comment.threadId, writtenIn(comment)])
         // its writer believes that it was sent
         found.open ??= comment.threadId
       }
@@ -326,7 +343,19 @@ export class CommentsController {
   async reply(threadId: string, written: Written): Promise<boolean> {
     if (isEmpty(written)) return false
     this.#answers.delete(threadId)
-    if (await this.#add(written, { threadId })) return true
+    const before = this.#sent.get(threadId)
+    const sent: Sent = { isSaved: this.#add(written, { threadId }, before?.isSaved) }
+    this.#sent.set(threadId, sent)
+    const ending = this.#ended(threadId, written, sent)
+    if (before) before.next = ending
+    return ending
+  }
+
+  async #ended(threadId: string, written: Written, sent: Sent): Promise<boolean> {
+    if (await sent.isSaved) return true
+    // what was written behind it comes back first, and stands below it
+    this.#sent.delete(threadId)
+    await sent.next
     this.#giveBack([[threadId, written]])
     return false
   }
