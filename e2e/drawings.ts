@@ -54,7 +54,7 @@ export const DRAWINGS: Record<string, string> = {
   'dashes that have begun before': svg(
     `<g fill="none" stroke="#333" stroke-width="8" stroke-dasharray="30 14 8 14"><path d="M10 20H190" stroke-dashoffset="20"/>
      <path d="M10 50H190" stroke-dashoffset="36"/><path d="M10 80H190" stroke-dashoffset="-10"/><path d="M10 110H190" stroke-dashoffset="44"/>
-     <path d="M10 140H190" stroke-dashoffset="12" stroke-linecap="round"/><g stroke-dasharray="25" stroke-dashoffset="60"><circle cx="40" cy="174" r="18"/></g></g>`,
+     <path d="M10 140H190" stroke-dashoffset="12" stroke-linecap="round"/><g stroke-width="5" stroke-dasharray="25" stroke-dashoffset="60"><circle cx="40" cy="174" r="18"/></g></g>`,
   ),
   'gradients on their shape': svg(
     `<linearGradient id="a">${RAMP}</linearGradient><linearGradient id="b" href="#a" x1="0%" y1="0%" x2="100%" y2="100%"/>
