@@ -15,6 +15,7 @@ import {
   StoreError,
   type SystemBatchKind,
 } from '../../shared/store/index.ts'
+import { mergeUi } from '../../shared/store/ui.ts'
 import {
   BatchLedger,
   checkBatch,
@@ -30,7 +31,6 @@ import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
 import { BY_STORE, type Entry, type FromRoom, type LateChange, TreeKeeper } from '../tree-keeper.ts'
-import { mergeUi } from '../ui.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'
 import { type FileLock, holdWhileUnedited, lockFile } from './locks.ts'

@@ -338,6 +338,22 @@ test('an editor set up again later starts from the document as it is now', async
   expect(await source.saveSnapshot(encode())).not.toBe(true)
 })
 
+test('an editor set up again later is where the last one was, and undoes what that one did', async () => {
+  const { source, edit, remote } = await open()
+  const [first, last] = [new Uint8Array([1]), new Uint8Array([2])]
+  source.undoHistory = first
+  source.setUiState({ currentPageId: '0:3' })
+  edit({ name: 'Mine' })
+  source.keepUndoHistory(last)
+  await source.renew()
+  expect([source.uiState?.currentPageId, source.undoHistory]).toEqual(['0:3', last])
+  source.noteLoaded()
+  // of a document that changed since it would undo the wrong things
+  await remote({ backgroundOpacity: 0.5 })
+  await source.renew(true)
+  expect(source.undoHistory).toBeNull()
+})
+
 test('restoring a version: the step it makes is stored as one, with a version of its own', async () => {
   const { source, store, edit, stored } = await open()
   edit({ name: 'Then' })

@@ -33,6 +33,7 @@ import type {
   StoreClient,
   VersionRecord,
 } from '../../../shared/store/index.ts'
+import { mergeUi } from '../../../shared/store/ui.ts'
 import type { FileOpenedAhead } from '../../workers/opening-ahead.ts'
 import { closedDocument, type PreparedDocument, type WireFormat } from '../load/document.ts'
 import { prepareDocument, WIRE_FORMAT } from '../load/prepare.ts'
@@ -123,8 +124,9 @@ const KINDS: Record<ChangeInfo['kind'], SessionBatchKind> = {
 export class Source extends FilePlace implements DocumentSource {
   readonly sessionID: number
   readonly recovery: Recovery | null
-  readonly uiState: FileUi | null
-  readonly undoHistory: Uint8Array | null
+  /** With these the next editor of this source goes on, as it does after the next open. */
+  uiState: FileUi | null
+  undoHistory: Uint8Array | null
   readonly viewOnly: boolean
   /** The route puts the file's pictures here. */
   images: ImageStore | null = null
@@ -165,6 +167,7 @@ export class Source extends FilePlace implements DocumentSource {
   #uiPatch: Partial<FileUi> | null = null
   #uiTimer: ReturnType<typeof setTimeout> | undefined
   #undoKept: { bytes: Uint8Array | null; claim: Claim } | undefined
+  #lastHistory: { headSeq: number; bytes: Uint8Array | null } | undefined
 
   #loading: Promise<EngineMessage> | undefined
   #prepared: { format: WireFormat; document: PreparedDocument } | undefined
@@ -220,7 +223,7 @@ export class Source extends FilePlace implements DocumentSource {
 
   async renew(force = false): Promise<void> {
     if (!this.#opened || (!this.#moved && !force)) return
-    await this.#settle()
+    await this.#writeUndoHistory()
     const fresh = await this.store.files.open(this.fileKey, { mode: 'view' })
     if (!this.#opened) return
     // what the page has is newer than a version from before
@@ -239,6 +242,8 @@ export class Source extends FilePlace implements DocumentSource {
     }
     // the changes to come stand behind this document
     this.#local = this.#local.filter((batch) => !batch.folded)
+    const { headSeq, bytes = null } = this.#lastHistory ?? {}
+    this.undoHistory = headSeq === fresh.headSeq ? bytes : null
     this.#prepared = undefined
     this.#loading = undefined
     this.#moved = false
@@ -620,6 +625,7 @@ export class Source extends FilePlace implements DocumentSource {
 
   setUiState(patch: Partial<FileUi>, { now = false } = {}): void {
     if (this.#closed) return
+    this.uiState = mergeUi(this.uiState, patch)
     this.#uiPatch = { ...this.#uiPatch, ...patch }
     clearTimeout(this.#uiTimer)
     if (now) return void this.#writeUiState()
@@ -655,9 +661,10 @@ export class Source extends FilePlace implements DocumentSource {
     if (!kept) return
     this.#undoKept = undefined
     // the store gives it back at this head only: of any other document it would undo the wrong things
-    const headSeq = kept.claim.end()
+    const history = { headSeq: kept.claim.end(), bytes: this.#failed ? null : kept.bytes }
+    this.#lastHistory = history
     await this.store.files
-      .setUndoHistory(this.fileKey, { headSeq, bytes: this.#failed ? null : kept.bytes })
+      .setUndoHistory(this.fileKey, history)
       .catch((error) => this.#options.onError?.(error))
   }
 

@@ -1,4 +1,4 @@
-import type { FileUi } from '../shared/store/index.ts'
+import type { FileUi } from './files.ts'
 
 export function defaultUi(): FileUi {
   return { currentPageId: null, pages: {}, leftPanelWidth: 240, rightPanelWidth: 240 }
