@@ -217,6 +217,18 @@ test('a layer goes back to its place when the group that it was taken out of is 
   expect(box(engine, '1:9')).toEqual(place)
 })
 
+test('a group whose edge somebody moved stays where it is once its own group is undone, though its frame is gone', () => {
+  const engine = start()
+  engine.moveNodes(['1:8'], '1:3', 0)
+  engine.setProps(['1:9'], { transform: translation(-18, 0) })
+  const places = () => ['1:8', '1:9', '1:10', '1:4'].map((each) => box(engine, each))
+  const before = places()
+  command('GROUP', '1:8', '1:4')(engine)
+  colleague(engine, command('UNGROUP', '1:3'))
+  engine.undo()
+  expect(places()).toEqual(before)
+})
+
 test.each<[string, (engine: TestEngine) => void]>([
   ['took it out of', (engine) => engine.moveNodes(['1:9'], '1:3', 0)],
   ['deleted it in', (engine) => engine.command('DELETE', { refs: ['1:9'] })],

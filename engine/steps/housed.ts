@@ -48,7 +48,7 @@ export function placesBefore(
       if (!moved || !own || 'transform' in (edits.get(child)?.before ?? {})) continue
       const isThere = moved.parent === node && sameValue(moved.rec.transform, own)
       if (isThere || isPlaced(moved)) continue
-      const place = doc.pageMatrix(moved)
+      const place = spaceOf(moved)
       const by = edits.get(child)?.shift
       if (space && isNear(multiply(space, own), place))
         places.set(moved, () => multiply(withoutShift(space, shift), own))
@@ -73,7 +73,7 @@ export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): Place 
   if (isPlaced(node) || edits.get(corner.of)?.created) return null
   const around = doc.node(corner.of)
   if (around && pageOf(around) !== pageOf(node)) return null
-  const now = doc.pageMatrix(node)
+  const now = spaceOf(node)
   const isWithin = !!around && isNear(multiply(spaceOf(around), own), now)
   if (!isWithin && !isNear(multiply(corner, own), now)) return null
   const from = (space: Matrix) => multiply(space, old)
@@ -91,7 +91,7 @@ export function putBack(doc: Doc, places: ReadonlyMap<DocNode, Place>) {
   // one may lie in another
   for (const node of [...places.keys()].sort((a, b) => depthOf(a) - depthOf(b))) {
     const place = places.get(node)!()
-    if (!isNear(place, doc.pageMatrix(node)) && isSeenAt(node, place))
+    if (!isNear(place, spaceOf(node)) && isSeenAt(node, place))
       doc.assign(node, { transform: storedMatrix(multiply(invert(spaceOf(node.parent!)), place)) })
   }
 }

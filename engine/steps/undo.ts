@@ -305,7 +305,7 @@ function keptPlaces(doc: Doc, plan: Plan, edits: Edits): [DocNode, Matrix][] {
     // a layer that only goes along with its group is in no edit
     const { before = {}, shift } = edits.get(node.key) ?? {}
     if (goesElsewhere(node, fields) && !('transform' in fields) && 'transform' in before)
-      kept.push([node, withoutShift(doc.pageMatrix(node), shift)])
+      kept.push([node, withoutShift(spaceOf(node), shift)])
   }
   // one may lie in another
   return kept.sort(([a], [b]) => depthOf(a) - depthOf(b))
@@ -358,7 +358,7 @@ function standingFields(
 function isLeftAdrift(node: DocNode, { after = {}, corner }: NodeEdit): boolean {
   const { parentIndex, transform } = after
   if (!parentIndex || !transform || !corner || node.doc.node(parentIndex.guid)) return false
-  return isNear(multiply(corner, transform), node.doc.pageMatrix(node))
+  return isNear(multiply(corner, transform), spaceOf(node))
 }
 
 /** How far a group begins from where a step put it, when that is only since others moved what lies at its edge. */
