@@ -71,7 +71,9 @@ export class TakenAlong {
     for (const [key, { removed, before, after = {}, left }] of made) {
       const [node, old] = [doc.node(key), removed ?? before]
       if (!node?.parent || !old?.parentIndex || doc.node(old.parentIndex.guid)) continue
-      if (!removed && isElsewhere(node.rec, after)) continue
+      // it lies in what a group lay in that is gone
+      const isBack = removed || left?.around?.of === node.parent.key
+      if (!isBack && isElsewhere(node.rec, after)) continue
       const home = guidKey(old.parentIndex.guid)
       if (!steps.has(home)) steps.set(home, this.#moverOf(home, next))
       const step = steps.get(home)

@@ -60,7 +60,10 @@ type Plan = Map<DocNode, Record<string, unknown>>
  * it is unknown of what was undone and is done again.
  */
 export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new Set(), at?: number) {
-  const edits = refitted(made, (key) => doc.node(key)?.rec, spacesIn(doc))
+  const edits = besideGone(
+    doc,
+    refitted(made, (key) => doc.node(key)?.rec, spacesIn(doc)),
+  )
   const created: NodeEdit[] = []
   const removed: NodeEdit[] = []
   for (const edit of edits.values()) {
@@ -272,6 +275,24 @@ function keepFilled(instance: DocNode, edits: Edits) {
     if (items.length)
       instance.doc.assign(instance, { [field]: withItems(field, instance.rec[field], after[field], items) })
   }
+}
+
+/** What a step took out of a group that is gone since goes back into what that lay in. */
+function besideGone(doc: Doc, edits: Edits): Edits {
+  let result = edits
+  for (const [key, edit] of edits) {
+    const { before, after, left } = edit
+    const group = before?.parentIndex
+    const home = group && left?.around && doc.node(left.around.of)
+    if (!home || doc.node(group.guid) || edits.get(guidKey(group.guid))?.removed) continue
+    if (!isElsewhere(before, after!)) continue
+    const place = multiply(left.corner, before.transform ?? IDENTITY)
+    const transform = storedMatrix(multiply(invert(left.around!), place))
+    if (result === edits) result = new Map(edits)
+    const parentIndex = { guid: home.guid, position: group.position }
+    result.set(key, { ...edit, before: { ...before, parentIndex, transform } })
+  }
+  return result
 }
 
 /** The nearest of its old parents that is still there takes a node back. */

@@ -383,6 +383,20 @@ test.each<[string, Day]>([
     },
   ],
   [
+    'a layer is out of the group that it was put into, though its own is gone with the rest of it',
+    {
+      layers: [
+        layer('1:1', '0:1', '!', { ...group, ...box(300, 50, 200, 200) }),
+        ...three(0, 80),
+        layer('1:5', '0:1', '#', { ...group, ...box(0, 0, 50, 50) }),
+        layer('1:6', '1:5', '!', box(0, 0, 50, 50)),
+      ],
+      mine: [(engine) => engine.moveNodes(['1:3'], '1:5', 0)],
+      theirs: [command('DELETE', '1:2')],
+      expected: ['1:3 in 0:1 at 380,130, 20x20', '1:5 in 0:1 at 0,0, 50x50', '1:6 in 1:5 at 0,0, 50x50'],
+    },
+  ],
+  [
     'a frame that was deleted holds what a colleague drew in it, and nothing that they deleted there',
     {
       layers: [layer('1:1', '0:1', '!', { type: 'FRAME', ...box(100, 0, 200, 200) }), ...three(0, 80, 180)],
