@@ -122,15 +122,20 @@ export function writtenOver(doc: Doc, made: Edits, undone: Trace): Overruled[] {
 
 const idOf = (field: string) => MODEL.def('NodeChange').byName.get(field)!.value
 
+/** The values that colleagues have taken back though somebody had written over them, with what was before those. */
+function takenBackIn(doc: Doc, overruled: readonly Overruled[]) {
+  return overruled.flatMap(({ theirs = {}, ours = {} }) => {
+    const node = doc.node(ours.guid)
+    return node && !theirs.guid ? [{ node, theirs, ours }] : []
+  })
+}
+
 /**
  * Where this person's values stand over some that a colleague has taken back, undo goes to what was before those. They may
  * have done that to thousands of layers at once.
  */
 export function passTakenBack(doc: Doc, history: readonly Step[], overruled: readonly Overruled[]): void {
-  const taken = overruled.flatMap(({ theirs = {}, ours = {} }) => {
-    const node = doc.node(ours.guid)
-    return node && !theirs.guid ? [{ node, theirs, ours }] : []
-  })
+  const taken = takenBackIn(doc, overruled)
   if (taken.length === 0) return
   const steps = open(history, new Set(taken.map(({ node }) => node.key)))
   for (const { node, theirs, ours } of taken)
@@ -147,4 +152,32 @@ export function passTakenBack(doc: Doc, history: readonly Step[], overruled: rea
       if (sameValue(before, ours[field])) setSide(step, node.key, field, 'before', theirs[field])
     }
   close(steps)
+}
+
+/**
+ * Both undid at the very same moment, and this person's undo brought back what the colleague has taken back: that goes, too.
+ * Answers what is due.
+ */
+export function leaveTakenBack(
+  doc: Doc,
+  redo: readonly Step[],
+  overruled: readonly Overruled[],
+): [DocNode, Partial<NodeChange>][] {
+  const taken = takenBackIn(doc, overruled)
+  if (taken.length === 0) return []
+  const steps = open(redo, new Set(taken.map(({ node }) => node.key)))
+  const all = taken.map(({ node, theirs, ours }): [DocNode, Partial<NodeChange>] => {
+    const due: Record<string, unknown> = {}
+    for (const name of fieldsOfChange(theirs)) {
+      const field = name as keyof NodeChange
+      const step = steps.findLast((each) => sidesOf(each, node.key, field))
+      const isBack = step && sameValue(sidesOf(step, node.key, field)!.after, ours[field])
+      if (!isBack || !sameValue(node.rec[field], ours[field])) continue
+      setSide(step, node.key, field, 'after', theirs[field])
+      due[field] = theirs[field]
+    }
+    return [node, due]
+  })
+  close(steps)
+  return all.filter(([, due]) => Object.keys(due).length > 0)
 }

@@ -14,7 +14,7 @@ import { KeptEdits } from './kept.ts'
 import { laidIn, movesNothing, storeLayout } from './laid.ts'
 import { Homeless, leaveRemoved } from './left-to-them.ts'
 import { nestsDeeper } from './nesting.ts'
-import { keepOverruled, passTakenBack, writtenOver } from './overruled.ts'
+import { keepOverruled, leaveTakenBack, passTakenBack, writtenOver } from './overruled.ts'
 import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
 import { leavesStill } from './still.ts'
@@ -610,9 +610,10 @@ export class Steps {
   #keepOverruled(overruled: readonly Overruled[]) {
     const { doc } = this.host
     for (const steps of this.#undo.values()) passTakenBack(doc, steps, overruled)
-    const due = [...new Set([...this.#undo.keys(), ...this.#redo.keys()])].flatMap((history) =>
-      keepOverruled(doc, this.#undo.get(history) ?? [], this.#redo.get(history) ?? [], overruled),
-    )
+    const due = [...new Set([...this.#undo.keys(), ...this.#redo.keys()])].flatMap((history) => {
+      const [undo, redo] = [this.#undo.get(history) ?? [], this.#redo.get(history) ?? []]
+      return [...keepOverruled(doc, undo, redo, overruled), ...leaveTakenBack(doc, redo, overruled)]
+    })
     if (due.length === 0) return
     this.run(
       '',

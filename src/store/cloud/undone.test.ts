@@ -90,9 +90,12 @@ test.each(THREE_VALUES)(
     const [field] = Object.keys(theirs) as [keyof Fields]
     for (const isAtOnce of [true, false])
       for (const order of [
-        [0, 1, 1],
-        [1, 0, 1],
-        [1, 1, 0],
+        [[0], [1], [1]],
+        [[1], [0], [1]],
+        [[1], [1], [0]],
+        // at the very same moment
+        [[0, 1], [1]],
+        [[1], [0, 1]],
       ]) {
         const people = [new Person(50, start), new Person(51, start)]
         const meeting = new Meeting(people)
@@ -108,8 +111,8 @@ test.each(THREE_VALUES)(
         ada.engine.setProps(['1:1'], first)
         ada.engine.setProps(['1:1'], last)
         expect(await meet()).toEqual([last[field], last[field]])
-        for (const who of order) {
-          people[who]!.engine.undo()
+        for (const together of order) {
+          for (const who of together) people[who]!.engine.undo()
           await meet()
         }
         expect(await meet()).toEqual([before, before])
