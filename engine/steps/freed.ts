@@ -67,6 +67,14 @@ function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
     if (place && !(left && isNear(place, left)))
       found.push({ key, flow: node.parent.key, place: multiply(spaceOf(around), place) })
   }
+  /** A flow in which it lies again may stretch it. */
+  const noteSize = (key: string, left: Vector | undefined) => {
+    const node = doc.node(key)
+    const size = node && undone.get(node)?.before.size
+    if (!size || !node.parent || (left && sameValue(size, left))) return
+    if (isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode))
+      found.push({ key, flow: node.parent.key, size })
+  }
   for (const [key, edit] of made) {
     const { still, before, after } = edit
     if (still && isEnded(edit)) {
@@ -77,7 +85,9 @@ function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
       if (size && !sameValue(size, after!.size)) found.push({ key, flow: key, size })
     }
     const home = before?.parentIndex && after?.parentIndex
-    if (home && isElsewhere(before, after)) note(key, doc.node(home.guid), after.transform)
+    if (!home || !isElsewhere(before, after)) continue
+    note(key, doc.node(home.guid), after.transform)
+    noteSize(key, after.size)
   }
   return found
 }
@@ -86,7 +96,10 @@ function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
 function withFreed(doc: Doc, edits: Edits, freed: readonly Freed[]): Edits {
   for (const { key, flow, place, size } of freed) {
     const [edit, holder] = [edits.get(key), edits.get(flow)]
-    if (size && edit?.before) edits.set(key, { ...edit, before: { ...edit.before, size } })
+    if (size && !(edit?.created || edit?.removed)) {
+      const after = { size: doc.node(key)!.rec.size, ...edit?.after }
+      edits.set(key, { ...edit, before: { ...edit?.before, size }, after })
+    }
     const home = doc.node(edit?.before?.parentIndex?.guid ?? flow)
     if (!place || !home) continue
     const corner = edit?.left ? cornerOfLeft(edit.left, spacesIn(doc)) : spaceOf(home)

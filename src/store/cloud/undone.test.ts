@@ -386,6 +386,19 @@ test.each<[string, Day]>([
     },
   ],
   [
+    'a layer has the size that a colleague gave it in a group, though a row stretches it between two undos',
+    {
+      layers: [layer('1:1', '0:1', '!', box(0, 0, 40, 50)), layer('1:2', '0:1', '#', box(600, 0, 90, 50))],
+      mine: [
+        command('FRAME_SELECTION', '1:1', '1:2'),
+        (engine) => command('ADD_AUTO_LAYOUT', engine.readNode('1:1')!.parentIndex!.guid)(engine),
+        command('GROUP', '1:1', '1:2'),
+      ],
+      theirs: [set('1:2', { size: { x: 90, y: 190 } })],
+      expected: ['1:1 in 0:1 at 0,0, 40x50', '1:2 in 0:1 at 600,0, 90x190'],
+    },
+  ],
+  [
     'a layer is out of the group that it was put into, though its own is gone with the rest of it',
     {
       layers: [
