@@ -47,8 +47,9 @@ export function meantIn(room: Housing & { moves: Moves }, message: Message): Mea
     return message.ackID === STILL && isOutdated(move, after.onPage(key), before.onPage(key))
   }
   for (const [key, { phase, parentIndex, transform }] of given) {
-    const home = room.places.get(key)?.parentIndex
-    if (phase || !parentIndex || !home) continue
+    const { parentIndex: home, phase: last } = room.places.get(key) ?? {}
+    // of what is gone it stays known where it lay last
+    if (phase || !parentIndex || !home || last === 'REMOVED') continue
     const isLeft = transform ? isUnaware(key) : guidKey(home.guid) !== guidKey(parentIndex.guid)
     const place = isLeft && !after.isInFlow(key) && placeAsSeen(before, after, key)
     if (!place) continue

@@ -12,7 +12,7 @@ import { Merge } from './merge.ts'
 import { Waiting } from './waiting.ts'
 
 const PAGE = 0
-const [LAYER, FRAME, NEW] = [1, 2, 3]
+const [LAYER, FRAME, NEW, INNER] = [1, 2, 3, 4]
 const id = (localID: number) => (localID === PAGE ? FIRST_PAGE_GUID : { sessionID: 1, localID })
 const into = (parent: number, position = '!') => ({ parentIndex: { guid: id(parent), position } })
 const at = (x: number, y: number) => ({ transform: translation(x, y) })
@@ -80,6 +80,22 @@ test.each<[string, Case]>([
       ],
       theirs: moving(change(LAYER, { ...into(FRAME), ...at(40, 50) })),
       answer: { ...into(PAGE, '$'), ...at(840, 50) },
+    },
+  ],
+  [
+    'moved while somebody framed it in what is gone, and which was brought to the front before that was known',
+    {
+      before: [
+        still(made(NEW, { ...into(PAGE), ...at(400, 0) }), change(FRAME, { ...into(NEW), ...at(400, 0) })),
+        still(change(LAYER, { ...into(PAGE, '$'), ...at(810, 10) }), change(FRAME, { phase: 'REMOVED' })),
+        moving(change(FRAME, into(PAGE, '#'))),
+      ],
+      mine: [moving(change(LAYER, at(850, 50)))],
+      theirs: still(
+        made(INNER, { ...into(FRAME), ...at(10, 10) }),
+        change(LAYER, { ...into(INNER), ...at(0, 0) }),
+      ),
+      answer: { ...into(INNER), ...at(40, 40) },
     },
   ],
   [
