@@ -82,8 +82,10 @@ const PLAIN_CAPS = new Set([undefined, 'NONE', 'ROUND', 'SQUARE'])
  * layers before the first frame, when no outline is made yet.
  */
 export function strokeReach(layer: Layer): number {
-  if (!hasStroke(layer)) return 0
   const type = layer.get('type')
+  // a joined shape takes in what a line in it would cover, whether that has a colour or not
+  const joins = () => PATHS.has(type) && layer.parent?.get('type') === 'BOOLEAN_OPERATION'
+  if (!hasStroke(layer) && !joins()) return 0
   const all = layer.get('strokeWeight')
   // only boxes have sides with weights of their own
   const weight = layer.get('borderStrokeWeightsIndependent')

@@ -189,6 +189,15 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     [['setCamera', { x: 0, y: 0, zoom: 2 }]],
   ],
   [
+    'a wide line without a colour that joins a shape',
+    [
+      box('1:1', '0:1', 40, 200, { type: 'LINE', size: { x: 60, y: 0 }, strokeWeight: 16, fillPaints: [] }),
+      box('1:2', '0:1', 200, 100, { type: 'ELLIPSE' }),
+    ],
+    [['wait', 600]],
+    [['runCommand', 'BOOLEAN_UNION', { refs: ['1:1', '1:2'] }]],
+  ],
+  [
     'words that leave their box when their letters move apart',
     [
       box('1:1', '0:1', 20, 20, {
