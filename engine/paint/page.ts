@@ -44,6 +44,8 @@ interface Chunk {
   copies?: boolean
   /** It holds motifs that are joined for its scale. */
   joins?: boolean
+  /** Something in it is filtered once painted: a shadow, a blur. */
+  filters?: boolean
 }
 
 const unrecorded = (rev: number, changed: number, used: number): Chunk => ({
@@ -330,7 +332,6 @@ export class PagePainter {
   }
 
   #recorded(layer: Layer, look: Look): SkPicture | null {
-    const { it } = this
     const now = performance.now()
     const rev = (layer as Partial<DocNode>).look ?? layer.rev
     let chunk = this.#chunks.get(layer)
@@ -347,16 +348,22 @@ export class PagePainter {
     const reads = look.scale > chunk.least && look.scale <= chunk.most
     if (chunk.picture && !old && reads) return chunk.picture
     if (now - chunk.changed < REST_MS) return null
+    return this.#record(layer, look, chunk)
+  }
+
+  #record(layer: Layer, look: Look, chunk: Chunk): SkPicture | null {
+    const { it } = this
     chunk.picture?.delete()
     chunk.picture = null
     chunk.least = 0
     chunk.most = Number.POSITIVE_INFINITY
+    const isBounded = !chunk.filters
     let scaled = false
     const joined = motifsJoined()
     this.recorded++
     const recorder = new it.kit.PictureRecorder()
-    // without the library's own bounds: it loses shadows of turned layers
-    const canvas = recorder.beginRecording(EVERYWHERE)
+    // by its own bounds the library passes over what lies elsewhere, but loses shadows of turned layers
+    const canvas = recorder.beginRecording(EVERYWHERE, isBounded)
     const recording: Look = {
       kit: it.kit,
       instance: it,
@@ -369,6 +376,11 @@ export class PagePainter {
       get scale() {
         scaled = true
         return look.scale
+      },
+      // whoever filters what it paints asks for it
+      get whole() {
+        chunk.filters = true
+        return undefined
       },
       child: (into, child) => {
         if (child.get('type') === 'TEXT') {
@@ -399,7 +411,7 @@ export class PagePainter {
     } finally {
       recorder.delete()
     }
-    return chunk.picture
+    return isBounded && chunk.filters && chunk.picture ? this.#record(layer, look, chunk) : chunk.picture
   }
 
   /** New containers count as just changed: recording one would set all its texts, in view or not. */
