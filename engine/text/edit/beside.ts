@@ -54,4 +54,4 @@ export function leftOf(old: string, now: string, [anchor, focus]: [number, numbe
  * other's place.
  */
 export const sharesLetters = (old: string, typed: string): boolean =>
-  typed !== '' && typed.length <= 2 && !endsInPrice(typed) && old.includes(typed)
+  typed !== '' && typed.length <= 2 && typed !== old && !endsInPrice(typed) && old.includes(typed)

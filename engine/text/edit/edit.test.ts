@@ -84,6 +84,18 @@ test('typing widens the button at once, and a burst is one step', () => {
   expect(edit(engine).focus).toBeLessThanOrEqual(2)
 })
 
+test.each([
+  ['a letter', 'Save the date', (engine: TestEngine) => engine.textInput('S')],
+  ['a break', 'One\nTwo', (engine: TestEngine) => void press(engine, 'Enter')],
+])('%s typed over words that hold it is one step', (_, words, write) => {
+  const engine = editing(words)
+  edit(engine).selectRange(0, words.length)
+  write(engine)
+  expect(text(engine)).toHaveLength(1)
+  engine.undo()
+  expect(text(engine)).toBe(words)
+})
+
 test('the caret goes where a command takes a change back, and the view follows it', () => {
   const engine = editing(Array.from({ length: 100 }, (_, i) => `Line ${i}`).join('\n'))
   engine.setViewport(800, 600, 1, 800, 600)

@@ -247,11 +247,12 @@ export class TextEdit implements InputMode {
     const { selected, run } = this
     const breaks = text.includes('\n')
     // by a change of its own: merged with what others write there, letters that seem to have stayed would leave their word
-    if (sharesLetters(selected, text)) {
-      this.change(label, { textData: replaceText(this.data, from, from + selected.length, '') })
-      this.burst.isParted = true
+    const isParted = sharesLetters(selected, text)
+    if (isParted) {
+      this.change(label, { textData: replaceText(this.data, from, from + selected.length, '') }, breaks)
+      this.burst = { label, at: Date.now(), isParted }
     }
-    this.change(label, { textData, ...this.sideFor(textData) }, breaks)
+    this.change(label, { textData, ...this.sideFor(textData) }, breaks && !isParted)
     if (breaks) this.endBurst()
     const to = from + text.length
     this.moveTo(to)
