@@ -25,7 +25,7 @@ import {
   writtenFrom,
 } from './composing.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
-import { caretText, fillField, leaveSelected, moveFromName, selectToName } from './field.ts'
+import { caretText, fillField, goToEnd, leaveSelected, moveFromName, selectToName } from './field.ts'
 import { useCommentsView } from './hooks.ts'
 import { LogInToComment, useNeedsLogIn } from './LogInToComment.tsx'
 import { attachmentHost } from './media.ts'
@@ -121,9 +121,7 @@ export function Composer({
     if (written) fillField(element, withNames(segmentsOf(written), people, written.mentions))
     // a field that comes back by itself interrupts nobody who types elsewhere
     if (!autoFocus || (!edits && written && isTyping(document.activeElement))) return
-    element.focus({ preventScroll: true })
-    getSelection()?.selectAllChildren(element)
-    getSelection()?.collapseToEnd()
+    goToEnd(element)
     // what it begins with is read once
   }, [])
 
@@ -169,15 +167,11 @@ export function Composer({
   const back = () => {
     const element = field.current
     if (!element || element.contains(document.activeElement)) return
-    element.focus({ preventScroll: true })
+    goToEnd(element)
+    if (!lastRange.current || !element.contains(lastRange.current.startContainer)) return
     const selection = getSelection()
-    if (lastRange.current && element.contains(lastRange.current.startContainer)) {
-      selection?.removeAllRanges()
-      selection?.addRange(lastRange.current)
-    } else {
-      selection?.selectAllChildren(element)
-      selection?.collapseToEnd()
-    }
+    selection?.removeAllRanges()
+    selection?.addRange(lastRange.current)
   }
   const placed = useRef(place)
   useEffect(() => {

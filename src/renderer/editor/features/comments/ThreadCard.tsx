@@ -25,6 +25,7 @@ import { AttachmentThumb, AttachmentViewer } from './Attachments.tsx'
 import { Composer } from './Composer.tsx'
 import { changeOf } from './controller.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
+import { goToEnd } from './field.ts'
 import { useComments, useCommentsView } from './hooks.ts'
 import { MessageText } from './Message.tsx'
 import { isPending } from './pending.ts'
@@ -137,6 +138,12 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   const isSent = !isPending(thread)
   const menu = useThreadMenu(thread, () => setDeletes(thread.id))
   const list = useRef<HTMLDivElement>(null)
+  const foot = useRef<HTMLElement>(null)
+  // keys that reach no field are the canvas's, and may delete layers there
+  const answer = () => {
+    const field = foot.current?.querySelector<HTMLElement>('[role=textbox]')
+    if (field) goToEnd(field)
+  }
   const count = thread.comments.length
   useLayoutEffect(() => {
     if (list.current) list.current.scrollTop = list.current.scrollHeight
@@ -186,11 +193,12 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
             comment={comment}
             data={data}
             onDelete={() => setDeletes(comment.id)}
+            onEdited={answer}
           />
         ))}
       </div>
       {isSent && (
-        <footer>
+        <footer ref={foot}>
           <Composer
             key={returned}
             label={t('Reply')}
@@ -208,7 +216,11 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
       <DeleteCommentDialog
         open={deletes !== null}
         onClose={() => setDeletes(null)}
-        onDelete={() => deletes && void comments.remove(deletes)}
+        onDelete={async () => {
+          if (deletes) await comments.remove(deletes)
+          // its menu had the keys, and went with it
+          if (foot.current?.parentElement === document.activeElement) answer()
+        }}
       />
     </Card>
   )
@@ -218,9 +230,11 @@ interface CommentItemProps {
   comment: Comment
   data: CommentsState
   onDelete: () => void
+  /** The field in which it was changed is about to go. */
+  onEdited: () => void
 }
 
-function CommentItem({ comment, data, onDelete }: CommentItemProps) {
+function CommentItem({ comment, data, onDelete, onEdited }: CommentItemProps) {
   const t = useT()
   const comments = useComments()
   const { people } = useCommentsView()
@@ -235,6 +249,11 @@ function CommentItem({ comment, data, onDelete }: CommentItemProps) {
   const isSent = !isPending(comment)
   const hasReacted = (emoji: string) =>
     reactions.some((each) => each.emoji === emoji && each.users.some(({ id }) => id === data.me.id))
+  const item = useRef<HTMLElement>(null)
+  const endEdit = () => {
+    if (item.current?.contains(document.activeElement)) onEdited()
+    setEdits(false)
+  }
   const react = (emoji: string) => void comments.react(comment.id, emoji, !hasReacted(emoji))
   const menu = [
     ...(isMine ? [{ id: 'edit', label: t('Edit') }] : []),
@@ -242,7 +261,7 @@ function CommentItem({ comment, data, onDelete }: CommentItemProps) {
   ]
   const time = timeAgo(createdAt, now)
   return (
-    <article className={cx('comment', !isSent && 'is-pending')} aria-label={nameOf(user)}>
+    <article ref={item} className={cx('comment', !isSent && 'is-pending')} aria-label={nameOf(user)}>
       <Avatar name={nameOf(user)} src={user.picture} size={24} />
       <div>
         <div className="comment-by">
@@ -279,12 +298,12 @@ function CommentItem({ comment, data, onDelete }: CommentItemProps) {
             onChange={(written) => comments.noteBegun(changeOf(comment.id), written)}
             onSubmit={async (written) => {
               const saved = await comments.edit(comment.id, written)
-              if (saved) setEdits(false)
+              if (saved) endEdit()
               return saved
             }}
             onCancel={() => {
               comments.noteBegun(changeOf(comment.id), null)
-              setEdits(false)
+              endEdit()
             }}
           />
         ) : (

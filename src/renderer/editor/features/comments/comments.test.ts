@@ -248,8 +248,11 @@ test('answers that are written while one is on its way follow it, and come back 
   settle().fail(new Error('No way'))
   expect(await Promise.all(others)).toEqual([false, false])
   expect([said.length, shown(), controller.begun('t1')!.message]).toEqual([2, ['Note 1'], 'Two\nThree\nFour'])
-  void reply('Five')
-  expect(said).toHaveLength(3)
+  // and whoever types on while it comes back writes below it
+  controller.noteBegun('t1', null)
+  const fifth = reply('Five')
+  settle().fail(new Error('No way'))
+  expect([await fifth, controller.begun('t1')!.message]).toEqual([false, 'Five\n\n'])
 })
 
 test('a thread from a link shows itself, is read, and can be resolved and opened again', async () => {

@@ -67,6 +67,8 @@ const joined = (first: Written, second: Written): Written => ({
   attachments: [...(first.attachments ?? []), ...(second.attachments ?? [])],
 })
 
+const NEXT_LINE: Written = { message: '\n', mentions: [] }
+
 /** An answer on its way to the store. */
 interface Sent {
   isSaved: Promise<boolean>
@@ -356,7 +358,8 @@ export class CommentsController {
     // what was written behind it comes back first, and stands below it
     this.#sent.delete(threadId)
     await sent.next
-    this.#giveBack([[threadId, written]])
+    // whoever is about to write the next one does that below it
+    this.#giveBack([[threadId, this.#answers.has(threadId) ? written : joined(written, NEXT_LINE)]])
     return false
   }
 

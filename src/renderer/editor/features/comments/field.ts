@@ -13,6 +13,12 @@ function nodeOf(markup: Markup): Node {
   return element
 }
 
+export function goToEnd(field: HTMLElement): void {
+  field.focus({ preventScroll: true })
+  getSelection()?.selectAllChildren(field)
+  getSelection()?.collapseToEnd()
+}
+
 export const fillField = (field: Element, segments: readonly MessageSegment[]): void =>
   field.replaceChildren(...markupOf(segments).map(nodeOf))
 
