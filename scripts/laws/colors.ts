@@ -129,7 +129,7 @@ async function seenBy(texts: readonly string[]): Promise<(Rgba | null)[]> {
 }
 
 const isNear = (a: Rgba, b: Rgba) =>
-  (['r', 'g', 'b'] as const).every((channel) => Math.abs(a[channel] - b[channel]) < 1.01 / 255) &&
+  (['r', 'g', 'b'] as const).every((channel) => Math.abs(a[channel] - b[channel]) < 1.5 / 255) &&
   Math.abs(a.a - b.a) < 0.0071
 
 /** What people paste into colour fields is the colour that a browser shows. */

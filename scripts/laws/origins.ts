@@ -53,7 +53,8 @@ function recorded(layers: readonly EngineNodeChange[], behind: Case['behind']): 
 function drag(d: Dice, stage: Stage, refs: readonly string[]): Call[][] {
   const box = stage.call('pageBox', refs) as Box | null
   if (!box) return []
-  const held = d.is(0.5) ? { x: 0.5, y: 0.5 } : { x: d.int(0, 1), y: d.int(0, 1) }
+  // nobody grabs a layer just on an edge, where many have their middle
+  const held = d.is(0.5) ? { x: 0.47, y: 0.47 } : { x: d.int(0, 1), y: d.int(0, 1) }
   const [x, y] = [WIDTH / 2, HEIGHT / 2]
   const camera = { x: x - box.x - box.width * held.x, y: y - box.y - box.height * held.y, zoom: 1 }
   const modifiers = d.of([0, 0, MOD_SHIFT, MOD_ALT, MOD_PRIMARY])
