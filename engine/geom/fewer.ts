@@ -22,28 +22,40 @@ export function withFewerPoints(path: PathData, error: number): PathData {
 
 /** Radians. */
 const CORNER = 0.05
+/** One curve turns by no more: so people draw round corners and circles. */
+const QUARTER = Math.PI / 2 + CORNER
 
 function fewer({ curves: all, closed }: Contour, error: number): Curve[] {
   const curves = all.filter((c) => Math.hypot(c.x3 - c.x0, c.y3 - c.y0) > 1e-6)
   const isCorner = (i: number) => {
-    const [ax, ay] = directionAt(curves.at(i - 1)!, 1)
-    const [bx, by] = directionAt(curves[i]!, 0)
-    return Math.abs(Math.atan2(ax * by - ay * bx, ax * bx + ay * by)) > CORNER
+    const [before, after] = [curves.at(i - 1)!, curves[i]!]
+    // straight sides stay straight
+    return (
+      before.straight !== after.straight || turnOf(directionAt(before, 1), directionAt(after, 0)) > CORNER
+    )
   }
   const corners = curves.flatMap((_, i) => (isCorner(i) ? [i] : []))
-  const first = closed ? (corners[0] ?? 0) : 0
+  // the points of a circle lie on its sides, where people look for them
+  const rightmost = curves.reduce((best, { x0 }, i) => (x0 > curves[best]!.x0 ? i : best), 0)
+  const first = closed ? (corners[0] ?? rightmost) : 0
   const turned = [...curves.slice(first), ...curves.slice(0, first)]
   const ends = new Set(corners.map((at) => (at - first + curves.length) % curves.length || curves.length))
   const out: Curve[] = []
   for (let at = 0; at < turned.length; ) {
-    let end = at + 1
-    while (end < turned.length && !ends.has(end)) end++
+    let end = at
+    for (let turn = 0; end === at || (end < turned.length && !ends.has(end)); end++) {
+      turn += turnOf(directionAt(turned[end]!, 0), directionAt(turned[end]!, 1))
+      if (end > at && turn > QUARTER) break
+    }
     const { curve, count } = longest(turned.slice(at, end), error)
     out.push(curve)
     at += count
   }
   return out
 }
+
+const turnOf = ([ax, ay]: Point, [bx, by]: Point): number =>
+  Math.abs(Math.atan2(ax * by - ay * bx, ax * bx + ay * by))
 
 /** One curve for as many of the first ones as it can stand for. */
 function longest(curves: readonly Curve[], error: number): { curve: Curve; count: number } {
@@ -63,15 +75,20 @@ function longest(curves: readonly Curve[], error: number): { curve: Curve; count
   return best
 }
 
+const MOST_SPOTS = 256
+
 /** Null where no single curve stays near enough. */
 function oneFor(curves: readonly Curve[], error: number): Curve | null {
-  const edge = spots(curves, 3)
+  const [{ x0: fromX, y0: fromY }, { x3: toX, y3: toY }] = [curves[0]!, curves.at(-1)!]
+  // straight lines between them stay near enough to a round corner
+  const count = Math.min(MOST_SPOTS, Math.ceil(Math.sqrt(Math.hypot(toX - fromX, toY - fromY) / error)))
+  const edge = spots(curves, Math.max(3, Math.ceil(count / curves.length)))
   const [[x0, y0], [x3, y3]] = [edge[0]!, edge.at(-1)!]
   const chord = straightCurve(x0, y0, x3, y3)
   if (strays(edge, spots([chord], 1)) < error / 2) return chord
   const [dx, dy] = directionAt(curves.at(-1)!, 1)
   const curve = fitOne(edge, directionAt(curves[0]!, 0), [-dx, -dy])
-  const way = spots([curve], Math.min(256, 8 * curves.length))
+  const way = spots([curve], Math.min(MOST_SPOTS, Math.max(count, 8 * curves.length)))
   return strays(edge, way) < error && strays(way, edge) < error ? curve : null
 }
 

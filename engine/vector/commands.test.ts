@@ -175,6 +175,22 @@ it.each([
   },
 )
 
+it.each([
+  ['circle', { type: 'ELLIPSE' }, 4 + 4],
+  ['box with round corners', { cornerRadius: 20 }, 8 + 8],
+] as const)(
+  'a %s has no more points than people would give it once its line is outlined',
+  (_, shape, count) => {
+    const stroke: Drawn = { strokePaints: blue, strokeWeight: 8, strokeAlign: 'CENTER' }
+    const engine = engineOf(kit, [{ w: 100, h: 100, ...shape, ...stroke }], [])
+    const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
+    const { vertices } = networkOf(engine.doc.node(created[0])!)!
+    expect(vertices.length).toBe(count)
+    // they lie on the sides
+    expect(new Set(vertices.map(({ x }) => Math.round(x))).size).toBeLessThan(count / 2 + 1)
+  },
+)
+
 it('a wide line around narrow bends has a few points once it is outlined', () => {
   const star: Drawn = { type: 'STAR', w: 1000, h: 300, cornerRadius: 30, fillPaints: [] }
   const engine = engineOf(kit, [{ ...star, strokePaints: blue, strokeWeight: 200, strokeAlign: 'CENTER' }])

@@ -285,9 +285,9 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
   return it.write('Outline stroke', (write) => {
     const made = stroked.map((node) => {
       const area = united(kit(), [lineInk(node)]) ?? lineInk(node)
-      // the edge of a line of varying width is worked out every few pixels, which nobody could edit
+      // round corners are worked out in many pieces, and lines of varying width every few pixels: nobody could edit that
       const stray = Math.min(STRAY.most, STRAY.share * node.get('strokeWeight'))
-      const ink = node.get('variableWidthPoints')?.length ? withFewerPoints(area, stray) : area
+      const ink = withFewerPoints(area, stray)
       const fields = fittedFields(it.doc, networkOfPath(ink), node.laid.transform)
       const { m02, m12 } = multiply(invert(node.laid.transform), fields.transform!)
       const { x: width, y: height } = fields.size!
