@@ -134,6 +134,20 @@ async function buildShell() {
     writeFileSync(sorted, sortedDictionary(readFileSync(turkish, 'utf8')))
 }
 
+/** Names a build's own parts: what it kept of the one before isn't kept again. */
+const OWN_PARTS = '.parts'
+
+/** An application that runs goes on asking for parts of the pages that it was started with. */
+function keepParts(pages, fresh) {
+  const part = (folder, name) => join(folder, 'assets', name)
+  const own = readdirSync(join(fresh, 'assets'))
+  writeFileSync(join(fresh, OWN_PARTS), own.join('\n'))
+  const list = join(pages, OWN_PARTS)
+  if (!existsSync(list)) return
+  for (const name of readFileSync(list, 'utf8').split('\n'))
+    if (!own.includes(name)) copyFileSync(part(pages, name), part(fresh, name))
+}
+
 async function buildPages() {
   const { build } = await import('vite')
   // built beside the old pages and swapped in whole, so that a running application never sees half a build
@@ -145,6 +159,7 @@ async function buildPages() {
     build: { outDir: fresh },
   })
   const pages = join(out, 'pages')
+  keepParts(pages, fresh)
   const old = join(out, `old.${process.pid}`)
   if (existsSync(pages)) renameSync(pages, old)
   renameSync(fresh, pages)
