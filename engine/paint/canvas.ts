@@ -331,8 +331,8 @@ export class CanvasPainter implements CanvasView {
       this.#drawPixels(canvas, page, box, it.view.pixelPreview)
     else if (few && !(keeps && (rests || this.#gradual))) {
       canvas.clear(pageColor(page, it.theme))
-      // as tiles are painted, so that round edges are the same; blurs of what lies under them read what the library drew
-      const room = blurs?.length ? null : this.#memoryOf({ x: 0, y: 0, width, height })
+      // as tiles are painted, so that round edges are the same
+      const room = this.#memoryOf({ x: 0, y: 0, width, height })
       this.painter.paint(canvas, page, box, matrixOf(view), 0, Number.POSITIVE_INFINITY, room)
       this.#direct = performance.now() - start
       // what lies beyond the canvas is missing in blurs at its edge

@@ -246,11 +246,18 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
   expect(faultOf({ layers: documentOf(...layers).nodeChanges, steps })?.what).toBeUndefined()
 })
 
-test('round edges are smoothed in a first frame as in all others', () => {
+test('round edges are smoothed in a first frame as in all others, and beside frosted glass', () => {
   const ellipse = box('1:1', '0:1', 245, 78, { type: 'ELLIPSE', size: { x: 73, y: 85 } })
-  const stage = open({ layers: documentOf(ellipse).nodeChanges, steps: [] })
-  expect(difference(stage.rested(), stage.rested(), stage.it.seen)).toBeNull()
-  stage.end()
+  const effects = [{ type: 'BACKGROUND_BLUR', visible: true, radius: 12 }]
+  const glass = box('1:2', '0:1', 20, 20, { fillPaints: [], effects })
+  const [alone, beside] = [[ellipse], [ellipse, glass]].map((layers) =>
+    open({ layers: documentOf(...layers).nodeChanges, steps: [] }),
+  )
+  const first = alone!.rested()
+  for (const shown of [alone!.rested(), beside!.rested(), beside!.rested()])
+    expect(difference(first, shown, alone!.it.seen)).toBeNull()
+  alone!.end()
+  beside!.end()
 })
 
 test('steps that each change most of the view, without a frame between them, and what follows', () => {

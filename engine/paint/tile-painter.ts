@@ -55,13 +55,17 @@ export class TilePainter {
           const goesOn = from > 0 && this.#wide?.tile === surface
           const wide = goesOn ? this.#wide!.surface : this.#widen(surface, room, scale, color)
           if (!wide) return -1
+          const canvas = wide.getCanvas()
+          const memory = this.#memoryOf(wide, 0, 0, wide.width(), wide.height())
+          if (memory && goesOn) touch(it.kit, canvas, memory)
           const reached = this.painter.paint(
-            wide.getCanvas(),
+            canvas,
             page,
             room,
             placed(scale, room),
             goesOn ? from : 0,
             until,
+            memory,
           )
           const image = wide.makeImageSnapshot()
           into.drawImage(image, left - margin, top - margin)
@@ -69,8 +73,7 @@ export class TilePainter {
           if (reached < 0) this.release()
           return reached
         }
-        const { pixels } = this.surfaces
-        const room = pixels ? { renew: () => pixels(surface), width: TILE, left, top, right, bottom } : null
+        const room = this.#memoryOf(surface, left, top, right, bottom)
         if (!from) this.clear(into, room, color)
         if (room && from) touch(it.kit, into, room)
         // hairlines and smoothed edges leave a trace in the pixel beside their box
@@ -81,6 +84,12 @@ export class TilePainter {
     }
     paint.looksBeyond = (region) => this.#marginFor(page, region, scale) > 0
     return paint
+  }
+
+  /** A surface's own pixels within these edges, where they lie in memory. */
+  #memoryOf(surface: Surface, left: number, top: number, right: number, bottom: number): PixelRoom | null {
+    const { pixels } = this.surfaces
+    return pixels ? { renew: () => pixels(surface), width: surface.width(), left, top, right, bottom } : null
   }
 
   /** Memory is filled sooner than the library clears it, once that has said what the colour is there. */
