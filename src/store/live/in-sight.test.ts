@@ -122,3 +122,29 @@ test.each<[string, Case]>([
   )
   expect(answers).toEqual([change(LAYER, answer)])
 })
+
+test('a layer stays where a colleague moved it in the frame that it was taken out of, though the program started again', async () => {
+  const taken = encodeMessage(still(change(LAYER, { ...into(PAGE, '#'), ...at(810, 10) })))
+  const waiting = new Waiting()
+  waiting.add(1, [taken])
+  const first = new Merge(waiting, () => {})
+  const moved = encodeMessage(moving(change(LAYER, at(30, 20))))
+  const [answer] = await first.take(moved, async () => [START], true, undefined, 1)
+  const again = new Waiting()
+  again.add(1, [taken])
+  again.add(2, [answer!.message])
+  const second = new Merge(again, () => {})
+  second.begin({}, [], first.places)
+  second.echo(1, 2)
+  const entries = await second.take(
+    encodeMessage(framed(30)),
+    async () => [START, decodeMessage(taken)],
+    true,
+    undefined,
+    3,
+  )
+  const answers = entries.flatMap(({ kind, message }) =>
+    kind === 'merge' ? (decodeMessage(message).nodeChanges ?? []) : [],
+  )
+  expect(answers).toEqual([change(LAYER, { ...into(NEW), ...at(0, 10) })])
+})

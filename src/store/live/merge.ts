@@ -148,8 +148,9 @@ export class Merge {
   }
 
   /** A change that the room has now. The journal doesn't tell it of layers that are to be placed here. */
-  #noteCrossed(places: Message, number: number, isMet: (key: GuidText) => boolean) {
-    const next = new Map(places.nodeChanges!.map((change) => [change.guid && guidKey(change.guid), change]))
+  #noteCrossed(told: Message, number: number, isMet: (key: GuidText) => boolean) {
+    const places = { ...told, nodeChanges: told.nodeChanges!.map((change) => this.#withParent(change)) }
+    const next = new Map(places.nodeChanges.map((change) => [change.guid && guidKey(change.guid), change]))
     // somebody may drag a layer on and on
     const isOver = (key: GuidText, change: NodeChange) => {
       const later = places.ackID ? undefined : next.get(key)
@@ -159,6 +160,13 @@ export class Merge {
       crossedBy(each.message, each.number, (key, change) => isMet(key) && !isOver(key, change), each),
     )
     this.#crossed = [...known, ...crossedBy(places, number, isMet)]
+  }
+
+  /** A place says nothing without what it is in, and soon this copy's changes may have put the layer elsewhere. */
+  #withParent(change: NodeChange): NodeChange {
+    const { guid, phase, parentIndex, transform } = change
+    const home = guid && transform && !phase && !parentIndex && this.#room?.places.get(guidKey(guid))
+    return home && home.parentIndex ? { ...change, parentIndex: home.parentIndex } : change
   }
 
   #isPlacedHere(corrections: readonly Uint8Array[] = []) {
