@@ -91,10 +91,10 @@ function drawnLine(path: PathData, style: LineStyle): DrawnLine {
 
 function makeDrawnLine(path: PathData, style: LineStyle): DrawnLine {
   const area = bentLineArea(kit(), path, style)
-  const { dash, cap, join } = style
-  // The library measures bent lines by the screen's pixels: their dashes would creep along at each zoom. And where one with
-  // square ends goes on round the first corner of a box, it forgets how that is joined.
-  const isForgotten = cap === 'SQUARE' && (join === 'ROUND' || join === 'BEVEL')
+  const { dash, join } = style
+  // The library measures bent lines by the screen's pixels: their dashes would creep along at each zoom. And where one goes
+  // on round the first corner of a box, it forgets how that is joined.
+  const isForgotten = join === 'ROUND' || join === 'BEVEL'
   const isOwn = !area && !!dash && (isForgotten || someCurve(path, () => true))
   return {
     path: area ?? (isOwn ? dashedPath(path, dash) : path),

@@ -26,6 +26,9 @@ import { areaOf, type Outline, outline } from './outline.ts'
 import { textOutline } from './text.ts'
 import { dynamicLine } from './waves.ts'
 
+/** Icons are seen at many times their size: the line of one of 24 pixels strays by a hundredth. */
+const FINE = 16
+
 /** What to paint with a layer's stroke paints: a line of some width, or an area. */
 export interface StrokePiece {
   readonly path: PathData
@@ -56,7 +59,7 @@ export class KeptStroke implements StrokePiece {
   get path(): PathData {
     const { line, style, shape, inside } = this.kept
     if (!this.area) {
-      const whole = lineArea(kit(), line, style, 4)
+      const whole = lineArea(kit(), line, style, FINE)
       this.area = combined(kit(), whole, shape, inside ? 'INTERSECT' : 'SUBTRACT') ?? whole
     }
     return this.area
@@ -364,7 +367,7 @@ export function inkArea(layer: Layer): PathData {
 
 /** The area that all strokes of a layer cover. */
 export function lineInk(layer: Layer): PathData {
-  const areas = strokePieces(layer).map((p) => (p.line ? lineArea(kit(), p.path, p.line, 4) : p.path))
+  const areas = strokePieces(layer).map((p) => (p.line ? lineArea(kit(), p.path, p.line, FINE) : p.path))
   if (areas.length < 2) return areas[0] ?? EMPTY_PATH
   return united(kit(), areas) ?? joinPaths(areas)
 }

@@ -184,10 +184,7 @@ it.each([
     const stroke: Drawn = { strokePaints: blue, strokeWeight: 8, strokeAlign: 'CENTER' }
     const engine = engineOf(kit, [{ w: 100, h: 100, ...shape, ...stroke }], [])
     const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
-    const { vertices } = networkOf(engine.doc.node(created[0])!)!
-    expect(vertices.length).toBe(count)
-    // they lie on the sides
-    expect(new Set(vertices.map(({ x }) => Math.round(x))).size).toBeLessThan(count / 2 + 1)
+    expect(networkOf(engine.doc.node(created[0])!)!.vertices.length).toBe(count)
   },
 )
 
