@@ -344,7 +344,10 @@ export class PagePainter {
       chunk.changed = now
     }
     const smaller = chunk.joins ? 1.5 : 3
-    const old = chunk.scale && (look.scale > chunk.scale * 1.5 || look.scale < chunk.scale / smaller)
+    // outlines are as wide at any scale
+    const lines = look.view.outlines || look.view.frameOutlines
+    const [least, most] = lines ? [1, 1] : [1 / smaller, 1.5]
+    const old = chunk.scale && (look.scale > chunk.scale * most || look.scale < chunk.scale * least)
     const reads = look.scale > chunk.least && look.scale <= chunk.most
     if (chunk.picture && !old && reads) return chunk.picture
     if (now - chunk.changed < REST_MS) return null
