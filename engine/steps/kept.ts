@@ -23,11 +23,11 @@ export const [GUID, FIELD, BEFORE, AFTER, LAID, CORNER, ROW] = [0, 1, 2, 3, 4, 5
 /** So many numbers say where a layer was and is, or how large. */
 const BOX = 4
 
-/** A layer that a step put elsewhere, what it lay in, and whether it lies in something else since. */
+/** A layer that a step put elsewhere, what it lay in, and what it lay in then if that was something else. */
 interface Placed {
   key: GuidText
   from: Guid
-  isTaken: boolean
+  into?: Guid
 }
 
 /** Stands in a row for an old place or size, with the new one's: AFTER says where the numbers of both begin. */
@@ -181,7 +181,8 @@ export class KeptEdits {
   #findPlaced(): Placed[] {
     const placed: Placed[] = []
     const note = (key: GuidText, from?: ParentIndex, to?: ParentIndex) => {
-      if (from) placed.push({ key, from: from.guid, isTaken: !to || !sameGuid(from.guid, to.guid) })
+      const isSame = !to || (from && sameGuid(from.guid, to.guid))
+      if (from) placed.push({ key, from: from.guid, into: isSame ? undefined : to.guid })
     }
     for (const [key, { before, after }] of this.whole) note(key, before?.parentIndex, after?.parentIndex)
     const { rows } = this

@@ -66,6 +66,7 @@ export class TakenAlong {
    */
   handOn(doc: Doc, made: Edits, next: readonly Step[]): void {
     const steps = new Map<GuidText, Step | undefined>()
+    let movers: ReturnType<typeof moversIn> | undefined
     // there may be thousands of layers
     const opened = new Map<Step, Edits>()
     for (const [key, { removed, before, after = {}, left }] of made) {
@@ -76,12 +77,24 @@ export class TakenAlong {
       if (!isBack && isElsewhere(node.rec, after)) continue
       const home = guidKey(old.parentIndex.guid)
       if (!steps.has(home)) steps.set(home, this.#moverOf(home, next))
-      const step = steps.get(home)
+      movers ??= moversIn(next)
+      const mover = movers.get(key)
+      const step = mover?.into === home ? mover.step : steps.get(home)
       if (!step) continue
       const edits = opened.get(step) ?? step.edits.unpack()
       opened.set(step, edits)
       const own = edits.get(key)
-      if (own?.before?.parentIndex) continue
+      if (own?.before?.parentIndex) {
+        // the step that had put it in there takes it from where it lies now
+        const { parentIndex, transform } = node.rec
+        if (mover?.into === home)
+          edits.set(key, {
+            ...own,
+            after: { ...own.after, parentIndex, transform },
+            corner: spaceOf(node.parent),
+          })
+        continue
+      }
       const { parentIndex, transform } = node.rec
       edits.set(key, {
         before: {
@@ -99,7 +112,7 @@ export class TakenAlong {
   /** The last step that put a layer, or what it lay in when it went, into something else. */
   #moverOf(key: GuidText, steps: readonly Step[]): Step | undefined {
     const around = this.#layers.has(key) ? this.#around(key) : new Set([key])
-    return steps.findLast(({ edits }) => edits.placed.some((each) => each.isTaken && around.has(each.key)))
+    return steps.findLast(({ edits }) => edits.placed.some((each) => each.into && around.has(each.key)))
   }
 
   /** A layer that is kept here, and those that it lay in. */
@@ -126,6 +139,16 @@ export class TakenAlong {
     this.#layers.clear()
   }
 }
+
+/** By layer, the last step that put it into something else, and what that was. */
+const moversIn = (steps: readonly Step[]): ReadonlyMap<GuidText, { step: Step; into: GuidText }> =>
+  new Map(
+    steps.flatMap((step) =>
+      step.edits.placed.flatMap(({ key, into }) =>
+        into ? [[key, { step, into: guidKey(into) }] as const] : [],
+      ),
+    ),
+  )
 
 const placeOf = ({ parentIndex, transform }: Partial<NodeChange>) => ({ parentIndex, transform })
 

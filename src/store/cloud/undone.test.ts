@@ -386,6 +386,20 @@ test.each<[string, Day]>([
     },
   ],
   [
+    'a layer that was put into a frame in a column and deleted there is out of the column, though that frame is gone',
+    {
+      layers: [
+        layer('1:1', '0:1', '!', { ...column, ...box(300, 0, 200, 200) }),
+        layer('1:2', '1:1', '!', { type: 'FRAME', ...box(0, 0, 100, 100) }),
+        layer('1:3', '1:1', '#', box(0, 110, 50, 50)),
+        layer('1:5', '0:1', '#', box(0, 0, 20, 20)),
+      ],
+      mine: [(engine) => engine.moveNodes(['1:5'], '1:2', 0), command('DELETE', '1:5')],
+      theirs: [command('DELETE', '1:2')],
+      expected: ['1:1 in 0:1 at 300,0, 200x50', '1:3 in 1:1 at 300,0, 50x50', '1:5 in 0:1 at 0,0, 20x20'],
+    },
+  ],
+  [
     'a layer has the size that a colleague gave it in a group, though a row stretches it between two undos',
     {
       layers: [layer('1:1', '0:1', '!', box(0, 0, 40, 50)), layer('1:2', '0:1', '#', box(600, 0, 90, 50))],
