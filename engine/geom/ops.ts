@@ -1,5 +1,6 @@
 import type { CanvasKit, Path } from 'canvaskit-wasm'
 import { least, most } from '../../src/shared/extremes.ts'
+import { invert, multiply, rotation, scaling } from '../../src/shared/geometry/matrix.ts'
 import {
   CUBIC,
   EMPTY_PATH,
@@ -8,6 +9,7 @@ import {
   Pen,
   POINTS_OF,
   pathBounds,
+  transformPath,
 } from '../../src/shared/look/path.ts'
 import {
   type Contour,
@@ -114,21 +116,26 @@ export type PathOperation = 'UNION' | 'SUBTRACT' | 'INTERSECT' | 'XOR'
 
 const sized = (path: PathData, by: number): PathData => ({ ...path, points: path.points.map((v) => v * by) })
 
-/** Now and then the library gives up on some curves, and at another size it doesn't. */
-function atSomeSize(
+/** Now and then the library gives up on some curves, and at another size or turned it doesn't. */
+function seenOtherwise(
   paths: readonly PathData[],
   work: (paths: readonly PathData[]) => PathData | null,
 ): PathData | null {
-  for (const size of [1.3, 0.37, 7]) {
-    const result = work(paths.map((path) => sized(path, size)))
-    if (result) return sized(result, 1 / size)
+  for (const [size, turn] of [
+    [1.3, 0],
+    [1.3, 0.3],
+    [0.37, 1],
+  ] as const) {
+    const way = multiply(rotation(turn), scaling(size, size))
+    const result = work(paths.map((path) => transformPath(path, way)))
+    if (result) return transformPath(result, invert(way))
   }
   return null
 }
 
 /** Without overlaps, outer loops all clockwise; null when the library gives up. */
 export const simplified = (kit: CanvasKit, path: PathData): PathData | null =>
-  simplifiedOnce(kit, path) ?? atSomeSize([path], ([other]) => simplifiedOnce(kit, other!))
+  simplifiedOnce(kit, path) ?? seenOtherwise([path], ([other]) => simplifiedOnce(kit, other!))
 
 function simplifiedOnce(kit: CanvasKit, path: PathData): PathData | null {
   if (path.verbs.length === 0) return path
@@ -286,7 +293,7 @@ export function combined(kit: CanvasKit, a: PathData, b: PathData, op: PathOpera
   }
   const [p, q] = [a, b].map((path) => (isLong(path) ? markedArea(kit, path) : path)) as [PathData, PathData]
   return (
-    once(rounded(p), rounded(q)) ?? once(p, q) ?? atSomeSize([p, q], ([one, other]) => once(one!, other!))
+    once(rounded(p), rounded(q)) ?? once(p, q) ?? seenOtherwise([p, q], ([one, other]) => once(one!, other!))
   )
 }
 
