@@ -109,7 +109,8 @@ const AGENTS_HEIGHT = 41
 const TOOLBAR = { x: 400, y: 840, width: 640, height: 50 }
 
 /** A file is open and ready when a tool is in hand. */
-const editorIsOpen = () => screen.sees('the toolbar', (shot) => shot.find(BLUE, TOOLBAR))
+const editorShown = (shot: Shot) => shot.find(BLUE, TOOLBAR)
+const editorIsOpen = () => screen.sees('the toolbar', editorShown)
 
 /** Waits for a colour on the canvas, over about so much of it: handles may lie on its edges. */
 const sees = (what: string, color: string, { width, height }: { width: number; height: number }) =>
@@ -191,6 +192,38 @@ async function share(): Promise<string> {
     return text.startsWith(cloud.origin) ? text : null
   })
 }
+
+test('whoever is quicker than their computer draws in the new file, and in no other', async () => {
+  start('npm', 'start')
+  const [first, second] = [
+    { width: 200, height: 150 },
+    { width: 100, height: 250 },
+  ]
+  const drawAt = (x: number, { width, height }: typeof first) =>
+    screen.drag({ x, y: 200 }, { x: x + width, y: 200 + height })
+  await screen.click(await screen.sees('the button for a new file', (shot) => shot.find(BLUE)))
+  await screen.press('r')
+  await drawAt(420, first)
+  await sees('the shape', GREY, first)
+
+  await screen.press('ctrl+n', 'r')
+  await drawAt(700, second)
+  await screen.press('t')
+  await screen.click({ x: 420, y: 600 })
+  await screen.type('Written at once')
+  // and the next keys are for the file that they lead to
+  await screen.press('Escape', 'ctrl+shift+Tab', 'Delete')
+  await screen.sees(
+    'the first file without its shape',
+    (shot) => editorShown(shot) && !shot.find(GREY, CANVAS),
+  )
+  await screen.press('ctrl+z')
+  const kept = await sees('the shape again', GREY, first)
+  expect(kept.x).toBeLessThan(600)
+  await screen.press('ctrl+Tab')
+  await sees('the other shape', GREY, second)
+  await sees('the text', '#000000', { width: 100, height: 10 })
+})
 
 test('somebody draws, quits and finds it all again, and shows it to others', async () => {
   const app = start('npm', 'start')

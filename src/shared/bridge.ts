@@ -5,6 +5,7 @@
 
 import type { AgentCalls } from './agents/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
+import type { EarlyInput } from './hands.ts'
 import type { LinkedPlace } from './shared-link.ts'
 import type { Skipped } from './svg/importer.ts'
 
@@ -124,6 +125,8 @@ export type EditorBridge = ContentBridge &
       /** Saves everything that is pending; a failure reaches the user. `works`: all is saved, and something else goes on. */
       onFlush(handler: (reason: FlushReason, works: () => void) => void | Promise<void>): Off
       close(): void
+      /** Null in pages that edit nothing. */
+      early: EarlyInput | null
     }
     spelling: {
       /** One answer for each of the first 2000 words; never true for words of 64 letters and more. */

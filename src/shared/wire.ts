@@ -1,4 +1,5 @@
 /** What main, the views' bridge scripts and the windows' host pages say on their sockets. */
+import type { HandEvent } from './hands.ts'
 import type { MenuItemData } from './menus.ts'
 
 export type Role = 'editor' | 'home' | 'tabbar' | 'welcome'
@@ -29,6 +30,8 @@ export interface BridgeStart {
   storage: { items: Record<string, string>; change: number }
   /** The menu keys that the application takes. */
   keys: string[]
+  /** Those of them that bring another page to the front. */
+  leaving: string[]
   /** The view is shown in its window. */
   shown: boolean
   isolation: Isolation
@@ -55,12 +58,23 @@ export type ToBridge =
   | { t: 'item'; key: string; value: string | null }
   /** The store has started again. */
   | ({ t: 'store' } & StoreWay)
-  | { t: 'keys'; keys: string[] }
+  | { t: 'keys'; keys: string[]; leaving: string[] }
+  /** Another page is coming to the front: what hands do is for that one, and told to main. */
+  | { t: 'leaving' }
+  /** It has come, or never will. */
+  | { t: 'left' }
   | { t: 'shown'; on: boolean }
   /** A menu is open above the page: its keys belong to the menu. */
   | { t: 'lend'; on: boolean }
   /** Give the focus back to the element that had it last. */
   | { t: 'focus' }
+  | Hands
+
+/** What hands did elsewhere, and meant for the page that has the keyboard now. */
+export interface Hands {
+  t: 'hands'
+  events: HandEvent[]
+}
 
 export type FromBridge =
   | { t: 'hello'; change: number; isolated: boolean }
@@ -78,6 +92,7 @@ export type FromBridge =
   | { t: 'preview'; features: string }
   | { t: 'key'; accelerator: string }
   | { t: 'menukey'; key: string }
+  | Hands
 
 export interface FrameState {
   id: string
@@ -94,6 +109,8 @@ export interface FrameState {
   background: string
   dark: boolean
   title: string
+  /** Its page can't hear hands yet: the window does. */
+  deaf: boolean
 }
 
 export interface BoxData {
@@ -160,6 +177,7 @@ export type FromHost =
   /** Shows a folder or chooses it, or a new one in it that gets the name `make`. */
   | { t: 'folder'; id: number; path: string | null; open: boolean; make?: string }
   | { t: 'key'; accelerator: string }
+  | Hands
 
 export interface HostState {
   width: number

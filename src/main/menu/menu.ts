@@ -67,6 +67,9 @@ interface MenuNeeds extends CommandNeeds {
   updater: Updater
 }
 
+/** What brings another file to the front at once, or as soon as there is one. */
+const LEAVES = /^(file\.(new|new-social|reopen-closed-tab)|window\..+)$/
+
 /** Stands below what the layout lists. */
 const SETTINGS = 'prefs.settings'
 
@@ -147,6 +150,7 @@ export class AppMenu {
       label: recording ? t('Stop Performance Logging…') : t(entry.label, n ? { n } : undefined),
       type: entry.kind ?? 'normal',
       ...(accelerator ? { accelerator, registered: registersAccelerator(accelerator) } : {}),
+      ...(LEAVES.test(id) ? { leaves: true } : {}),
       ...(keys ? { keys } : {}),
       ...(entry.hidden ? { visible: false } : {}),
       enabled: entry.scope === 'app' || entry.scope === 'shell',
@@ -266,8 +270,8 @@ export class AppMenu {
   /** The whole menu at a point of the window, for systems without a menu bar of their own. */
   async popup(tabs: TabManager, x: number, y: number) {
     const { menus } = this.#needs.platform
-    const focused = tabs.front ? tabs.runtime.get(tabs.front.id)?.view : tabs.home
+    const focused = tabs.frontView
     const pick = await menus.popup(tabs.ctl.win, [...menus.bar()], x, y)
-    if (pick) this.run(pick, 'menu', focused ?? null)
+    if (pick) this.run(pick, 'menu', focused)
   }
 }

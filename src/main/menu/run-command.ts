@@ -124,7 +124,7 @@ export function runCommand(
   focused: View | null = null,
 ) {
   const { front } = tabs
-  const frontView = (front && tabs.runtime.get(front.id)?.view) ?? tabs.home
+  const { frontView } = tabs
   const target = focused && !focused.destroyed && focused.window === tabs.ctl.win ? focused : frontView
   const send = (view: View) => view.push('menu:command', { id, source })
 

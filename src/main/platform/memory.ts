@@ -53,6 +53,7 @@ class MemoryWindow extends Events<WindowEvents> implements AppWindow {
   focus() {
     this.become({ focused: true })
   }
+  awaitPage() {}
   setTheme() {}
   async destroy() {
     if (this.closed) return

@@ -10,6 +10,7 @@ const isTaken = (item: MenuItem) =>
 /** The menu bar as data, its keys, and the menus that windows draw. */
 export class BrowserMenus extends Events<MenuEvents> implements Menus {
   keys: string[] = []
+  leaving: string[] = []
   #layer: Layer
   #bar: MenuItem[] = []
   #items = new Map<string, MenuItem>()
@@ -43,7 +44,8 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
     const keys = [...new Set(taken.map((item) => item.accelerator!))]
     if (String(keys) === String(this.keys)) return
     this.keys = keys
-    for (const view of this.#layer.views.values()) view.send({ t: 'keys', keys })
+    this.leaving = taken.filter(({ leaves }) => leaves).map((item) => item.accelerator!)
+    for (const view of this.#layer.views.values()) view.sendKeys()
     for (const window of this.#layer.windows.values()) window.tell({ t: 'keys', keys })
   }
 

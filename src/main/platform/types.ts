@@ -103,6 +103,8 @@ export interface AppWindow extends Source<WindowEvents> {
   setBounds(to: Rect): Promise<void>
   setState(to: 'normal' | 'maximised' | 'minimised' | 'fullScreen'): Promise<void>
   focus(): void
+  /** What hands do from now on is for the page that comes to the front with this. */
+  awaitPage(coming: Promise<unknown>): void
   setTheme(dark: boolean, background: string): void
   /** Closes without a question; its views go too. */
   destroy(): Promise<void>
@@ -216,6 +218,8 @@ export interface MenuItem {
   keys?: string
   /** False: the accelerator is only shown. */
   registered?: boolean
+  /** It brings another page to the front. */
+  leaves?: boolean
   submenu?: MenuItem[]
 }
 export interface MenuEvents {

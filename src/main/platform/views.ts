@@ -78,6 +78,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
       layer,
       ...this.#look,
       title: t(TITLES[this.role]),
+      deaf: this.role === 'editor' && this.state === 'loading',
     }
   }
 
@@ -124,6 +125,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
       ...this.#options.facts(),
       storage: this.#layer.storage.snapshot(),
       keys: this.#layer.menus.keys,
+      leaving: this.#layer.menus.leaving,
       shown: this.#place.shown,
       isolation: this.#isolation,
       ...(this.#store && { store: { ...this.#store, token: this.#layer.token(this.id, 'store') } }),
@@ -157,8 +159,9 @@ export class BrowserView extends Events<ViewEvents> implements View {
       case 'hello': {
         if (!message.isolated && this.#isolation === 'document') return this.#layer.isolateWindows()
         this.state = 'live'
+        this.#show()
         // what its document said may have changed while it loaded
-        this.send({ t: 'keys', keys: this.#layer.menus.keys })
+        this.sendKeys()
         this.send({ t: 'shown', on: this.#place.shown })
         for (const item of this.#layer.storage.since(message.change)) line.post({ t: 'item', ...item })
         for (const early of this.#early.splice(0)) line.post(early)
@@ -193,10 +196,18 @@ export class BrowserView extends Events<ViewEvents> implements View {
         if (this.role !== 'editor') return
         return this.#window.tell({ t: 'preview', id: this.id, url, features: String(message.features) })
       }
-      case 'key':
-        return this.#layer.menus.press(message.accelerator, this)
+      case 'key': {
+        const { accelerator } = message
+        return this.#window.turns.do(() => {
+          this.#layer.menus.press(accelerator, this)
+          if (this.#layer.menus.leaving.includes(accelerator))
+            this.#window.turns.do(() => this.send({ t: 'left' }))
+        })
+      }
       case 'menukey':
         return this.#window.tell({ t: 'menukey', key: message.key })
+      case 'hands':
+        return this.#window.turns.do(() => this.#window.carry(message.events, this), true)
       case 'store':
         return this.#layer.store(this, message)
       case 'note':
@@ -217,8 +228,13 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   send(message: ToBridge) {
-    if (this.state === 'loading' && message.t === 'push') this.#early.push(message)
+    if (this.state === 'loading' && (message.t === 'push' || message.t === 'hands')) this.#early.push(message)
     else this.#line?.post(message)
+  }
+
+  sendKeys() {
+    const { keys, leaving } = this.#layer.menus
+    this.send({ t: 'keys', keys, leaving })
   }
 
   push(channel: string, value: unknown) {

@@ -1,9 +1,11 @@
 import type { WebSocket } from 'ws'
+import type { HandEvent } from '../../shared/hands.ts'
 import { SocketLine } from '../../shared/socket-line.ts'
 import type { FrameState, FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
 import { leavesRoom, onScreen, within } from './on-screen.ts'
+import { Turns } from './turns.ts'
 import type { AppWindow, Rect, WindowEvents, WindowOptions, WindowState } from './types.ts'
 import type { BrowserView } from './views.ts'
 
@@ -24,6 +26,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   closing = false
   /** The view that has, or last had, the keyboard. */
   focusedView: BrowserView | null = null
+  readonly turns = new Turns()
   /** The session through which the window is driven, once the browser shows it. */
   session: string | null = null
   #layer: Layer
@@ -119,12 +122,40 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
         this.#layer.system.theme = message.system
         return
       case 'key':
-        return this.#layer.menus.press(message.accelerator, this.focusedView)
+        return this.turns.do(() => this.#layer.menus.press(message.accelerator, this.focusedView))
+      case 'hands':
+        return this.turns.do(() => this.carry(message.events, null), true)
       default: {
         const question = this.#questions.get(message.id)
         question?.answer(message)
       }
     }
+  }
+
+  awaitPage(coming: Promise<unknown>) {
+    const view = this.focusedView
+    view?.send({ t: 'leaving' })
+    this.turns.waitFor(coming)
+    this.turns.do(() => view?.send({ t: 'left' }))
+  }
+
+  /** What hands did in a page that they had left, or in the window itself, is for the file in front. */
+  carry(events: HandEvent[], from: BrowserView | null) {
+    const to = this.focusedView
+    if (to?.role !== 'editor') return
+    const [was, is] = [from?.frame() ?? { x: 0, y: 0, zoom: 1 }, to.frame()]
+    const moved = (event: HandEvent): HandEvent => {
+      const { clientX, clientY } = event.init
+      if (typeof clientX !== 'number' || typeof clientY !== 'number') return event
+      const x = (clientX * was.zoom + was.x - is.x) / is.zoom
+      const y = (clientY * was.zoom + was.y - is.y) / is.zoom
+      return {
+        ...event,
+        init: { ...event.init, clientX: x, clientY: y },
+        ...(event.between && { between: event.between.map(moved) }),
+      }
+    }
+    to.send({ t: 'hands', events: events.map(moved) })
   }
 
   /** Shows a menu or box; `answer` is called with each of its messages until `end`. */

@@ -155,6 +155,10 @@ export class TabManager {
     this.ctl.persist()
   }
 
+  get frontView(): View {
+    return (this.front && this.runtime.get(this.front.id)?.view) ?? this.home
+  }
+
   snapshot(): TabsSnapshot {
     const home = { id: HOME, kind: 'home', title: 'Home', status: 'ready' } as const
     return {

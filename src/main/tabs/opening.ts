@@ -62,13 +62,17 @@ export async function newFile(
 ) {
   const requestedAt = Date.now()
   const { name, folderId = null, editorType, replace } = options
-  const file = await tabs.needs.store.client.workspace.createFile({
+  const making = tabs.needs.store.client.workspace.createFile({
     ...(name ? { name } : {}),
     folderId,
     ...(editorType ? { editorType } : {}),
   })
-  const { tabId } = openFile(tabs, { fileKey: file.fileKey, title: file.name }, requestedAt, replace)
-  return { fileKey: file.fileKey, tabId }
+  const opening = making.then((file) => {
+    const { tabId } = openFile(tabs, { fileKey: file.fileKey, title: file.name }, requestedAt, replace)
+    return { fileKey: file.fileKey, tabId }
+  })
+  tabs.ctl.win.awaitPage(opening)
+  return opening
 }
 
 /** What menus offer to reopen: a file that another window has opened meanwhile isn't closed. */

@@ -6,7 +6,7 @@ import { keepCompositions } from '../compositions.ts'
 import '../design/base.css'
 import { installHeldFocus } from '../design/overlay/held-focus.ts'
 import { DevTools } from './DevTools.tsx'
-import { keepEarlyInput } from './early-input.ts'
+import { earlyInput } from './early-input.ts'
 import { initLocale } from './locale.ts'
 import { pageFor } from './pages.ts'
 import { installTextFieldKeys } from './text-field-keys.ts'
@@ -55,7 +55,7 @@ if (!window.__textFieldKeys) {
   keepCompositions()
   installTextFieldKeys()
   installHeldFocus()
-  if (new URLSearchParams(location.search).has('editor')) keepEarlyInput()
+  if (new URLSearchParams(location.search).has('editor')) earlyInput()
   // React listens to them all, and each button that the pointer passes sends six: nobody here uses them
   for (const type of ['transitionrun', 'transitionstart', 'transitionend', 'transitioncancel'])
     addEventListener(type, (event) => event.stopImmediatePropagation(), true)

@@ -7,8 +7,8 @@ import type { Line } from './line.ts'
 import { isPreviewName, type Previews } from './preview.ts'
 
 /** Keeps what a browser does by itself away from an application: its keys, menus, zoom and navigation. */
-export function guardPage(start: BridgeStart, line: Line, previews: Previews | null) {
-  guardKeys(start, line)
+export function guardPage(start: BridgeStart, line: Line, previews: Previews | null, leave: () => void) {
+  guardKeys(start, line, leave)
   guardNavigation(line, previews)
   keepFocus(line)
 
@@ -36,12 +36,13 @@ export function guardPage(start: BridgeStart, line: Line, previews: Previews | n
   })
 }
 
-function guardKeys(start: BridgeStart, line: Line) {
+function guardKeys(start: BridgeStart, line: Line, leave: () => void) {
   const mac = start.platform === 'darwin'
-  let keys = start.keys
+  let { keys, leaving } = start
   let lent = false
   line.on('keys', (message) => {
     keys = message.keys
+    leaving = message.leaving
   })
   line.on('lend', (message) => {
     lent = message.on
@@ -71,7 +72,9 @@ function guardKeys(start: BridgeStart, line: Line) {
     if (isUndo(event.key) && !isEditable(event.target)) return event.preventDefault()
     const accelerator = event.isComposing ? null : pressed(keys, event, mac)
     if (accelerator || isBrowserKey(event)) event.preventDefault()
-    if (accelerator) line.send({ t: 'key', accelerator })
+    if (!accelerator) return
+    line.send({ t: 'key', accelerator })
+    if (leaving.includes(accelerator)) leave()
   })
 }
 

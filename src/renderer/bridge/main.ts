@@ -3,6 +3,8 @@
  * stands in for the browser's local storage, and keeps the browser's own keys, menus and navigation out.
  */
 import type { BridgeStart } from '../../shared/wire.ts'
+import { keepEarlyInput } from '../early-input.ts'
+import { carryInput } from './carry.ts'
 import { fetchEngineFiles } from './engine-files.ts'
 import { guardPage } from './guard.ts'
 import { openLine } from './line.ts'
@@ -27,7 +29,13 @@ if (start) {
   if (start.role === 'editor' || start.role === 'home') forwardStorePort(start, line)
   shareStorage(start, line)
   const previews = start.role === 'editor' ? previewsOf(start, line) : null
-  guardPage(start, line, previews)
+  const carried = carryInput(line)
+  guardPage(start, line, previews, carried.leave)
   tellVisibility(start, line)
-  Object.defineProperty(window, 'quorix', { value: buildBridge(start, line, previews), enumerable: true })
+  const early = new URLSearchParams(location.search).has('editor') ? keepEarlyInput() : null
+  line.on('hands', ({ events }) => early?.add(events))
+  Object.defineProperty(window, 'quorix', {
+    value: buildBridge(start, line, previews, early),
+    enumerable: true,
+  })
 }

@@ -16,7 +16,7 @@ test('theme and language are the newest, also for a page that begins to listen l
     },
   } as unknown as Line
   const start = { role: 'home', theme: 'light:light:off:off', locale: 'en', calls: {} } as BridgeStart
-  const bridge = buildBridge(start, line, null)
+  const bridge = buildBridge(start, line, null, null)
   expect([bridge.theme.resolved, bridge.locale]).toEqual(['light', 'en'])
   const dark = { preference: 'dark', resolved: 'dark', contrast: false, underlineLinks: false }
   pushes.get('theme:changed')!(dark)

@@ -11,6 +11,7 @@ import type {
   ThemeState,
   WelcomeBridge,
 } from '../../shared/bridge.ts'
+import type { EarlyInput } from '../../shared/hands.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
 import { agentMembers } from './agents.ts'
 import { callMembers } from './calls.ts'
@@ -20,14 +21,19 @@ import { bootTheme, orNothing, plainAttach, plainMenu, plainState, text } from '
 import type { Previews } from './preview.ts'
 import { spellingMembers } from './spelling.ts'
 
-export function buildBridge(start: BridgeStart, line: Line, previews: Previews | null): Bridge {
+export function buildBridge(
+  start: BridgeStart,
+  line: Line,
+  previews: Previews | null,
+  early: EarlyInput | null,
+): Bridge {
   // members are put into it, as a copy would freeze what its getters answer now
   const common = commonMembers(start, line)
   tellOfInput(line)
   const calls = callMembers(start.calls, line)
   switch (start.role) {
     case 'editor':
-      return freeze(joined(common, editorMembers(common, line, previews!), calls) as EditorBridge)
+      return freeze(joined(common, editorMembers(common, line, previews!, early), calls) as EditorBridge)
     case 'home':
       return freeze(joined(common, homeMembers(common, line), calls) as HomeBridge)
     case 'tabbar':
@@ -150,7 +156,7 @@ function menuStates(line: Line) {
   }
 }
 
-function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
+function editorMembers(common: CommonBridge, line: Line, previews: Previews, early: EarlyInput | null) {
   const shared = contentMembers(common, line)
   return {
     ...shared,
@@ -172,6 +178,7 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
       },
       onFlush: flushHandler(line),
       close: () => line.notify('tab:close'),
+      early,
     },
     spelling: spellingMembers(common.locale),
   }

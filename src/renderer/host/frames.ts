@@ -31,7 +31,7 @@ export function placeFrame(frame: FrameState) {
     colorScheme: frame.dark ? 'dark' : 'light',
     // the line between the halves of a split; at the window's edge nobody sees it
     boxShadow: frame.background === 'transparent' ? 'none' : '1px 0 0 var(--vuzir-color-border)',
-    pointerEvents: frame.background === 'transparent' ? 'none' : 'auto',
+    pointerEvents: frame.background === 'transparent' || frame.deaf ? 'none' : 'auto',
   })
   own.element.inert = !frame.shown
   own.element.title = frame.title

@@ -10,6 +10,7 @@ import type { FromHost, HostStart, HostState, ToHost } from '../../shared/wire.t
 import { keepCompositions } from '../compositions.ts'
 import { hasBox, showBox, showFolders, withdrawBox } from './boxes.ts'
 import { focusFrame, keepBlank, placeFrame, removeFrame, takeFocus } from './frames.ts'
+import { hearForPages } from './hands.ts'
 import { menuKey, showMenu } from './menu.ts'
 import { showNotice } from './notice.ts'
 import { openPreview } from './previews.ts'
@@ -129,3 +130,4 @@ addEventListener('keydown', (event) => {
   if (accelerator || isBrowserKey(event)) event.preventDefault()
   if (accelerator) send({ t: 'key', accelerator })
 })
+hearForPages((events) => send({ t: 'hands', events }))

@@ -1,9 +1,11 @@
-import { asHand, dropEarlyInput, type HandEvent, nextEarlyInput } from '../../boot/early-input.ts'
+import type { EarlyInput, HandEvent } from '../../../shared/hands.ts'
 import { clipboardOf } from '../clipboard/clipboard.ts'
 import { commandForKey } from '../commands/dispatch.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { nextTask } from '../session/idle.ts'
 import { isEditable } from './targets.ts'
+
+const PANELS = '.editor-rail, .editor-panel'
 
 /** The same once more, as of when it was done. */
 export function eventOf({ type, at, init, between = [], data }: HandEvent): Event {
@@ -32,11 +34,8 @@ function write({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
 export async function doAgain(ed: EditorController, event: Event): Promise<void> {
   const { type } = event
   const target = /^(pointer|wheel)/.test(type) ? ed.canvas : document.activeElement
-  let isWritten = false
-  asHand(() => {
-    const isLeft = target?.dispatchEvent(event)
-    if (isLeft && event instanceof KeyboardEvent && type === 'keydown') isWritten = write(event)
-  })
+  const isLeft = target?.dispatchEvent(event)
+  const isWritten = isLeft && event instanceof KeyboardEvent && type === 'keydown' && write(event)
   if (!isWritten && type !== 'pointermove' && type !== 'keyup') await nextTask()
 }
 
@@ -44,16 +43,23 @@ export async function doAgain(ed: EditorController, event: Event): Promise<void>
  * Does on the canvas what hands did there before the file could take it; what they do meanwhile comes after it. Until
  * `pictureAt` they saw an empty canvas: where there are layers, only the tool that was chosen then is meant.
  */
-export async function playEarlyInput(ed: EditorController, pictureAt: number): Promise<void> {
+export async function playEarlyInput(
+  early: EarlyInput,
+  ed: EditorController,
+  pictureAt: number,
+): Promise<void> {
   const { engine, store } = ed
   const isEmpty = !engine.readNode(store.page, { fields: [], childIds: true })?.childIds?.length
-  const isMeant = (event: Event) =>
-    isEmpty ||
-    event.timeStamp >= pictureAt ||
-    (event instanceof KeyboardEvent && commandForKey(event)?.id.startsWith('tool.'))
+  const isMeant = (event: Event) => {
+    const isPress = event instanceof PointerEvent && event.type === 'pointerdown'
+    // what was pressed in another page may lie where this one has its panels
+    if (isPress && document.elementFromPoint(event.clientX, event.clientY)?.closest(PANELS)) return false
+    if (isEmpty || event.timeStamp >= pictureAt) return true
+    return event instanceof KeyboardEvent && commandForKey(event)?.id.startsWith('tool.')
+  }
   /** A press is meant as a whole. */
   let isPressed = false
-  for (let next = nextEarlyInput(); next && !engine.destroyed; next = nextEarlyInput()) {
+  for (let next = early.next(); next && !engine.destroyed; next = early.next()) {
     const event = eventOf(next)
     const { type } = event
     const isRelease = type === 'pointerup' || type === 'pointercancel'
@@ -63,5 +69,5 @@ export async function playEarlyInput(ed: EditorController, pictureAt: number): P
     // the next keys are meant for what was pasted
     if (type === 'paste') await clipboardOf(ed).lastPaste
   }
-  dropEarlyInput()
+  early.drop()
 }

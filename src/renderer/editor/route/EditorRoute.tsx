@@ -5,7 +5,7 @@ import { isStoreError, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { useClosed } from '../../account/use-closed.ts'
 import { isWebVisitor } from '../../account/web-session.ts'
-import { dropEarlyInput } from '../../boot/early-input.ts'
+import { earlyInput } from '../../boot/early-input.ts'
 import { isWebApp } from '../../boot/web.ts'
 import { showToast, useT } from '../../design/index.ts'
 import { requireReachable } from '../../files/open.ts'
@@ -194,7 +194,7 @@ export function EditorRoute() {
   }, [error])
   const isClosed = Boolean(error || closed || prototypeOnly)
   useEffect(() => {
-    if (isClosed) dropEarlyInput()
+    if (isClosed) earlyInput().drop()
   }, [isClosed])
   if (closed && fileKey) return <ClosedFile fileKey={fileKey} {...closed} />
   if (stored.elsewhere && fileKey) return <OpenElsewhere fileKey={fileKey} />

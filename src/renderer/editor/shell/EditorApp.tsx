@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { type Rgba, srgbToP3 } from '../../../shared/design/color.ts'
 import { useLogInNote } from '../../account/use-log-in-note.ts'
-import { dropEarlyInput } from '../../boot/early-input.ts'
+import { earlyInput } from '../../boot/early-input.ts'
 import {
   EmptyState,
   FromScreen,
@@ -89,13 +89,15 @@ export function EditorApp({
         close = opened.close
         // now: the first pictures of a large document would keep a later render waiting
         flushSync(() => setOutcome({ source, ed: opened.ed, error: null }))
-        void playEarlyInput(opened.ed, pictureAt)
+        const play = () => void playEarlyInput(earlyInput(), opened.ed, pictureAt)
+        play()
+        earlyInput().onMore(play)
       },
       (reason) => {
         console.error('editor:', reason)
         const error = reason instanceof Error ? reason.message : String(reason)
         if (given.signal.aborted) return
-        dropEarlyInput()
+        earlyInput().drop()
         setOutcome({ source, ed: null, error })
       },
     )

@@ -1,4 +1,4 @@
-import { handEvent } from '../../../boot/early-input.ts'
+import { handEvent } from '../../../hands.ts'
 import { commandForKey } from '../../commands/dispatch.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { doAgain, eventOf } from '../../input/early.ts'

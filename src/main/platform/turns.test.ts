@@ -1,0 +1,36 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Turns } from './turns.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** Two pages are asked for; what is meant for them has a capital. */
+function play(turns: Turns, first: Promise<unknown>, second: Promise<unknown> = Promise.resolve()) {
+  const done: string[] = []
+  const note = (name: string) => turns.do(() => done.push(name), name !== name.toLowerCase())
+  note('a')
+  turns.waitFor(first)
+  note('B')
+  turns.waitFor(second)
+  note('C')
+  note('d')
+  return done
+}
+
+test('what hands do waits for the last page that is coming, and none of it for one that never comes', async () => {
+  let come = () => {}
+  const done = play(new Turns(), new Promise<void>((resolve) => (come = resolve)))
+  await vi.advanceTimersByTimeAsync(100)
+  expect(done).toEqual(['a'])
+  come()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(done).toEqual(['a', 'B', 'C', 'd'])
+
+  const failed = play(new Turns(), Promise.reject(new Error('no room on the disk')))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(failed).toEqual(['a', 'd'])
+
+  const hung = play(new Turns(), new Promise(() => {}))
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(hung).toEqual(['a', 'd'])
+})

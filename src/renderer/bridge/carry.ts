@@ -1,0 +1,54 @@
+import { handEvent, isFilesKey, isPasteKey } from '../hands.ts'
+import type { Line } from './line.ts'
+
+const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
+
+/** Main answers sooner. If it doesn't, this is still a page to work in. */
+const MOST_LEAVING_MS = 5000
+
+/**
+ * Hands are quicker than a busy computer: what they do in a page that they have left is meant for the one that comes. It
+ * goes there by way of main, and changes nothing here. `leave` is called when a key was pressed that leads elsewhere.
+ */
+export function carryInput(line: Line): { leave(): void } {
+  /** Pages that are on their way to the front. */
+  let coming = 0
+  let leavingUntil = 0
+  /** Keys and pointers that were pressed since, until they are let go. */
+  const pressed = new Set<string | number>()
+
+  const leave = () => {
+    coming++
+    leavingUntil = performance.now() + MOST_LEAVING_MS
+  }
+  line.on('leaving', leave)
+  line.on('left', () => {
+    coming = Math.max(0, coming - 1)
+    if (coming === 0) leavingUntil = 0
+  })
+
+  const isMeantElsewhere = (event: KeyboardEvent | PointerEvent) => {
+    const by = event instanceof KeyboardEvent ? event.code : event.pointerId
+    const isPress = event.type === 'keydown' || event.type === 'pointerdown'
+    const isAway = document.hidden || performance.now() < leavingUntil
+    if (isPress && isAway && !(event instanceof KeyboardEvent && !isFilesKey(event))) pressed.add(by)
+    const isMeant = pressed.has(by)
+    if (!isPress && event.type !== 'pointermove') pressed.delete(by)
+    return isMeant
+  }
+  for (const type of TYPES)
+    addEventListener(
+      type,
+      (event) => {
+        // a script's event is for this page
+        if (!event.isTrusted || !isMeantElsewhere(event)) return
+        event.preventDefault()
+        event.stopImmediatePropagation()
+        const done = handEvent(event)
+        const paste = { ...done, type: 'paste', init: { bubbles: true, cancelable: true } }
+        line.send({ t: 'hands', events: type === 'keydown' && isPasteKey(event) ? [done, paste] : [done] })
+      },
+      true,
+    )
+  return { leave }
+}

@@ -1,0 +1,80 @@
+import type { EarlyInput, HandEvent } from '../shared/hands.ts'
+import { handEvent, isFilesKey, isPasteKey } from './hands.ts'
+
+const TYPES = [
+  ...(['pointermove', 'pointerdown', 'pointerup', 'pointercancel'] as const),
+  ...(['keydown', 'keyup', 'wheel', 'paste'] as const),
+]
+/** They tell of what the browser does with a pointer now, and would end a stroke that is done once more just then. */
+const OF_BROWSER = ['gotpointercapture', 'lostpointercapture'] as const
+
+/** Where an editor has no file yet, nothing there has a use for hands but its canvas. */
+const CANVAS_PLACE = 'html, body, #root, [data-canvas-area], [data-canvas-area] *, [data-canvas-text]'
+
+const isForFile = (event: Event): boolean =>
+  event.target instanceof Element &&
+  event.target.matches(CANVAS_PLACE) &&
+  !(event instanceof KeyboardEvent && !isFilesKey(event))
+
+const isPassing = (event?: HandEvent) => event?.type === 'pointermove' && event.init.buttons === 0
+
+/** The event's data is empty once it is over. */
+function copyOf(data: DataTransfer | null): DataTransfer {
+  const copy = new DataTransfer()
+  for (const type of data?.types ?? []) if (type !== 'Files') copy.setData(type, data!.getData(type))
+  for (const file of data?.files ?? []) copy.items.add(file)
+  return copy
+}
+
+/**
+ * An editor's page looks ready before its file can take anything: a new file is an empty canvas from the start. What hands
+ * do on it from now on is kept, for the file to do once it is there.
+ */
+export function keepEarlyInput(): EarlyInput {
+  let kept: HandEvent[] = []
+  let listening: AbortController | null = null
+  let onMore = () => {}
+
+  const start = () => {
+    if (listening) return
+    listening = new AbortController()
+    const options = { capture: true, passive: false, signal: listening.signal }
+    const listen = (types: readonly string[], run: (event: Event) => void) => {
+      for (const type of types)
+        addEventListener(type, (event) => event.isTrusted && isForFile(event) && run(event), options)
+    }
+    listen(TYPES, (event) => {
+      const next = handEvent(event)
+      if (event instanceof ClipboardEvent) next.data = copyOf(event.clipboardData)
+      // of a mouse that only passes, the place where it is counts
+      if (isPassing(next) && isPassing(kept.at(-1))) kept.pop()
+      kept.push(next)
+      event.stopImmediatePropagation()
+      if (!isPasteKey(event)) event.preventDefault()
+    })
+    listen(OF_BROWSER, (event) => event.stopImmediatePropagation())
+  }
+  const drop = () => {
+    listening?.abort()
+    listening = null
+    kept = []
+  }
+  start()
+  return {
+    next() {
+      const next = kept.shift()
+      if (!next) drop()
+      return next ?? null
+    },
+    drop,
+    add(events) {
+      const isOver = !listening
+      start()
+      kept = [...kept, ...events].sort((a, b) => a.at - b.at)
+      if (isOver) onMore()
+    },
+    onMore(run) {
+      onMore = run
+    },
+  }
+}

@@ -1,0 +1,41 @@
+import type { HandEvent } from '../shared/hands.ts'
+import { latinKey } from '../shared/shortcuts/latin-key.ts'
+
+const FIELDS = [
+  ...['bubbles', 'cancelable', 'composed', 'detail', 'ctrlKey', 'shiftKey', 'altKey', 'metaKey'],
+  ...[
+    'clientX',
+    'clientY',
+    'screenX',
+    'screenY',
+    'button',
+    'buttons',
+    'pointerId',
+    'pointerType',
+    'isPrimary',
+  ],
+  ...['pressure', 'tiltX', 'tiltY', 'width', 'height', 'deltaX', 'deltaY', 'deltaMode'],
+  ...['key', 'code', 'location', 'repeat', 'keyCode'],
+]
+
+export function handEvent(event: Event): HandEvent {
+  const fields = event as unknown as Record<string, unknown>
+  const { type, timeStamp } = event
+  const init = Object.fromEntries(FIELDS.filter((name) => name in event).map((name) => [name, fields[name]]))
+  const kept: HandEvent = { type, at: performance.timeOrigin + timeStamp, init }
+  if (type === 'pointermove') kept.between = (event as PointerEvent).getCoalescedEvents().map(handEvent)
+  return kept
+}
+
+/** With Control or Command the rest is the application's or the browser's: who waits in vain loads anew, or goes elsewhere. */
+const FILES_WITH_CONTROL = /^[acdgvxyz]$/
+
+/** Whether the key can mean the open file alone, whatever page has the keyboard. */
+export function isFilesKey(event: KeyboardEvent): boolean {
+  if (event.isComposing || /^F\d+$/.test(event.key)) return false
+  return !(event.ctrlKey || event.metaKey) || FILES_WITH_CONTROL.test(latinKey(event))
+}
+
+/** Its default is a `paste` event, which has the clipboard's content. */
+export const isPasteKey = (event: Event): boolean =>
+  event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey) && latinKey(event) === 'v'

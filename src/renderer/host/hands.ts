@@ -1,0 +1,15 @@
+import type { HandEvent } from '../../shared/hands.ts'
+import { handEvent, isFilesKey } from '../hands.ts'
+
+const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
+
+/** What reaches the window itself, and none of its boxes and menus, was done on a page that doesn't hear yet. */
+export function hearForPages(take: (events: HandEvent[]) => void) {
+  for (const type of TYPES)
+    addEventListener(type, (event) => {
+      const isOnPage = event.target === document.body || event.target === document.documentElement
+      if (event.defaultPrevented || !isOnPage || document.querySelector('.scrim')) return
+      if (event instanceof KeyboardEvent ? isFilesKey(event) : type !== 'pointermove' || event.buttons > 0)
+        take([handEvent(event)])
+    })
+}

@@ -1,0 +1,23 @@
+/** What a hand did, as plain values: it can be done later, and in another page. */
+export interface HandEvent {
+  type: string
+  /** In ms since 1970, so that events of several pages have one order. */
+  at: number
+  init: Record<string, unknown>
+  /** What the mouse passed since the event before. */
+  between?: HandEvent[]
+  /** What was pasted. Without it whoever takes the event asks the system. */
+  data?: DataTransfer
+}
+
+/** What hands did in an editor's page before its file could take it. */
+export interface EarlyInput {
+  /** The next that was done. Once nothing is left, hands reach the page themselves. */
+  next(): HandEvent | null
+  /** No file comes: what was done for it goes nowhere. */
+  drop(): void
+  /** What was done for this page in another one. */
+  add(events: HandEvent[]): void
+  /** Called when something is added after the end. */
+  onMore(run: () => void): void
+}
