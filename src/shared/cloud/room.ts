@@ -16,6 +16,9 @@ export const ROOM_TIMES = {
   hello: 10_000,
   heartbeat: 15_000,
   deadAfter: 45_000,
+  /** After a change the room may be silent this long until it is asked whether it is there, and this long from then on. */
+  ask: 3_000,
+  answer: 4_000,
   ack: 15_000,
   ackPerMb: 5_000,
   fullRetry: 30_000,

@@ -29,7 +29,11 @@ export function openSocket(address: string, events: SocketEvents): Socket {
     handshakeTimeout: HANDSHAKE,
     ...(proxy && { agent: tunnelThrough(proxy, to) }),
   })
-  socket.on('upgrade', (answer) => noteUsed(answer.socket.localAddress))
+  let line: { bytesRead: number } | undefined
+  socket.on('upgrade', (answer) => {
+    line = answer.socket
+    noteUsed(answer.socket.localAddress)
+  })
   socket.on('open', events.open)
   socket.on('message', (data: Buffer, isBinary) =>
     events.message(isBinary ? new Uint8Array(data) : data.toString()),
@@ -40,6 +44,7 @@ export function openSocket(address: string, events: SocketEvents): Socket {
   return {
     send: (data) => socket.send(data),
     close: (code, reason) => socket.close(code, reason),
+    received: () => line?.bytesRead ?? 0,
   }
 }
 

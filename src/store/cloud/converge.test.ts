@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { HEARTBEAT_TEXT } from '../../shared/cloud/room.ts'
 import { diffTables, NodeTable, newDocumentMessage, STILL } from '../../shared/document/index.ts'
 import {
   IDENTITY,
@@ -69,7 +70,9 @@ class Person {
         const road: Road = { events, up: [], down: [], sessionID: 0 }
         this.road = road
         setTimeout(() => events.open())
-        return { send: (data) => road.up.push(data), close: () => this.room.roads.delete(road) }
+        // questions whether the room is there are no step of anybody's
+        const send = (data: string | Uint8Array) => void (data !== HEARTBEAT_TEXT && road.up.push(data))
+        return { send, close: () => this.room.roads.delete(road) }
       },
     })
     this.copy.link.start()

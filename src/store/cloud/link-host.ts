@@ -6,6 +6,8 @@ import type { LinkRecord } from './link-record.ts'
 export interface Socket {
   send(data: string | Uint8Array): void
   close(code: number, reason: string): void
+  /** Bytes so far, those of a message that isn't whole yet among them. Not everywhere can it be told. */
+  received?(): number
 }
 
 export interface SocketEvents {

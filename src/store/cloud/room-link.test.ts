@@ -381,8 +381,38 @@ test('gives up a connection that brings nothing back, or that fell silent', asyn
   await copy.frame(1, 2, 1, rename('mine'))
   copy.line().events.message(HEARTBEAT_REPLY)
   await copy.time.pass(61_000)
-  expect(copy.lines[1]!.heard.filter((data) => data === HEARTBEAT_TEXT)).toHaveLength(3)
+  expect(copy.lines[1]!.heard.filter((data) => data === HEARTBEAT_TEXT)).toHaveLength(4)
   expect(copy.lines[1]!.closed).toBe('4000 no pong')
+})
+
+test('a line that died is left soon after a change, a busy service not again and again', async () => {
+  const copy = start()
+  await copy.welcome(1)
+  /** A change goes out and the room says that it is there; from then on nothing comes for so many ms. */
+  const change = async (name: string, silence: number) => {
+    await copy.edit(rename(name))
+    copy.line().events.message(HEARTBEAT_REPLY)
+    await copy.time.pass(silence)
+  }
+  const lines = () => copy.lines.map(({ closed }) => closed)
+  await change('one', 2900)
+  copy.line().events.message(HEARTBEAT_REPLY)
+  await copy.time.pass(5000)
+  expect(lines()).toEqual([null])
+  await copy.time.pass(3200)
+  expect(lines()).toEqual(['4000 no pong', null])
+  await copy.welcome(2)
+  expect(copy.sent()).toEqual([1])
+  await copy.frame(1, 2, 1, rename('one'))
+
+  await change('two', 8100)
+  expect(lines()).toEqual(['4000 no pong', '4000 no pong', null])
+  // the next line has to wait, too
+  await copy.time.pass(4000)
+  await copy.welcome(3)
+  await change('three', 10_000)
+  expect(lines()).toHaveLength(3)
+  expect(copy.line().closed).toBeNull()
 })
 
 test.each([

@@ -643,7 +643,7 @@ export class RoomLink {
         }
         socket.send(encodeChangeUp({ batch: part.seq, message: part.message }))
         this.#sent.add(part)
-        this.#patience.sent(part.seq, part.message.length)
+        this.#patience.sent(part.seq, part.message.length, socket)
       }
     }
   }
