@@ -201,8 +201,8 @@ test('whoever is quicker than their computer draws in the new file, and in no ot
   ]
   const drawAt = (x: number, { width, height }: typeof first) =>
     screen.drag({ x, y: 200 }, { x: x + width, y: 200 + height })
-  await screen.click(await screen.sees('the button for a new file', (shot) => shot.find(BLUE)))
-  await screen.press('r')
+  await screen.sees('the button for a new file', (shot) => shot.find(BLUE))
+  await screen.press('ctrl+n', 'r')
   await drawAt(420, first)
   await sees('the shape', GREY, first)
 

@@ -18,6 +18,14 @@ const isForFile = (event: Event): boolean =>
 
 const isPassing = (event?: HandEvent) => event?.type === 'pointermove' && event.init.buttons === 0
 
+/** A page that is hidden during a stroke may never hear of its end: it was before the pointer went on without a button. */
+function lostRelease(event: HandEvent, following: HandEvent[]): HandEvent | null {
+  const { pointerId, buttons } = event.init
+  const next = following.find(({ init }) => init.pointerId === pointerId)
+  if (!buttons || !next || !(isPassing(next) || next.type === 'pointerdown')) return null
+  return { ...event, type: 'pointerup', init: { ...event.init, buttons: 0 } }
+}
+
 /** The event's data is empty once it is over. */
 function copyOf(data: DataTransfer | null): DataTransfer {
   const copy = new DataTransfer()
@@ -30,7 +38,7 @@ function copyOf(data: DataTransfer | null): DataTransfer {
  * An editor's page looks ready before its file can take anything: a new file is an empty canvas from the start. What hands
  * do on it from now on is kept, for the file to do once it is there.
  */
-export function keepEarlyInput(): EarlyInput {
+export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): EarlyInput {
   let kept: HandEvent[] = []
   let listening: AbortController | null = null
   let onMore = () => {}
@@ -61,9 +69,12 @@ export function keepEarlyInput(): EarlyInput {
   }
   start()
   return {
+    whole,
     next() {
       const next = kept.shift()
       if (!next) drop()
+      const release = next && lostRelease(next, kept)
+      if (release) kept.unshift(release)
       return next ?? null
     },
     drop,

@@ -12,6 +12,8 @@ export interface HandEvent {
 
 /** What hands did in an editor's page before its file could take it. */
 export interface EarlyInput {
+  /** Resolves when the page that was in front before has told all that was done there for this one. */
+  whole(): Promise<void>
   /** The next that was done. Once nothing is left, hands reach the page themselves. */
   next(): HandEvent | null
   /** No file comes: what was done for it goes nowhere. */

@@ -63,6 +63,8 @@ export type ToBridge =
   | { t: 'leaving' }
   /** It has come, or never will. */
   | { t: 'left' }
+  /** All that hands did elsewhere for this page is here. */
+  | { t: 'whole' }
   | { t: 'shown'; on: boolean }
   /** A menu is open above the page: its keys belong to the menu. */
   | { t: 'lend'; on: boolean }
@@ -81,6 +83,8 @@ export type FromBridge =
   | { t: 'call'; id: number; channel: string; value: unknown }
   | { t: 'note'; channel: string; value: unknown }
   | { t: 'pong' }
+  /** Asks for what is still on its way from the page that was in front before. */
+  | { t: 'whole' }
   | { t: 'loaded'; focused: boolean }
   | { t: 'focus' }
   | { t: 'blur' }

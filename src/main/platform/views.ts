@@ -41,6 +41,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
   #look: { background: string; dark: boolean }
   #isolation: Isolation = 'document'
   #missed = 0
+  /** Called when it has answered. */
+  #heard: (() => void)[] = []
   #asked = false
   #store: { generation: number } | null = null
   /** The start of the store that the page's document has shown it the way to. */
@@ -171,7 +173,10 @@ export class BrowserView extends Events<ViewEvents> implements View {
         return
       }
       case 'pong':
+        for (const done of this.#heard.splice(0)) done()
         return this.#answered()
+      case 'whole':
+        return void this.#window.whenLeft().then(() => this.#window.turns.do(() => this.send({ t: 'whole' })))
       case 'loaded':
         // a frame loses the focus that it was given before its page came; given anew without need, it would lose letters
         if (this.#window.focusedView === this && !message.focused) this.focus(true)
@@ -278,7 +283,19 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.emit('gone', { clean: false })
   }
 
+  /** All that it has said until now is here, or it takes too long. */
+  heard(patience: number): Promise<void> {
+    if (!this.#line) return Promise.resolve()
+    return new Promise((done) => {
+      this.#heard.push(done)
+      setTimeout(done, patience).unref()
+      this.#line!.post({ t: 'ping' } satisfies ToBridge)
+    })
+  }
+
   focus(anew = false) {
+    const before = this.#window.focusedView
+    if (before !== this) this.#window.leftView = before
     this.#window.focusedView = this
     // a frame without its page would swallow the application's keys
     if (this.state === 'hung' || this.state === 'loading') return this.#window.tell({ t: 'take' })

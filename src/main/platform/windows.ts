@@ -12,6 +12,8 @@ import type { BrowserView } from './views.ts'
 const STATES = { normal: 'normal', maximised: 'maximized', minimised: 'minimized', fullScreen: 'fullscreen' }
 /** ms until a window whose page hasn't come asks for it again. */
 const PAGE_PATIENCE_MS = 8000
+/** A page that was left may be busy with saving. */
+const LEFT_PATIENCE_MS = 1500
 /** A window follows its user's hand; afterwards it springs back to its smallest size. */
 const SETTLED_MS = 200
 
@@ -26,6 +28,8 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   closing = false
   /** The view that has, or last had, the keyboard. */
   focusedView: BrowserView | null = null
+  /** The one that had it before. */
+  leftView: BrowserView | null = null
   readonly turns = new Turns()
   /** The session through which the window is driven, once the browser shows it. */
   session: string | null = null
@@ -137,6 +141,11 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     view?.send({ t: 'leaving' })
     this.turns.waitFor(coming)
     this.turns.do(() => view?.send({ t: 'left' }))
+  }
+
+  /** Resolves when all is here that hands did in the page that they left last. */
+  async whenLeft() {
+    await this.leftView?.heard(LEFT_PATIENCE_MS)
   }
 
   /** What hands did in a page that they had left, or in the window itself, is for the file in front. */

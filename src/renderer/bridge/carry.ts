@@ -6,11 +6,21 @@ const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'p
 /** Main answers sooner. If it doesn't, this is still a page to work in. */
 const MOST_LEAVING_MS = 5000
 
+const MOST_WHOLE_MS = 2000
+
+function capture({ pointerId }: PointerEvent) {
+  try {
+    document.documentElement.setPointerCapture(pointerId)
+  } catch {
+    // it was lifted already
+  }
+}
+
 /**
  * Hands are quicker than a busy computer: what they do in a page that they have left is meant for the one that comes. It
  * goes there by way of main, and changes nothing here. `leave` is called when a key was pressed that leads elsewhere.
  */
-export function carryInput(line: Line): { leave(): void } {
+export function carryInput(line: Line): { leave(): void; whole(): Promise<void> } {
   /** Pages that are on their way to the front. */
   let coming = 0
   let leavingUntil = 0
@@ -44,11 +54,20 @@ export function carryInput(line: Line): { leave(): void } {
         if (!event.isTrusted || !isMeantElsewhere(event)) return
         event.preventDefault()
         event.stopImmediatePropagation()
+        // all of a stroke is heard here, also once another page lies in its place
+        if (type === 'pointerdown') capture(event as PointerEvent)
         const done = handEvent(event)
         const paste = { ...done, type: 'paste', init: { bubbles: true, cancelable: true } }
         line.send({ t: 'hands', events: type === 'keydown' && isPasteKey(event) ? [done, paste] : [done] })
       },
       true,
     )
-  return { leave }
+  const whole = () =>
+    new Promise<void>((done) => {
+      line.on('whole', () => done())
+      // with main gone the file can still be drawn in
+      setTimeout(done, MOST_WHOLE_MS)
+      line.send({ t: 'whole' })
+    })
+  return { leave, whole }
 }

@@ -32,7 +32,7 @@ if (start) {
   const carried = carryInput(line)
   guardPage(start, line, previews, carried.leave)
   tellVisibility(start, line)
-  const early = new URLSearchParams(location.search).has('editor') ? keepEarlyInput() : null
+  const early = new URLSearchParams(location.search).has('editor') ? keepEarlyInput(carried.whole) : null
   line.on('hands', ({ events }) => early?.add(events))
   Object.defineProperty(window, 'quorix', {
     value: buildBridge(start, line, previews, early),

@@ -72,6 +72,7 @@ export function EditorApp({
     const given = new AbortController()
     let close = () => {}
     let pictureAt = 0
+    let whole: Promise<void> | undefined
     const options = {
       theme: engineTheme(latest.current.theme),
       initialView: latest.current.initialView,
@@ -79,6 +80,7 @@ export function EditorApp({
       onPicture: () => {
         flushSync(() => setDrawn(source))
         pictureAt = performance.now()
+        whole = earlyInput().whole()
       },
       onFirstFrame,
     } as const
@@ -90,7 +92,7 @@ export function EditorApp({
         // now: the first pictures of a large document would keep a later render waiting
         flushSync(() => setOutcome({ source, ed: opened.ed, error: null }))
         const play = () => void playEarlyInput(earlyInput(), opened.ed, pictureAt)
-        play()
+        void whole?.then(play)
         earlyInput().onMore(play)
       },
       (reason) => {
