@@ -1,5 +1,5 @@
 import type { EarlyInput, HandEvent } from '../shared/hands.ts'
-import { handEvent, isFilesKey, isPasteKey } from './hands.ts'
+import { handEvent, isBrokenOff, isFilesKey, isPasteKey } from './hands.ts'
 
 const TYPES = [
   ...(['pointermove', 'pointerdown', 'pointerup', 'pointercancel'] as const),
@@ -14,6 +14,7 @@ const CANVAS_PLACE = 'html, body, #root, [data-canvas-area], [data-canvas-area] 
 const isForFile = (event: Event): boolean =>
   event.target instanceof Element &&
   event.target.matches(CANVAS_PLACE) &&
+  !isBrokenOff(event) &&
   !(event instanceof KeyboardEvent && !isFilesKey(event))
 
 const isPassing = (event?: HandEvent) => event?.type === 'pointermove' && event.init.buttons === 0

@@ -36,6 +36,10 @@ export function isFilesKey(event: KeyboardEvent): boolean {
   return !(event.ctrlKey || event.metaKey) || FILES_WITH_CONTROL.test(latinKey(event))
 }
 
+/** A browser breaks a mouse's stroke off where its page is hidden; the hand goes on. */
+export const isBrokenOff = (event: Event): boolean =>
+  event instanceof PointerEvent && event.type === 'pointercancel' && event.pointerType === 'mouse'
+
 /** Its default is a `paste` event, which has the clipboard's content. */
 export const isPasteKey = (event: Event): boolean =>
   event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey) && latinKey(event) === 'v'

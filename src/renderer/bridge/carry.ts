@@ -1,4 +1,4 @@
-import { handEvent, isFilesKey, isPasteKey } from '../hands.ts'
+import { handEvent, isBrokenOff, isFilesKey, isPasteKey } from '../hands.ts'
 import type { Line } from './line.ts'
 
 const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
@@ -51,7 +51,7 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
       type,
       (event) => {
         // a script's event is for this page
-        if (!event.isTrusted || !isMeantElsewhere(event)) return
+        if (!event.isTrusted || isBrokenOff(event) || !isMeantElsewhere(event)) return
         event.preventDefault()
         event.stopImmediatePropagation()
         // all of a stroke is heard here, also once another page lies in its place
