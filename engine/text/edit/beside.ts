@@ -1,6 +1,5 @@
 // Where caret and selection go when others write in the same text: what each of them types stays in one piece.
 import { matches, placesIn } from '../../../src/shared/text/letters-stayed.ts'
-import { endsInPrice } from '../../../src/shared/text/prices.ts'
 import { difference } from '../../../src/shared/text/text-data.ts'
 
 /** Letters that somebody typed in one go, up to the caret. */
@@ -48,10 +47,3 @@ export function leftOf(old: string, now: string, [anchor, focus]: [number, numbe
   const end = isLeft ? stayed.at(-1)! + 1 : start
   return anchor < focus ? [start, end] : [end, start]
 }
-
-/**
- * Whether a typed letter may be taken for one of those that it replaces. Of prices the last stands whole only where it takes the
- * other's place.
- */
-export const sharesLetters = (old: string, typed: string): boolean =>
-  typed !== '' && typed.length <= 2 && typed !== old && !endsInPrice(typed) && old.includes(typed)

@@ -23,7 +23,7 @@ import type { Layer, Vector } from '../../layer.ts'
 import { setShownText, textLayoutOf } from '../texts.ts'
 import { ShownWhole } from '../whole.ts'
 import { RUN_FIELDS, styleTargetOf } from '../write.ts'
-import { caretBeside, leftOf, type Run, sharesLetters } from './beside.ts'
+import { caretBeside, leftOf, type Run } from './beside.ts'
 import { caretAt, caretPlace, nextStop, paragraphAt, rangeBoxes, wordAt } from './caret.ts'
 import { drawTextEdit, type Mark } from './draw.ts'
 import { keyAction } from './keys.ts'
@@ -244,15 +244,9 @@ export class TextEdit implements InputMode {
   }
 
   private put(label: string, textData: TextData, from: number, text: string) {
-    const { selected, run } = this
+    const { run } = this
     const breaks = text.includes('\n')
-    // by a change of its own: merged with what others write there, letters that seem to have stayed would leave their word
-    const isParted = sharesLetters(selected, text)
-    if (isParted) {
-      this.change(label, { textData: replaceText(this.data, from, from + selected.length, '') }, breaks)
-      this.burst = { label, at: Date.now(), isParted }
-    }
-    this.change(label, { textData, ...this.sideFor(textData) }, breaks && !isParted)
+    this.change(label, { textData, ...this.sideFor(textData) }, breaks)
     if (breaks) this.endBurst()
     const to = from + text.length
     this.moveTo(to)

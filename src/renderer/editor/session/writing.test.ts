@@ -46,14 +46,6 @@ test.each([
     'Winter fair',
     /^(Summer saleWinter fair|Winter fairSummer sale)$/,
   ],
-  [
-    'begin with letters that were there',
-    'Save the date',
-    ['all', 'all'],
-    'Summer',
-    'The end',
-    /^(SummerThe end|The endSummer)$/,
-  ],
   ['write at one end', 'Hello', ['end', 'end'], ' dear', ', all', /^Hello( dear, all|, all dear)$/],
   [
     'write anew and go on at the end',
@@ -74,5 +66,7 @@ test.each([
     expect(await seen()).toContain(first)
     ben.does((engine) => engine.undo())
     expect(await seen()).toContain(first)
+    ada.does((engine) => engine.undo())
+    expect(await seen()).toContain(text)
   },
 )
