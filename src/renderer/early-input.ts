@@ -19,6 +19,15 @@ const isForFile = (event: Event): boolean =>
 
 const isPassing = (event?: HandEvent) => event?.type === 'pointermove' && event.init.buttons === 0
 
+/** Where another page comes under a pressed mouse, the browser tells that one of a move without a button. */
+function withoutPauses({ init }: HandEvent, following: HandEvent[]): HandEvent[] {
+  if (!init.buttons) return following
+  const ends = ({ type }: HandEvent) => type === 'pointerup' || type === 'pointerdown'
+  const end = following.findIndex((event) => ends(event) && event.init.pointerId === init.pointerId)
+  if (following[end]?.type !== 'pointerup') return following
+  return following.filter((event, i) => i > end || !isPassing(event))
+}
+
 /** A page that is hidden during a stroke may never hear of its end: it was before the pointer went on without a button. */
 function lostRelease(event: HandEvent, following: HandEvent[]): HandEvent | null {
   const { pointerId, buttons } = event.init
@@ -74,6 +83,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     next() {
       const next = kept.shift()
       if (!next) drop()
+      if (next) kept = withoutPauses(next, kept)
       const release = next && lostRelease(next, kept)
       if (release) kept.unshift(release)
       return next ?? null

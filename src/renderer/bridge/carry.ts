@@ -8,14 +8,6 @@ const MOST_LEAVING_MS = 5000
 
 const MOST_WHOLE_MS = 2000
 
-function capture({ pointerId }: PointerEvent) {
-  try {
-    document.documentElement.setPointerCapture(pointerId)
-  } catch {
-    // it was lifted already
-  }
-}
-
 /**
  * Hands are quicker than a busy computer: what they do in a page that they have left is meant for the one that comes. It
  * goes there by way of main, and changes nothing here. `leave` is called when a key was pressed that leads elsewhere.
@@ -54,8 +46,6 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
         if (!event.isTrusted || isBrokenOff(event) || !isMeantElsewhere(event)) return
         event.preventDefault()
         event.stopImmediatePropagation()
-        // all of a stroke is heard here, also once another page lies in its place
-        if (type === 'pointerdown') capture(event as PointerEvent)
         const done = handEvent(event)
         const paste = { ...done, type: 'paste', init: { bubbles: true, cancelable: true } }
         line.send({ t: 'hands', events: type === 'keydown' && isPasteKey(event) ? [done, paste] : [done] })
