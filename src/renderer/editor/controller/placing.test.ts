@@ -3,6 +3,7 @@ import { buildCards, find, run } from '../../../../engine/components/fixture.ts'
 import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import type { EditorController } from './controller.ts'
+import { placeFiles } from './drawings.ts'
 import { frameAt, placeImages, sideBySide, spotInView } from './placing.ts'
 
 it('lays files side by side, as wide as all of them and as high as the highest', () => {
@@ -68,11 +69,21 @@ it('puts photos where they are pointed in a list, however large they are, and in
     ),
   )
   const ed = { engine, store: { page: '0:1', readNode: engine.readNode.bind(engine) } } as never
-  const photo = (name: string) => ({ hash: 'ab'.repeat(20), name, width: 900, height: 700 }) as never
+  const rowsOf = () => {
+    const { childIds } = engine.readNode('1:1', { childIds: true })!
+    return engine.readNodes(childIds!, { fields: ['name'] }).map(({ guid, name }) => name || guid)
+  }
+  const photo = (name: string, width = 900, height = 700) =>
+    ({ hash: 'ab'.repeat(20), name, width, height }) as never
+  // with nothing pointed at, what comes lies around the middle of the view
+  engine.centerOn(50, 80, 1)
+  placeFiles(ed, [], [photo('c', 60, 120)], spotInView(ed, { x: 60, y: 120 }))
+  expect(rowsOf().indexOf('c')).toBe(2)
+  engine.undo()
+
   const { zoom, ...camera } = engine.getCamera()
   placeImages(ed, [photo('a'), photo('b')], { x: 20 * zoom + camera.x, y: 45 * zoom + camera.y })
-  const { childIds } = engine.readNode('1:1', { childIds: true })!
-  const names = engine.readNodes(childIds!, { fields: ['name'] }).map(({ guid, name }) => name || guid)
+  const names = rowsOf()
   expect(names.indexOf('a')).toBe(1)
   expect(names.indexOf('b')).toBe(2)
 })

@@ -111,6 +111,8 @@ export interface Spot {
   at: Point
   /** Where that container lay. */
   from: Point
+  /** Nobody pointed: in a row or column the middle of what comes tells its place. */
+  isMiddle?: boolean
 }
 
 /** `inside`: where the frame is looked for, if that isn't the point itself. */
@@ -126,7 +128,8 @@ export function spotInView(ed: EditorController, size: Point): Spot {
   const { x, y } = ed.engine.viewCenter()
   const camera = ed.engine.getCamera()
   const at = { x: x - size.x / 2, y: y - size.y / 2 }
-  const spot = { ...spotAt(ed, { x: x * camera.zoom + camera.x, y: y * camera.zoom + camera.y }), at }
+  const middle = spotAt(ed, { x: x * camera.zoom + camera.x, y: y * camera.zoom + camera.y })
+  const spot = { ...middle, at, isMiddle: true }
   for (const node of upFrom(ed, spot.into)) {
     const frame = takesLayers(node) && ed.engine.pageBox([node.guid])
     if (!frame) continue
@@ -146,13 +149,13 @@ export function placeRow(
 ): number {
   if (sizes.length === 0) return 0
   if (spot) {
-    const { page, into, at, from } = spot
+    const { page, into, at, from, isMiddle } = spot
     const now = into === page ? from : ed.engine.pageBox([into])
     // a frame that is gone by now leaves them where it lay
     const by = now ? { x: now.x - from.x, y: now.y - from.y } : { x: 0, y: 0 }
     return ed.engine.paste(row({ x: at.x + by.x, y: at.y + by.y }), {
       inPlace: true,
-      pointed: true,
+      pointed: !isMiddle,
       into: now ? into : page,
     })
   }
