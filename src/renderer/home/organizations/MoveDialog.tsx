@@ -6,7 +6,7 @@ import type { HomeTargets } from '../items.ts'
 import { tell } from '../messages.ts'
 import { DestinationDialog } from './dialogs/DestinationDialog.tsx'
 import { orgErrorText } from './errors.ts'
-import { type DestinationRow, type DestinationSection, orgDestinations } from './pages.ts'
+import { type DestinationRow, type DestinationSection, placesInOrgs } from './pages.ts'
 
 const LOCAL = 'local:'
 /** Drafts for files, and the top level for folders. */
@@ -37,18 +37,6 @@ function localSection(
     }),
   )
   return { title: live.data.workspace?.teamName || t('Drafts'), rows: [top, ...folders] }
-}
-
-/** The folders of each organisation that the person may put files into. */
-async function orgSections({ backend: { org } }: Browser): Promise<DestinationSection[]> {
-  const orgs = await org.orgs.list().catch(() => [])
-  return Promise.all(
-    orgs.map(async ({ id, name, role }) => {
-      const rows = await orgDestinations(org, id, { role }).catch(() => [])
-      // an organisation's drafts begin there: nothing is moved among them
-      return { title: name, rows: rows.filter(({ kind }) => kind !== 'drafts') }
-    }),
-  )
 }
 
 async function moveInto(browser: Browser, files: readonly string[], { id, label }: DestinationRow) {
@@ -84,7 +72,7 @@ export function MoveDialog({ targets, title, current, onClose }: MoveDialogProps
   useEffect(() => {
     if (!onlyFiles) return
     let isWanted = true
-    void orgSections(browser).then((read) => isWanted && setOthers(read))
+    void placesInOrgs(browser.backend.org).then((read) => isWanted && setOthers(read))
     return () => {
       isWanted = false
     }

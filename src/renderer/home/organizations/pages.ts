@@ -228,3 +228,15 @@ export async function orgDestinations(
   const drafts: DestinationRow = { id: 'drafts', label: t('Drafts'), depth: 1, kind: 'drafts' }
   return [...(forFolder ? [] : [drafts]), ...(await Promise.all(found)).flat()]
 }
+
+/** The folders of each organisation that the person may put files of this computer into. */
+export async function placesInOrgs(org: OrgAccess): Promise<DestinationSection[]> {
+  const orgs = await or(org.orgs.list(), [])
+  return Promise.all(
+    orgs.map(async ({ id, name, role }) => {
+      const rows = await or(orgDestinations(org, id, { role }), [])
+      // an organisation's drafts begin there: nothing is moved among them
+      return { title: name, rows: rows.filter(({ kind }) => kind !== 'drafts') }
+    }),
+  )
+}

@@ -1,22 +1,50 @@
 import { useEffect, useState } from 'react'
 import { t } from '../../../../shared/i18n/index.ts'
 import { failureText } from '../../../../shared/store/index.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Dialog, RadioGroup, Spinner, showToast, useT } from '../../../design/index.ts'
+import { orgErrorText } from '../../../home/organizations/errors.ts'
+import { type DestinationSection, placesInOrgs } from '../../../home/organizations/pages.ts'
+import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import type { FileOps } from '../../source/contract.ts'
+import { openFileOf } from '../sharing/open-file.ts'
 import './file-dialogs.css'
 
-type Place = Awaited<ReturnType<FileOps['folders']>>[number]
+interface Place {
+  /** Drafts has none. */
+  id: string | null
+  name: string
+  /** In an organisation that doesn't have the file yet. */
+  shares?: boolean
+}
 
-/** Drafts has no id. */
 const valueOf = ({ id }: Place) => id ?? 'drafts'
 const nameOf = ({ id, name }: Place) => (id === null ? t(name) : name)
+
+/** An organisation's folders, each with the names of all that it lies in. */
+function foldersOf({ title, rows }: DestinationSection): Place[] {
+  const path = [title]
+  return rows.flatMap(({ id, label, depth, kind, disabled }) => {
+    path.splice(depth, Infinity, label)
+    return kind === 'folder' && !disabled ? [{ id, name: path.join(' / '), shares: true }] : []
+  })
+}
+
+/** Others find the file there from now on. */
+async function shareInto(ed: EditorController, fileKey: string, folder: string) {
+  try {
+    await getStoreClient().projects.moveLocalFile(fileKey, folder, await openFileOf(ed).content())
+  } catch (error) {
+    throw new Error(orgErrorText(error))
+  }
+}
 
 export function MoveFileDialog() {
   useT()
   const ed = useEditor()
   const { fileOps } = ed.source
   const [places, setPlaces] = useState<readonly Place[] | null>(null)
+  const [shared, setShared] = useState<readonly Place[]>([])
   const [chosen, setChosen] = useState<string | null>(null)
   const failed = (error: unknown) =>
     showToast({
@@ -37,15 +65,21 @@ export function MoveFileDialog() {
         close()
       },
     )
+    // an organisation's file stays among its folders
+    if (!ed.source.fileSpace?.())
+      void placesInOrgs(getStoreClient()).then((found) => open && setShared(found.flatMap(foldersOf)))
     return () => {
       open = false
     }
-  }, [fileOps])
-  const place = places?.find((each) => valueOf(each) === chosen)
+  }, [ed, fileOps])
+  const offered = places && [...places, ...shared]
+  const place = offered?.find((each) => valueOf(each) === chosen)
   const move = () => {
     if (!place || !fileOps) return
     const name = nameOf(place)
-    fileOps.moveTo(place.id).then(() => showToast({ message: t('Moved to {name}', { name }) }), failed)
+    const moving =
+      place.shares && place.id ? shareInto(ed, fileOps.fileKey, place.id) : fileOps.moveTo(place.id)
+    moving.then(() => showToast({ message: t('Moved to {name}', { name }) }), failed)
     close()
   }
   return (
@@ -64,12 +98,12 @@ export function MoveFileDialog() {
         </>
       }
     >
-      {places ? (
+      {offered ? (
         <div className="file-dialog-places">
           <RadioGroup
             label={t('Folders')}
             value={chosen}
-            options={places.map((each) => ({ value: valueOf(each), label: nameOf(each) }))}
+            options={offered.map((each) => ({ value: valueOf(each), label: nameOf(each) }))}
             onChange={setChosen}
           />
         </div>
