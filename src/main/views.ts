@@ -15,8 +15,9 @@ export interface ViewInfo {
   fileKey: string | null
 }
 
-export const backgroundOf = (role: Role, theme: Theme) =>
-  surfaceBackground(role === 'tabbar' ? 'tabbar' : 'app', theme)
+/** What a view shows until its page does. */
+export const backgroundOf = (role: Role, theme: Theme, query = '') =>
+  surfaceBackground(role === 'tabbar' ? 'tabbar' : /^present\b/.test(query) ? 'stage' : 'app', theme)
 
 /** Tells home that the gallery of components may be opened. */
 const DEVELOPER = process.env.MIRELO_DEVELOPER === '1' ? '&gallery-offered' : ''
@@ -57,7 +58,7 @@ export class Views {
       window: window.win,
       role,
       query: query + (role === 'editor' ? look.backendQuery() : role === 'home' ? DEVELOPER : ''),
-      background: query === 'tabpreview' ? 'transparent' : backgroundOf(role, look.theme().resolved),
+      background: query === 'tabpreview' ? 'transparent' : backgroundOf(role, look.theme().resolved, query),
       facts: () => ({
         version: platform.app.version,
         theme: look.themeArg(),

@@ -145,7 +145,8 @@ export class WindowController implements TabWindow {
     this.win.setTheme(dark, backgroundOf('tabbar', theme))
     for (const [view, info] of this.#needs.views.all()) {
       if (info.windowId !== this.id) continue
-      view.setBackground(view === this.preview.view ? 'transparent' : backgroundOf(info.role, theme), dark)
+      const background = backgroundOf(info.role, theme, view.query)
+      view.setBackground(view === this.preview.view ? 'transparent' : background, dark)
     }
   }
 

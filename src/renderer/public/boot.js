@@ -5,6 +5,7 @@
     app: ['#ffffff', '#2c2c2c'],
     tabbar: ['#e6e6e6', '#3b3b3b'],
     viewer: ['#f5f5f5', '#242424'],
+    stage: ['#1e1e1e', '#1e1e1e'],
   }
   // tokens:end
 
@@ -34,9 +35,13 @@
   root.setAttribute('data-theme', dark ? 'dark' : 'light')
   if (moreContrast) root.setAttribute('data-contrast', 'more')
   root.style.colorScheme = dark ? 'dark' : 'light'
-  root.style.backgroundColor = flag('tabpreview')
-    ? 'transparent'
-    : SURFACE_BG[flag('tabbar') ? 'tabbar' : 'app'][dark ? 1 : 0]
+  const ground = (colour) => {
+    root.style.backgroundColor = colour
+    // the body covers the root's
+    root.style.setProperty('--ground', colour)
+  }
+  const surface = flag('tabbar') ? 'tabbar' : flag('present') ? 'stage' : 'app'
+  ground(flag('tabpreview') ? 'transparent' : SURFACE_BG[surface][dark ? 1 : 0])
 
   // a presentation on a phone fills the screen and starts in the colour it had last time
   if (desktop || !flag('present') || /[?&]hide-ui=0/.test(query) || !matches('(pointer: coarse)')) return
@@ -46,7 +51,7 @@
     colour = localStorage.getItem(`quorix-present-bg:${decodeURIComponent(file)}`)
   } catch {}
   if (!/^#[0-9a-f]{6}$/i.test(colour ?? '')) colour = '#ffffff'
-  root.style.backgroundColor = colour
+  ground(colour)
   const viewport = document.querySelector('meta[name="viewport"]')
   if (viewport && !viewport.content.includes('viewport-fit')) viewport.content += ', viewport-fit=cover'
   document.head.append(

@@ -266,6 +266,8 @@ const surfaces = {
   app: ['#ffffff', '#2c2c2c'],
   tabbar: ['#e6e6e6', '#3b3b3b'],
   viewer: ['#f5f5f5', '#242424'],
+  /** Around a prototype's screens. */
+  stage: ['#1e1e1e', '#1e1e1e'],
 } as const satisfies Record<string, Themed>
 
 export type Surface = keyof typeof surfaces

@@ -87,7 +87,7 @@ export function renderTokensCss(): string {
 
 /** The table that the pages' boot script holds between its generated markers. */
 export function renderSurfaceTable(): string {
-  const surfaces = ['app', 'tabbar', 'viewer'] as const
+  const surfaces = ['app', 'tabbar', 'viewer', 'stage'] as const
   const rows = surfaces.map(
     (surface) =>
       `    ${surface}: ['${surfaceBackground(surface, 'light')}', '${surfaceBackground(surface, 'dark')}'],`,
