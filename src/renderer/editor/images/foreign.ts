@@ -12,7 +12,7 @@ interface Pixels {
 }
 
 /** As many as a photo has that browsers decode: a damaged file may claim any number. */
-const MOST_PIXELS = 2 ** 28
+export const MOST_PIXELS = 2 ** 28
 
 const HEIF_HEAD = 65_536
 

@@ -1,11 +1,12 @@
 import { encodeCanvas } from '../../../shared/export/encode.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { prepareImage, withPlainColors } from '../../../shared/media/color-profile.ts'
+import { imageInfo } from '../../../shared/media/image-info.ts'
 import { sniffImage } from '../../../shared/media/sniff.ts'
 import { SVG_TYPE } from '../../../shared/svg/sniff.ts'
 import { WorkerLine } from '../../models/line.ts'
 import type { ImageStore } from '../source/contract.ts'
-import { foreignPicture } from './foreign.ts'
+import { foreignPicture, MOST_PIXELS } from './foreign.ts'
 import { drawScaled, fitted } from './scale.ts'
 import { rgbaToThumbHash, THUMBHASH_MAX_INPUT } from './thumb-hash.ts'
 
@@ -149,13 +150,19 @@ const line = new WorkerLine<ReadRequest, ReadPicture | null>(
 const readBeside = (request: ReadRequest) =>
   typeof Worker === 'undefined' ? readPicture(request) : line.ask(request).catch(() => readPicture(request))
 
+/** No browser decodes a picture of 600 megapixels, whole as it is. */
+async function whyUnread(file: Blob): Promise<string> {
+  const { width, height } = imageInfo(await bytesOf(file)) ?? { width: 0, height: 0 }
+  return width * height > MOST_PIXELS ? t('This file is too large to import') : t("The file can't be read")
+}
+
 export async function importImage(
   file: File,
   store: ImageStore,
   { maxTextureSize }: ImportOptions = {},
 ): Promise<ImportedImage> {
   const read = await readBeside({ file, type: await typeOf(file), maxTextureSize })
-  if (!read) throw new Error(t("The file can't be read"))
+  if (!read) throw new Error(await whyUnread(file))
   const { width, height, bytes, mime, small, thumbHash, isAnimated, isReduced } = read
   const hash = await store.put(bytes, mime)
   return {
