@@ -610,7 +610,7 @@ export interface ViewCalls {
   setBottomBar(height: number): void
   /** How far a panel that floats over the canvas reaches in from the right; 0 without one. */
   setRightCard(width: number): void
-  /** How far a card over a board's first grid reaches up from there; 0 without one. */
+  /** How far a card over a board, or a bar over a design that shows alone, reaches into the view; 0 without one. */
   setBoardCard(height: number): void
   setViewOptions(options: ViewOptions): void
   setCamera(camera: Camera): void

@@ -825,6 +825,11 @@ test('a board shows whole under the card over it, also when that comes after the
   engine.setCamera({ x: 0, y: 5, zoom: 1 })
   engine.setBoardCard(110)
   expect(top()).toBe(5)
+  // alone, a design is under a bar however somebody looks for it
+  engine.setFocus('1:1')
+  engine.setSelection(['1:1'])
+  engine.command('ZOOM_TO_SELECTION')
+  expect(top()).toBe(126)
 })
 
 test('from all layers the next one is the first, and from there the next', () => {

@@ -116,7 +116,8 @@ export const viewCommands: Record<string, Command> = {
   ZOOM_TO_SELECTION: command(undefined, { refs, ...ANIMATE, ...MOST }, (it, { animate, most }, refs) => {
     let box: Box | null = null
     for (const layer of it.layers(refs)) box = union(box, sightOf(it, layer))
-    if (box) go(it, cameraFor(it, box, most), animate)
+    // a bar covers the top while one design shows alone
+    if (box) go(it, cameraFor(it, box, most, it.focused ? it.boardCard : 0), animate)
   }),
   ZOOM_TO_NEXT_FRAME: command(undefined, ANIMATE, (it, { animate }) => toFrame(it, 1, animate)),
   ZOOM_TO_PREVIOUS_FRAME: command(undefined, ANIMATE, (it, { animate }) => toFrame(it, -1, animate)),

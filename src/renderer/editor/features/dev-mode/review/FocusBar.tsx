@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from 'react'
 import { focusBar } from '../../../../../shared/dev/review/ready.ts'
 import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
@@ -7,6 +8,9 @@ import { markDesigns } from './mark.ts'
 import { designStatus } from './StatusMenu.tsx'
 import { StatusTag } from './StatusTag.tsx'
 import './review.css'
+
+/** In px. With what the engine leaves below a card, the design is as far from the bar as from the other edges. */
+const AIR = 32
 
 /** Above the one design that shows. */
 export function FocusBar() {
@@ -20,9 +24,17 @@ function Bar({ design }: { design: string }) {
   const [node] = useNodes([design])
   const { workflow, status } = designStatus(ed, design)
   const marks = useUi(() => mayMark(ed))
+  const bar = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const { engine } = ed
+    engine.setBoardCard(bar.current!.offsetHeight + AIR)
+    return () => {
+      if (!engine.destroyed) engine.setBoardCard(0)
+    }
+  }, [ed])
   const { tag, completes } = focusBar({ workflow, status }, marks)
   return (
-    <div className="dev-focus" role="toolbar" aria-label={t('Focus view')}>
+    <div ref={bar} className="dev-focus" role="toolbar" aria-label={t('Focus view')}>
       <Button
         variant="ghost"
         icon="24.chevron.left"
