@@ -47,6 +47,12 @@ export const keepsShape = ({ samples }: SceneLayer): boolean =>
       !paths && !effects && w === samples[0]!.w && h === samples[0]!.h && sw === samples[0]!.sw,
   )
 
+/** A shadow is cut out where its layer lies; Lottie's shines through a fill that fades. */
+const shinesThrough = ({ shape, samples }: SceneLayer, kept: readonly Effect[]): boolean =>
+  shape.effects!.isOutline &&
+  kept.some(({ type, showShadowBehindNode }) => type === 'DROP_SHADOW' && !showShadowBehindNode) &&
+  samples.some(({ fills }) => fills.some((color) => color && color.a < 1))
+
 /** Takes away from the scene what its format can't say, and puts pictures in its place where one tells the same. */
 export function sayEffects({ root }: Scene, { layers }: MotionSamples, format: keyof typeof WORDS): Said {
   const said: Said = { pictures: [], lost: [] }
@@ -98,7 +104,8 @@ function sayOne(
   const moves = samples.some((sample) => sample.effects)
   const kept = list.filter(moves ? isMovable : WORDS[format])
   const isShort = kept.length < list.length || (moves && list.some(({ spread }) => spread))
-  if (isShort || (shape.raster && !isStill)) lost.push(shape.name)
+  const isOther = isShort || (format === 'LOTTIE' && shinesThrough(layer, kept))
+  if (isOther || (shape.raster && !isStill)) lost.push(shape.name)
   return kept.length ? { ...plain, effects: { ...effects!, list: kept } } : plain
 }
 
