@@ -199,8 +199,11 @@ test('whoever is quicker than their computer draws in the new file, and in no ot
     { width: 200, height: 150 },
     { width: 100, height: 250 },
   ]
-  const drawAt = (x: number, { width, height }: typeof first) =>
-    screen.drag({ x, y: 200 }, { x: x + width, y: 200 + height })
+  const drawAt = async (x: number, { width, height }: typeof first) => {
+    // a hand goes from the keys to the mouse
+    await new Promise((done) => setTimeout(done, 500))
+    await screen.drag({ x, y: 200 }, { x: x + width, y: 200 + height })
+  }
   await screen.sees('the button for a new file', (shot) => shot.find(BLUE))
   await screen.press('ctrl+n', 'r')
   await drawAt(420, first)
