@@ -51,7 +51,7 @@ function copyOf(data: DataTransfer | null): DataTransfer {
 export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): EarlyInput {
   let kept: HandEvent[] = []
   let listening: AbortController | null = null
-  let onMore = () => {}
+  let onMore: (() => void) | null = null
 
   const start = () => {
     if (listening) return
@@ -91,9 +91,11 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     drop,
     add(events) {
       const isOver = !listening
+      // where no file came the keys are for what is said in its place
+      if (isOver && !onMore) return
       start()
       kept = [...kept, ...events].sort((a, b) => a.at - b.at)
-      if (isOver) onMore()
+      if (isOver) onMore?.()
     },
     onMore(run) {
       onMore = run

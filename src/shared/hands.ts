@@ -20,6 +20,6 @@ export interface EarlyInput {
   drop(): void
   /** What was done for this page in another one. */
   add(events: HandEvent[]): void
-  /** Called when something is added after the end. */
-  onMore(run: () => void): void
+  /** Called when something is added after the end. Null: the file is closed, and nobody takes more. */
+  onMore(run: (() => void) | null): void
 }

@@ -105,6 +105,7 @@ export function EditorApp({
     )
     return () => {
       given.abort()
+      earlyInput().onMore(null)
       close()
     }
   }, [source])

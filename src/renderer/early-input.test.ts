@@ -1,0 +1,25 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { HandEvent } from '../shared/hands.ts'
+import { keepEarlyInput } from './early-input.ts'
+
+afterEach(() => void vi.unstubAllGlobals())
+
+test('what is done elsewhere for a page takes its keys only while a file is there or comes', () => {
+  const listen = vi.fn()
+  vi.stubGlobal('addEventListener', listen)
+  const early = keepEarlyInput()
+  const key: HandEvent = { type: 'keydown', at: 1, init: { key: 'Tab' } }
+  early.add([key])
+  expect(early.next()).toBe(key)
+  early.drop()
+
+  listen.mockClear()
+  early.add([key])
+  expect([listen.mock.calls.length, early.next()]).toEqual([0, null])
+
+  const play = vi.fn()
+  early.onMore(play)
+  early.add([key])
+  expect(play).toHaveBeenCalledOnce()
+  expect(early.next()).toBe(key)
+})
