@@ -84,7 +84,8 @@ it('starts a presentation on a phone edge to edge, in the colour it had last', a
   ])
   // a file without a colour, and one whose name can't be read, start white
   expect((await start('present&file=%E0%A4%A'))[0]).toBe('rgb(255, 255, 255)')
-  expect((await start('present&file=a%20b&hide-ui=0'))[2]).toBe(0)
+  // with bars around it there is a stage
+  expect(await start('present&file=a%20b&hide-ui=0')).toEqual(['rgb(30, 30, 30)', expect.anything(), 0])
   await context.close()
 })
 
