@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, until } from './application.ts'
+import { openEditor } from './editor.ts'
 import { CloudProcess, startAs } from './people.ts'
 
 const cloud = new CloudProcess()
@@ -98,6 +99,18 @@ test('people of an organisation share its folders and files, also while the serv
   const bens = await homeOf(ben)
   await bens.getByRole('option', { name: 'Archive' }).dblclick()
   await shown(ben, 'Untitled')
+
+  // an open draft goes to the same places, and on being edited
+  const poster = await openEditor(ada, 'Poster')
+  await poster.page.getByRole('button', { name: 'Edit file menu' }).click()
+  await poster.page.getByRole('menuitem', { name: 'Move to folder…' }).click()
+  const places = poster.page.getByRole('dialog')
+  await places.getByText('Studio / Brand / Archive').click()
+  await places.getByRole('button', { name: 'Move', exact: true }).click()
+  await shown(ben, 'Poster')
+  await poster.saved()
+  await ada.window.keyboard.press('Control+w')
+  await until('Home again', async () => (await ada.state()).windows[0].state.tabs.length === 0)
 
   // a rule of the organisation stands before its pages at once, until each of them agrees
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
