@@ -14,6 +14,18 @@ export interface RoundBox {
   radii: number[]
 }
 
+/** An ellipse moved inwards by some distance. */
+export function movedOval(w: number, h: number, by: number): RoundBox {
+  const [rx, ry] = [Math.max(0, w / 2 - by), Math.max(0, h / 2 - by)]
+  return {
+    x0: w / 2 - rx,
+    y0: h / 2 - ry,
+    x1: w / 2 + rx,
+    y1: h / 2 + ry,
+    radii: [rx, ry, rx, ry, rx, ry, rx, ry],
+  }
+}
+
 /** The box with its sides moved inwards (outwards below 0). Square corners stay square. */
 export function movedBox(w: number, h: number, corners: Corners, by: Sides): RoundBox {
   const [top, right, bottom, left] = by

@@ -6,7 +6,7 @@ import { EMPTY_PATH, type PathData, Pen, transformPath } from '../../src/shared/
 import { type ShadowCast, sigma } from '../../src/shared/look/svg-filter.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsItself } from '../doc/layers.ts'
-import { movedBox, type RoundBox, roundBoxPath, rrectOf, type Sides } from '../geom/box.ts'
+import { movedBox, movedOval, type RoundBox, roundBoxPath, rrectOf, type Sides } from '../geom/box.ts'
 import { simplified } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlend } from './blend.ts'
@@ -47,15 +47,8 @@ function grown(shape: Outline, layer: Layer, by: Sides): RoundBox | null {
   const { x: w, y: h } = layer.laid.size
   const out = by.map((v) => -v) as unknown as Sides
   if (shape.box) return movedBox(w, h, shape.box, out)
-  if (!shape.oval) return null
-  const [rx, ry] = [Math.max(0, w / 2 + by[1]), Math.max(0, h / 2 + by[0])]
-  return {
-    x0: w / 2 - rx,
-    y0: h / 2 - ry,
-    x1: w / 2 + rx,
-    y1: h / 2 + ry,
-    radii: [rx, ry, rx, ry, rx, ry, rx, ry],
-  }
+  // only boxes have sides of their own
+  return shape.oval ? movedOval(w, h, out[0]) : null
 }
 
 /**

@@ -11,7 +11,15 @@ import { readWidthPoints } from '../../src/shared/look/width-profile.ts'
 import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
 import { paintsItself } from '../doc/layers.ts'
 import { sourceOf } from '../doc/sources.ts'
-import { movedBox, type RoundBox, ringPath, roundBoxPath, rrectOf, type Sides } from '../geom/box.ts'
+import {
+  movedBox,
+  movedOval,
+  type RoundBox,
+  ringPath,
+  roundBoxPath,
+  rrectOf,
+  type Sides,
+} from '../geom/box.ts'
 import { profileWithCaps, withCaps } from '../geom/caps.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { dashLengths, trimmedPath } from '../geom/measure.ts'
@@ -251,18 +259,6 @@ function withJoins(layer: Layer, shape: Outline, style: LineStyle, inner: number
   return (
     combined(module, band, shape.filled ? shape.fill : shape.line, inner ? 'INTERSECT' : 'SUBTRACT') ?? band
   )
-}
-
-/** An ellipse moved inwards by some distance. */
-function movedOval(w: number, h: number, by: number): RoundBox {
-  const [rx, ry] = [Math.max(0, w / 2 - by), Math.max(0, h / 2 - by)]
-  return {
-    x0: w / 2 - rx,
-    y0: h / 2 - ry,
-    x1: w / 2 + rx,
-    y1: h / 2 + ry,
-    radii: [rx, ry, rx, ry, rx, ry, rx, ry],
-  }
 }
 
 /** Boxes and ellipses: the stroke beside the edge is the room between two of them, or a moved centre line. */
