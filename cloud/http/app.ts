@@ -126,7 +126,7 @@ export function makeApp(service: Service): FastifyInstance {
     return reply.code(204).send()
   })
 
-  if (settings.web) serveWeb(app, settings.web)
+  if (settings.web) serveWeb(app, settings.web, service)
   serveScim(app, service)
 
   app.setNotFoundHandler(({ method, headers }, reply) => {

@@ -27,6 +27,9 @@ it('opens links in the web build where there is one', async () => {
   expect(script.headers.get('content-encoding')).toBe('gzip')
   const plain = { headers: { 'accept-encoding': 'identity' } }
   expect(await (await fetch(`${cloud.service.origin}/assets/boot-1.js`, plain)).text()).toBe('boot()')
+  const typed = cloud.service.origin.replace('127.0.0.1', 'localhost')
+  const led = await fetch(`${typed}/?editor&file=x`, { redirect: 'manual' })
+  expect(led.headers.get('location')).toBe(`${cloud.service.origin}/?editor&file=x`)
   for (const path of ['/.hidden', '/..%2fsecret', '/assets/%2e%2e/%2e%2e/secret', '/assets', '/me/none'])
     expect((await get(path))[0], path).toBe(404)
   expect((await get('/me'))[0]).toBe(401)

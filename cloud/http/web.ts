@@ -5,6 +5,8 @@ import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { FastifyInstance } from 'fastify'
 import types from '../../src/shared/media-types.json' with { type: 'json' }
+import type { Service } from '../service.ts'
+import { isOwnAddress } from '../settings.ts'
 
 const TYPES: Readonly<Record<string, string>> = types
 
@@ -16,8 +18,16 @@ const pack = promisify(gzip)
 const readPage = async (path: string) =>
   Buffer.from((await readFile(path, 'utf8')).replace('<html', '<html data-server=""'))
 
+/** Whether somebody typed another name of this computer, such as "localhost": log-ins lead back to `origin` alone. */
+function isOtherName(origin: string, host: string): boolean {
+  const asked = `http://${host}`
+  if (!isOwnAddress(origin) || !isOwnAddress(asked)) return false
+  const [own, other] = [new URL(origin), new URL(asked)]
+  return own.port === other.port && own.hostname !== other.hostname
+}
+
 /** Serves the web build at the service's own address: the page at "/", its files wherever there is no call. */
-export function serveWeb(app: FastifyInstance, folder: string): void {
+export function serveWeb(app: FastifyInstance, folder: string, service: Pick<Service, 'origin'>): void {
   const index = join(folder, 'index.html')
   /** Each file is packed once, when somebody first wants it; a new build has new files. */
   const packed = new Map<string, Promise<Buffer>>()
@@ -31,6 +41,8 @@ export function serveWeb(app: FastifyInstance, folder: string): void {
   app.addHook('onRequest', async (request, reply) => {
     const [path] = request.url.split('?')
     if (request.method !== 'GET' || !(request.is404 || path === '/')) return
+    if (path === '/' && isOtherName(service.origin, request.host))
+      return reply.redirect(service.origin + request.url)
     // plain names alone: what leads out of the folder, or begins with a dot, is nobody's
     if (!/^\/(?:\w[\w.@-]*\/)*(?:\w[\w.@-]*)?$/.test(path)) return
     const file = join(folder, path === '/' ? 'index.html' : path)
