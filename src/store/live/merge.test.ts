@@ -704,6 +704,30 @@ test('the last of what a colleague repeats stands, though the layer was deleted 
   for (const each of [copy.table.get(guid), last]) expect(each!.opacity).toBeCloseTo(0.3)
 })
 
+test('the last of what a colleague repeats stands, though it comes after two deleted the layer and one did so again', async () => {
+  const guid = { sessionID: 1, localID: 1 }
+  const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
+  const made = (opacity: number): Message => ({
+    nodeChanges: [{ guid, phase: 'CREATED', type: 'FRAME', parentIndex, opacity }],
+  })
+  const gone: Message = { nodeChanges: [{ guid, phase: 'REMOVED' }] }
+  const [copy, colleague] = [new Copy(1), new Copy(2)]
+  const hear = (message: Message) => copy.hear({ from: colleague, seq: 1, message: encodeMessage(message) })
+  const write = (...messages: Message[]) => messages.forEach((each) => void copy.write([encodeMessage(each)]))
+  await hear(made(0.3))
+  write(gone, made(0.3))
+  for (const each of [gone, made(0.1)]) await hear(each)
+  for (const each of copy.outbox.splice(0)) await copy.hear(each)
+  await hear({ ackID: repeatOf(1), nodeChanges: [{ guid, opacity: 0.2 }] })
+  write(gone, made(0.2))
+  await hear({ ackID: repeatOf(2), nodeChanges: [{ guid, opacity: 0.3 }] })
+  // an older one that a third person repeats says nothing against it
+  await hear({ ackID: repeatOf(1), nodeChanges: [{ guid, opacity: 0.2 }] })
+  const room = NodeTable.fromMessage(newDocumentMessage())
+  for (const { message } of copy.outbox) room.apply(decodeMessage(message))
+  for (const { table } of [copy, { table: room }]) expect(table.get(guid)!.opacity).toBeCloseTo(0.3)
+})
+
 test('a layer that a colleague took out of what was deleted here lies where everybody has it', async () => {
   const [frame, layer] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
   const at = (guid: GUID) => ({ guid, position: '!' })

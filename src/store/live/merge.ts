@@ -50,7 +50,15 @@ import { settleCrossing } from './crossing.ts'
 import { type Crossing, crossingKeys, isOnPage, movedHere } from './in-sight.ts'
 import { fits, followRoom, type RoomTree, roomTreeOf } from './room-tree.ts'
 import { bringBackTaken, mayTakeOut, without } from './taken-out.ts'
-import { isOfTree, type Mine, placesOf, placingsOf, type Waiting, withoutLetters } from './waiting.ts'
+import {
+  isOfTree,
+  type Mine,
+  placesOf,
+  placingsOf,
+  type Waiting,
+  withoutLetters,
+  withoutText,
+} from './waiting.ts'
 
 /** While nothing waits, more than these are read anew when they are needed: they are kept with each frame. */
 const MOST_TEXTS = 16
@@ -336,24 +344,21 @@ export class Merge {
     moved: ReadonlySet<GuidText>,
   ): Uint8Array | undefined {
     const touched = this.waiting.touched()
-    const parts = this.waiting.parts()
-    const isRepeating = parts.some(({ isAgain }) => isAgain)
     const keyOf = ({ guid }: Pick<NodeChange, 'guid'>) => (guid ? guidKey(guid) : '')
     const isBack = (key: GuidText) => !!touched.get(key)?.has('*')
     const { own, again } = this.waiting.given()
     const source = sourceOf(theirs, number)
-    /** What follows already, as it was before this. */
-    const older = (key: GuidText) =>
+    /** What follows already, and is as new as this or newer. */
+    const newer = (key: GuidText) =>
       [...(again.get(key) ?? [])].flatMap(([field, from]) =>
-        !isRepeat(theirs) || from < source ? field : [],
+        isRepeat(theirs) && from >= source ? field : [],
       )
-    // whoever brings a layer back repeats what they have to, which may come after this copy deleted it once more
-    const isMeant = (key: GuidText) =>
-      !isRepeat(theirs) || (isBack(key) ? this.#removed.has(key) : older(key).length > 0)
+    // letters that others repeat for a layer which both brought back are in it already
+    const takesLetters = (key: GuidText) => isBack(key) && (!isRepeat(theirs) || this.#removed.has(key))
     const changed = theirs.nodeChanges?.filter(
-      (change) => !change.phase && touched.has(keyOf(change)) && isMeant(keyOf(change)),
+      (change) => !change.phase && (isBack(keyOf(change)) || again.has(keyOf(change))),
     )
-    if (!changed?.some((change) => isRepeating || isBack(keyOf(change)))) return undefined
+    if (!changed?.length) return undefined
     const { removed } = this.waiting.treeTouched()
     const laid = laidIn(theirs)
     const given: Placings = new Map()
@@ -362,19 +367,22 @@ export class Merge {
     const [there, here, now] = [[notePlacings(new Map(), theirs)], [all], [all, given]].map(
       (sides) => new Places(room ?? new Map(), ...sides),
     )
-    const rest = new Map(own)
+    const rest: Touched = new Map()
     const changes = changed.flatMap((change) => {
       const key = keyOf(change)
       if (removed.has(key)) return []
-      const met = isBack(key) ? change : only(change, older(key))
+      const settled = new Set([...(own.get(key) ?? []), ...newer(key)])
+      rest.set(key, settled)
+      const whole = takesLetters(key) ? change : withoutText(change)
+      const met = isBack(key) ? whole : only(change, [...(again.get(key)?.keys() ?? [])])
       const { parentIndex, transform, ...others } = met
       // where the others lie was seen to, and what only layout gave them says nothing against what was told again
       if (!isBack(key) && laid.get(key)?.fields.includes('size')) delete others.size
-      const again: NodeChange = others
+      const next: NodeChange = others
       if (isBack(key) && (parentIndex || transform)) {
         const isInto = parentIndex && !own.get(key)?.has('parentIndex') && tree && fits(tree, met)
         if (isInto) {
-          again.parentIndex = parentIndex
+          next.parentIndex = parentIndex
           notePlacings(given, { nodeChanges: [{ guid: met.guid, parentIndex }] })
         }
         const isLaid = laid.get(key)?.fields.includes('transform') && own.get(key)?.has('transform')
@@ -383,16 +391,16 @@ export class Merge {
         const place = room ? placeAsSeen((isOurs ? here : there)!, now!, key) : transform
         // a group on a page begins where the room has it: what lies in it counts from there
         const isFit = !!laid.get(key)?.fit && isOnPage(now!.at(key), now!)
-        if (place && !isFit && (isInto || !isOurs)) again.transform = place
-        if (room) rest.set(key, new Set([...(own.get(key) ?? [])].filter((each) => each !== 'transform')))
+        if (place && !isFit && (isInto || !isOurs)) next.transform = place
+        if (room) settled.delete('transform')
       }
-      return fieldsOfChange(again).length > 0 ? [again] : []
+      return fieldsOfChange(next).length > 0 ? [next] : []
     })
     if (changes.length === 0) return undefined
     const keys = new Set(changes.map(keyOf))
     const itemChanges = theirs.itemChanges
       ?.filter((each) => keys.has(keyOf(each)))
-      .map((each) => (isBack(keyOf(each)) ? each : withoutLetters(each)))
+      .map((each) => (takesLetters(keyOf(each)) ? each : withoutLetters(each)))
     const message = encodeMessage({ ...theirs, ackID: repeatOf(source), nodeChanges: changes, itemChanges })
     return withoutPending(message, rest)
   }

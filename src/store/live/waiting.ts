@@ -113,18 +113,24 @@ function addGiven(given: Given, message: Message): Given {
 function withoutTexts({ nodeChanges, itemChanges, ...message }: Message): Message {
   return {
     ...message,
-    nodeChanges: nodeChanges?.flatMap(({ phase, textData, name, ...rest }) => {
+    nodeChanges: nodeChanges?.flatMap(({ phase, ...change }) => {
       if (phase) return []
+      const rest = withoutText(change)
       // whoever detaches an instance has nothing against what others change in it
       if (rest.type === 'FRAME') delete rest.clearedFields
-      const isOfText = name === undefined || name === nameOf(textData?.characters ?? '')
-      return isOfText ? rest : { ...rest, name }
+      return rest
     }),
     itemChanges: itemChanges?.map((each) => {
       const names = each.texts?.map(({ key = '' }) => nameKeyOf(key))
       return withoutLetters({ ...each, keys: each.keys?.filter((key) => !names?.includes(key)) })
     }),
   }
+}
+
+/** What a change gives to a layer, but for its own text and what it is called after that. */
+export function withoutText({ textData, name, ...rest }: NodeChange): NodeChange {
+  const isOfText = name === undefined || name === nameOf(textData?.characters ?? '')
+  return isOfText ? rest : { ...rest, name }
 }
 
 /** What a change means of a field's items, but for texts: their letters are merged with those on their way. */
