@@ -764,19 +764,26 @@ test('a text that is taken out of a frame while colleagues write in it and delet
   ]
   ada.journal.push(encodeMessage({ nodeChanges: made }))
   ada.table.apply({ nodeChanges: made })
-  const typed = (characters: string) =>
+  const typed = (from: string, characters: string, ackID = 0) =>
     encodeMessage({
+      ackID,
       nodeChanges: [{ guid: text, textData: { characters } }],
-      itemChanges: [{ guid: text, field: 'textData', keys: [''], texts: [{ key: '', data: old }] }],
+      itemChanges: [
+        { guid: text, field: 'textData', keys: [''], texts: [{ key: '', data: { characters: from } }] },
+      ],
     })
-  ada.write([typed('old!')])
+  ada.write([typed('old', 'old!')])
   ada.write([encodeMessage({ nodeChanges: [{ guid: text, parentIndex: at(other) }] })])
   const gone = encodeMessage({ nodeChanges: [text, frame].map((guid) => ({ guid, phase: 'REMOVED' })) })
-  for (const message of [typed('not old'), gone]) await ada.hear({ from: new Copy(2), seq: 1, message })
-  expect(ada.table.get(text)).toMatchObject({
-    parentIndex: at(other),
-    textData: { characters: 'not old!' },
-  })
+  const hear = (message: Uint8Array) => ada.hear({ from: new Copy(2), seq: 1, message })
+  for (const message of [typed('old', 'not old'), typed('not old', '>not old'), gone]) await hear(message)
+  const whole = { parentIndex: at(other), textData: { characters: '>not old!' } }
+  expect(ada.table.get(text)).toMatchObject(whole)
+  // whoever deleted it brings it back without the letters that they didn't know, and repeats these
+  await hear(encodeMessage({ nodeChanges: made }))
+  await hear(typed('old', 'not old', repeatOf(1)))
+  await hear(typed('not old', '>not old', repeatOf(2)))
+  expect(ada.table.get(text)).toMatchObject(whole)
 })
 
 test('a change that names no layer stops nobody who has changes of their own', async () => {

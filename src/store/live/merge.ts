@@ -247,6 +247,8 @@ export class Merge {
     const told = placesOf(decoded)
     const back = told && canMend ? await this.#takenOut(decoded, readRoom) : null
     if (back) {
+      // they come with all that was done to them
+      for (const key of keysOf(back)) this.#removed.delete(key)
       decoded = without(decoded, keysOf(back))
       frame = encodeMessage(decoded)
     }
@@ -433,6 +435,7 @@ export class Merge {
       known,
     )
     const back = isTaken ? bringBackTaken(await readBoth(), known, own) : null
+    for (const key of back ? keysOf(back) : []) this.#removed.delete(key)
     const messages = back ? known.map((each) => without(each, keysOf(back))) : known
     const theirs = messages.flatMap((message) => placesOf(message) ?? [])
     const parts = this.waiting.partsOf(seq)
