@@ -4,6 +4,7 @@ import {
   AGAIN,
   changedItems,
   diffTables,
+  KEPT,
   NodeTable,
   newDocumentMessage,
   repeatOf,
@@ -683,6 +684,26 @@ test('letters that a colleague repeats for a text that both deleted and brought 
   await repeat('>Sale')
   await repeat('>Sale')
   expect(copy.table.get(guid)!.textData!.characters).toBe('>Sale!')
+})
+
+test('letters that a colleague repeats for a text which they kept stay, though it was deleted and brought back here', async () => {
+  const guid = { sessionID: 1, localID: 1 }
+  const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
+  const data = { characters: 'Sale' }
+  const made: Message = {
+    nodeChanges: [{ guid, phase: 'CREATED', type: 'TEXT', parentIndex, textData: data }],
+  }
+  const [copy, colleague] = [new Copy(1), new Copy(2)]
+  const hear = (message: Message) => copy.hear({ from: colleague, seq: 1, message: encodeMessage(message) })
+  await hear({ ...made, ackID: KEPT })
+  for (const each of [{ nodeChanges: [{ guid, phase: 'REMOVED' as const }] }, made])
+    copy.write([encodeMessage(each)])
+  await hear({
+    ackID: repeatOf(1),
+    nodeChanges: [{ guid, textData: { characters: 'Sale!' } }],
+    itemChanges: [{ guid, field: 'textData', keys: [''], texts: [{ key: '', data }] }],
+  })
+  expect(copy.table.get(guid)!.textData!.characters).toBe('Sale!')
 })
 
 test('the last of what a colleague repeats stands, though the layer was deleted and brought back once more', async () => {

@@ -6,6 +6,7 @@ import {
   forMade,
   forMadeHere,
   isRepeat,
+  KEPT,
   type KeptTexts,
   keepMains,
   laidIn,
@@ -242,13 +243,13 @@ export class Merge {
     await this.learn(decoded, readRoom)
     const typed = this.waiting.typed()
     this.#texts.follow(decoded)
-    this.#noteRemoved(decoded)
+    const gone = this.#noteRemoved(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
     const told = placesOf(decoded)
     const back = told && canMend ? await this.#takenOut(decoded, readRoom) : null
     if (back) {
-      // they come with all that was done to them
-      for (const key of keysOf(back)) this.#removed.delete(key)
+      // they come with all that was done to them, unless somebody had deleted and brought them back before
+      for (const key of keysOf(back)) if (gone.has(key)) this.#removed.delete(key)
       decoded = without(decoded, keysOf(back))
       frame = encodeMessage(decoded)
     }
@@ -435,7 +436,6 @@ export class Merge {
       known,
     )
     const back = isTaken ? bringBackTaken(await readBoth(), known, own) : null
-    for (const key of back ? keysOf(back) : []) this.#removed.delete(key)
     const messages = back ? known.map((each) => without(each, keysOf(back))) : known
     const theirs = messages.flatMap((message) => placesOf(message) ?? [])
     const parts = this.waiting.partsOf(seq)
@@ -571,13 +571,21 @@ export class Merge {
     return room
   }
 
-  #noteRemoved({ nodeChanges = [] }: Message) {
+  /** Answers those that nobody else had deleted before. */
+  #noteRemoved({ ackID, nodeChanges = [] }: Message): Set<GuidText> {
+    const gone = new Set<GuidText>()
     for (const { guid, phase } of nodeChanges) {
       if (!phase || !guid) continue
       const key = guidKey(guid)
+      const own = this.waiting.touched().get(key)
+      const isKnown = this.#removed.has(key)
       if (phase === 'REMOVED') {
-        if (!this.waiting.touched().get(key)?.has('*')) this.#removed.add(key)
-      } else if (this.#removed.has(key)) {
+        if (isKnown || own?.has('*')) continue
+        this.#removed.add(key)
+        gone.add(key)
+      } else if (isKnown || (!own?.has('*') && (own || ackID === KEPT))) {
+        // also one that was deleted before a start, or here: whoever brings it back may not know all that was done to it
+        this.#removed.add(key)
         this.#returned.delete(key)
         this.#returned.add(key)
       }
@@ -586,6 +594,7 @@ export class Merge {
       if (this.#returned.size <= MOST_RETURNED) break
       this.#returned.delete(key)
     }
+    return gone
   }
 
   #forget() {
