@@ -23,6 +23,8 @@ export class FileLabels {
   /** Two names that are on their way at once may arrive in any order. */
   readonly #sending = new SerialQueues()
   readonly #following = new SerialQueues()
+  /** How many names of a file went from here to the service. */
+  readonly #told = new Map<string, number>()
 
   constructor(
     private readonly host: PersonalHost,
@@ -31,10 +33,12 @@ export class FileLabels {
 
   /** Whoever hears from the service how a file is called, or that it was thrown away, says it here. */
   follow(fileKey: string, label: FileLabel): Promise<void> {
-    return this.#following.of(fileKey).run(() => this.#follow(fileKey, label))
+    const told = this.#told.get(fileKey)
+    return this.#following.of(fileKey).run(() => this.#follow(fileKey, label, told))
   }
 
-  async #follow(fileKey: string, label: FileLabel): Promise<void> {
+  /** `told`: how many names the service had from here when it said this. */
+  async #follow(fileKey: string, label: FileLabel, told: number | undefined): Promise<void> {
     const { host, links } = this
     // what was said before a name from here arrived isn't the last word
     await this.#sending.of(fileKey).idle()
@@ -42,11 +46,15 @@ export class FileLabels {
     if (!known) return
     if (label.name !== known.name && this.#sentOf(known) && (await this.#isOvertaken(known)))
       await this.#noteSent(known)
+    const isOutdated = label.name !== known.name && this.#told.get(fileKey) !== told
+    const now = isOutdated ? await this.#nameNow(known) : label.name
     const meta = host.getMeta(fileKey)
     if (!meta) return
+    // it may have got another one here meanwhile
+    const name = isOutdated && meta.name !== known.name ? meta.name : now
     const isUnsent = this.#sentOf(meta) !== undefined
     if (isUnsent) await this.send(fileKey)
-    const { name, trashedAt, mainTrashedAt = null } = label
+    const { trashedAt, mainTrashedAt = null } = label
     const patch: Partial<FileMeta> = {}
     if (!isUnsent && name !== meta.name) patch.name = name
     // only a draft goes to this computer's own Trash, which closes its tab: others go on with their work
@@ -102,6 +110,7 @@ export class FileLabels {
         () => false,
         (error) => !FOR_GOOD.has(refusalCode(error)),
       )
+    this.#told.set(fileKey, (this.#told.get(fileKey) ?? 0) + 1)
     if (!isUnsent) await this.#noteSent(meta)
     // its room says when the service is back
     else if (!placeOf(meta)) links.join(fileKey)
@@ -147,6 +156,14 @@ export class FileLabels {
     // an earlier name from here may have arrived after the next was given
     if (!last || this.#sentOf(meta)?.includes(last.detail ?? '')) return false
     return last.at > given + ahead
+  }
+
+  /** What the service calls a file by now; where it can't say, that is its name here. */
+  async #nameNow(meta: FileMeta): Promise<string> {
+    const key = this.#keyOf(meta)
+    const info =
+      key && (await this.links.client.call('GET /files/:key', { params: { key } }).catch(() => null))
+    return info ? info.name : meta.name
   }
 
   #keyOf(meta: FileMeta): string | null {
