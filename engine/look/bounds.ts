@@ -158,7 +158,9 @@ function textInk(layer: Layer, w: number, h: number): Edges {
   // their letters, by their height or by what a font says of itself.
   const pad = size * 0.4 + Math.max(0, size - h) + strokeReach(layer)
   const cut = layer.get('textTruncation') === 'ENDING'
-  const runsOver = cut ? isShownWhole(layer) : (layer.get('textAutoResize') ?? 'NONE') === 'NONE'
+  // only without a number of lines is a text cut to its box
+  const isLoose = (layer.get('textAutoResize') ?? 'NONE') === 'NONE' && !(cut && !layer.get('maxLines'))
+  const runsOver = isLoose || (cut && isShownWhole(layer))
   const height = runsOver ? Math.max(h, roughHeight(layer)) : h
   // what doesn't fit runs over away from the side that the text keeps to; from the middle, half each way
   const align = layer.get('textAlignVertical')

@@ -209,6 +209,25 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     [['setProps', ['1:1'], { letterSpacing: { value: 9, units: 'PIXELS' } }]],
   ],
   [
+    'a text of so many lines that its box is too low for, moved',
+    [
+      box('1:1', '0:1', 40, 200, {
+        type: 'TEXT',
+        size: { x: 82, y: 17 },
+        textData: { characters: 'over\na\nlazy' },
+        textTruncation: 'ENDING',
+        maxLines: 2,
+      }),
+      box('1:2', '0:1', 200, 20, {
+        type: 'FRAME',
+        fillPaints: [],
+        effects: [{ type: 'BACKGROUND_BLUR', visible: true, radius: 17 }],
+      }),
+    ],
+    [['wait', 600]],
+    [['setProps', ['1:1'], { transform: at(300, 200) }]],
+  ],
+  [
     'a group around a layer that a variable places',
     [
       layer('5:1', '0:2', '!', {
