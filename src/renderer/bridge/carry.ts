@@ -8,6 +8,9 @@ const MOST_LEAVING_MS = 5000
 
 const MOST_WHOLE_MS = 2000
 
+/** Keys may come so long after the page was left. A busy one that is in front again hears late that it is shown. */
+const LATE_MS = 1000
+
 /**
  * Hands are quicker than a busy computer: what they do in a page that they have left is meant for the one that comes. It
  * goes there by way of main, and changes nothing here. `leave` is called when a key was pressed that leads elsewhere.
@@ -16,6 +19,7 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
   /** Pages that are on their way to the front. */
   let coming = 0
   let leavingUntil = 0
+  let leftAt = Number.NEGATIVE_INFINITY
   /** Keys and pointers that were pressed since, until they are let go. */
   const pressed = new Set<string | number>()
 
@@ -27,12 +31,14 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
   line.on('left', () => {
     coming = Math.max(0, coming - 1)
     if (coming === 0) leavingUntil = 0
+    leftAt = performance.now()
   })
 
   const isMeantElsewhere = (event: KeyboardEvent | PointerEvent) => {
     const by = event instanceof KeyboardEvent ? event.code : event.pointerId
     const isPress = event.type === 'keydown' || event.type === 'pointerdown'
-    const isAway = document.hidden || performance.now() < leavingUntil
+    const isLate = document.hidden && event.timeStamp < leftAt + LATE_MS
+    const isAway = isLate || performance.now() < leavingUntil
     if (isPress && isAway && !(event instanceof KeyboardEvent && !isFilesKey(event))) pressed.add(by)
     const isMeant = pressed.has(by)
     if (!isPress && event.type !== 'pointermove') pressed.delete(by)
