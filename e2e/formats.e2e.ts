@@ -118,6 +118,8 @@ async function editorWith({ message }: Design): Promise<Page> {
 
 /** How far a block of 4 × 4 pixels may differ when edges are smoothed another way. An edge a pixel aside is 0.25. */
 const SMOOTHING = 0.1
+/** Browsers measure the dashes of bent lines by the screen's pixels, and begin some a fraction of one aside. */
+const BROWSER_DASHES = 0.13
 /** `pdftoppm` smooths edges more coarsely. */
 const POPPLER_SMOOTHING = 0.15
 
@@ -213,7 +215,8 @@ describe.each([
   ])('looks the same as %s in a browser', async (kind, settings) => {
     const { width, height } = headless
     const shot = await svgShot(web.browser, svgOf(design, settings), { width, height })
-    expect(differences(headless, pictureOf(`${name} ${kind}`, shot), SMOOTHING, onSheet(doubled))).toEqual({})
+    const seen = pictureOf(`${name} ${kind}`, shot)
+    expect(differences(headless, seen, BROWSER_DASHES, onSheet(doubled))).toEqual({})
   })
 
   it.each([

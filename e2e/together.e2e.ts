@@ -468,7 +468,8 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
   const reply = thread(first).getByRole('textbox', { name: 'Reply' })
   await reply.fill('Lost?')
   await reply.press('Enter')
-  await expect.poll(() => reply.innerText(), { timeout: 60_000 }).toBe('Lost?')
+  // the next words begin below it
+  await expect.poll(async () => (await reply.innerText()).trim(), { timeout: 60_000 }).toBe('Lost?')
   await thread(first).getByRole('button', { name: 'Close' }).click()
   await first.click(600, 400)
   await first.page.getByRole('textbox', { name: 'Add a comment' }).fill('Nor this')
