@@ -723,7 +723,11 @@ export class Doc {
   #listChanged(parent: DocNode) {
     this.changes.parents.add(parent)
     this.trace?.lists.add(parent)
-    if (parent.page) this.stale.pages.add(parent.page)
+    if (parent.page) {
+      this.stale.pages.add(parent.page)
+      // an only paint carries its layer's opacity itself, until something lies in that layer
+      if ((parent.rec.opacity ?? 1) < 1) this.stale.boxes.add(parent)
+    }
     this.marked.add(parent, FieldGroup.LAYOUT)
     this.#bump(parent)
     if (parent === this.root) this.#pagesChanged()

@@ -36,6 +36,18 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     ],
   ],
   [
+    'a half clear frame in another blend mode, in which something small comes to lie',
+    [
+      box('1:1', '0:1', 20, 20, {
+        type: 'FRAME',
+        opacity: 0.5,
+        size: { x: 200, y: 100 },
+        fillPaints: [{ ...fill(0, 0.6, 1)[0], blendMode: 'DIFFERENCE' }],
+      }),
+    ],
+    [['applyChanges', { nodeChanges: [box('1:2', '1:1', 10, 10, { size: { x: 20, y: 20 } })] }, 'user']],
+  ],
+  [
     'a star with a stroke whose sides have no weight',
     [box('1:1', '0:1', 100, 100, { type: 'STAR' })],
     [
