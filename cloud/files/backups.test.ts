@@ -182,6 +182,9 @@ it.each([
   })
 })
 
+/** What is in it in the end. */
+const drawn = ['Circle', 'Next', 'Offline', 'There']
+
 /** The draft "Plan", what is made `since` its folder was backed up, and that backup copied over the folder. */
 async function withBackupCopiedOver(
   ada: Awaited<ReturnType<typeof newcomer>>,
@@ -197,7 +200,15 @@ async function withBackupCopiedOver(
   const next = await start(folder)
   await next.signIn(await ada.login())
   const later = await since(next, plan)
+  const { key } = next.links.record(later)!
   await next.quit()
+  // they go on with it meanwhile
+  const there = await start()
+  await there.signIn(await ada.login())
+  const { fileKey: theirs } = await there.api.multiplayer.openShared(key)
+  await there.draw(theirs, 'There')
+  await inStep(there, theirs)
+  await there.quit()
 
   await new Promise((resolve) => setTimeout(resolve, 1100))
   await cp(backup, folder, { recursive: true, preserveTimestamps: true })
@@ -213,6 +224,7 @@ it('has each draft once that came after the backup which is copied over it', asy
     await inStep(since, fileKey)
     return fileKey
   })
+  await restored.draw(fileKey, 'Offline')
   await restored.signIn(await ada.login())
   await inStep(restored, fileKey)
   await restored.draw(fileKey, 'Next')
@@ -225,7 +237,7 @@ it('has each draft once that came after the backup which is copied over it', asy
   }
   const theirs = there.file('Later')!.fileKey
   await there.api.files.open(theirs, { mode: 'edit' })
-  await expect.poll(() => there.layers(theirs)).toEqual(['Circle', 'Next'])
+  await expect.poll(async () => (await there.layers(theirs)).sort()).toEqual(drawn)
 })
 
 it('goes on with a branch that came after the backup which is copied over it', async () => {
@@ -261,6 +273,50 @@ it('goes on with a branch that came after the backup which is copied over it', a
     expect(others).toEqual([])
     const { fileKey } = await on.api.multiplayer.openShared(listed!.branchKey!)
     expect(fileKey === branch).toBe(on === restored)
-    await expect.poll(() => on.layers(fileKey)).toEqual(['Circle', 'Offline', 'Next'])
+    await expect.poll(async () => (await on.layers(fileKey)).sort()).toEqual(drawn)
   }
+})
+
+it.each([
+  ['copied over its original', true],
+  ['restored on another computer', false],
+])('has a file once that got into the cloud after the backup which is %s', async (_, isOver) => {
+  const ada = await newcomer(cloud)
+  const here = await start()
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.draw(fileKey, 'First')
+  const folder = await here.quit()
+  const backup = await copyOf(folder)
+
+  const since = await start(folder)
+  await since.draw(fileKey, 'Before the log-in')
+  await since.signIn(await ada.login())
+  await inStep(since, fileKey)
+  await since.draw(fileKey, 'Behind it')
+  await inStep(since, fileKey)
+  await since.quit()
+
+  await new Promise((resolve) => setTimeout(resolve, 1100))
+  if (isOver) await cp(backup, folder, { recursive: true, preserveTimestamps: true })
+  const restored = await start(isOver ? folder : backup)
+  await restored.draw(fileKey, 'Offline')
+  await restored.signIn(await ada.login())
+  await inStep(restored, fileKey)
+  const there = await start()
+  await there.signIn(await ada.login())
+  const theirs = there.file('Plan')!.fileKey
+  await there.api.files.open(theirs, { mode: 'edit' })
+  for (const [on, key] of [
+    [restored, fileKey],
+    [there, theirs],
+  ] as const) {
+    const files = await on.api.workspace.listFiles({ in: 'drafts' })
+    expect(files.map(({ name }) => name)).toEqual(['Plan'])
+    await expect
+      .poll(async () => (await on.layers(key)).sort())
+      .toEqual(['Before the log-in', 'Behind it', 'First', 'Offline'])
+  }
+  // nobody has to trust that it was older
+  const versions = await restored.store.documents.versions.list(fileKey)
+  expect(versions.map(({ title }) => title)).toContain('As the backup had it')
 })

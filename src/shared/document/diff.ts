@@ -1,5 +1,6 @@
 import {
   DERIVED,
+  type GuidText,
   type Message,
   MODEL,
   type NodeChange,
@@ -44,6 +45,20 @@ export function diffTables(current: NodeTable, target: NodeTable, model: SchemaM
     }
   }
   return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: dense.blobs }
+}
+
+/** A layer in which two documents differ, derived fields aside. */
+export function firstDifference(one: NodeTable, other: NodeTable): GuidText | null {
+  for (const key of one.nodes.keys()) if (isDifferent(one, other, key)) return key
+  for (const key of other.nodes.keys()) if (!one.nodes.has(key)) return key
+  return null
+}
+
+export function isDifferent(one: NodeTable, other: NodeTable, key: GuidText): boolean {
+  const [before, after] = [one.nodes.get(key), other.nodes.get(key)]
+  if (!before || !after) return before !== after
+  if (before.type !== after.type) return true
+  return changedFields(before, withoutDerived(after), one, other, MODEL) !== undefined
 }
 
 function changedFields(

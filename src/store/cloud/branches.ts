@@ -20,9 +20,7 @@ interface BranchParts {
   uploads: Uploads
   /** The room of a file that is only listed here; null for others. */
   listedKey(fileKey: string): string | null
-  /** Whose a file is, of those who sign in on this computer. */
-  ownerOf(fileKey: string): string | null
-  headSeq(fileKey: string): Promise<number>
+  linkAgain(fileKey: string, key: string, role: LinkRecord['role']): Promise<void>
   content(fileKey: string): Promise<Content>
   sendImages(fileKey: string, ids: string[]): Promise<void>
   /** Before anybody draws in a new branch: its layers must not get the ids of others. */
@@ -81,16 +79,9 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     replaced: null,
     joined: null,
     isShared: (fileKey) => keyOf(fileKey) !== null,
-    async linkAgain({ branchFileKey, mainFileKey, branchKey: key }) {
-      if (key === null || links.record(branchFileKey)) return
-      const uid = parts.ownerOf(branchFileKey) ?? undefined
-      const isCopy = (record: LinkRecord) => record.key === key && (record.uid ?? uid) === uid
-      if ((await links.records()).some(([, record]) => isCopy(record))) return
-      // until the room's content was seen, all that is here may be missing there
-      const acked = await parts.headSeq(branchFileKey)
+    async linkAgain({ branchFileKey, mainFileKey, branchKey }) {
       const role = links.record(mainFileKey)?.role ?? 'owner'
-      await links.link(branchFileKey, { key, since: 0, acked, role, pendingUpload: true, uid })
-      links.join(branchFileKey)
+      if (branchKey !== null) await parts.linkAgain(branchFileKey, branchKey, role)
     },
     copyOf: (roomKey) => links.copyOf(roomKey),
     roomSeq: (fileKey) => link(fileKey).since,

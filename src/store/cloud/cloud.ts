@@ -20,7 +20,7 @@ import { UsedFiles } from './copies/used.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
 import { isLeftBehind, placeOf } from './drafts/place.ts'
-import { keptAfter, turnInto } from './journal.ts'
+import { documentAt, keptAfter, turnInto } from './journal.ts'
 import { KeptLinks } from './kept-links.ts'
 import { FileLabels } from './labels.ts'
 import { librariesFor } from './libraries.ts'
@@ -194,9 +194,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
     unpack: (bytes) => place.unpack(bytes),
     hasDocument: (fileKey) => place.hasDocument(fileKey),
     fill: (fileKey, snapshot, message) => place.fill(fileKey, snapshot, message),
-    turnInto: (fileKey, message, batchSeq) => turnInto(journals, fileKey, message, batchSeq),
+    turnInto: (fileKey, ...into) => turnInto(journals, fileKey, ...into),
     headSeq: (fileKey) => personal.headSeq(fileKey),
-    headTable: (fileKey) => place.headTable(fileKey),
+    documentAt: (fileKey, after) => documentAt(journals, fileKey, after).catch(() => null),
+    cameWith: (fileKey) => journals.cameWith(fileKey),
+    keepVersion: (fileKey) => place.keepVersion(fileKey),
     ownAfter: (fileKey, after) =>
       keptAfter(journals, fileKey, after).then(
         ({ own }) => own.map(({ message }) => message),
@@ -263,8 +265,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
       const place = placeOf(ws.files.get(fileKey) ?? {})
       return place?.remote && place.uid === links.userId ? place.key : null
     },
-    ownerOf: (fileKey) => personal.ownerOf(fileKey),
-    headSeq: (fileKey) => personal.headSeq(fileKey),
+    linkAgain: (fileKey, key, role) =>
+      copies.linkAgain(fileKey, key, role, personal.ownerOf(fileKey) ?? undefined),
     sendImages: (fileKey, ids) => owed.send(fileKey, ids),
     content,
     pack: (message) => place.pack(message),

@@ -53,6 +53,7 @@ export async function connectCloud(store: LocalStore, outside: Partial<Outside> 
   const cloud = cloudFor(workplaceOnDisk(store), { time, connect: openSocket, ...outside })
   // journals are folded from the start: what a room lacks has to be known before
   await cloud.links.records()
+  await cloud.drafts.linkAgain()
   store.ws.seat(null)
   store.branches.connect(cloud.branches)
   store.serviceEvents.on(({ topic, d }) => {

@@ -17,17 +17,49 @@ export async function keptAfter(journals: Journals, fileKey: string, after: numb
   }
 }
 
-/** Makes a document of the one that somebody has open, as though a colleague did it with the room's frame `batchSeq`. */
+/** The document without what was done here after an entry. Null where the journal doesn't reach back to that. */
+export async function documentAt(
+  journals: Journals,
+  fileKey: string,
+  after: number,
+): Promise<NodeTable | null> {
+  const { own } = await keptAfter(journals, fileKey, after)
+  let table: NodeTable | null = null
+  await journals.merge(fileKey, async (readRoom) => {
+    const messages = await readRoom(own.map(({ seq }) => seq))
+    table = messages && tableOf(messages)
+    return []
+  })
+  return table
+}
+
+function tableOf(messages: Iterable<Message>): NodeTable {
+  const table = new NodeTable()
+  for (const each of messages) table.apply(each)
+  return table
+}
+
+/**
+ * Makes a document of the one that somebody has open, as though a colleague did it with the room's frame `batchSeq`. What
+ * was done here after an entry is done to that once more. Answers the number of the last entry that isn't this copy's own.
+ */
 export async function turnInto(
   journals: Journals,
   fileKey: string,
   document: Message,
   batchSeq: number,
-): Promise<void> {
-  await journals.merge(fileKey, async (readRoom) => {
-    const table = new NodeTable()
-    for (const each of (await readRoom([])) ?? []) table.apply(each)
-    const change = diffTables(table, NodeTable.fromMessage(document))
-    return [{ kind: 'remote', message: encodeMessage(change), batchSeq }]
+  after = Number.POSITIVE_INFINITY,
+): Promise<number> {
+  const readOwn = async () => (Number.isFinite(after) ? (await keptAfter(journals, fileKey, after)).own : [])
+  const again = (own: Kept['own']) => own.map(({ message }) => ({ kind: 'merge' as const, message }))
+  const own = await readOwn()
+  const last = await journals.merge(fileKey, async (readRoom) => {
+    const change = diffTables(tableOf((await readRoom([])) ?? []), NodeTable.fromMessage(document))
+    return [{ kind: 'remote', message: encodeMessage(change), batchSeq }, ...again(own)]
   })
+  const turned = last - own.length
+  // drawn while the journal was read
+  const late = (await readOwn()).filter(({ seq }) => seq < turned).slice(own.length)
+  if (late.length > 0) await journals.merge(fileKey, async () => again(late))
+  return turned
 }

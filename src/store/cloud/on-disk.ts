@@ -1,5 +1,6 @@
 import { chmod, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { t } from '../../shared/i18n/index.ts'
 import {
   atomicWrite,
   ensureDir,
@@ -66,6 +67,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
         documents.journal.appendMerged(fileKey, (head, actor) =>
           make((without) => documents.snapshots.messagesWithout(actor, head, without)),
         ),
+      cameWith: (fileKey) => files.cameWith(fileKey),
       numbersOf: (fileKey) => files.numbersOf(fileKey),
       takeNumbers: (fileKey, block) => files.takeNumbers(fileKey, block),
     },
@@ -97,6 +99,12 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     imagesOf: (fileKey) => documents.extras.blobRefs(fileKey),
     headTable: async (fileKey) => (await documents.snapshots.headTable(fileKey)).table,
     hasDocument: (fileKey) => documents.extras.hasDocument(fileKey),
+    keepVersion: async (fileKey) =>
+      void (await documents.versions.add(fileKey, {
+        kind: 'named',
+        title: t('As the backup had it'),
+        isKept: true,
+      })),
     thumbnail: (fileKey) =>
       readFile(join(dirs.files, fileKey, 'thumbnail.png')).then(
         (png) => new Uint8Array(png),

@@ -163,6 +163,7 @@ export class FileStore {
       // what was done since the backup, or is done where the original is, has the next ones
       const { id } = this.parts.place
       head.state.sessions.block = { ...drawnNumbers(), ...(id && { place: id }) }
+      head.state.cameWith = head.lastSeq
     }
     if (head.lastSeq < (this.sentUpTo(fileKey) ?? 0)) this.whenShort(fileKey, head.lastSeq)
     if (head.unsaved) return head
@@ -301,6 +302,11 @@ export class FileStore {
       await this.saveState(actor, head)
       return start
     })
+  }
+
+  /** Null for a file that was made here. */
+  cameWith(fileKey: string): Promise<number | null> {
+    return this.on(fileKey, ({ state }) => state.cameWith ?? null)
   }
 
   /** How many session numbers a shared file has left, and up to which this computer used its own. */

@@ -111,6 +111,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
       flush: () => settled(storage),
       merge: (fileKey, make) =>
         files.merge(fileKey, (file, data) => make((without) => hosts.messagesWithout(file, data, without))),
+      cameWith: async () => null,
       numbersOf: (fileKey) => files.numbersOf(fileKey),
       takeNumbers: (fileKey, block) => files.takeNumbers(fileKey, block),
     },
@@ -129,6 +130,8 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
     imagesOf: (fileKey) => files.run(fileKey, async (_, { record }) => record.blobRefs),
     headTable: (fileKey) => documents.headTable(fileKey),
     hasDocument: async (fileKey) => files.has(fileKey),
+    // nobody copies a browser's storage
+    keepVersion: async () => {},
     thumbnail: async (fileKey) => {
       const picture = store.thumbnail(fileKey)
       return picture?.mime === 'image/png' ? picture.bytes : null

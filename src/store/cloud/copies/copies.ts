@@ -1,6 +1,6 @@
-import { diffTables, NodeTable } from '../../../shared/document/index.ts'
+import { NodeTable } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { decodeMessage, type Message } from '../../../shared/schema/index.ts'
+import type { Message } from '../../../shared/schema/index.ts'
 import {
   type EditorType,
   type FileMeta,
@@ -14,6 +14,7 @@ import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { reasonOf, refusalCode } from '../refusals.ts'
 import type { Access } from './access.ts'
+import { lastFrameWith } from './common.ts'
 import { applyFrames } from './room-frames.ts'
 import { type RoomSnapshot, readRoomSnapshot } from './room-snapshot.ts'
 import { type Standing, standingOf } from './standing.ts'
@@ -33,6 +34,9 @@ type Linked = Pick<
 /** A room's document, and whose copy it becomes. */
 type Read = RoomSnapshot & Pick<LinkRecord, 'uid'>
 
+/** Where a copy and its room had the same document: after a frame of the room, and an entry of the copy's journal. */
+type Common = Pick<LinkRecord, 'since' | 'acked'>
+
 export interface CopiesHost {
   newFileKey(): string
   /** A new file with a room's document as it is: the room's changes name its layers. */
@@ -41,10 +45,18 @@ export interface CopiesHost {
   hasDocument(fileKey: string): Promise<boolean>
   /** Puts a room's document in the place of a file's own. */
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
-  /** The same where somebody has it open: it comes as a colleague's change, with the number of the room's last frame. */
-  turnInto(fileKey: string, message: Message, seq: number): Promise<void>
+  /**
+   * The same where somebody has it open: it comes as a colleague's change, with the number of the room's last frame. What
+   * was done here `after` an entry of the journal follows it. Answers the number of the last entry before that.
+   */
+  turnInto(fileKey: string, message: Message, seq: number, after?: number): Promise<number>
   headSeq(fileKey: string): Promise<number>
-  headTable(fileKey: string): Promise<NodeTable>
+  /** The document without what was done here after an entry of its journal; null where the journal can't tell. */
+  documentAt(fileKey: string, after: number): Promise<NodeTable | null>
+  /** The last entry that came with the folder out of a backup, or from elsewhere; null for a file that was made here. */
+  cameWith(fileKey: string): Promise<number | null>
+  /** Keeps the document as it is among the file's versions. */
+  keepVersion(fileKey: string): Promise<void>
   /** What was done here to a file after an entry of its journal; null where the journal can't tell. */
   ownAfter(fileKey: string, after: number): Promise<Uint8Array[] | null>
   /** Null for a file that isn't here any more. */
@@ -128,11 +140,11 @@ export class Copies {
   }
 
   /** Somebody else may log in before it is here: it stays that of the account that asked. */
-  async #read(key: string, fileKey?: string): Promise<Read> {
+  async #read(key: string, fileKey?: string, before?: number): Promise<Read> {
     const { links, host } = this
     const report = fileKey === undefined ? undefined : (opening: Opening) => host.opening(fileKey, opening)
     const uid = links.userId ?? undefined
-    return { ...(await readRoomSnapshot(links.client, key, host.unpack, host.time, report)), uid }
+    return { ...(await readRoomSnapshot(links.client, key, host.unpack, host.time, report, before)), uid }
   }
 
   async #make(fileKey: string, key: string, kept: Kept, link: Linked, replaces?: string): Promise<void> {
@@ -252,29 +264,53 @@ export class Copies {
     await host.replaced(fileKey, fresh, why)
   }
 
+  /** A file of this computer goes on in its room, of which a backup that came here knows nothing. */
+  async linkAgain(fileKey: string, key: string, role: LinkRecord['role'], uid?: string): Promise<void> {
+    const { links, host } = this
+    const isCopy = (record: LinkRecord) => record.key === key && (record.uid ?? uid) === uid
+    if (links.record(fileKey) || (await links.records()).some(([, record]) => isCopy(record))) return
+    // until the room's content was seen, all that is here may be missing there
+    const acked = await host.headSeq(fileKey)
+    await links.link(fileKey, { key, since: 0, acked, role, pendingUpload: true, uid })
+    links.join(fileKey)
+  }
+
   /**
-   * A file that should go into its room, which has it already: a backup of this computer knows nothing of their link. False
-   * where the two differ by more than what was drawn here since.
+   * A file that should go into its room, which has it already: a backup of this computer knows nothing of their link. It
+   * goes on from where both were alike, with what was drawn here since. False where nobody can tell that.
    */
   async #goOn(fileKey: string, record: LinkRecord): Promise<boolean> {
-    const { links, host } = this
-    // first: what is drawn from now on has yet to go there
-    let acked = await host.headSeq(fileKey)
-    const { seq, document, uid } = await this.#read(record.key)
-    const table = NodeTable.fromMessage(document)
-    const since = await applyFrames(links, record.key, table, seq)
-    const here = await host.headTable(fileKey)
-    const differs = () => Boolean(diffTables(here, table).nodeChanges?.length)
-    if (differs()) {
-      ;({ acked } = record)
-      for (const message of (await host.ownAfter(fileKey, acked)) ?? []) table.apply(decodeMessage(message))
-      if (differs()) return false
-    }
-    if (links.record(fileKey) !== record) return false
+    const { links } = this
+    const newest = await this.#read(record.key)
+    const common =
+      (await this.#alike(fileKey, record, newest)) ?? (await this.#brought(fileKey, record, newest))
+    if (!common || links.record(fileKey) !== record) return false
     const { copy: _, texts: _1, pendingUpload: _2, sent: _3, ...kept } = record
-    await links.link(fileKey, { ...kept, since, acked, uid })
-    await host.follow(fileKey, document)
+    await links.link(fileKey, { ...kept, ...common, uid: newest.uid })
+    await this.host.follow(fileKey, newest.document)
     return true
+  }
+
+  async #alike(fileKey: string, { key, acked }: LinkRecord, newest: Read): Promise<Common | null> {
+    const { links, host } = this
+    const readBefore = (seq: number) => this.#read(key, undefined, seq)
+    for (const at of new Set([acked, (await host.cameWith(fileKey)) ?? acked])) {
+      const document = await host.documentAt(fileKey, at)
+      const since = document && (await lastFrameWith(document, links, key, newest, readBefore))
+      if (since !== null) return { since, acked: at }
+    }
+    return null
+  }
+
+  /** What came out of a backup from before a file had a room is older than anything there. */
+  async #brought(fileKey: string, { key }: LinkRecord, { seq, document }: Read): Promise<Common | null> {
+    const { links, host } = this
+    const cameWith = await host.cameWith(fileKey)
+    if (cameWith === null || !(await host.documentAt(fileKey, cameWith))) return null
+    const table = NodeTable.fromMessage(document)
+    const since = await applyFrames(links, key, table, seq)
+    await host.keepVersion(fileKey)
+    return { since, acked: await host.turnInto(fileKey, table.toMessage(), since, cameWith) }
   }
 
   /** The service came back from a backup of the moment before the file's content arrived: this copy brings it. */

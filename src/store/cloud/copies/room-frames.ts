@@ -4,27 +4,33 @@ import { decodeMessage } from '../../../shared/schema/index.ts'
 import type { CloudLinks } from '../links.ts'
 import { asObject } from '../retry.ts'
 
-/** Does to a room's document what its frames after one did, up to another or the newest. Answers the last one's number. */
+/** Does to a room's document what its frames after one did, up to another or the newest. Answers the last one's number. `done` hears of each. */
 export async function applyFrames(
   links: CloudLinks,
   key: string,
   table: NodeTable,
   after: number,
   to?: number,
+  done?: (seq: number) => void,
 ): Promise<number> {
-  let done = after
-  while (to === undefined || done < to) {
-    const query = { after: String(done), ...(to !== undefined && { to: String(to) }) }
+  let at = after
+  while (to === undefined || at < to) {
+    const query = { after: String(at), ...(to !== undefined && { to: String(to) }) }
     const { bytes } = await links.client.bytes('GET /files/:key/frames', { params: { key }, query })
-    const last = await apply(links, bytes, table)
+    const last = await apply(links, bytes, table, done)
     if (last === null) break
-    done = last
+    at = last
   }
-  return done
+  return at
 }
 
 /** Between the frames stand the names of the schemas they were written under. */
-async function apply(links: CloudLinks, bytes: Uint8Array, table: NodeTable): Promise<number | null> {
+async function apply(
+  links: CloudLinks,
+  bytes: Uint8Array,
+  table: NodeTable,
+  done?: (seq: number) => void,
+): Promise<number | null> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   let read = (message: Uint8Array) => message
   let last: number | null = null
@@ -35,6 +41,7 @@ async function apply(links: CloudLinks, bytes: Uint8Array, table: NodeTable): Pr
     if (change) {
       table.apply(decodeMessage(read(change.message.slice())))
       last = change.seq
+      done?.(last)
     } else {
       const said = asObject(new TextDecoder().decode(part))
       if (said?.t === 'schema') read = await links.reader(String(said.sha1))

@@ -18,12 +18,14 @@ export interface RoomSnapshot {
   document: Message
 }
 
+/** The newest one, or the newest `before` a frame. */
 export async function readRoomSnapshot(
   client: CloudClient,
   key: string,
   unpack: (bytes: Uint8Array) => Promise<Uint8Array>,
   time: Time,
   report: (opening: Opening) => void = () => {},
+  before?: number,
 ): Promise<RoomSnapshot> {
   let toldAt = Number.NEGATIVE_INFINITY
   const onReceived = (received: number, total: number | null) => {
@@ -39,7 +41,7 @@ export async function readRoomSnapshot(
     const isWhole = !sha1 || (await sha1Of(bytes)) === sha1
     return { bytes, isWhole, seq: Number(headers.get('x-seq')) || 0 }
   }
-  const newest = await read()
+  const newest = await read(before)
   let bare: RoomSnapshot | undefined
   for (let { bytes, isWhole, seq } = newest; ; ) {
     try {

@@ -1,4 +1,5 @@
 import { LONGEST_FILE_NAME } from '../../../shared/cloud/limits.ts'
+import type { Draft } from '../../../shared/cloud/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import {
   type CacheInfo,
@@ -81,6 +82,8 @@ export class PersonalDrafts {
   #generation = 0
   /** When drafts got another name or place here: a list that was asked for before knows nothing of it. */
   readonly #changedAt = new Map<string, number>()
+  /** The account's drafts, by the service's last word. */
+  #listed: readonly Draft[] | null = null
   #syncing: Promise<void> | null = null
   #again = false
   #closed = false
@@ -130,6 +133,7 @@ export class PersonalDrafts {
     this.#generation++
     // nobody waits for what is still on its way for who sat here before
     this.#syncing = null
+    this.#listed = null
     this.#set({ uid, online: false, checked: false, migration: null })
   }
 
@@ -215,6 +219,40 @@ export class PersonalDrafts {
       await host.patchMeta(fileKey, { ...patch, cloud: { uid, key: link.key } })
       if (name !== meta.name) await this.parts.labels.send(fileKey)
     }
+  }
+
+  /** Before anybody draws: a backup that was copied over the folder knows nothing of the rooms of later drafts. */
+  async linkAgain(): Promise<void> {
+    const { host, links, copies } = this.parts
+    for (const meta of host.metas()) {
+      const { fileKey } = meta
+      const place = placeOf(meta)
+      if (!isRegistered(place) || place.remote || place.onlyHere || links.record(fileKey)) continue
+      await copies
+        .linkAgain(fileKey, place.key, 'owner', place.uid)
+        .catch((error) => host.log('warn', `draft ${fileKey} has no room`, error))
+    }
+  }
+
+  /**
+   * The draft that the account has of a file already, where this computer's is out of a backup from before it had one. Work
+   * that another file's room didn't take has its key, too.
+   */
+  async #earlier({ fileKey, copyOf }: FileMeta, own: string | null): Promise<string | null> {
+    const { links } = this.parts
+    const drafts = this.#listed ?? (await links.client.call('GET /me/drafts', {})).drafts
+    if (drafts.some(({ key }) => key === own)) return null
+    const there = drafts.filter(({ key }) => key.startsWith(`${fileKey}-`) && key !== copyOf?.key)
+    const newest = there.sort((a, b) => b.updatedAt - a.updatedAt)[0]
+    return newest && links.copyOf(newest.key) === null ? newest.key : null
+  }
+
+  async #goOnIn(fileKey: string, uid: string, key: string): Promise<void> {
+    const { host, copies } = this.parts
+    const listed = this.listed(key)
+    await host.patchMeta(fileKey, { cloud: { uid, key } })
+    await copies.linkAgain(fileKey, key, 'owner', uid)
+    if (listed !== null) await host.forget(listed)
   }
 
   /** A file that was made just now; its record comes with `asDraft`. */
@@ -382,6 +420,17 @@ export class PersonalDrafts {
     const spare = !sharing && (await this.#twins.isSpare(fileKey)) ? place.key : null
     const twin = spare && (await this.#twins.find(spare))
     if (twin) return this.#twins.takeOver(fileKey, place, twin)
+    try {
+      const earlier = sharing || into ? null : await this.#earlier(meta!, place.key)
+      if (earlier !== null) {
+        await this.#goOnIn(fileKey, uid!, earlier)
+        return true
+      }
+    } catch (error) {
+      host.log('warn', `cloud: whether ${fileKey} is there already is unknown`, error)
+      this.#noteOffline(error)
+      return false
+    }
     const key = place.key ?? links.newRoomKey(fileKey)
     if (place.key === null) await host.patchMeta(fileKey, { cloud: { ...place, key } })
     if (!isTheirs()) return false
@@ -480,6 +529,7 @@ export class PersonalDrafts {
       ])
       if (!isCurrent()) return this.status
       this.#set({ online: true, checked: true })
+      this.#listed = lists[0].drafts
       await this.#refresh.take(
         uid,
         lists.flatMap(({ drafts }) => drafts),
