@@ -211,6 +211,7 @@ test('whoever is quicker than their computer draws in the new file, and in no ot
 
   await screen.press('ctrl+n', 'r')
   await drawAt(700, second)
+  await screen.press('ctrl+c', 'Delete', 'ctrl+v')
   await screen.press('t')
   await screen.click({ x: 420, y: 600 })
   await screen.type('Written at once')

@@ -15,7 +15,7 @@ interface Clipboard {
   lastLayers: { mark: string; layers: Uint8Array } | null
   /** How the next paste is meant, for the event that a menu raises. */
   pendingPaste: PasteMode | null
-  /** Pastes land in the order they were asked for, however long each takes to read. */
+  /** Pastes land in the order they were asked for, and after what was copied before, however long each takes. */
   lastPaste: Promise<unknown>
 }
 

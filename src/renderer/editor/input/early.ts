@@ -1,6 +1,7 @@
 import type { EarlyInput, HandEvent } from '../../../shared/hands.ts'
 import { clipboardOf } from '../clipboard/clipboard.ts'
 import { commandForKey } from '../commands/dispatch.ts'
+import { runEditorCommand } from '../commands/registry.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { nextTask } from '../session/idle.ts'
 import { isEditable } from './targets.ts'
@@ -30,13 +31,25 @@ function write({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
   return true
 }
 
+const isCopy = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(commandForKey(event)?.id ?? '')
+
+/** Nor does it copy or cut for that. What is pasted comes as an event of its own. */
+function copy(ed: EditorController, event: KeyboardEvent) {
+  if (!isCopy(event)) return
+  const { id } = commandForKey(event)!
+  if (isEditable(document.activeElement)) document.execCommand(id === 'edit.cut' ? 'cut' : 'copy')
+  else runEditorCommand(ed, id)
+}
+
 /** What a hand did, once more; what it opens is there when this ends. */
 export async function doAgain(ed: EditorController, event: Event): Promise<void> {
   const { type } = event
   const target = /^(pointer|wheel)/.test(type) ? ed.canvas : document.activeElement
   const isLeft = target?.dispatchEvent(event)
-  const isWritten = isLeft && event instanceof KeyboardEvent && type === 'keydown' && write(event)
-  if (!isWritten && type !== 'pointermove' && type !== 'keyup') await nextTask()
+  const isPressed = isLeft && event instanceof KeyboardEvent && type === 'keydown'
+  if (isPressed && write(event)) return
+  if (isPressed) copy(ed, event)
+  if (type !== 'pointermove' && type !== 'keyup') await nextTask()
 }
 
 /**
@@ -59,15 +72,20 @@ export async function playEarlyInput(
   }
   /** A press is meant as a whole. */
   let isPressed = false
+  /** What came with a paste is older than that. */
+  let hasCopied = false
   for (let next = early.next(); next && !engine.destroyed; next = early.next()) {
+    if (hasCopied && !isEditable(document.activeElement)) delete next.data
     const event = eventOf(next)
     const { type } = event
     const isRelease = type === 'pointerup' || type === 'pointercancel'
     if (isRelease ? !isPressed : !isMeant(event)) continue
     if (type === 'pointerdown' || isRelease) isPressed = !isRelease
+    const copies = event instanceof KeyboardEvent && isCopy(event)
+    hasCopied ||= copies
     await doAgain(ed, event)
-    // the next keys are meant for what was pasted
-    if (type === 'paste') await clipboardOf(ed).lastPaste
+    // the next keys are meant for what was pasted, or for what a cut leaves
+    if (copies || type === 'paste') await clipboardOf(ed).lastPaste
   }
   early.drop()
 }

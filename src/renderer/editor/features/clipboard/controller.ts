@@ -149,7 +149,8 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
   if (document.execCommand(cut ? 'cut' : 'copy')) return
   const formats = copyFormats(ed, cut)
   if (!formats) return
-  clipboardOf(ed).lastCopy = formats
+  const clipboard = clipboardOf(ed)
+  clipboard.lastCopy = formats
   const blobs = ['text/html', 'text/plain'].map((type) => [type, new Blob([formats[type] ?? ''], { type })])
   const refs = ed.selection
   // layers go only once the clipboard has them, and only those that it has
@@ -159,7 +160,10 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
     ed.selection.join() === refs.join() &&
     !deleteBeside(ed) &&
     ed.engine.command('DELETE', { refs })
-  navigator.clipboard?.write([new ClipboardItem(Object.fromEntries(blobs))]).then(remove, () => {})
+  const written = navigator.clipboard
+    ?.write([new ClipboardItem(Object.fromEntries(blobs))])
+    .then(remove, () => {})
+  clipboard.lastPaste = Promise.all([clipboard.lastPaste, written])
 }
 
 export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = null): void {
