@@ -27,6 +27,8 @@ interface Move {
   frame: number
   /** Where on its page the layer was put. */
   place: Matrix | undefined
+  /** Nobody knows its number yet: `frame` is an earlier one. */
+  isUnnumbered?: boolean
 }
 
 type Meant = Map<GuidText, Record<'place' | 'stored', Matrix | undefined>>

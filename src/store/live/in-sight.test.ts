@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newDocumentMessage, STILL } from '../../shared/document/index.ts'
+import { newDocumentMessage, repeatOf, STILL } from '../../shared/document/index.ts'
 import { translation } from '../../shared/geometry/matrix.ts'
 import {
   decodeMessage,
@@ -105,6 +105,15 @@ test.each<[string, Case]>([
       mine: [moving(change(LAYER, at(30, 20))), moving(change(LAYER, into(FRAME, '#')))],
       theirs: framed(10),
       answer: { ...into(FRAME, '#'), ...at(30, 20) },
+    },
+  ],
+  [
+    'moved twice, and the first of that told again by somebody who had framed it before',
+    {
+      before: [10, 30, 50].map((x) => moving(change(LAYER, at(x, 20)))),
+      mine: [moving(change(LAYER, into(FRAME, '#')))],
+      theirs: { ...framed(10), ackID: repeatOf(2) },
+      answer: { ...into(FRAME, '#'), ...at(50, 20) },
     },
   ],
 ])('a layer stays where its last mover saw it: %s', async (_, { before, mine, theirs, answer }) => {

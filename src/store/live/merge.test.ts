@@ -11,6 +11,7 @@ import {
   sameValue,
   textsBefore,
 } from '../../shared/document/index.ts'
+import { translation } from '../../shared/geometry/matrix.ts'
 import {
   DOCUMENT_GUID,
   decodeMessage,
@@ -815,4 +816,29 @@ test('a change that names no layer stops nobody who has changes of their own', a
   })
   await copy.hear({ from: new Copy(2), seq: 1, message })
   expect(copy.table.get(FIRST_PAGE_GUID)).toMatchObject({ name: 'Mine', opacity: 0.5 })
+})
+
+test('a layer that was deleted and brought back lies where it did, though a colleague only gave it another place among others', async () => {
+  const [frame, layer] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
+  const into = (guid: GUID, position = '!') => ({ parentIndex: { guid, position } })
+  const made = (guid: GUID, fields: NodeChange): NodeChange => ({
+    guid,
+    phase: 'CREATED',
+    type: 'FRAME',
+    ...fields,
+  })
+  const back = made(layer, { ...into(frame), transform: translation(10, 10) })
+  const [copy, colleague] = [new Copy(1), new Copy(2)]
+  const hear = (nodeChanges: NodeChange[]) =>
+    copy.hear({ from: colleague, seq: 1, message: encodeMessage({ nodeChanges }) })
+  await hear([made(frame, { ...into(FIRST_PAGE_GUID), transform: translation(800, 0) }), back])
+  copy.write([encodeMessage({ nodeChanges: [{ guid: layer, phase: 'REMOVED' }] })])
+  copy.write([encodeMessage({ nodeChanges: [back] })])
+  await copy.hear(copy.outbox[0]!)
+  // for them it still lies on the page, where somebody had taken it from
+  await hear([{ guid: layer, ...into(FIRST_PAGE_GUID, '~') }])
+  expect(copy.table.get(layer)).toMatchObject({
+    ...into(FIRST_PAGE_GUID, '~'),
+    transform: translation(810, 10),
+  })
 })

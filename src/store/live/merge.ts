@@ -49,7 +49,7 @@ import type { Log } from '../log.ts'
 import type { LateChange } from '../tree-keeper.ts'
 import { settleCrossing } from './crossing.ts'
 import { type Crossing, crossingKeys, isOnPage, movedHere } from './in-sight.ts'
-import { fits, followRoom, type RoomTree, roomTreeOf } from './room-tree.ts'
+import { fits, followRoom, type RoomTree, roomTreeOf, stampMoves } from './room-tree.ts'
 import { bringBackTaken, mayTakeOut, without } from './taken-out.ts'
 import {
   isOfTree,
@@ -257,7 +257,7 @@ export class Merge {
     const touched = this.#touchedFor(decoded)
     const places = placesOf(decoded)
     const mending = places && canMend ? await this.#mend(readRoom, places, number) : null
-    const moved = told && canMend ? await this.#movedOfReturned(told, readRoom) : new Set<GuidText>()
+    const moved = told && canMend ? await this.#movedOfReturned(told, readRoom, number) : new Set<GuidText>()
     if (this.#room && told) followRoom(this.#room, told, number)
     const corrections = mending?.corrections ?? []
     if (canMend) corrections.push(...(await this.#keepMains(mains, [decoded], readRoom, corrections)))
@@ -277,7 +277,11 @@ export class Merge {
   }
 
   /** Of the layers that others place, and that this copy deleted and brought back, those that were moved here, too. */
-  async #movedOfReturned({ nodeChanges = [] }: Message, readRoom: ReadRoom): Promise<Set<GuidText>> {
+  async #movedOfReturned(
+    { nodeChanges = [] }: Message,
+    readRoom: ReadRoom,
+    number: number,
+  ): Promise<Set<GuidText>> {
     const [touched, { removed }] = [this.waiting.touched(), this.waiting.treeTouched()]
     const keys = new Set<GuidText>()
     for (const { guid, phase, parentIndex, transform } of nodeChanges) {
@@ -285,7 +289,7 @@ export class Merge {
       if (key && touched.get(key)?.has('*') && !removed.has(key)) keys.add(key)
     }
     if (keys.size === 0) return keys
-    this.#room ??= await this.#read(readRoom)
+    this.#room ??= await this.#read(readRoom, number - 1)
     const mine = this.waiting.parts().flatMap(({ places }) => places ?? [])
     return this.#room ? movedHere(this.#room, new Map(), mine, keys).moved : new Set()
   }
@@ -383,13 +387,14 @@ export class Merge {
       if (!isBack(key) && laid.get(key)?.fields.includes('size')) delete others.size
       const next: NodeChange = others
       if (isBack(key) && (parentIndex || transform)) {
-        const isInto = parentIndex && !own.get(key)?.has('parentIndex') && tree && fits(tree, met)
+        const isInto = parentIndex && !settled.has('parentIndex') && tree && fits(tree, met)
         if (isInto) {
           next.parentIndex = parentIndex
           notePlacings(given, { nodeChanges: [{ guid: met.guid, parentIndex }] })
         }
         const isLaid = laid.get(key)?.fields.includes('transform') && own.get(key)?.has('transform')
-        const isOurs = moved.has(key) || theirs.ackID === STILL || isLaid
+        // a place among others says nothing of where it lies
+        const isOurs = moved.has(key) || theirs.ackID === STILL || isLaid || !transform
         // it may lie in something else here, and a place says nothing without that
         const place = room ? placeAsSeen((isOurs ? here : there)!, now!, key) : transform
         // a group on a page begins where the room has it: what lies in it counts from there
@@ -520,7 +525,7 @@ export class Merge {
     const { placed, removed } = this.waiting.treeTouched()
     if (!meet(placed.size + removed.size > 0, places, theirs ? [theirs] : null)) return null
     const mine = this.waiting.parts().flatMap((part) => part.places ?? [])
-    this.#room ??= await this.#read(readRoom)
+    this.#room ??= await this.#read(readRoom, frame - 1)
     if (this.#room)
       return this.#settled({ room: this.#room, theirs: theirs ? [theirs] : [], frame, mine, places })
     this.log('warn', "the tree can't be checked (this copy's waiting changes are compacted)")
@@ -562,12 +567,14 @@ export class Merge {
     return mending ? [encodeMessage(mending)] : []
   }
 
-  async #read(readRoom: ReadRoom): Promise<RoomTree | null> {
+  /** `heard` is the last frame that the journal has. */
+  async #read(readRoom: ReadRoom, heard = 0): Promise<RoomTree | null> {
     const messages = await readRoom(this.waiting.seqs())
     if (!messages) return null
     const room = roomTreeOf(messages)
     for (const { places } of this.waiting.echoedParts()) if (places) followRoom(room, places)
     for (const { message, number } of this.#crossed) followRoom(room, message, number)
+    stampMoves(room, heard)
     return room
   }
 

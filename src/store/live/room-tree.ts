@@ -2,6 +2,7 @@ import {
   applyStructure,
   cycleFrom,
   hasMoved,
+  isRepeat,
   KEPT,
   laidIn,
   notePlacings,
@@ -38,8 +39,14 @@ export function followRoom(room: RoomTree, message: Message, frame = 0): RoomTre
   const meant = meantIn(room, message)
   followTree(room, message)
   noteMeant(room, message, meant)
-  noteMoves(room, moved)
+  noteMoves(room, moved, frame === 0 && !isRepeat(message))
   return room
+}
+
+/** Of moves whose numbers nobody knows: what the room has by the frame that was `heard` last is as new as that. */
+export function stampMoves({ moves }: RoomTree, heard: number) {
+  for (const [key, { frame, place, isUnnumbered }] of moves)
+    if (isUnnumbered) moves.set(key, { frame: Math.max(frame, heard), place })
 }
 
 /** The same for a message whose number nobody knows: what it places may have been there already. */
@@ -57,7 +64,7 @@ function placedIn({ moves }: RoomTree, message: Message): Map<GuidText, number> 
   return placed
 }
 
-function noteMoves({ places, moves }: RoomTree, moved: ReadonlyMap<GuidText, number>) {
+function noteMoves({ places, moves }: RoomTree, moved: ReadonlyMap<GuidText, number>, isUnnumbered: boolean) {
   const now = new Places(places)
   // thousands may lie in one layer
   const spaces = new Map<GuidText, Matrix | undefined>()
@@ -66,7 +73,11 @@ function noteMoves({ places, moves }: RoomTree, moved: ReadonlyMap<GuidText, num
     const parent = parentIndex && guidKey(parentIndex.guid)
     if (parent && !spaces.has(parent)) spaces.set(parent, now.spaceOf([parent, ...now.around(parent)]))
     const space = parent && spaces.get(parent)
-    moves.set(key, { frame, place: transform && space ? multiply(space, transform) : transform })
+    moves.set(key, {
+      frame,
+      place: transform && space ? multiply(space, transform) : transform,
+      isUnnumbered,
+    })
   }
 }
 
