@@ -1,6 +1,7 @@
 // Whoever sends a change may not have heard of others' changes that the room has ordered before it. So for a moment records
 // say of some layers where nobody sees them, until those who know both sides mend that. Nothing may be worked out from there.
 import {
+  hasMoved,
   isNear,
   isRepeat,
   notePlacings,
@@ -31,7 +32,13 @@ interface Move {
   isUnnumbered?: boolean
 }
 
-type Meant = Map<GuidText, Record<'place' | 'stored', Matrix | undefined>>
+interface Meaning {
+  place: Matrix
+  stored: Matrix | undefined
+  /** It was left where it showed, in or beside something misplaced. */
+  isMisread: boolean
+}
+type Meant = Map<GuidText, Meaning>
 
 /**
  * The places that a message leaves as they were on the page though it says others, or says them of something else: whoever
@@ -42,6 +49,7 @@ export function meantIn(room: Housing & { moves: Moves }, message: Message): Mea
   if (!message.nodeChanges?.some(({ phase, parentIndex }) => !phase && parentIndex)) return meant
   const given = notePlacings(new Map(), message)
   const [before, after] = [new Places(room.places), new Places(room.places, given)]
+  const isMisread = misreadIn(room, message, given)
   const isUnaware = (key: GuidText) => {
     const move = room.moves.get(key)
     if (!move) return false
@@ -52,13 +60,29 @@ export function meantIn(room: Housing & { moves: Moves }, message: Message): Mea
     const { parentIndex: home, phase: last } = room.places.get(key) ?? {}
     // of what is gone it stays known where it lay last
     if (phase || !parentIndex || !home || last === 'REMOVED') continue
-    const isLeft = transform ? isUnaware(key) : guidKey(home.guid) !== guidKey(parentIndex.guid)
+    const isShown = !!transform && isMisread(key)
+    const isUntold = !transform && guidKey(home.guid) !== guidKey(parentIndex.guid)
+    const isLeft = isShown || isUntold || (!!transform && isUnaware(key))
     const place = isLeft && !after.isInFlow(key) && placeAsSeen(before, after, key)
     if (!place) continue
-    meant.set(key, { place, stored: transform ?? new Places(room.places, room.misplaced).at(key)?.transform })
+    const stored = transform ?? new Places(room.places, room.misplaced).at(key)?.transform
+    meant.set(key, { place, stored, isMisread: isShown })
     given.set(key, { ...given.get(key), transform: place })
   }
   return meant
+}
+
+/** Whether a message leaves a layer where it showed, in or beside something that lies elsewhere than it showed. */
+function misreadIn(
+  { places, misplaced }: Housing,
+  message: Message,
+  given: Placings,
+): (key: GuidText) => boolean {
+  if (misplaced.size === 0 || message.ackID !== STILL) return () => false
+  const said = new Map(given)
+  const [shown, left] = [new Places(places, misplaced), new Places(places, misplaced, said)]
+  const [before, after] = [new Places(places), new Places(places, said)]
+  return (key) => !hasMoved(shown, left, key) && hasMoved(before, after, key)
 }
 
 /** Whether a place was read before the layer was moved. Where only something around it was moved since, it counts. */

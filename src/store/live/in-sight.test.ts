@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newDocumentMessage, repeatOf, STILL } from '../../shared/document/index.ts'
+import { KEPT, newDocumentMessage, repeatOf, STILL } from '../../shared/document/index.ts'
 import { translation } from '../../shared/geometry/matrix.ts'
 import {
   decodeMessage,
@@ -114,6 +114,30 @@ test.each<[string, Case]>([
       mine: [moving(change(LAYER, into(FRAME, '#')))],
       theirs: { ...framed(10), ackID: repeatOf(2) },
       answer: { ...into(FRAME, '#'), ...at(50, 20) },
+    },
+  ],
+  [
+    'taken out of a frame that showed elsewhere until this copy put it back',
+    {
+      before: [
+        still(made(NEW, { ...into(PAGE), ...at(400, 0) }), change(FRAME, { ...into(NEW), ...at(400, 0) })),
+        moving(change(FRAME, into(PAGE, '#'))),
+      ],
+      mine: [{ ackID: KEPT, nodeChanges: [change(FRAME, { ...into(NEW), ...at(400, 0) })] }],
+      theirs: still(change(LAYER, { ...into(PAGE, '$'), ...at(410, 10) })),
+      answer: { ...into(PAGE, '$'), ...at(810, 10) },
+    },
+  ],
+  [
+    'taken out of a frame that showed elsewhere until somebody put it back',
+    {
+      before: [
+        still(made(NEW, { ...into(PAGE), ...at(400, 0) }), change(FRAME, { ...into(NEW), ...at(400, 0) })),
+        moving(change(FRAME, into(PAGE, '#'))),
+      ],
+      mine: [still(change(LAYER, { ...into(PAGE, '$'), ...at(410, 10) }))],
+      theirs: { ackID: KEPT, nodeChanges: [change(FRAME, { ...into(NEW), ...at(400, 0) })] },
+      answer: { ...into(PAGE, '$'), ...at(810, 10) },
     },
   ],
 ])('a layer stays where its last mover saw it: %s', async (_, { before, mine, theirs, answer }) => {

@@ -115,15 +115,18 @@ export function inSight(
   const { room, theirs, frame, mine, places } = crossing
   const given = noted([{ nodeChanges: [...found] }])
   const housed = housedBy(room, theirs)
-  const [others, all] = [housed.places, places.all].map((side) => fitInRoom(room, side)) as [
-    Placings,
-    Placings,
-  ]
+  // what this copy's changes leave where it showed counts from there, too
+  const housedHere = room.misplaced.size > 0 ? housedBy(room, mine) : null
+  const [others, all] = [housed.places, housedHere?.places ?? places.all].map((side) =>
+    fitInRoom(room, side),
+  ) as [Placings, Placings]
   const moved = movedIn(room, theirs, frame)
   const isNew = !theirs.some(isRepeat)
   const answer = answerTo(crossing)
   const inside = insideFitted(room, tree, [others, all])
   const keys = new Set([...found.map(({ guid }) => guidKey(guid!)), ...crossingKeys(places, others)])
+  for (const key of misreadAmong(room, housed.misread, others, all)) keys.add(key)
+  if (housedHere) for (const key of misreadAmong(room, housedHere.misread, all, others)) keys.add(key)
   // places in a group count from its corner: where that went, all of them are looked at
   if ([...keys].some((key) => inside.has(key))) for (const key of inside) keys.add(key)
   const sideOf = (placings: Placings): Side => {
@@ -237,6 +240,13 @@ export function inSight(
     }
   }
   return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEPT]))
+}
+
+/** What one `side` left where it showed, in or beside something that the `other` puts where it belongs. */
+function misreadAmong(room: RoomTree, misread: ReadonlySet<GuidText>, side: Placings, other: Placings) {
+  const homes = [new Places(room.places), new Places(room.places, side)]
+  const isPut = (key: GuidText) => !!other.get(key)?.parentIndex
+  return [...misread].filter((key) => homes.some((places) => places.around(key).some(isPut)))
 }
 
 /** Whether messages repeat a later place of a layer than the room's last that is known. */
@@ -367,8 +377,9 @@ function sizeOf(
   } else if (!given.size) return null
   else if (isFree && !isFlow(placing.stackMode) && placing.type !== 'TEXT') {
     // what is tied to the edges around it grows with them, anything else is worked out anew
-    x += laid.size!.x - before.size.x
-    y += laid.size!.y - before.size.y
+    const grown = { x: x + laid.size!.x - before.size.x, y: y + laid.size!.y - before.size.y }
+    if (grown.x > 0) x = grown.x
+    if (grown.y > 0) y = grown.y
   }
   const now = placing.size!
   return Math.hypot(now.x - x, now.y - y) > 0.01 ? { x, y } : null

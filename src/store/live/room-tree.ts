@@ -109,17 +109,24 @@ export function roomTreeOf(messages: Iterable<Message>): RoomTree {
   return room
 }
 
+interface Housed extends Housing {
+  /** The layers that were left where they showed, in or beside something misplaced. */
+  misread: Set<GuidText>
+}
+
 /** Where messages behind each other put layers. */
-export function housedBy(room: RoomTree, messages: readonly Message[]): Housing {
-  const housing: Housing = { places: new Map(), misplaced: new Map() }
+export function housedBy(room: RoomTree, messages: readonly Message[]): Housed {
+  const housed: Housed = { places: new Map(), misplaced: new Map(), misread: new Set() }
   let before = room
   for (const [i, message] of messages.entries()) {
-    noteMeant(housing, message, meantIn(before, message))
+    const meant = meantIn(before, message)
+    noteMeant(housed, message, meant)
+    for (const [key, { isMisread }] of meant) if (isMisread) housed.misread.add(key)
     if (i === messages.length - 1) break
     if (before === room) before = copyOf(room)
     followRoom(before, message)
   }
-  return housing
+  return housed
 }
 
 const copyOf = ({ tree, gone, places, misplaced, moves }: RoomTree): RoomTree => ({
