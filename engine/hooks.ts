@@ -247,6 +247,8 @@ export interface Look {
   place?(layer: Layer): Matrix
   /** What stands for a layer that is on its way to another look. */
   standIn?(layer: Layer): Layer | null
+  /** Whether a layer isn't painted with what lies around it, or it or its layers lie elsewhere than layout says. */
+  isAway?(layer: Layer): boolean
   /** Paints one child; the canvas stands in its parent's space. Painters call this instead of themselves. */
   child(canvas: Canvas, layer: Layer): void
   /** The same look without bounds, where children are more than what the document has. */

@@ -14,11 +14,13 @@ import { glassFilter, paintGlass } from './glass.ts'
 import { ink } from './ink.ts'
 import { kit, Scratch } from './kit.ts'
 import { paintMasked } from './masks.ts'
+import { mixes } from './mixes.ts'
 import { type Outline, outline } from './outline.ts'
 import { hidesGround, isOpaque, isShown, nativeMatrix, setPaint } from './paints.ts'
 import { paintMotifs } from './pattern.ts'
 import { postEffects } from './post.ts'
 import { paintRepeats } from './repeats.ts'
+import { type Rim, rimsOf } from './rims.ts'
 import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
 import { clipOutline, clipPath, drawStroke, fillOutline, fillPath } from './shape.ts'
 import { KeptStroke, liesOutside, sideWeights, strokePieces, strokeSplit } from './stroke.ts'
@@ -54,6 +56,9 @@ export function paintShadows(canvas: Canvas, layer: Layer, look: Look): void {
 
 const rectOf = (b: Box): number[] => [b.x, b.y, b.x + b.width, b.y + b.height]
 
+const clipAway = (canvas: Canvas, part: readonly number[]) =>
+  canvas.clipRect([...part], kit().ClipOp.Difference, false)
+
 const HAIRLINE = 0.75
 const NOTHING: readonly Paint[] = []
 const colored = (paints: readonly Paint[], colors: readonly (Paint['color'] | null)[]): readonly Paint[] =>
@@ -81,6 +86,7 @@ class LayerPainter {
   private alpha = 1
   /** Nothing shows through the fills */
   private readonly opaque: boolean
+  private readonly rims: readonly Rim[]
 
   constructor(
     private canvas: Canvas,
@@ -99,6 +105,7 @@ class LayerPainter {
     this.fills = this.group ? NOTHING : shown(layer.get('fillPaints'))
     this.strokes = this.group ? NOTHING : shown(layer.get('strokePaints'))
     this.opaque = this.fills.some(hidesGround)
+    this.rims = this.shape.box && !this.group && paintsChildren(layer) ? rimsOf(layer, look) : []
   }
 
   paint(opacity: number): void {
@@ -208,13 +215,27 @@ class LayerPainter {
     const { canvas, layer, look } = this
     const children = paintOrder(layer, layer.children)
     const held = heldAmong(children)
-    if (!held) return paintMasked(canvas, children, look)
+    if (!held) return this.paintUnderRims(children)
     // both times with the masks, so that each layer stays behind its own
     const isMask = (child: Layer) => child.get('mask')
     const rest = children.filter((child) => isMask(child) || !held.has(child))
     paintMasked(canvas, rest, look)
     const inFront = children.filter((child) => isMask(child) || held.has(child))
     paintMasked(canvas, inFront, look)
+  }
+
+  private paintUnderRims(children: readonly Layer[]): void {
+    const { canvas, look } = this
+    const rims = this.rims.filter(({ under }) => under.length > 0)
+    if (rims.length === 0) return paintMasked(canvas, children, look)
+    // a mask among them would have left no rims
+    for (const child of children) {
+      if (!child.get('visible')) continue
+      canvas.save()
+      for (const { part, under } of rims) if (under.includes(child)) clipAway(canvas, part)
+      look.child(canvas, child)
+      canvas.restore()
+    }
   }
 
   /**
@@ -285,7 +306,20 @@ class LayerPainter {
     }
     if (this.fills.length === 0 || !shape.filled) return
     const inset = this.fillInset()
-    this.withPaints(this.fills, (paint) => fillOutline(canvas, shape, layer, paint, inset))
+    const fill = (paints: readonly Paint[]) =>
+      this.withPaints(paints, (paint) => fillOutline(canvas, shape, layer, paint, inset))
+    const { rims } = this
+    if (rims.length === 0) return fill(this.fills)
+    canvas.save()
+    for (const { paint, part } of rims) {
+      canvas.save()
+      canvas.clipRect([...part], kit().ClipOp.Intersect, false)
+      fill([paint])
+      canvas.restore()
+      clipAway(canvas, part)
+    }
+    fill(this.fills)
+    canvas.restore()
   }
 
   /** Letters, words or lines, each where it is on its way. */
@@ -370,19 +404,4 @@ function mixing(opacity: number): Blender {
     'uniform half share; half4 main(half4 drawn, half4 ground) { return mix(ground, drawn, share); }',
   )
   return share!.makeBlender([opacity])
-}
-
-const mixers = new WeakMap<Layer, { rev: number; mixes: boolean }>()
-
-/** Something in the layer looks at what lies under it. */
-export function mixes(layer: Layer): boolean {
-  const known = mixers.get(layer)
-  if (known?.rev === layer.rev) return known.mixes
-  const answer =
-    layer.children.some((c) => c.get('visible') && (blends(c.get('blendMode')) || mixes(c))) ||
-    layer.get('fillPaints').some((p) => blends(p.blendMode)) ||
-    layer.get('strokePaints').some((p) => blends(p.blendMode)) ||
-    layer.get('effects').some((e) => isBackdropEffect(e) || blends(e.blendMode))
-  mixers.set(layer, { rev: layer.rev, mixes: answer })
-  return answer
 }

@@ -18,6 +18,7 @@ export function wholeLook(look: Look): Look {
     leaves: look.leaves,
     mediaFrame: look.mediaFrame,
     place: look.place,
+    isAway: look.isAway,
     get scale() {
       return look.scale
     },

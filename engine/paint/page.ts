@@ -252,6 +252,7 @@ export class PagePainter {
     const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
     const lines = it.view.outlines || it.view.frameOutlines
     const descent = new Descent()
+    const left = this.#left
     const look: Look = {
       kit: it.kit,
       instance: it,
@@ -259,6 +260,7 @@ export class PagePainter {
       raster: this.raster,
       view: it.view,
       mediaFrame: (layer) => this.media.imageOf(layer),
+      ...(left && { isAway: (layer) => left.out.has(layer) }),
       child: (into, layer) => {
         if (this.#left?.out.has(layer)) return
         const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1

@@ -99,6 +99,7 @@ test.each<[string, ...Drawn[]]>([
   ['what a frame cuts off', frame({}, box(30, 10, 40, 20))],
   ['what a round corner cuts off', frame({ cornerRadius: 20 }, box(0, 0, 20, 20))],
   ['a frame seen through', frame({ opacity: 0.5 }, box(2, 3, 20, 20))],
+  ['a box that ends with its frame', frame({}, box(0, 3, 50, 20))],
   ['a turned box in a frame', frame({}, box(0, 0, 20, 20, { transform: TURNED }))],
 ])('%s is left to the painters', (_, ...layers) => {
   expect(picture(layers, 1.3, 1, true)).toEqual(picture(layers, 1.3, 1))

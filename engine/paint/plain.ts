@@ -95,7 +95,8 @@ function countBoxes(layer: DocNode): number {
   let count = 1
   for (const child of layer.nodes) {
     if (!child.get('visible')) continue
-    const inside = look.holds && isInside(child, layer, look.shape) ? countBoxes(child) : 0
+    const isFree = look.holds && isInside(child, layer, look.shape) && !(look.a && endsWith(child, layer))
+    const inside = isFree ? countBoxes(child) : 0
     if (!inside) return 0
     count += inside
   }
@@ -109,6 +110,13 @@ function isInside({ transform, size }: DocNode, holder: DocNode, shape: Plain['s
   const rim = shape === 'square' ? 0 : Math.max(...cornersOf(holder)) * (1 - Math.SQRT1_2)
   const { m02, m12 } = transform
   return m02 >= rim && m12 >= rim && m02 + size.x <= room.x - rim && m12 + size.y <= room.y - rim
+}
+
+/** Whether both share an edge, where the painters keep the container's colour from showing. */
+function endsWith({ transform, size }: DocNode, holder: DocNode): boolean {
+  const room = holder.size
+  const { m02, m12 } = transform
+  return m02 === 0 || m12 === 0 || m02 + size.x === room.x || m12 + size.y === room.y
 }
 
 function fillBoxes(room: PixelRoom, layer: DocNode, scale: number, x: number, y: number) {

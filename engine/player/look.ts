@@ -15,6 +15,7 @@ import type { Shown } from './shown.ts'
 import { Still } from './stills.ts'
 
 const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
+const isOnItsWay = (layer: Layer) => layer instanceof Still || layer instanceof Blend
 
 /** Paints what lies in the room alone, and each layer where and as it is now. */
 export function lookOf(
@@ -27,11 +28,14 @@ export function lookOf(
 ) {
   const { motions, it } = run
   const shifts = run.shiftsOf(shown)
+  const away = new Set<Layer>()
   const around = new Set<Layer>()
   // recordings of what rests have the layers that are left out here
   for (const moving of [shifts.moving(), motions.moving(), run.media.moving(shown), without ?? []])
-    for (const layer of moving)
+    for (const layer of moving) {
+      away.add(layer)
       for (let up: Layer | null = layer; up && !around.has(up); up = up.parent) around.add(up)
+    }
   const descent = new Descent()
   /** From the space in which a painter works to the canvas. */
   let space = matrix
@@ -57,7 +61,7 @@ export function lookOf(
     space = within
     into.save()
     into.concat(native(own))
-    const rests = !(layer instanceof Still || layer instanceof Blend || around.has(layer))
+    const rests = !isOnItsWay(layer) && !around.has(layer)
     if (isSeen) painter.play(into, layer, look, rests)
     if (inside.length) {
       // what fades in here goes on being cut off, or not, as it was
@@ -91,6 +95,7 @@ export function lookOf(
     mediaFrame: (layer: Layer) => painter.media.imageOf(layer.standsFor ?? layer),
     place: (layer: Layer) => run.placed(layer, shifts).transform,
     standIn: (layer: Layer) => motions.standIn(layer, run.placed(layer, shifts)),
+    isAway: (layer: Layer) => isOnItsWay(layer) || away.has(layer),
     child(into: Canvas, layer: Layer) {
       if (without?.has(layer)) return
       if (layer instanceof Still) put(into, layer, layer.laid.transform)

@@ -1,0 +1,107 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, expect, test } from 'vitest'
+import { PagePainter, placed } from '../paint/page.ts'
+import { type Drawn, engineOf, solid, startLookInNode } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const [RED, GREEN] = [solid(1, 0, 0), solid(0, 1, 0)]
+const REGION = { x: 0, y: 0, width: 120, height: 120 }
+
+const box = (x: number, y: number, w: number, h: number, fields: Drawn = {}): Drawn => ({
+  x,
+  y,
+  w,
+  h,
+  fillPaints: [RED],
+  ...fields,
+})
+const frame = (x: number, y: number, w: number, h: number, fields: Drawn, ...children: Drawn[]): Drawn =>
+  box(x, y, w, h, { type: 'FRAME', fillPaints: [], ...fields, children })
+/** A green frame on a blue page. */
+const screen = (fields: Drawn, ...children: Drawn[]) =>
+  frame(10, 11, 100, 90, { fillPaints: [GREEN], ...fields }, ...children)
+
+/** How green a place of the page is at most, with its neighbours: of 255. `without`: layers of the first frame. */
+function painted(layers: Drawn[], scale: number, without: readonly number[] = []) {
+  const it = engineOf(kit, layers)
+  const side = Math.ceil(REGION.width * scale)
+  const surface = kit.MakeSurface(side, side)!
+  const canvas = surface.getCanvas()
+  canvas.clear(kit.BLUE)
+  const painter = new PagePainter(it)
+  const page = it.page!
+  const paint = () => painter.paint(canvas, page, REGION, placed(scale, REGION))
+  const out = without.map((at) => page.nodes[0]!.nodes[at]!)
+  if (out.length) painter.without(out, paint)
+  else paint()
+  surface.flush()
+  const pixels = canvas.readPixels(0, 0, {
+    width: side,
+    height: side,
+    colorType: kit.ColorType.RGBA_8888,
+    alphaType: kit.AlphaType.Opaque,
+    colorSpace: kit.ColorSpace.SRGB,
+  })!
+  painter.destroy()
+  surface.delete()
+  return (x: number, y: number) => {
+    const [left, top] = [Math.floor(x * scale), Math.floor(y * scale)]
+    const around = [-1, 0, 1].flatMap((down) => [-1, 0, 1].map((right) => [left + right, top + down]))
+    return Math.max(...around.map(([px, py]) => pixels[(py! * side + px!) * 4 + 1] as number))
+  }
+}
+
+const SHEET: Drawn = {
+  rectangleCornerRadiiIndependent: true,
+  rectangleTopLeftCornerRadius: 12,
+  rectangleTopRightCornerRadius: 12,
+  rectangleBottomLeftCornerRadius: 0,
+  rectangleBottomRightCornerRadius: 0,
+}
+const HEADER = box(0, 0, 100, 20)
+const LIST = box(0, 15, 100, 200, { fillPaints: [solid(0, 0.8, 0)] })
+const [TOP, BOTTOM, LEFT, RIGHT] = [
+  [50, 11],
+  [50, 101],
+  [10, 21],
+  [110, 21],
+] as const
+
+test.each<[string, readonly (readonly [number, number])[], ...Drawn[]]>([
+  ['a header', [TOP, LEFT, RIGHT], screen({}, HEADER)],
+  ['a header of a round frame', [TOP, LEFT, RIGHT], screen({ cornerRadius: 8 }, HEADER)],
+  ['a tab bar over a long list', [BOTTOM], screen({}, LIST, box(0, 70, 100, 20))],
+  ['a sheet with round corners', [BOTTOM], screen({}, box(0, 50, 100, 40, SHEET))],
+  ['a bar in a container', [TOP, LEFT, RIGHT], screen({}, frame(0, 0, 100, 60, {}, HEADER))],
+  ['a sidebar', [LEFT], screen({}, box(0, 0, 30, 90))],
+])(
+  'nothing of what lies under %s shows at the edge that it shares with its frame',
+  (_, places, ...layers) => {
+    for (const scale of [0.5, 0.77, 0.93, 1.1, 1.33, 1.54, 2.66]) {
+      const greenAt = painted(layers, scale)
+      for (const [x, y] of places) expect(greenAt(x, y), `${x}, ${y} at ${scale}`).toBeLessThan(16)
+    }
+  },
+)
+
+const MASK: Drawn = { type: 'ELLIPSE', mask: true }
+const FROST: Drawn = { fillPaints: [], effects: [{ type: 'BACKGROUND_BLUR', radius: 8 }] }
+
+test.each<[string, readonly [number, number], Drawn, ...number[]]>([
+  ['a bar that is painted elsewhere meanwhile', [50, 20], screen({}, HEADER), 0],
+  ['a bar that is seen through', [50, 20], screen({}, box(0, 0, 100, 20, { opacity: 0.4 }))],
+  ['a bar behind a mask', [20, 20], screen({}, box(40, 0, 20, 20, MASK), HEADER)],
+  ['the round corners of a sheet', [12, 63], screen({}, box(0, 50, 100, 40, SHEET))],
+])('%s: the frame’s colour is there', (_, [x, y], layer, ...without) => {
+  expect(painted([layer], 1.33, without)(x, y)).toBeGreaterThan(120)
+})
+
+test('frosted glass behind a bar shows the frame’s colour, not the bar’s', () => {
+  const glass = box(20, 10, 60, 40, FROST)
+  const [behind, alone] = [screen({}, glass, HEADER), screen({}, glass)].map((each) => painted([each], 1.33))
+  expect(behind!(50, 35)).toBe(alone!(50, 35))
+})

@@ -1,0 +1,120 @@
+import { placedBox } from '../../src/shared/geometry/matrix.ts'
+import type { Paint } from '../../src/shared/schema/index.ts'
+import { paintsItself } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Look } from '../hooks.ts'
+import type { Layer } from '../layer.ts'
+import { paintOrder } from '../layout/order.ts'
+import { blends } from './blend.ts'
+import { isShadow } from './effects.ts'
+import { mixes } from './mixes.ts'
+import { cornersOf } from './outline.ts'
+import { isOpaque } from './paints.ts'
+
+/** Left, top, right, bottom. */
+type Part = readonly [number, number, number, number]
+
+/** A part of a container in which an opaque box hides all else up to the edge, where it ends as well. */
+export interface Rim {
+  by: Layer
+  paint: Paint
+  /** In the container's space, and far beyond each edge that both share. */
+  part: Part
+  /** Layers right in the container that go on under the box up to such an edge. */
+  under: Layer[]
+}
+
+const BOXES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'RECTANGLE', 'ROUNDED_RECTANGLE'])
+/** More would take longer than they are worth, and so would a look through more layers. */
+const MOST = 6
+const MOST_LAYERS = 500
+const FAR = 1e5
+/** A part ends so far within its box, whose smoothed edge shows what lies under it. */
+const WITHIN = 1
+/** Sums of layout are off by less. */
+const HAIR = 1e-3
+const ALL: Part = [-FAR, -FAR, FAR, FAR]
+const NONE: readonly Rim[] = []
+
+const known = new WeakMap<Layer, { look: number; rims: readonly Rim[] }>()
+
+/**
+ * Where a bar ends with its frame the edges of both are smoothed: each covers a share of the same pixels, and what lies
+ * under the bar would show through as a hairline. So nothing but the bar's colour is painted there. Frontmost first.
+ */
+export function rimsOf(container: Layer, { isAway }: Look): readonly Rim[] {
+  if (isAway?.(container)) return NONE
+  const look = (container as Partial<DocNode>).look ?? container.rev
+  let found = known.get(container)
+  if (found?.look !== look) {
+    const rims: Rim[] = []
+    gather(container, container, 0, 0, ALL, rims)
+    known.set(container, (found = { look, rims: rims.length ? rims : NONE }))
+  }
+  const { rims } = found
+  if (!isAway || !rims.length) return rims
+  return rims.filter(({ by }) => {
+    for (let up: Layer | null = by; up && up !== container; up = up.parent) if (isAway(up)) return false
+    return true
+  })
+}
+
+/** Looks through a layer that begins at `x`, `y` of the container and shows within a part of it. */
+function gather(container: Layer, layer: Layer, x: number, y: number, room: Part, rims: Rim[]) {
+  if (layer.children.length > MOST_LAYERS || layer.children.some((child) => child.get('mask'))) return
+  const children = paintOrder(layer, layer.children)
+  const { x: width, y: height } = container.laid.size
+  for (let i = children.length - 1; i >= 0; i--) {
+    const child = children[i]!
+    if (!child.get('visible')) continue
+    // what looks at the ground would see colours there that belong in front of it
+    if (rims.length && (blends(child.get('blendMode')) || mixes(child))) rims.length = 0
+    const box = placedBox(child.laid.transform, child.laid.size)
+    const left = x + box.x
+    const top = y + box.y
+    const right = left + box.width
+    const bottom = top + box.height
+    // layers of other shapes may reach the edge too
+    const isWithin = left > HAIR && top > HAIR && right < width - HAIR && bottom < height - HAIR
+    if (isWithin) continue
+    if (layer === container)
+      for (const { part, under } of rims) {
+        const reaches =
+          (part[0] === -FAR && left <= HAIR) ||
+          (part[1] === -FAR && top <= HAIR) ||
+          (part[2] === FAR && right >= width - HAIR) ||
+          (part[3] === FAR && bottom >= height - HAIR)
+        if (reaches && left < part[2] && right > part[0] && top < part[3] && bottom > part[1])
+          under.push(child)
+      }
+    if (rims.length >= MOST || !hidesGround(child)) continue
+    const [l, t, r, b] = [meets(left, 0), meets(top, 0), meets(right, width), meets(bottom, height)]
+    if (!(l || t || r || b)) continue
+    const [tl, tr, br, bl] = cornersOf(child)
+    // beside a round corner in one of the container something else would show
+    if ((l && t && tl) || (r && t && tr) || (r && b && br) || (l && b && bl)) continue
+    const part: Part = [
+      Math.max(room[0], l ? -FAR : left + WITHIN + Math.max(t ? tl : 0, b ? bl : 0)),
+      Math.max(room[1], t ? -FAR : top + WITHIN + Math.max(tl, tr)),
+      Math.min(room[2], r ? FAR : right - WITHIN - Math.max(t ? tr : 0, b ? br : 0)),
+      Math.min(room[3], b ? FAR : bottom - WITHIN - Math.max(bl, br)),
+    ]
+    if (part[0] >= part[2] || part[1] >= part[3]) continue
+    if (child.children.length) gather(container, child, left, top, part, rims)
+    const paint = child.get('fillPaints').findLast(isOpaque)
+    if (paint) rims.push({ by: child, paint, part, under: [] })
+  }
+}
+
+const meets = (a: number, b: number) => Math.abs(a - b) < HAIR
+
+/** An upright box that hides what lies under it wherever something opaque fills it. */
+function hidesGround(layer: Layer): boolean {
+  const { m00, m01, m10, m11 } = layer.laid.transform
+  if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false
+  if (!BOXES.has(layer.get('type')) || !paintsItself(layer)) return false
+  if (layer.get('opacity') < 1 || blends(layer.get('blendMode'))) return false
+  return layer
+    .get('effects')
+    .every((e) => e.visible === false || isShadow(e, 'DROP_SHADOW') || isShadow(e, 'INNER_SHADOW'))
+}
