@@ -110,9 +110,11 @@ function strokeBox(layer: Layer, m: Matrix): Box | null {
     const [x0, y0, x1, y1] = ring.ring.outer
     return boundsOf(m, x0, y0, x1 - x0, y1 - y0)
   }
-  return outer === 0 && shape.closed && shape.box
-    ? boundsOf(m, 0, 0, w, h)
-    : tight(transformPath(lineInk(layer), m))
+  if (outer === 0 && shape.closed && shape.box) return boundsOf(m, 0, 0, w, h)
+  // one all along the inside reaches as far as its shape, and its area takes long to make
+  const { kept } = ring
+  const isInside = pieces.length === 1 && kept?.inside && !kept.style.dash
+  return tight(transformPath(isInside ? kept.shape : lineInk(layer), m))
 }
 
 function childrenBox(layer: Layer, m: Matrix): Box | null {
