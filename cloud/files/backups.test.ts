@@ -316,7 +316,4 @@ it.each([
       .poll(async () => (await on.layers(key)).sort())
       .toEqual(['Before the log-in', 'Behind it', 'First', 'Offline'])
   }
-  // nobody has to trust that it was older
-  const versions = await restored.store.documents.versions.list(fileKey)
-  expect(versions.map(({ title }) => title)).toContain('As the backup had it')
 })

@@ -20,7 +20,7 @@ import { UsedFiles } from './copies/used.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
 import { isLeftBehind, placeOf } from './drafts/place.ts'
-import { documentAt, keptAfter, turnInto } from './journal.ts'
+import { documentAt, keptAfter, lastEntryIn, turnInto } from './journal.ts'
 import { KeptLinks } from './kept-links.ts'
 import { FileLabels } from './labels.ts'
 import { librariesFor } from './libraries.ts'
@@ -197,8 +197,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     turnInto: (fileKey, ...into) => turnInto(journals, fileKey, ...into),
     headSeq: (fileKey) => personal.headSeq(fileKey),
     documentAt: (fileKey, after) => documentAt(journals, fileKey, after).catch(() => null),
-    cameWith: (fileKey) => journals.cameWith(fileKey),
-    keepVersion: (fileKey) => place.keepVersion(fileKey),
+    lastEntryIn: (fileKey, drawn) => lastEntryIn(journals, fileKey, drawn),
     ownAfter: (fileKey, after) =>
       keptAfter(journals, fileKey, after).then(
         ({ own }) => own.map(({ message }) => message),
@@ -266,7 +265,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       return place?.remote && place.uid === links.userId ? place.key : null
     },
     linkAgain: (fileKey, key, role) =>
-      copies.linkAgain(fileKey, key, role, personal.ownerOf(fileKey) ?? undefined),
+      copies.linkAgain(fileKey, { key, role, uid: personal.ownerOf(fileKey) ?? undefined }),
     sendImages: (fileKey, ids) => owed.send(fileKey, ids),
     content,
     pack: (message) => place.pack(message),

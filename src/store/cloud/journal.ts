@@ -1,6 +1,7 @@
 import { diffTables, NodeTable } from '../../shared/document/index.ts'
 import { encodeMessage, type Message } from '../../shared/schema/index.ts'
-import { StoreError } from '../../shared/store/index.ts'
+import { type FileChange, StoreError } from '../../shared/store/index.ts'
+import { cameOf, type Drawn } from './copies/drawn.ts'
 import type { Kept } from './link-host.ts'
 import type { Journals } from './workplace.ts'
 
@@ -31,6 +32,17 @@ export async function documentAt(
     return []
   })
   return table
+}
+
+/** The last entry that is in a document of which only its sessions are known; null where the journal can't tell. */
+export async function lastEntryIn(journals: Journals, fileKey: string, drawn: Drawn): Promise<number | null> {
+  const { changes, headSeq } = await journals.changesAfter(fileKey, 0)
+  const isIn = ({ sessionID, batchSeq }: FileChange) => sessionID !== 0 && (drawn[sessionID] ?? 0) >= batchSeq
+  const last = changes.findLast(isIn)
+  if (last) return last.seq
+  const before = await journals.drawn(fileKey)
+  for (const { sessionID, batchSeq } of changes.toReversed()) if (sessionID) before[sessionID] = batchSeq - 1
+  return cameOf(drawn, before) ? (changes[0]?.seq ?? headSeq + 1) - 1 : null
 }
 
 function tableOf(messages: Iterable<Message>): NodeTable {

@@ -1,6 +1,5 @@
 import { chmod, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { t } from '../../shared/i18n/index.ts'
 import {
   atomicWrite,
   ensureDir,
@@ -14,6 +13,7 @@ import { DiskLibraryCache } from '../libraries/shelf.ts'
 import { missedBy } from '../live/merge.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LocalStore } from '../root.ts'
+import { withDrawn } from './copies/drawn.ts'
 import type { CloudState } from './links.ts'
 import type { Journals, Workplace } from './workplace.ts'
 
@@ -67,7 +67,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
         documents.journal.appendMerged(fileKey, (head, actor) =>
           make((without) => documents.snapshots.messagesWithout(actor, head, without)),
         ),
-      cameWith: (fileKey) => files.cameWith(fileKey),
+      drawn: (fileKey) => files.lastBatches(fileKey),
       numbersOf: (fileKey) => files.numbersOf(fileKey),
       takeNumbers: (fileKey, block) => files.takeNumbers(fileKey, block),
     },
@@ -93,18 +93,12 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
     async content(fileKey) {
       // snapshots on disk have the very form in which rooms keep them
-      const { path, seq, blobRefs } = await documents.snapshots.compactedHead(fileKey)
-      return { bytes: new Uint8Array(await readFile(path)), seq, images: blobRefs }
+      const { path, seq, blobRefs, lastBatchSeq } = await documents.snapshots.compactedHead(fileKey)
+      return { bytes: withDrawn(await readFile(path), lastBatchSeq), seq, images: blobRefs }
     },
     imagesOf: (fileKey) => documents.extras.blobRefs(fileKey),
     headTable: async (fileKey) => (await documents.snapshots.headTable(fileKey)).table,
     hasDocument: (fileKey) => documents.extras.hasDocument(fileKey),
-    keepVersion: async (fileKey) =>
-      void (await documents.versions.add(fileKey, {
-        kind: 'named',
-        title: t('As the backup had it'),
-        isKept: true,
-      })),
     thumbnail: (fileKey) =>
       readFile(join(dirs.files, fileKey, 'thumbnail.png')).then(
         (png) => new Uint8Array(png),

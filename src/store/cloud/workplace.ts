@@ -20,6 +20,7 @@ import type { ChangesAfter } from '../server.ts'
 import type { Services } from '../services.ts'
 import type { LateChange } from '../tree-keeper.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
+import type { Drawn } from './copies/drawn.ts'
 import type { ImageStore } from './transfers/downloads.ts'
 import type { Content } from './transfers/uploads.ts'
 
@@ -53,8 +54,8 @@ export interface Journals {
   flush(fileKey: string): Promise<void>
   /** Journals what `make` answers in one go; answers the last entry's number. */
   merge(fileKey: string, make: (readRoom: ReadRoom) => Promise<Entry[]>): Promise<number>
-  /** The last entry that came with the folder from elsewhere, or out of a backup; null for a file that was made here. */
-  cameWith(fileKey: string): Promise<number | null>
+  /** Who drew in a file. */
+  drawn(fileKey: string): Promise<Drawn>
   numbersOf(fileKey: string): Promise<{ left: number; used: number }>
   takeNumbers(fileKey: string, block: SessionBlock): Promise<void>
 }
@@ -92,8 +93,6 @@ export interface Workplace {
   imagesOf(fileKey: string): Promise<string[]>
   headTable(fileKey: string): Promise<NodeTable>
   hasDocument(fileKey: string): Promise<boolean>
-  /** Keeps the document as it is among the file's own versions. */
-  keepVersion(fileKey: string): Promise<void>
   thumbnail(fileKey: string): Promise<Uint8Array | null>
   create(file: Received): Promise<FileMeta>
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>

@@ -163,7 +163,6 @@ export class FileStore {
       // what was done since the backup, or is done where the original is, has the next ones
       const { id } = this.parts.place
       head.state.sessions.block = { ...drawnNumbers(), ...(id && { place: id }) }
-      head.state.cameWith = head.lastSeq
     }
     if (head.lastSeq < (this.sentUpTo(fileKey) ?? 0)) this.whenShort(fileKey, head.lastSeq)
     if (head.unsaved) return head
@@ -191,7 +190,7 @@ export class FileStore {
   async saveState(actor: FileActor, head: Head): Promise<void> {
     if (head.unsaved) throw head.unsaved
     const { state } = head
-    state.sessions.lastBatchSeq = Object.fromEntries(head.ledger.lastBatches().slice(-KEPT_SESSIONS))
+    state.sessions.lastBatchSeq = lastBatchesOf(head)
     state.blobRefs = [...head.refs].sort()
     await writeJsonInPlace(this.parts.dirs.tmp, join(actor.dir, 'store.json'), state)
     head.stateDirty = false
@@ -304,9 +303,9 @@ export class FileStore {
     })
   }
 
-  /** Null for a file that was made here. */
-  cameWith(fileKey: string): Promise<number | null> {
-    return this.on(fileKey, ({ state }) => state.cameWith ?? null)
+  /** The last batch of each session that drew in a file, as far as they are remembered. */
+  lastBatches(fileKey: string): Promise<Record<string, number>> {
+    return this.on(fileKey, lastBatchesOf)
   }
 
   /** How many session numbers a shared file has left, and up to which this computer used its own. */
@@ -556,6 +555,9 @@ export class FileStore {
     }
   }
 }
+
+export const lastBatchesOf = ({ ledger }: Head): Record<string, number> =>
+  Object.fromEntries(ledger.lastBatches().slice(-KEPT_SESSIONS))
 
 /** Session numbers that nobody else has, as good as certainly: few, so that the service is asked for others soon. */
 function drawnNumbers(): SessionBlock {

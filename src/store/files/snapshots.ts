@@ -15,7 +15,7 @@ import { readPackedSnapshot } from '../disk/snapshot-file.ts'
 import type { Owner } from '../server.ts'
 import type { NewVersion } from '../versions.ts'
 import type { FileActor, Head } from './actor.ts'
-import { type FileStore, shuttingDown } from './file-store.ts'
+import { type FileStore, lastBatchesOf, shuttingDown } from './file-store.ts'
 import type { FoldOutput } from './fold.ts'
 import { generation, pastOf, reachingBackTo, segmentSeqOf, snapshotName, snapshotSeqOf } from './state.ts'
 import { readUndoHistory } from './undo-file.ts'
@@ -315,6 +315,7 @@ export class Snapshots {
     blobRefs: string[]
     derivedDataVersion: number
     nextLocal: number
+    lastBatchSeq: Record<string, number>
   }> {
     await this.store.flush(fileKey)
     await this.compact(this.store.actor(fileKey))
@@ -322,7 +323,14 @@ export class Snapshots {
       const { snapshot, snapshotSeq: seq, derivedDataVersion = 0 } = head.state.head
       const { nextLocal } = head.state.sessions
       const blobRefs = [...head.refs].sort()
-      return { path: join(actor.dir, snapshot), seq, blobRefs, derivedDataVersion, nextLocal }
+      return {
+        path: join(actor.dir, snapshot),
+        seq,
+        blobRefs,
+        derivedDataVersion,
+        nextLocal,
+        lastBatchSeq: lastBatchesOf(head),
+      }
     })
   }
 }

@@ -47,8 +47,6 @@ export interface FileState {
   /** Blobs that left the document and may come back: by an undo, or with the previous generation. */
   retiredRefs?: string[]
   sync: null
-  /** The last change that came with the folder from elsewhere, or out of a backup: later ones were made here. */
-  cameWith?: number
   /** Names the file on the disk that has it: see `writeJsonInPlace`. */
   writtenTo?: string
 }

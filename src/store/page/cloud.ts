@@ -111,7 +111,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
       flush: () => settled(storage),
       merge: (fileKey, make) =>
         files.merge(fileKey, (file, data) => make((without) => hosts.messagesWithout(file, data, without))),
-      cameWith: async () => null,
+      drawn: async () => ({}),
       numbersOf: (fileKey) => files.numbersOf(fileKey),
       takeNumbers: (fileKey, block) => files.takeNumbers(fileKey, block),
     },
@@ -130,8 +130,6 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
     imagesOf: (fileKey) => files.run(fileKey, async (_, { record }) => record.blobRefs),
     headTable: (fileKey) => documents.headTable(fileKey),
     hasDocument: async (fileKey) => files.has(fileKey),
-    // nobody copies a browser's storage
-    keepVersion: async () => {},
     thumbnail: async (fileKey) => {
       const picture = store.thumbnail(fileKey)
       return picture?.mime === 'image/png' ? picture.bytes : null

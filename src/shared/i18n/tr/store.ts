@@ -50,7 +50,6 @@ export const store: Catalogue = {
   "The shared file couldn't be read: {reason}": 'Paylaşılan dosya okunamadı: {reason}',
   'The shared file has no document': 'Paylaşılan dosyada belge yok',
   'Before a backup was restored': 'Yedek geri yüklenmeden önce',
-  'As the backup had it': 'Yedekteki hâli',
   '{name} (your copy)': '{name} (senin kopyan)',
   '{name} (your copy {n})': '{name} (senin kopyan {n})',
 }

@@ -15,6 +15,7 @@ import type { CloudLinks } from '../links.ts'
 import { reasonOf, refusalCode } from '../refusals.ts'
 import type { Access } from './access.ts'
 import { lastFrameWith } from './common.ts'
+import { type Drawn, drawnIn } from './drawn.ts'
 import { applyFrames } from './room-frames.ts'
 import { type RoomSnapshot, readRoomSnapshot } from './room-snapshot.ts'
 import { type Standing, standingOf } from './standing.ts'
@@ -53,10 +54,8 @@ export interface CopiesHost {
   headSeq(fileKey: string): Promise<number>
   /** The document without what was done here after an entry of its journal; null where the journal can't tell. */
   documentAt(fileKey: string, after: number): Promise<NodeTable | null>
-  /** The last entry that came with the folder out of a backup, or from elsewhere; null for a file that was made here. */
-  cameWith(fileKey: string): Promise<number | null>
-  /** Keeps the document as it is among the file's versions. */
-  keepVersion(fileKey: string): Promise<void>
+  /** The last entry of the journal that is in a document of which only its sessions are known; null where that can't tell. */
+  lastEntryIn(fileKey: string, drawn: Drawn): Promise<number | null>
   /** What was done here to a file after an entry of its journal; null where the journal can't tell. */
   ownAfter(fileKey: string, after: number): Promise<Uint8Array[] | null>
   /** Null for a file that isn't here any more. */
@@ -264,26 +263,33 @@ export class Copies {
     await host.replaced(fileKey, fresh, why)
   }
 
-  /** A file of this computer goes on in its room, of which a backup that came here knows nothing. */
-  async linkAgain(fileKey: string, key: string, role: LinkRecord['role'], uid?: string): Promise<void> {
+  /**
+   * A file of this computer goes on in its room, of which a backup that came here knows nothing. `isNew`: it is from before
+   * anything of it was there.
+   */
+  async linkAgain(
+    fileKey: string,
+    { key, role, uid, isNew }: Pick<LinkRecord, 'key' | 'role' | 'uid'> & { isNew?: boolean },
+  ): Promise<void> {
     const { links, host } = this
     const isCopy = (record: LinkRecord) => record.key === key && (record.uid ?? uid) === uid
     if (links.record(fileKey) || (await links.records()).some(([, record]) => isCopy(record))) return
     // until the room's content was seen, all that is here may be missing there
-    const acked = await host.headSeq(fileKey)
+    const acked = isNew ? 0 : await host.headSeq(fileKey)
     await links.link(fileKey, { key, since: 0, acked, role, pendingUpload: true, uid })
     links.join(fileKey)
   }
 
   /**
    * A file that should go into its room, which has it already: a backup of this computer knows nothing of their link. It
-   * goes on from where both were alike, with what was drawn here since. False where nobody can tell that.
+   * goes on with what was drawn here since both were one. False where nobody can tell that.
    */
   async #goOn(fileKey: string, record: LinkRecord): Promise<boolean> {
     const { links } = this
     const newest = await this.#read(record.key)
+    const isNew = record.acked === 0 || record.sent !== undefined
     const common =
-      (await this.#alike(fileKey, record, newest)) ?? (await this.#brought(fileKey, record, newest))
+      (isNew && (await this.#merged(fileKey, record, newest))) || (await this.#alike(fileKey, record, newest))
     if (!common || links.record(fileKey) !== record) return false
     const { copy: _, texts: _1, pendingUpload: _2, sent: _3, ...kept } = record
     await links.link(fileKey, { ...kept, ...common, uid: newest.uid })
@@ -291,26 +297,26 @@ export class Copies {
     return true
   }
 
+  /** Where the document was the same here and there. */
   async #alike(fileKey: string, { key, acked }: LinkRecord, newest: Read): Promise<Common | null> {
     const { links, host } = this
+    const at = acked || (await host.headSeq(fileKey))
+    const document = await host.documentAt(fileKey, at)
     const readBefore = (seq: number) => this.#read(key, undefined, seq)
-    for (const at of new Set([acked, (await host.cameWith(fileKey)) ?? acked])) {
-      const document = await host.documentAt(fileKey, at)
-      const since = document && (await lastFrameWith(document, links, key, newest, readBefore))
-      if (since !== null) return { since, acked: at }
-    }
-    return null
+    const since = document && (await lastFrameWith(document, links, key, newest, readBefore))
+    return since === null ? null : { since, acked: at }
   }
 
-  /** What came out of a backup from before a file had a room is older than anything there. */
-  async #brought(fileKey: string, { key }: LinkRecord, { seq, document }: Read): Promise<Common | null> {
+  /** The room began with another copy of the file: what that lacked is done to the room's document once more. */
+  async #merged(fileKey: string, { key }: LinkRecord, newest: Read): Promise<Common | null> {
     const { links, host } = this
-    const cameWith = await host.cameWith(fileKey)
-    if (cameWith === null || !(await host.documentAt(fileKey, cameWith))) return null
-    const table = NodeTable.fromMessage(document)
-    const since = await applyFrames(links, key, table, seq)
-    await host.keepVersion(fileKey)
-    return { since, acked: await host.turnInto(fileKey, table.toMessage(), since, cameWith) }
+    const first = newest.seq === 0 ? newest : await this.#read(key, undefined, 1).catch(() => null)
+    const drawn = first?.seq === 0 ? drawnIn(first.bytes) : null
+    const last = drawn && (await host.lastEntryIn(fileKey, drawn))
+    if (last === null) return null
+    const table = NodeTable.fromMessage(newest.document)
+    const since = await applyFrames(links, key, table, newest.seq)
+    return { since, acked: await host.turnInto(fileKey, table.toMessage(), since, last) }
   }
 
   /** The service came back from a backup of the moment before the file's content arrived: this copy brings it. */

@@ -16,6 +16,8 @@ export interface RoomSnapshot {
   /** A message in this build's schema. */
   message: Uint8Array
   document: Message
+  /** As the room keeps it. */
+  bytes: Uint8Array
 }
 
 /** The newest one, or the newest `before` a frame. */
@@ -48,9 +50,10 @@ export async function readRoomSnapshot(
       if (!isWhole) throw new Error('other bytes than were stored')
       const message = await messageOf(bytes, unpack)
       const document = decodeMessage(message)
-      if (document.nodeChanges?.some(({ type }) => type === 'DOCUMENT')) return { seq, message, document }
+      if (document.nodeChanges?.some(({ type }) => type === 'DOCUMENT'))
+        return { seq, message, document, bytes }
       const mended = withOwnRecord(document)
-      if (mended !== document) bare ??= { seq, message: encodeMessage(mended), document: mended }
+      if (mended !== document) bare ??= { seq, message: encodeMessage(mended), document: mended, bytes }
       throw new Error('no document')
     } catch (error) {
       // somebody stored what nobody can read, or the service's disk damaged it: the room keeps an older document, and all
