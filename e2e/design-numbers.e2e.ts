@@ -86,6 +86,10 @@ it('takes expressions, steps and the wheel, each with one final value', async ()
     document.querySelector('[data-testid="log"]')?.textContent?.includes('scrub!'),
   )
   expect((await finals()).slice(3)).toEqual(['scrub!:35'])
+  // what is typed replaces a value that came while the field had the focus
+  await page.keyboard.type('7')
+  await page.keyboard.press('Enter')
+  expect(await field().inputValue()).toBe('7')
 })
 
 it('changes items that differ each from its own value', async () => {

@@ -1,4 +1,12 @@
-import { type ComponentProps, type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react'
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import {
   type ChangeInfo,
   type ExitReason,
@@ -138,6 +146,11 @@ function NumberField({
 
   const shown =
     displayText ?? valueLabel ?? (current === null ? '' : `${formatNumber(current, precision)}${unit ?? ''}`)
+  // a new value leaves the caret behind it, and what is typed next would be appended to a number that was all selected
+  useLayoutEffect(() => {
+    const field = input.current
+    if (field && draft === null && field.ownerDocument.activeElement === field) field.select()
+  }, [shown])
 
   const finish = (raw: string) => {
     if (draft === null) return
