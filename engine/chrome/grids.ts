@@ -1,6 +1,7 @@
 import { apply } from '../../src/shared/geometry/matrix.ts'
 import type { LayoutGrid } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import type { CanvasPen } from './pen.ts'
@@ -8,6 +9,8 @@ import { isLight } from './titles.ts'
 
 /** The pixel grid appears from this zoom on. */
 const PIXELS_FROM = 3
+export const showsPixels = (it: EngineInstance): boolean => it.view.pixelGrid && it.camera.zoom >= PIXELS_FROM
+
 /** What can have layout guides. */
 const GUIDED = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
 const SHOWING = new Set([...GUIDED, 'SLICE'])
@@ -15,7 +18,7 @@ const SHOWING = new Set([...GUIDED, 'SLICE'])
 export function drawPixelGrid(pen: CanvasPen) {
   const it = pen.instance
   const { x, y, zoom } = it.camera
-  if (!it.view.pixelGrid || zoom < PIXELS_FROM) return
+  if (!showsPixels(it)) return
   const { width, height } = it.viewport
   const points: number[] = []
   for (let at = Math.ceil(-x / zoom); at * zoom + x < width; at++) {

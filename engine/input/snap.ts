@@ -1,6 +1,6 @@
 import { apply } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
-import { stripes } from '../chrome/grids.ts'
+import { showsPixels, stripes } from '../chrome/grids.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { contoursOf } from '../geom/contour.ts'
@@ -12,11 +12,19 @@ import { sceneOf } from '../scene/scenes.ts'
 
 /** Lines catch within so many CSS pixels. */
 const REACH = 5
+const ROUNDING = 1e-6
 const MOST_LINES = 2000
 const MOST_NEIGHBOURS = 300
 /** A path of more points is a drawing: everything near it would catch. */
 const MOST_POINTS = 200
 const POINTED = new Set(['VECTOR', 'REGULAR_POLYGON', 'STAR', 'LINE', 'TEXT_PATH'])
+
+/** How far off a line may lie that catches a point of a path. Who sees the pixels means the one under the pointer. */
+export function pointReach(it: EngineInstance, at: number): number {
+  const reach = REACH / it.camera.zoom
+  if (!it.view.snapToPixelGrid || !showsPixels(it)) return reach
+  return Math.min(reach, Math.abs(Math.round(at) - at) + ROUNDING)
+}
 
 interface Line {
   at: number
@@ -170,8 +178,8 @@ export class Snapping {
     this.#caught = { x: null, y: null }
     this.#gaps = { x: null, y: null }
     if (free) return { x: 0, y: 0 }
-    const x = this.#nearest(this.#x, box.x, box.width, edges.x)
-    const y = this.#nearest(this.#y, box.y, box.height, edges.y)
+    const x = this.#nearest(this.#x, box.x, box.width, edges.x, exact)
+    const y = this.#nearest(this.#y, box.y, box.height, edges.y, exact)
     if (!x && edges.x.length === 3) this.#gaps.x = this.#equalGap(box, 'x')
     if (!y && edges.y.length === 3) this.#gaps.y = this.#equalGap(box, 'y')
     const whole = (axis: 'x' | 'y', by: number) => {
@@ -200,11 +208,11 @@ export class Snapping {
     if (y) this.#caught.y = null
   }
 
-  #nearest(lines: readonly Line[], start: number, size: number, edges: readonly number[]) {
+  #nearest(lines: readonly Line[], start: number, size: number, edges: readonly number[], exact: boolean) {
     let best: { by: number; line: Line } | null = null
-    const reach = REACH / this.it.camera.zoom
     for (const edge of edges) {
       const at = start + size * edge
+      const reach = exact ? pointReach(this.it, at) : REACH / this.it.camera.zoom
       let low = 0
       let high = lines.length
       while (low < high) {

@@ -236,6 +236,28 @@ describe('moving points', () => {
     expect(onPage(engine, first(engine))).toEqual([100, 100, 330, 240])
   })
 
+  it.each([
+    ['MOVE', 251.2, 251],
+    ['MOVE', 250.3, 250],
+    ['PEN', 251.2, 251],
+    ['PEN', 250.3, 250],
+  ])('where the pixels show, %s puts a point on the one under the pointer, %d', (tool, x, lands) => {
+    const near: Drawn = { x: 250, y: 300, w: 50, h: 50 }
+    const { engine, edit, hand } = edited([box, near], tool)
+    edit.paths.pop()
+    engine.viewport = { ...engine.viewport, width: 2000, height: 2000 }
+    engine.camera = { ...engine.camera, zoom: 4 }
+    Object.assign(engine.view, { pixelGrid: true, snapToPixelGrid: true })
+    if (tool === 'PEN') hand.click(200, 200).click(x, 220)
+    else
+      hand.pull([
+        [200, 200],
+        [220, 210],
+        [x, 220],
+      ])
+    expect(onPage(engine, first(engine))).toEqual([100, 100, lands, 220])
+  })
+
   it('selects what a drawn line encloses', () => {
     const { edit, hand } = edited([box], 'LASSO')
     const around = [

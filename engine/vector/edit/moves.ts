@@ -3,6 +3,7 @@ import { Pen } from '../../../src/shared/look/path.ts'
 import { segmentCurve } from '../../geom/chains.ts'
 import { curveAt, directionAt, reversedCurve } from '../../geom/contour.ts'
 import { insidePath } from '../../geom/ops.ts'
+import { pointReach } from '../../input/snap.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
 import { type Drag, held45, OpenStep } from './gesture.ts'
@@ -69,10 +70,11 @@ export class MovingPoints implements Drag {
     const at = this.edit.toPage(path, start.x, start.y)
     const wanted = { x: at.x + to.x - this.press.page.x, y: at.y + to.y - this.press.page.y }
     const moving = movingVertices(path)
-    const reach = 5 / this.edit.it.camera.zoom
-    const { snapToGeometry } = this.edit.it.view
+    const { it } = this.edit
+    const { snapToGeometry } = it.view
     let [x, y] = [wanted.x, wanted.y]
-    let [dx, dy] = [reach, reach]
+    const reach = { x: pointReach(it, x), y: pointReach(it, y) }
+    let [dx, dy] = [reach.x, reach.y]
     for (const other of snapToGeometry === false ? [] : this.edit.paths) {
       const net = this.starts.get(other) ?? other.net
       net.vertices.forEach((v, i) => {
@@ -83,8 +85,8 @@ export class MovingPoints implements Drag {
       })
     }
     const around = this.edit.snapped(wanted)
-    if (dx === reach) x = around.x
-    if (dy === reach) y = around.y
+    if (dx === reach.x) x = around.x
+    if (dy === reach.y) y = around.y
     return { x: to.x + x - wanted.x, y: to.y + y - wanted.y }
   }
 
