@@ -4,7 +4,7 @@ import { apply, IDENTITY, invert } from '../src/shared/geometry/matrix.ts'
 import { guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
 import { Doc } from './doc/doc.ts'
 import { LayerLog } from './doc/layer-log.ts'
-import { chain, pageOf } from './doc/layers.ts'
+import { chain, hasLeft, pageOf } from './doc/layers.ts'
 import type { Marked } from './doc/marks.ts'
 import { encodeChange, encodeNodes, orderedNodes } from './doc/message.ts'
 import type { DocNode } from './doc/node.ts'
@@ -739,7 +739,8 @@ export class EngineInstance implements StepsHost {
       })
       if (kept.length < refs.length) this.#selections.set(page, kept)
     }
-    if (this.hover && !this.doc.layer(this.hover)) this.setHover(null)
+    const hovered = this.hover && this.doc.layer(this.hover)
+    if (this.hover && (!hovered || hasLeft(this.shownPage, hovered))) this.setHover(null)
     const shown = this.shownPage
     if (shown?.page === shown && shown) return
     const next = this.doc.pages[0] ?? null

@@ -114,6 +114,13 @@ export function isGone({ node, holder }: Layer): boolean {
   return !node.page || (!!holder && isGone(holder))
 }
 
+/**
+ * Whether a layer is gone from a page, if only to another one: what instances need of a deleted component is kept where
+ * nobody sees it.
+ */
+export const hasLeft = (page: DocNode | null, layer: Layer): boolean =>
+  isGone(layer) || pageOf(layer) !== page
+
 /** Whether a layer stands where a component puts it: those inside instances, and the holder of a slot's content. */
 export const isPinned = (layer: Layer): boolean =>
   !!layer.holder || (!!layer.node.rec.isSlotContent && layer.node.parent?.type === 'INSTANCE')

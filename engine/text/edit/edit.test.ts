@@ -271,13 +271,18 @@ test('Control+Tab is left to the window, which shows its next tab', () => {
   expect(hands.key({ ...tab, ...control, primary: false })).toBe(0)
 })
 
-test('typing ends when a colleague deletes the text, and leaves no step for nothing', () => {
+test.each<[string, Partial<EngineNodeChange>]>([
+  ['deletes the text', { guid: '1:2', phase: 'REMOVED' }],
+  // what instances still show goes there
+  ['deletes the component that it lies in', { guid: '1:1', parentIndex: { guid: '0:2', position: '!' } }],
+])('typing ends when a colleague %s, and leaves no step for nothing', (_, change) => {
   const engine = editing('Hello')
+  engine.it.setHover('1:2')
   engine.applyChanges(
-    { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: [{ guid: '1:2', phase: 'REMOVED' }] },
+    { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: [change as EngineNodeChange] },
     'peer',
   )
-  expect(engine.it.mode).toBeNull()
+  expect([engine.it.mode, engine.it.hover]).toEqual([null, null])
   type(engine, 'x')
   expect(engine.it.steps.history()).toEqual([])
 })

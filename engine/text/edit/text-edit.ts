@@ -12,7 +12,7 @@ import {
   styleOfNew,
   styleRange,
 } from '../../../src/shared/text/text-data.ts'
-import { isGone } from '../../doc/layers.ts'
+import { hasLeft, isGone } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { checkedFields } from '../../doc/walk.ts'
 import { OK, PointerType } from '../../engine.ts'
@@ -552,7 +552,7 @@ export class TextEdit implements InputMode {
   /** Carets move through the difference; when the text is gone, so is the edit. */
   outside(nodes: readonly DocNode[]) {
     if (this.writing) return
-    if (isGone(this.layer) || !this.it.doc.layer(this.layer.id)) {
+    if (hasLeft(this.it.shownPage, this.layer) || !this.it.doc.layer(this.layer.id)) {
       this.it.setMode(null)
       return
     }

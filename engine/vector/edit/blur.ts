@@ -1,7 +1,7 @@
 import { wentTo } from '../../../src/shared/document/index.ts'
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { Effect } from '../../../src/shared/schema/index.ts'
-import { isGone } from '../../doc/layers.ts'
+import { hasLeft } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
@@ -105,7 +105,7 @@ export class BlurEdit implements InputMode {
 
   outside(): void {
     if (this.step) return
-    const effects = isGone(this.layer) ? [] : this.layer.get('effects')
+    const effects = hasLeft(this.it.shownPage, this.layer) ? [] : this.layer.get('effects')
     const at = wentTo(this.known, effects)[this.index]
     if (at == null || !BlurEdit.takes(this.layer, at)) return this.it.setMode(null)
     this.index = at

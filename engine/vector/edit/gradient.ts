@@ -4,7 +4,7 @@ import { wentTo } from '../../../src/shared/document/index.ts'
 import { apply, fromUnitBox, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { gradientMap, isGradient, type Stop } from '../../../src/shared/look/gradient.ts'
 import type { Matrix, Paint } from '../../../src/shared/schema/index.ts'
-import { isGone } from '../../doc/layers.ts'
+import { hasLeft } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
@@ -286,7 +286,7 @@ export class GradientEdit implements InputMode {
   outside(): void {
     const { layer, field, known } = this
     if (this.step) return
-    const at = isGone(layer) ? null : wentTo(known.paints, layer.get(field))[this.index]
+    const at = hasLeft(this.it.shownPage, layer) ? null : wentTo(known.paints, layer.get(field))[this.index]
     if (at == null || !GradientEdit.takes(layer, field, at)) return this.it.setMode(null)
     this.index = at
     const stops = this.paint?.stops ?? []

@@ -1,6 +1,6 @@
 import { apply, IDENTITY } from '../../../src/shared/geometry/matrix.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
-import { isGone } from '../../doc/layers.ts'
+import { hasLeft } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { OK, PointerType, VECTOR_TOOLS, type VectorTool } from '../../engine.ts'
 import { healVertex, removeSegments, removeVertices } from '../../geom/edits.ts'
@@ -301,7 +301,7 @@ export class VectorEdit implements InputMode {
 
   /** Layers that are gone, or have nothing left, leave the mode. */
   dropEmptied(): void {
-    const left = this.paths.filter(({ node }) => !isGone(node))
+    const left = this.paths.filter(({ node }) => !hasLeft(this.it.shownPage, node))
     this.paths.splice(0, this.paths.length, ...left)
   }
 
@@ -342,7 +342,8 @@ export class VectorEdit implements InputMode {
   outside(nodes: readonly DocNode[]): void {
     if (this.drag) return
     const own = new Set(this.paths.map((p) => p.node))
-    if (nodes.some((n) => own.has(n)) || this.paths.some(({ node }) => isGone(node))) this.reload()
+    const haveLeft = this.paths.some(({ node }) => hasLeft(this.it.shownPage, node))
+    if (haveLeft || nodes.some((n) => own.has(n))) this.reload()
     // a pen stays at hand: whoever takes its first point back sets another one
     if (this.paths.length === 0) this.it.setMode(null)
   }
