@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { SharedFile } from '../../shared/cloud/records.ts'
 import { timeAgo } from '../../shared/i18n/times.ts'
 import { useLocale } from '../boot/locale.ts'
@@ -30,6 +30,12 @@ export function SharedFiles() {
     'shared',
     () => shared.list() as Promise<SharedFile[]>,
   )
+  useEffect(() => {
+    // nobody is told each time that somebody draws in one of them
+    const look = () => document.visibilityState === 'visible' && reload()
+    document.addEventListener('visibilitychange', look)
+    return () => document.removeEventListener('visibilitychange', look)
+  }, [reload])
   const [selected, setSelected] = useState<string | null>(null)
   const columns = useMemo<ListColumn[]>(
     () => [
