@@ -5,6 +5,7 @@ import { clipsChildren, placeWithin } from '../doc/layers.ts'
 import { CAP_REACH } from '../geom/caps.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { pixels } from '../text/spec.ts'
+import { namesAbsent } from '../text/texts.ts'
 import { isShownWhole } from '../text/whole.ts'
 import { glassFrost, glassOf, isBackdropEffect } from './effects.ts'
 import { contentBox, repeatPlaces } from './repeat-places.ts'
@@ -158,8 +159,10 @@ function textInk(layer: Layer, w: number, h: number): Edges {
   // their letters, by their height or by what a font says of itself.
   const pad = size * 0.4 + Math.max(0, size - h) + strokeReach(layer)
   const cut = layer.get('textTruncation') === 'ENDING'
+  // a stand-in's letters may need more lines than the face for which the box was measured
+  const isFixed = (layer.get('textAutoResize') ?? 'NONE') === 'NONE' || namesAbsent(layer)
   // only without a number of lines is a text cut to its box
-  const isLoose = (layer.get('textAutoResize') ?? 'NONE') === 'NONE' && !(cut && !layer.get('maxLines'))
+  const isLoose = isFixed && !(cut && !layer.get('maxLines'))
   const runsOver = isLoose || (cut && isShownWhole(layer))
   const height = runsOver ? Math.max(h, roughHeight(layer)) : h
   // what doesn't fit runs over away from the side that the text keeps to; from the middle, half each way

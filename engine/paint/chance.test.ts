@@ -240,6 +240,20 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     [['setProps', ['1:1'], { transform: at(300, 200) }]],
   ],
   [
+    'words in a face that is missing, below the box that was measured for it',
+    [
+      box('1:1', '0:1', 20, 3, {
+        type: 'TEXT',
+        size: { x: 72, y: 25 },
+        fontName: { family: 'Absent', style: 'Regular', postscript: '' },
+        textData: { characters: 'fox jumps over a lazy dog while nobody looks' },
+        textAutoResize: 'HEIGHT',
+      }),
+    ],
+    [['setCamera', { x: 0, y: -40, zoom: 1 }]],
+    [['setCamera', { x: 0, y: 0, zoom: 1 }]],
+  ],
+  [
     'a group around a layer that a variable places',
     [
       layer('5:1', '0:2', '!', {

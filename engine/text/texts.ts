@@ -1,13 +1,13 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import type { PathData } from '../../src/shared/look/path.ts'
-import type { TextData } from '../../src/shared/schema/index.ts'
+import type { FontName, TextData } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { TextBlock } from './block.ts'
-import { Fonts } from './fonts.ts'
+import { Fonts, isBundled } from './fonts.ts'
 import { HarfBuzz } from './harfbuzz.ts'
 import { ShapeCache } from './items.ts'
 import { layOut } from './layout.ts'
@@ -101,6 +101,14 @@ export function settingOf(layer: Layer): Setting {
 }
 
 const setsAlike = (a: TextSource, b: TextSource) => TEXT_LAYOUT_FIELDS.every((field) => a[field] === b[field])
+
+/** Whether a text names a face that isn't here, or not yet; asked of all texts of a page before any is set. */
+export function namesAbsent(layer: Layer): boolean {
+  const isAbsent = ({ family, style }: FontName) =>
+    !isBundled(family) && live?.fonts.state(family, style) !== 'BOUND'
+  const runs = layer.get('textData')?.styleOverrideTable ?? []
+  return isAbsent(layer.get('fontName')) || runs.some(({ fontName }) => fontName && isAbsent(fontName))
+}
 
 /** A text layer's lines and glyphs in the box it has. */
 export const textLayoutOf = (layer: Layer): TextLayout => settingOf(layer).layout
