@@ -277,14 +277,16 @@ const showsMore = (node: DocNode): boolean =>
 const STRAY = { most: 0.05, share: 0.01 }
 
 function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] {
-  const stroked = nodes.filter(
+  const stroked = nodes.flatMap((node) => {
     // a line beside its mask would show
-    (n) => hasStroke(n) && !(n.get('mask') && showsMore(n)) && lineInk(n).verbs.length > 0,
-  )
+    if (!hasStroke(node) || (node.get('mask') && showsMore(node))) return []
+    const ink = lineInk(node)
+    return ink.verbs.length > 0 ? { node, ink } : []
+  })
   if (stroked.length === 0) it.refuse({ code: 'nothing-to-apply' })
   return it.write('Outline stroke', (write) => {
-    const made = stroked.map((node) => {
-      const area = united(kit(), [lineInk(node)]) ?? lineInk(node)
+    const made = stroked.map(({ node, ink: whole }) => {
+      const area = united(kit(), [whole]) ?? whole
       // round corners are worked out in many pieces, and lines of varying width every few pixels: nobody could edit that
       const stray = Math.min(STRAY.most, STRAY.share * node.get('strokeWeight'))
       const ink = withFewerPoints(area, stray)
