@@ -1,10 +1,11 @@
 import { expect, it } from 'vitest'
 import { type PathData, Pen, pathText, transformPath } from '../../src/shared/look/path.ts'
+import { random } from '../fixture.ts'
 import { startLookInNode } from '../look/fixture.ts'
 import { contoursOf, curveAt, curveLength, signedArea, turnsOnce } from './contour.ts'
 import { coversAll } from './inked.ts'
 import { dashedPath } from './measure.ts'
-import { combined, insidePath, lineArea, nativeLine, united } from './ops.ts'
+import { combined, insidePath, insideTest, lineArea, nativeLine, united } from './ops.ts'
 import { boxPath, ellipsePath } from './shapes.ts'
 
 const at = (path: PathData, x: number, y: number) =>
@@ -47,6 +48,34 @@ it('a wide line with narrow bends has no specks, which take the library hours to
   const area = lineArea(kit, bend, { width: 2100 }, 4)
   expect(area.verbs.length).toBeLessThan(200)
   expect(insidePath(area, 5500, 4000)).toBe(true)
+})
+
+it('a line of hundreds of curls that are narrower than it has a clean edge, and covers all beside it', async () => {
+  const kit = await startLookInNode()
+  const chance = random(1)
+  const places = Array.from({ length: 500 }, (_, i) => {
+    const [angle, away] = [(i / 250) * Math.PI, 200 + 6 * chance()]
+    return [250 + away * Math.cos(angle), 250 + away * Math.sin(angle)] as const
+  })
+  const pen = new Pen().move(...places.at(-1)!)
+  for (const [i, [x, y]] of places.entries()) {
+    const [fromX, fromY] = places.at(i - 1)!
+    pen.cubic(fromX + 3 * chance(), fromY + 3 * chance(), x, y, x, y)
+  }
+  const line = pen.close().path()
+  const area = lineArea(kit, line, { width: 2, join: 'ROUND' }, 16)
+  const contours = contoursOf(area)
+  expect(contours.length).toBe(2)
+  expect(area.verbs.length).toBeLessThan(4000)
+  const edge = contoursOf(line).flatMap(({ curves }) =>
+    curves.flatMap((c) => [0, 0.2, 0.4, 0.6, 0.8, 1].map((t) => curveAt(c, t))),
+  )
+  const isInside = insideTest(area)
+  for (let y = 40.5; y < 460; y += 5)
+    for (let x = 40.5; x < 460; x += 5) {
+      const away = Math.min(...edge.map(([ex, ey]) => Math.hypot(ex - x, ey - y)))
+      if (Math.abs(away - 1) > 0.2) expect([x, y, isInside(x, y)]).toEqual([x, y, away < 1])
+    }
 })
 
 it('tells what a line covers as the library does', async () => {

@@ -21,13 +21,14 @@ import {
   signedArea,
   straightCurve,
 } from './contour.ts'
+import { coveredArea } from './covered.ts'
 import { withFewerPoints } from './fewer.ts'
 import { mayFold } from './folds.ts'
 import { besideBends, besideNarrow } from './holes.ts'
 import { coversAll } from './inked.ts'
+import { lineEnds, lineParts } from './line-parts.ts'
 import { dashedPath } from './measure.ts'
 import { inParts, isLong, marked, withoutSeams } from './parts.ts'
-import type { Point } from './smooth.ts'
 
 /** Path commands in the numbers of the drawing library, which has conics between quadratics and cubics. */
 const KIT_VERBS = new Uint8Array([0, 1, 2, 4, 5])
@@ -113,8 +114,6 @@ function pathOf(kit: CanvasKit, native: Path, speck = 0, cmds = native.toCmds())
 }
 
 export type PathOperation = 'UNION' | 'SUBTRACT' | 'INTERSECT' | 'XOR'
-
-const sized = (path: PathData, by: number): PathData => ({ ...path, points: path.points.map((v) => v * by) })
 
 /** Now and then the library gives up on some curves, and at another size or turned it doesn't. */
 function seenOtherwise(
@@ -326,43 +325,22 @@ export interface LineStyle {
 const FINEST = 1000
 
 /**
- * So wide the library joins a line with its bends best: of small areas it loses parts. Now and then it gives up or loses one
- * anyway, and at another size it doesn't.
- */
-const SOUND = [64, 48, 80, 36]
-
-/**
  * The area that a line covers, to be cut, joined or kept. `precision` 1 is enough for the screen, kept outlines take 10.
  */
 export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
-  const { area, bends, spots } = strokedParts(kit, path, style, precision)
-  if (!bends) return area
-  const all = joinPaths([area, bends, bends])
+  const whole = strokedParts(kit, path, style, precision)
+  if (!whole.bends) return whole.area
+  const line = style.dash?.length ? dashedPath(path, style.dash) : path
+  const parts = lineParts(line, style)
+  const areas =
+    parts.length === 1 ? [whole] : parts.map((part) => strokedParts(kit, part.path, part.style, precision))
+  const all = [
+    ...areas.flatMap(({ area, bends }) => (bends ? [area, bends] : area)),
+    ...lineEnds(line, style),
+  ]
   // nobody sees that an outline lies so far off
   const stray = Math.max(Math.min(0.05, style.width / 100), style.width / 1000)
-  for (const width of SOUND) {
-    const joined = joinedAt(kit, area, bends, width / style.width)
-    const whole = joined && withFewerPoints(joined, stray)
-    if (whole && coversSame(kit, whole, all, spots)) return whole
-  }
-  return all
-}
-
-/** A line and its bends as one area, joined at another size. */
-function joinedAt(kit: CanvasKit, area: PathData, bends: PathData, scale: number): PathData | null {
-  // with all of it filled once nothing is left for bends to cancel, and the library joins them in a moment
-  const filled = simplifiedOnce(kit, sized(area, scale))
-  const joined = filled && simplifiedOnce(kit, rounded(joinPaths([clockwise(filled), sized(bends, scale)])))
-  return joined && sized(clockwise(joined), 1 / scale)
-}
-
-/** Now and then the library loses a part of what it joins. */
-function coversSame(kit: CanvasKit, a: PathData, b: PathData, points: readonly Point[]): boolean {
-  const [first, second] = [nativePath(kit, a), nativePath(kit, b)]
-  const isSame = points.every(([x, y]) => first.contains(x, y) === second.contains(x, y))
-  first.delete()
-  second.delete()
-  return isSame
+  return withFewerPoints(coveredArea(all, stray), stray)
 }
 
 /** The same to be filled alone, in a fraction of the time. */
@@ -386,22 +364,18 @@ export function leavesHole(kit: CanvasKit, path: PathData, style: LineStyle): bo
   return !isWhole
 }
 
-/**
- * What the drawing library makes of a line, what narrow bends cover if that leaves a hole beside one, and some spots by which
- * to tell whether all of it is there.
- */
+/** What the drawing library makes of a line, and what narrow bends cover if that leaves a hole beside one. */
 function strokedParts(kit: CanvasKit, path: PathData, style: LineStyle, precision: number) {
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
   const stroked = nativeStroke(kit, line, style, precision)
-  if (!stroked) return { area: EMPTY_PATH, bends: null, spots: [] }
+  if (!stroked) return { area: EMPTY_PATH, bends: null }
   const beside = besideNarrow(line, style.width / 2)
   const cmds = stroked.toCmds()
   const isWhole = coversAll(kit, cmds, beside)
   const area = pathOf(kit, stroked, style.width / FINEST, cmds)
   stroked.delete()
-  if (isWhole) return { area, bends: null, spots: beside }
-  const middles = contoursOf(line).flatMap(({ curves }) => curves.map((curve) => curveAt(curve, 0.5)))
-  return { area, bends: besideBends(line, style.width / 2), spots: [...beside, ...middles] }
+  if (isWhole) return { area, bends: null }
+  return { area, bends: besideBends(line, style.width / 2) }
 }
 
 /** Without dashes. */

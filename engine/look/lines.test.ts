@@ -310,6 +310,13 @@ test.each([
   },
 )
 
+test('the line around a small star has no hole once it is an outline', () => {
+  const star: Drawn = { type: 'STAR', count: 4, starInnerScale: 0.7, cornerRadius: 10, w: 40, h: 20 }
+  const stroke: Drawn = { strokePaints: [solid(0, 0, 0)], strokeWeight: 40, strokeAlign: 'CENTER' }
+  const { node } = inkOf({ x: 80, y: 90, ...star, ...stroke }, [])
+  expect(contoursOf(lineInk(node)).length).toBe(1)
+})
+
 test('a line that is much wider than a flat dot has no thin gaps in it, seen from near', () => {
   const dot: Drawn = { type: 'ELLIPSE', x: 85, y: 95, w: 30, h: 10, strokeAlign: 'CENTER' }
   const { alphaAt } = inkOf({ ...dot, strokePaints: [solid(0, 0, 0)], strokeWeight: 60 }, [], 8)

@@ -1,0 +1,166 @@
+import { joinPaths, type PathData, pathBounds } from '../../src/shared/look/path.ts'
+import { borderOf } from './border.ts'
+import {
+  type Contour,
+  type Curve,
+  contourPath,
+  contoursOf,
+  curveAt,
+  curveLength,
+  curvePart,
+  reversedCurve,
+  signedArea,
+  straightCurve,
+} from './contour.ts'
+import { withoutCrossings } from './crossed.ts'
+import { Grid, MOST_STEPS } from './grid.ts'
+
+/*
+ * The drawing library needs minutes for a line of hundreds of curls that are narrower than the line, and often gives up.
+ * Here all curves go to straight pieces between the points of a fine grid, and are cut where they meet until none cross:
+ * then whole numbers tell exactly what lies inside. What is left of an edge is cut from its own curve again.
+ */
+
+/** So many areas come together at once. */
+const AT_ONCE = 4
+
+/**
+ * The area that paths cover together, without overlaps, its outer loops clockwise. It strays by less than `error`. Paths that
+ * follow each other come together first: best are those that lie near each other.
+ */
+export function coveredArea(paths: readonly PathData[], error: number): PathData {
+  const all = joinPaths([...paths])
+  const box = pathBounds(all)
+  if (!box) return all
+  const size = Math.max(box.x1 - box.x0, box.y1 - box.y0)
+  const grid = new Grid(box.x0, box.y0, Math.max(error / 16, size / MOST_STEPS))
+  const curves: Curve[] = []
+  let areas = paths.map((path) => {
+    const edges: number[] = []
+    for (const curve of closedCurves(path)) addSteps(edges, curve, curves.push(curve) - 1, grid, error / 2)
+    return edges.length ? borderOf(grid, withoutCrossings(grid, edges)) : []
+  })
+  while (areas.length > 1) {
+    const next: number[][] = []
+    for (let i = 0; i < areas.length; i += AT_ONCE) {
+      const near = areas.slice(i, i + AT_ONCE)
+      next.push(near.length > 1 ? borderOf(grid, withoutCrossings(grid, near.flat())) : near[0]!)
+    }
+    areas = next
+  }
+  const contours = loopsOf(areas[0]!, grid).map((loop) => contourOf(loop, grid, curves))
+  return contourPath(contours.filter((contour) => isSeen(contour, error)))
+}
+
+const closedCurves = (path: PathData): Curve[] =>
+  contoursOf(path).flatMap(({ curves, closed, x, y }) => {
+    const last = curves.at(-1)
+    return !last || closed ? curves : [...curves, straightCurve(last.x3, last.y3, x, y)]
+  })
+
+function addSteps(edges: number[], c: Curve, curve: number, grid: Grid, error: number) {
+  const bend = Math.max(
+    (c.x0 - 2 * c.x1 + c.x2) ** 2 + (c.y0 - 2 * c.y1 + c.y2) ** 2,
+    (c.x1 - 2 * c.x2 + c.x3) ** 2 + (c.y1 - 2 * c.y2 + c.y3) ** 2,
+  )
+  const count = c.straight ? 1 : Math.max(1, Math.ceil(Math.sqrt((0.75 * Math.sqrt(bend)) / error)))
+  let from = grid.pointAt(c.x0, c.y0)
+  let start = 0
+  for (let i = 1; i <= count; i++) {
+    const end = i / count
+    const [x, y] = i === count ? [c.x3, c.y3] : curveAt(c, end)
+    const to = grid.pointAt(x, y)
+    if (to === from) continue
+    edges.push(grid.addEdge(curve, from, to, start, end, 1))
+    from = to
+    start = end
+  }
+}
+
+/** Whether an area or a hole is as wide as that, all in all. */
+function isSeen(contour: Contour, width: number): boolean {
+  const length = contour.curves.reduce((sum, curve) => sum + curveLength(curve), 0)
+  return Math.abs(signedArea(contour)) * 4 > width * length
+}
+
+/** A piece of an area's edge, which has the area on its right. */
+interface Side {
+  from: number
+  to: number
+  curve: number
+  start: number
+  end: number
+}
+
+function loopsOf(border: readonly number[], grid: Grid): Side[][] {
+  const { x, y } = grid
+  const leaving = new Map<number, Side[]>()
+  for (const edge of border) {
+    const [from, to, start, end] = [grid.from[edge]!, grid.to[edge]!, grid.start[edge]!, grid.end[edge]!]
+    const curve = grid.curve[edge]!
+    const side =
+      grid.turns[edge]! > 0
+        ? { from, to, curve, start, end }
+        : { from: to, to: from, curve, start: end, end: start }
+    const others = leaving.get(side.from)
+    if (others) others.push(side)
+    else leaving.set(side.from, [side])
+  }
+  /** Where areas touch in a point each keeps its own loop: the next edge is the one furthest to the right. */
+  const next = ({ from, to }: Side): Side | undefined => {
+    const edges = leaving.get(to) ?? []
+    if (edges.length < 2) return edges.pop()
+    const way = Math.atan2(y[to]! - y[from]!, x[to]! - x[from]!)
+    const turnOf = (edge: Side) => {
+      const turn = Math.atan2(y[edge.to]! - y[to]!, x[edge.to]! - x[to]!) - way
+      return turn > Math.PI ? turn - 2 * Math.PI : turn <= -Math.PI ? turn + 2 * Math.PI : turn
+    }
+    const best = edges.reduce((a, b) => (turnOf(b) > turnOf(a) ? b : a))
+    return edges.splice(edges.indexOf(best), 1)[0]
+  }
+  const loops: Side[][] = []
+  for (const edges of leaving.values())
+    while (edges.length > 0) {
+      const loop = [edges.pop()!]
+      while (loop.at(-1)!.to !== loop[0]!.from) {
+        const side = next(loop.at(-1)!)
+        if (!side) break
+        loop.push(side)
+      }
+      loops.push(loop)
+    }
+  return loops
+}
+
+/** A loop in parts of its curves. */
+function contourOf(loop: readonly Side[], grid: Grid, curves: readonly Curve[]): Contour {
+  const goesOn = (a: Side, b: Side) =>
+    a.curve === b.curve && a.end === b.start && a.end > a.start === b.end > b.start
+  const begin = loop.findIndex((edge, i) => !goesOn(loop.at(i - 1)!, edge))
+  const parts: Side[] = []
+  for (const edge of [...loop.slice(begin), ...loop.slice(0, begin)]) {
+    const last = parts.at(-1)
+    if (last && goesOn(last, edge)) parts[parts.length - 1] = { ...last, to: edge.to, end: edge.end }
+    else parts.push(edge)
+  }
+  const pieces = parts.map((part) => pieceOf(part, grid, curves[part.curve]!))
+  return { curves: pieces, closed: true, x: pieces[0]!.x0, y: pieces[0]!.y0 }
+}
+
+/** A part of a curve, with its ends where those beside it have theirs. */
+function pieceOf({ from, to, start, end }: Side, { exactX, exactY }: Grid, curve: Curve): Curve {
+  const [x0, y0, x3, y3] = [exactX[from]!, exactY[from]!, exactX[to]!, exactY[to]!]
+  if (curve.straight) return straightCurve(x0, y0, x3, y3)
+  const part = end < start ? reversedCurve(curvePart(curve, end, start)) : curvePart(curve, start, end)
+  return {
+    x0,
+    y0,
+    x1: part.x1 + x0 - part.x0,
+    y1: part.y1 + y0 - part.y0,
+    x2: part.x2 + x3 - part.x3,
+    y2: part.y2 + y3 - part.y3,
+    x3,
+    y3,
+    straight: false,
+  }
+}

@@ -1,0 +1,86 @@
+/** So many steps a grid has at most: products of two lengths are exact. */
+export const MOST_STEPS = 2 ** 24
+
+/**
+ * Points of a fine grid, and edges between them, each by its number. An edge stands for the part of a curve between two
+ * parameters. It runs down or, when level, to the right: so two that lie on each other are the same.
+ */
+export class Grid {
+  readonly x: number[] = []
+  readonly y: number[] = []
+  /** Where a point was before it came to lie on the grid */
+  readonly exactX: number[] = []
+  readonly exactY: number[] = []
+
+  readonly from: number[] = []
+  readonly to: number[] = []
+  readonly curve: number[] = []
+  readonly start: number[] = []
+  readonly end: number[] = []
+  /** How often an area's edge runs this way, less how often it runs the other */
+  readonly turns: number[] = []
+
+  /** One more than a point, at the place that its numbers give or the next free one: a `Map` takes three times as long. */
+  private places = new Int32Array(1024)
+
+  constructor(
+    private readonly left: number,
+    private readonly top: number,
+    private readonly step: number,
+  ) {}
+
+  pointAt(exactX: number, exactY: number): number {
+    const x = Math.round((exactX - this.left) / this.step)
+    const y = Math.round((exactY - this.top) / this.step)
+    const place = this.placeOf(x, y)
+    const known = this.places[place]!
+    if (known > 0) return known - 1
+    const count = this.x.push(x)
+    this.y.push(y)
+    this.exactX.push(exactX)
+    this.exactY.push(exactY)
+    this.places[place] = count
+    if (2 * count > this.places.length) this.makeRoom()
+    return count - 1
+  }
+
+  /** The point next to a place that is given in steps of the grid. */
+  pointNextTo(x: number, y: number): number {
+    return this.pointAt(this.left + x * this.step, this.top + y * this.step)
+  }
+
+  addEdge(curve: number, from: number, to: number, start: number, end: number, turns: number): number {
+    const { x, y } = this
+    const isDown = y[to]! > y[from]! || (y[to] === y[from] && x[to]! > x[from]!)
+    this.curve.push(curve)
+    this.from.push(isDown ? from : to)
+    this.to.push(isDown ? to : from)
+    this.start.push(isDown ? start : end)
+    this.end.push(isDown ? end : start)
+    return this.turns.push(isDown ? turns : -turns) - 1
+  }
+
+  /** The same edge for another area. */
+  turnedEdge(edge: number, turns: number): number {
+    if (turns === this.turns[edge]) return edge
+    const { curve, from, to, start, end } = this
+    return this.addEdge(curve[edge]!, from[edge]!, to[edge]!, start[edge]!, end[edge]!, turns)
+  }
+
+  private placeOf(x: number, y: number): number {
+    const { places } = this
+    const last = places.length - 1
+    const mixed = Math.imul(x, 0x9e3779b1) ^ Math.imul(y, 0x85ebca6b)
+    let place = (mixed ^ (mixed >>> 15)) & last
+    for (let known = places[place]!; known > 0; known = places[place]!) {
+      if (this.x[known - 1] === x && this.y[known - 1] === y) break
+      place = (place + 1) & last
+    }
+    return place
+  }
+
+  private makeRoom() {
+    this.places = new Int32Array(4 * this.places.length)
+    for (let i = 0; i < this.x.length; i++) this.places[this.placeOf(this.x[i]!, this.y[i]!)] = i + 1
+  }
+}

@@ -1,0 +1,75 @@
+import { type PathData, Pen } from '../../src/shared/look/path.ts'
+import { type Contour, type Curve, contourPath, contoursOf, directionAt } from './contour.ts'
+import type { LineStyle } from './ops.ts'
+
+/** So many curves of a line a part has. Of what they cover most edges vanish in each other, and other parts needn't look at them. */
+const CURVES = 12
+
+/** The drawing library passes over what is shorter, and so does the corner between the curves beside it. */
+const LEAST = 1e-4
+
+const isSeen = ({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve) =>
+  [x1 - x0, x2 - x0, x3 - x0, y1 - y0, y2 - y0, y3 - y0].some((way) => Math.abs(way) > LEAST)
+
+const isLong = ({ curves }: Contour) => curves.length > 1.5 * CURVES
+
+/** Lines that cover together what a long one does, but for its ends. */
+export function lineParts(line: PathData, style: LineStyle): { path: PathData; style: LineStyle }[] {
+  const parts: { path: PathData; style: LineStyle }[] = []
+  let short: Contour[] = []
+  let count = 0
+  const endShort = () => {
+    if (short.length) parts.push({ path: contourPath(short), style: { ...style, dash: undefined } })
+    short = []
+    count = 0
+  }
+  for (const contour of contoursOf(line)) {
+    if (!isLong(contour)) {
+      if (count > CURVES) endShort()
+      short.push(contour)
+      count += contour.curves.length
+      continue
+    }
+    const { closed } = contour
+    const curves = contour.curves.filter(isSeen)
+    for (let at = 0; at < curves.length; at += CURVES) {
+      const part = curves.slice(at, at + CURVES)
+      // with the next one comes the corner between them
+      const next = curves[at + CURVES] ?? (closed ? curves[0] : undefined)
+      if (next) part.push(next)
+      const path = contourPath([{ curves: part, closed: false, x: part[0]!.x0, y: part[0]!.y0 }])
+      parts.push({ path, style: { ...style, dash: undefined, cap: 'NONE' } })
+    }
+  }
+  endShort()
+  return parts
+}
+
+/** The handles of a quarter of a circle, as a share of its radius. */
+const QUARTER = 0.5523
+
+/** What round and square ends add to long lines. */
+export function lineEnds(line: PathData, { cap, width }: LineStyle): PathData[] {
+  if (cap !== 'ROUND' && cap !== 'SQUARE') return []
+  const end = (x: number, y: number, [dx, dy]: readonly [number, number]) => {
+    const at = (along: number, across: number) =>
+      [x + ((dx * along - dy * across) * width) / 2, y + ((dy * along + dx * across) * width) / 2] as const
+    const pen = new Pen().move(...at(0, -1))
+    if (cap === 'SQUARE') pen.line(...at(1, -1)).line(...at(1, 1))
+    else
+      pen
+        .cubic(...at(QUARTER, -1), ...at(1, -QUARTER), ...at(1, 0))
+        .cubic(...at(1, QUARTER), ...at(QUARTER, 1), ...at(0, 1))
+    return pen
+      .line(...at(0, 1))
+      .close()
+      .path()
+  }
+  return contoursOf(line).flatMap((contour) => {
+    if (contour.closed || !isLong(contour)) return []
+    const curves = contour.curves.filter(isSeen)
+    const [first, last] = [curves[0]!, curves.at(-1)!]
+    const [dx, dy] = directionAt(first, 0)
+    return [end(first.x0, first.y0, [-dx, -dy]), end(last.x3, last.y3, directionAt(last, 1))]
+  })
+}
