@@ -311,15 +311,28 @@ class LayerPainter {
     const { rims } = this
     if (rims.length === 0) return fill(this.fills)
     canvas.save()
-    for (const { paint, part } of rims) {
+    for (const rim of rims) {
       canvas.save()
-      canvas.clipRect([...part], kit().ClipOp.Intersect, false)
-      fill([paint])
+      canvas.clipRect([...rim.part], kit().ClipOp.Intersect, false)
+      if (isOpaque(rim.paint)) fill([rim.paint])
+      else if (!this.fillWithPicture(rim)) fill(this.fills)
       canvas.restore()
-      clipAway(canvas, part)
+      clipAway(canvas, rim.part)
     }
     fill(this.fills)
     canvas.restore()
+  }
+
+  /** With that of a box in it, as it lies there; false while there is none. */
+  private fillWithPicture({ by, x, y, paint }: Rim): boolean {
+    const { canvas, look, scratch } = this
+    const pen = ink()
+    if (!setPaint(pen, paint, this.alpha, by, look, scratch)) return false
+    clipOutline(canvas, this.shape, this.layer)
+    canvas.translate(x, y)
+    canvas.drawPaint(pen.native)
+    pen.plain()
+    return true
   }
 
   /** Letters, words or lines, each where it is on its way. */

@@ -1,7 +1,7 @@
 import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
 import { invert } from '../../src/shared/geometry/matrix.ts'
 import { gradientBox, gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
-import { type ImageMap, imageMap } from '../../src/shared/look/image-map.ts'
+import { type ImageMap, imageMap, isSeeThrough } from '../../src/shared/look/image-map.ts'
 import type { Affine } from '../../src/shared/look/path.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { sourceOf } from '../doc/sources.ts'
@@ -33,6 +33,13 @@ const isPlain = (paint: Paint): boolean =>
 /** One colour that hides all that lies under it. */
 export const isOpaque = (paint: Paint): boolean =>
   isPlain(paint) && (paint.type ?? 'SOLID') === 'SOLID' && (paint.color?.a ?? 1) >= 1
+
+/** A picture that fills its box and hides all that lies under it. */
+export const isWholePicture = (paint: Paint): boolean =>
+  isPlain(paint) &&
+  paint.type === 'IMAGE' &&
+  (paint.imageScaleMode ?? 'FILL') === 'FILL' &&
+  !isSeeThrough(paint)
 
 /** The same of any colours. */
 export const hidesGround = (paint: Paint): boolean =>

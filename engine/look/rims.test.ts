@@ -2,10 +2,15 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { PagePainter, placed } from '../paint/page.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from './fixture.ts'
+import { addEncoded } from './pictures.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
   kit = await startLookInNode()
+  const surface = kit.MakeSurface(50, 20)!
+  surface.getCanvas().clear(kit.RED)
+  addEncoded('4e'.repeat(20), surface.makeImageSnapshot().encodeToBytes()!)
+  surface.dispose()
 })
 
 const [RED, GREEN] = [solid(1, 0, 0), solid(0, 1, 0)]
@@ -63,6 +68,9 @@ const SHEET: Drawn = {
   rectangleBottomRightCornerRadius: 0,
 }
 const HEADER = box(0, 0, 100, 20)
+const photo = (byte: number): Drawn => ({
+  fillPaints: [{ type: 'IMAGE', image: { hash: new Uint8Array(20).fill(byte) } }],
+})
 const LIST = box(0, 15, 100, 200, { fillPaints: [solid(0, 0.8, 0)] })
 const [TOP, BOTTOM, LEFT, RIGHT] = [
   [50, 11],
@@ -77,6 +85,7 @@ test.each<[string, readonly (readonly [number, number])[], ...Drawn[]]>([
   ['a tab bar over a long list', [BOTTOM], screen({}, LIST, box(0, 70, 100, 20))],
   ['a sheet with round corners', [BOTTOM], screen({}, box(0, 50, 100, 40, SHEET))],
   ['a bar in a container', [TOP, LEFT, RIGHT], screen({}, frame(0, 0, 100, 60, {}, HEADER))],
+  ['a photo', [TOP, LEFT, RIGHT], screen({}, box(0, 0, 100, 40, photo(78)))],
   ['a sidebar', [LEFT], screen({}, box(0, 0, 30, 90))],
 ])(
   'nothing of what lies under %s shows at the edge that it shares with its frame',
@@ -93,6 +102,7 @@ const FROST: Drawn = { fillPaints: [], effects: [{ type: 'BACKGROUND_BLUR', radi
 
 test.each<[string, readonly [number, number], Drawn, ...number[]]>([
   ['a bar that is painted elsewhere meanwhile', [50, 20], screen({}, HEADER), 0],
+  ['a photo on its way', [11, 20], screen({}, box(0, 0, 100, 40, photo(79)))],
   ['a bar that is seen through', [50, 20], screen({}, box(0, 0, 100, 20, { opacity: 0.4 }))],
   ['a bar behind a mask', [20, 20], screen({}, box(40, 0, 20, 20, MASK), HEADER)],
   ['the round corners of a sheet', [12, 63], screen({}, box(0, 50, 100, 40, SHEET))],

@@ -9,7 +9,7 @@ import { blends } from './blend.ts'
 import { isShadow } from './effects.ts'
 import { mixes } from './mixes.ts'
 import { cornersOf } from './outline.ts'
-import { isOpaque } from './paints.ts'
+import { isOpaque, isWholePicture } from './paints.ts'
 
 /** Left, top, right, bottom. */
 type Part = readonly [number, number, number, number]
@@ -17,6 +17,9 @@ type Part = readonly [number, number, number, number]
 /** A part of a container in which an opaque box hides all else up to the edge, where it ends as well. */
 export interface Rim {
   by: Layer
+  /** Where the box begins in the container. */
+  x: number
+  y: number
   paint: Paint
   /** In the container's space, and far beyond each edge that both share. */
   part: Part
@@ -31,6 +34,8 @@ const MOST_LAYERS = 500
 const FAR = 1e5
 /** A part ends so far within its box, whose smoothed edge shows what lies under it. */
 const WITHIN = 1
+/** Of pictures: wide enough for a pixel that the edge passes through, also when seen from some way off. */
+const STRIP = 2
 /** Sums of layout are off by less. */
 const HAIR = 1e-3
 const ALL: Part = [-FAR, -FAR, FAR, FAR]
@@ -78,7 +83,9 @@ function gather(container: Layer, layer: Layer, x: number, y: number, room: Part
     const isWithin = left > HAIR && top > HAIR && right < width - HAIR && bottom < height - HAIR
     if (isWithin) continue
     if (layer === container)
-      for (const { part, under } of rims) {
+      for (const { paint, part, under } of rims) {
+        // a picture may still be on its way
+        if (!isOpaque(paint)) continue
         const reaches =
           (part[0] === -FAR && left <= HAIR) ||
           (part[1] === -FAR && top <= HAIR) ||
@@ -101,9 +108,21 @@ function gather(container: Layer, layer: Layer, x: number, y: number, room: Part
     ]
     if (part[0] >= part[2] || part[1] >= part[3]) continue
     if (child.children.length) gather(container, child, left, top, part, rims)
-    const paint = child.get('fillPaints').findLast(isOpaque)
-    if (paint) rims.push({ by: child, paint, part, under: [] })
+    const paint = child.get('fillPaints').findLast((fill) => isOpaque(fill) || isWholePicture(fill))
+    if (!paint) continue
+    const parts = isOpaque(paint) ? [part] : stripsOf(part, width, height)
+    rims.push(...parts.map((each) => ({ by: child, x: left, y: top, paint, part: each, under: [] })))
   }
+}
+
+/** A part along the edges alone: to paint a whole picture twice would take long. */
+function stripsOf([left, top, right, bottom]: Part, width: number, height: number): Part[] {
+  const strips: Part[] = []
+  if (left === -FAR) strips.push([left, top, STRIP, bottom])
+  if (right === FAR) strips.push([width - STRIP, top, right, bottom])
+  if (top === -FAR) strips.push([left, top, right, STRIP])
+  if (bottom === FAR) strips.push([left, height - STRIP, right, bottom])
+  return strips
 }
 
 const meets = (a: number, b: number) => Math.abs(a - b) < HAIR
