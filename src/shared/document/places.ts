@@ -131,6 +131,11 @@ export class Places {
     return [...way]
   }
 
+  /** Whether a node lies in itself, since two people put one thing into another and that into the first. */
+  isInItself(key: GuidText): boolean {
+    return this.#parentOf(this.around(key).at(-1) ?? key) === key
+  }
+
   #parentOf(key: GuidText): GuidText | undefined {
     const guid = this.at(key)?.parentIndex?.guid
     return guid && guidKey(guid)

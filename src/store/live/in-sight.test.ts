@@ -140,6 +140,18 @@ test.each<[string, Case]>([
       answer: { ...into(PAGE, '$'), ...at(810, 10) },
     },
   ],
+  [
+    'put into a frame that somebody had put into it, and that is gone here',
+    {
+      before: [
+        still(change(LAYER, { ...into(PAGE), ...at(810, 10) })),
+        still(change(FRAME, { ...into(LAYER), ...at(-10, -10) })),
+      ],
+      mine: [still(change(FRAME, { phase: 'REMOVED' }))],
+      theirs: still(change(LAYER, { ...into(FRAME), ...at(10, 10) })),
+      answer: { ...into(PAGE), ...at(810, 10) },
+    },
+  ],
 ])('a layer stays where its last mover saw it: %s', async (_, { before, mine, theirs, answer }) => {
   const waiting = new Waiting()
   for (const [i, message] of mine.entries()) waiting.add(i + 1, [encodeMessage(message)])

@@ -331,11 +331,11 @@ function placeOf(
       !byMine &&
       (!!byTheirs || (!here.placings.get(key)?.transform && !!there.placings.get(key)?.transform)))
   const [first, second] = isThere ? [there, here] : [here, there]
-  // a flow in which it doesn't end says nothing about its place
+  // a flow in which it doesn't end says nothing about its place, nor does what lies in the layer itself
   const isSaid = ({ places }: Side) => {
     const placing = places.at(key)
     const isFree = !places.isInFlow(key) || keyOf(placing?.parentIndex) === keyOf(parentIndex)
-    return !!placing?.transform && isFree
+    return !!placing?.transform && isFree && !places.isInItself(key)
   }
   const place = placeAsSeen((isSaid(first) || !isSaid(second) ? first : second).places, now, key)
   // what it is tied to went elsewhere on the other side
