@@ -265,7 +265,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       return place?.remote && place.uid === links.userId ? place.key : null
     },
     linkAgain: (fileKey, key, role) =>
-      copies.linkAgain(fileKey, { key, role, uid: personal.ownerOf(fileKey) ?? undefined }),
+      copies.linkAgain(fileKey, { key, role, uid: personal.ownerOf(fileKey) ?? undefined, wasShared: true }),
     sendImages: (fileKey, ids) => owed.send(fileKey, ids),
     content,
     pack: (message) => place.pack(message),

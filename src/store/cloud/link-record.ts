@@ -46,6 +46,8 @@ export interface LinkRecord {
   renamed?: string[]
   /** The file was registered, its first content hasn't arrived. */
   pendingUpload?: true
+  /** The room had the file up to `acked` before a backup came back, here or at the service. */
+  wasShared?: true
   /** That content, once it is on its way: up to which entry of the journal it goes, and its digest. */
   sent?: { seq: number; sha1: string }
   /** The account that the link belongs to. */
@@ -98,6 +100,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   if (renamed) record.renamed = renamed
   if (saved.isBranch === true) record.isBranch = true
   if (saved.pendingUpload === true) record.pendingUpload = true
+  if (saved.wasShared === true) record.wasShared = true
   const last = (saved.last ?? {}) as Record<string, unknown>
   if (Number.isInteger(last.seq) && typeof last.mark === 'string')
     record.last = { seq: last.seq as number, mark: last.mark }

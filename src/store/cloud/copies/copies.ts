@@ -263,20 +263,18 @@ export class Copies {
     await host.replaced(fileKey, fresh, why)
   }
 
-  /**
-   * A file of this computer goes on in its room, of which a backup that came here knows nothing. `isNew`: it is from before
-   * anything of it was there.
-   */
+  /** A file of this computer goes on in its room, of which a backup that came here knows nothing. */
   async linkAgain(
     fileKey: string,
-    { key, role, uid, isNew }: Pick<LinkRecord, 'key' | 'role' | 'uid'> & { isNew?: boolean },
+    link: Pick<LinkRecord, 'key' | 'role' | 'uid' | 'wasShared'>,
   ): Promise<void> {
     const { links, host } = this
+    const { key, uid } = link
     const isCopy = (record: LinkRecord) => record.key === key && (record.uid ?? uid) === uid
     if (links.record(fileKey) || (await links.records()).some(([, record]) => isCopy(record))) return
     // until the room's content was seen, all that is here may be missing there
-    const acked = isNew ? 0 : await host.headSeq(fileKey)
-    await links.link(fileKey, { key, since: 0, acked, role, pendingUpload: true, uid })
+    const acked = await host.headSeq(fileKey)
+    await links.link(fileKey, { ...link, since: 0, acked, pendingUpload: true })
     links.join(fileKey)
   }
 
@@ -287,11 +285,10 @@ export class Copies {
   async #goOn(fileKey: string, record: LinkRecord): Promise<boolean> {
     const { links } = this
     const newest = await this.#read(record.key)
-    const isNew = record.acked === 0 || record.sent !== undefined
-    const common =
-      (isNew && (await this.#merged(fileKey, record, newest))) || (await this.#alike(fileKey, record, newest))
+    const merged = record.wasShared ? null : await this.#merged(fileKey, record, newest)
+    const common = merged ?? (await this.#alike(fileKey, record, newest))
     if (!common || links.record(fileKey) !== record) return false
-    const { copy: _, texts: _1, pendingUpload: _2, sent: _3, ...kept } = record
+    const { copy: _, texts: _1, pendingUpload: _2, sent: _3, wasShared: _4, ...kept } = record
     await links.link(fileKey, { ...kept, ...common, uid: newest.uid })
     await this.host.follow(fileKey, newest.document)
     return true
@@ -300,11 +297,10 @@ export class Copies {
   /** Where the document was the same here and there. */
   async #alike(fileKey: string, { key, acked }: LinkRecord, newest: Read): Promise<Common | null> {
     const { links, host } = this
-    const at = acked || (await host.headSeq(fileKey))
-    const document = await host.documentAt(fileKey, at)
+    const document = await host.documentAt(fileKey, acked)
     const readBefore = (seq: number) => this.#read(key, undefined, seq)
     const since = document && (await lastFrameWith(document, links, key, newest, readBefore))
-    return since === null ? null : { since, acked: at }
+    return since === null ? null : { since, acked }
   }
 
   /** The room began with another copy of the file: what that lacked is done to the room's document once more. */
@@ -323,7 +319,8 @@ export class Copies {
   async #bringAnew(fileKey: string, record: LinkRecord): Promise<void> {
     const { links, host } = this
     const { copy: _, texts: _1, last: _2, partial: _3, returned: _4, isShort: _5, ...kept } = record
-    await links.link(fileKey, { ...kept, since: 0, acked: await host.headSeq(fileKey), pendingUpload: true })
+    const acked = await host.headSeq(fileKey)
+    await links.link(fileKey, { ...kept, since: 0, acked, pendingUpload: true, wasShared: true })
     links.join(fileKey)
   }
 }

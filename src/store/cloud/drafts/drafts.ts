@@ -229,7 +229,7 @@ export class PersonalDrafts {
       const place = placeOf(meta)
       if (!isRegistered(place) || place.remote || place.onlyHere || links.record(fileKey)) continue
       await copies
-        .linkAgain(fileKey, { key: place.key, role: 'owner', uid: place.uid })
+        .linkAgain(fileKey, { key: place.key, role: 'owner', uid: place.uid, wasShared: true })
         .catch((error) => host.log('warn', `draft ${fileKey} has no room`, error))
     }
   }
@@ -251,7 +251,7 @@ export class PersonalDrafts {
     const { host, copies } = this.parts
     const listed = this.listed(key)
     await host.patchMeta(fileKey, { cloud: { uid, key } })
-    await copies.linkAgain(fileKey, { key, role: 'owner', uid, isNew: true })
+    await copies.linkAgain(fileKey, { key, role: 'owner', uid })
     if (listed !== null) await host.forget(listed)
   }
 

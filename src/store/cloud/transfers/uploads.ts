@@ -332,6 +332,7 @@ export class Uploads {
   async #landed(fileKey: string, run: Run, record: LinkRecord): Promise<void> {
     this.#running.delete(fileKey)
     delete record.pendingUpload
+    delete record.wasShared
     delete record.sent
     await this.links.keep()
     this.tracker.done(run.id, run.lost)
