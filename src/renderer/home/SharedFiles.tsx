@@ -24,7 +24,7 @@ export function SharedFiles() {
   const t = useT()
   const locale = useLocale()
   const browser = useBrowser()
-  const { shared } = browser.backend
+  const { shared, notifications } = browser.backend
   const { data, error, reload } = useOrgData(
     browser.backend,
     'shared',
@@ -34,8 +34,12 @@ export function SharedFiles() {
     // nobody is told each time that somebody draws in one of them
     const look = () => document.visibilityState === 'visible' && reload()
     document.addEventListener('visibilitychange', look)
-    return () => document.removeEventListener('visibilitychange', look)
-  }, [reload])
+    const off = notifications.watch(({ item }) => item?.kind === 'invite' && reload())
+    return () => {
+      document.removeEventListener('visibilitychange', look)
+      off()
+    }
+  }, [notifications, reload])
   const [selected, setSelected] = useState<string | null>(null)
   const columns = useMemo<ListColumn[]>(
     () => [
