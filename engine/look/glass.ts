@@ -57,6 +57,9 @@ const SHINING = `
     return half4(half(a));
   }`
 
+/** Glass shines up to 1.5 inside its edge; pixels that lie across that count as well. */
+const RIM = 4
+
 const effects = new Map<string, RuntimeEffect | null>()
 
 /** A shader that goes by the layer's edge; `zone` is how far inside the edge still counts. */
@@ -68,15 +71,14 @@ function edgeShader(
   values: readonly number[],
 ): Shader | null {
   const { x: w, y: h } = layer.laid.size
-  const shape = outline(layer)
-  const free = !shape.box && !(shape.oval && Math.abs(w - h) < 0.01)
-  const source = (free ? SHAPE_EDGE : BOX_EDGE) + code
+  const corner = boxCorner(layer)
+  const source = (corner === null ? SHAPE_EDGE : BOX_EDGE) + code
   let effect = effects.get(source)
   if (effect === undefined) effects.set(source, (effect = kit().RuntimeEffect.Make(source)))
   if (!effect) return null
-  if (!free) return scratch.keep(effect.makeShader([w, h, cornerOf(layer), ...values]))
+  if (corner !== null) return scratch.keep(effect.makeShader([w, h, corner, ...values]))
   const soft = Math.max(0.75, zone / 2)
-  const area = softArea(scratch, shape.fill, soft, w, h)
+  const area = softArea(scratch, outline(layer).fill, soft, w, h)
   return scratch.keep(effect.makeShaderWithChildren([w, h, soft, ...values], [area]))
 }
 
@@ -99,8 +101,11 @@ function softArea(scratch: Scratch, path: PathData, soft: number, w: number, h: 
   return scratch.keep(picture.makeShader(Decal, Decal, module.FilterMode.Linear, place, bounds))
 }
 
-function cornerOf(layer: Layer): number {
+/** The corners' radius of a layer that is a round box; null for other shapes. */
+function boxCorner(layer: Layer): number | null {
   const { x, y } = layer.laid.size
+  const { box, oval } = outline(layer)
+  if (!box && !(oval && Math.abs(x - y) < 0.01)) return null
   const most = Math.min(x, y) / 2
   return layer.get('type') === 'ELLIPSE' ? most : Math.min(most, Math.max(...cornersOf(layer)))
 }
@@ -189,5 +194,10 @@ export function paintGlass(canvas: Canvas, effect: Effect, layer: Layer, scratch
   if (!shader) return
   paint.setColorComponents(0, 0, 0, 1)
   paint.setShader(shader)
-  canvas.drawRect4f(0, 0, w, h, paint)
+  const corner = boxCorner(layer)
+  if (corner === null || Math.min(w, h) <= 2 * RIM) return canvas.drawRect4f(0, 0, w, h, paint)
+  // in memory the shader takes most of the time, and inside the rim it gives nothing
+  const radius = Math.max(0, corner - RIM)
+  const dark = module.RRectXY(module.LTRBRect(RIM, RIM, w - RIM, h - RIM), radius, radius)
+  canvas.drawDRRect(module.RRectXY(module.LTRBRect(0, 0, w, h), 0, 0), dark, paint)
 }
