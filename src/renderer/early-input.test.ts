@@ -4,10 +4,11 @@ import { keepEarlyInput } from './early-input.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
 
-test('what is done elsewhere for a page takes its keys only while a file is there or comes', () => {
+test('what is done elsewhere for a page takes its keys only while a file is there or comes', async () => {
   const listen = vi.fn()
   vi.stubGlobal('addEventListener', listen)
-  const early = keepEarlyInput()
+  let tellAll = () => {}
+  const early = keepEarlyInput(() => new Promise((done) => (tellAll = done)))
   const key: HandEvent = { type: 'keydown', at: 1, init: { key: 'Tab' } }
   early.add([key])
   expect(early.next()).toBe(key)
@@ -19,7 +20,12 @@ test('what is done elsewhere for a page takes its keys only while a file is ther
 
   const play = vi.fn()
   early.onMore(play)
+  early.add([])
+  const before = { ...key, at: 0 }
   early.add([key])
-  expect(play).toHaveBeenCalledOnce()
-  expect(early.next()).toBe(key)
+  early.add([before])
+  expect(play).not.toHaveBeenCalled()
+  tellAll()
+  await vi.waitFor(() => expect(play).toHaveBeenCalledOnce())
+  expect([early.next(), early.next(), early.next()]).toEqual([before, key, null])
 })

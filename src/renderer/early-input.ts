@@ -28,14 +28,6 @@ function withoutPauses({ init }: HandEvent, following: HandEvent[]): HandEvent[]
   return following.filter((event, i) => i > end || !isPassing(event))
 }
 
-/** A page that is hidden during a stroke may never hear of its end: it was before the pointer went on without a button. */
-function lostRelease(event: HandEvent, following: HandEvent[]): HandEvent | null {
-  const { pointerId, buttons } = event.init
-  const next = following.find(({ init }) => init.pointerId === pointerId)
-  if (!buttons || !next || !(isPassing(next) || next.type === 'pointerdown')) return null
-  return { ...event, type: 'pointerup', init: { ...event.init, buttons: 0 } }
-}
-
 /** The event's data is empty once it is over. */
 function copyOf(data: DataTransfer | null): DataTransfer {
   const copy = new DataTransfer()
@@ -84,8 +76,6 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
       const next = kept.shift()
       if (!next) drop()
       if (next) kept = withoutPauses(next, kept)
-      const release = next && lostRelease(next, kept)
-      if (release) kept.unshift(release)
       return next ?? null
     },
     drop,
@@ -95,7 +85,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
       if (isOver && !onMore) return
       start()
       kept = [...kept, ...events].sort((a, b) => a.at - b.at)
-      if (isOver) onMore?.()
+      if (isOver) void whole().then(() => (onMore ? onMore() : drop()))
     },
     onMore(run) {
       onMore = run

@@ -39,8 +39,11 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
     const isPress = event.type === 'keydown' || event.type === 'pointerdown'
     const isLate = document.hidden && event.timeStamp < leftAt + LATE_MS
     const isAway = isLate || performance.now() < leavingUntil
+    // the last time it may have been let go in another page
+    if (isPress) pressed.delete(by)
     if (isPress && isAway && !(event instanceof KeyboardEvent && !isFilesKey(event))) pressed.add(by)
-    const isMeant = pressed.has(by)
+    const isPassing = event.type === 'pointermove' && (event as PointerEvent).buttons === 0
+    const isMeant = pressed.has(by) && !isPassing
     if (!isPress && event.type !== 'pointermove') pressed.delete(by)
     return isMeant
   }
@@ -58,9 +61,12 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
       },
       true,
     )
+  /** Main answers each that asks, in turn. */
+  const asking: (() => void)[] = []
+  line.on('whole', () => asking.shift()?.())
   const whole = () =>
     new Promise<void>((done) => {
-      line.on('whole', () => done())
+      asking.push(done)
       // with main gone the file can still be drawn in
       setTimeout(done, MOST_WHOLE_MS)
       line.send({ t: 'whole' })

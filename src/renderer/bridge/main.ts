@@ -34,6 +34,8 @@ if (start) {
   tellVisibility(start, line)
   const early = new URLSearchParams(location.search).has('editor') ? keepEarlyInput(carried.whole) : null
   line.on('hands', ({ events }) => early?.add(events))
+  // the page that was in front may still have to tell what was done there for this one, such as a stroke's beginning
+  document.addEventListener('visibilitychange', () => document.hidden || early?.add([]))
   Object.defineProperty(window, 'quorix', {
     value: buildBridge(start, line, previews, early),
     enumerable: true,

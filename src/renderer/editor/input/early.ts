@@ -63,15 +63,15 @@ export async function playEarlyInput(
 ): Promise<void> {
   const { engine, store } = ed
   const isEmpty = !engine.readNode(store.page, { fields: [], childIds: true })?.childIds?.length
-  const isMeant = (event: Event) => {
+  const isMeant = (event: Event): boolean => {
     const isPress = event instanceof PointerEvent && event.type === 'pointerdown'
     // what was pressed in another page may lie where this one has its panels
     if (isPress && document.elementFromPoint(event.clientX, event.clientY)?.closest(PANELS)) return false
     if (isEmpty || event.timeStamp >= pictureAt) return true
-    return event instanceof KeyboardEvent && commandForKey(event)?.id.startsWith('tool.')
+    return event instanceof KeyboardEvent && commandForKey(event)?.id.startsWith('tool.') === true
   }
-  /** A press is meant as a whole. */
-  let isPressed = false
+  /** A press is meant as a whole. One that goes on may have begun in what was done before. */
+  let isLeftOut = false
   /** What came with a paste is older than that. */
   let hasCopied = false
   for (let next = early.next(); next && !engine.destroyed; next = early.next()) {
@@ -79,8 +79,9 @@ export async function playEarlyInput(
     const event = eventOf(next)
     const { type } = event
     const isRelease = type === 'pointerup' || type === 'pointercancel'
-    if (isRelease ? !isPressed : !isMeant(event)) continue
-    if (type === 'pointerdown' || isRelease) isPressed = !isRelease
+    const isNext: boolean = isRelease ? !isLeftOut : isMeant(event)
+    if (type === 'pointerdown') isLeftOut = !isNext
+    if (!isNext) continue
     const copies = event instanceof KeyboardEvent && isCopy(event)
     hasCopied ||= copies
     await doAgain(ed, event)
