@@ -52,9 +52,12 @@ export async function doAgain(ed: EditorController, event: Event): Promise<void>
   if (type !== 'pointermove' && type !== 'keyup') await nextTask()
 }
 
+/** Meant for a file also by whoever doesn't see yet what is in it, and harmless there. */
+const BLIND = /^tool\.|^edit\.(?:select-all|copy)$/
+
 /**
  * Does on the canvas what hands did there before the file could take it; what they do meanwhile comes after it. Until
- * `pictureAt` they saw an empty canvas: where there are layers, only the tool that was chosen then is meant.
+ * `pictureAt` they saw an empty canvas: where there are layers, nothing is meant that could change them.
  */
 export async function playEarlyInput(
   early: EarlyInput,
@@ -63,12 +66,14 @@ export async function playEarlyInput(
 ): Promise<void> {
   const { engine, store } = ed
   const isEmpty = !engine.readNode(store.page, { fields: [], childIds: true })?.childIds?.length
+  /** Then the next keys are meant for what was. */
+  let isPasted = false
   const isMeant = (event: Event): boolean => {
     const isPress = event instanceof PointerEvent && event.type === 'pointerdown'
     // what was pressed in another page may lie where this one has its panels
     if (isPress && document.elementFromPoint(event.clientX, event.clientY)?.closest(PANELS)) return false
-    if (isEmpty || event.timeStamp >= pictureAt) return true
-    return event instanceof KeyboardEvent && commandForKey(event)?.id.startsWith('tool.') === true
+    if (isEmpty || event.timeStamp >= pictureAt || event.type === 'paste') return true
+    return event instanceof KeyboardEvent && (isPasted || BLIND.test(commandForKey(event)?.id ?? ''))
   }
   /** A press is meant as a whole. One that goes on may have begun in what was done before. */
   let isLeftOut = false
@@ -87,6 +92,7 @@ export async function playEarlyInput(
     await doAgain(ed, event)
     // the next keys are meant for what was pasted, or for what a cut leaves
     if (copies || type === 'paste') await clipboardOf(ed).lastPaste
+    isPasted ||= type === 'paste'
   }
   early.drop()
 }
