@@ -110,6 +110,11 @@ test.each<[string, readonly [number, number], Drawn, ...number[]]>([
   expect(painted([layer], 1.33, without)(x, y)).toBeGreaterThan(120)
 })
 
+test('what a frame doesn’t cut off goes on beyond the bar at its edge', () => {
+  const whole = screen({ frameMaskDisabled: true }, LIST, box(0, 70, 100, 20))
+  expect(painted([whole], 1.33)(50, 110)).toBeGreaterThan(120)
+})
+
 test('frosted glass behind a bar shows the frame’s colour, not the bar’s', () => {
   const glass = box(20, 10, 60, 40, FROST)
   const [behind, alone] = [screen({}, glass, HEADER), screen({}, glass)].map((each) => painted([each], 1.33))

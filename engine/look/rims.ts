@@ -1,6 +1,6 @@
 import { placedBox } from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import { paintsItself } from '../doc/layers.ts'
+import { clipsChildren, paintsItself } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
@@ -82,7 +82,8 @@ function gather(container: Layer, layer: Layer, x: number, y: number, room: Part
     // layers of other shapes may reach the edge too
     const isWithin = left > HAIR && top > HAIR && right < width - HAIR && bottom < height - HAIR
     if (isWithin) continue
-    if (layer === container)
+    // what isn't cut off shows beyond the edge
+    if (layer === container && clipsChildren(container))
       for (const { paint, part, under } of rims) {
         // a picture may still be on its way
         if (!isOpaque(paint)) continue
