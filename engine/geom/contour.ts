@@ -160,10 +160,32 @@ export function splitCurve(c: Curve, t: number): [Curve, Curve] {
 
 /** The part of a curve between two parameters. */
 export function curvePart(c: Curve, from: number, to: number): Curve {
-  let part = c
-  if (to < 1) part = splitCurve(part, to)[0]
-  if (from > 0) part = splitCurve(part, to > 0 ? from / to : 0)[1]
-  return part
+  if (from === 0 && to === 1) return c
+  if (c.straight) {
+    const [x0, y0] = curveAt(c, from)
+    const [x3, y3] = curveAt(c, to)
+    return straightCurve(x0, y0, x3, y3)
+  }
+  const { x0, y0, x1, y1, x2, y2, x3, y3 } = c
+  return {
+    x0: mixed(x0, x1, x2, x3, from, from, from),
+    y0: mixed(y0, y1, y2, y3, from, from, from),
+    x1: mixed(x0, x1, x2, x3, from, from, to),
+    y1: mixed(y0, y1, y2, y3, from, from, to),
+    x2: mixed(x0, x1, x2, x3, from, to, to),
+    y2: mixed(y0, y1, y2, y3, from, to, to),
+    x3: mixed(x0, x1, x2, x3, to, to, to),
+    y3: mixed(y0, y1, y2, y3, to, to, to),
+    straight: false,
+  }
+}
+
+/** A curve's numbers between each other, thrice. One parameter for all gives a place on it, two those of a part's handles. */
+function mixed(p: number, q: number, r: number, s: number, t: number, u: number, v: number): number {
+  const first = (1 - t) * p + t * q
+  const middle = (1 - t) * q + t * r
+  const last = (1 - t) * r + t * s
+  return (1 - v) * ((1 - u) * first + u * middle) + v * ((1 - u) * middle + u * last)
 }
 
 export const reversedCurve = (c: Curve): Curve => ({

@@ -1,4 +1,4 @@
-import { type PathData, Pen } from '../../src/shared/look/path.ts'
+import { joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
 import {
   type Contour,
   type Curve,
@@ -78,6 +78,9 @@ export function partOf(r: Ruler, from: number, to: number): Curve[] {
   return out
 }
 
+/** So many dashes are drawn in one go. */
+const TOGETHER = 1000
+
 /**
  * The dashes of a line, each contour beginning with its first point. All lengths 0: the whole line. Where a closed one
  * ends in a dash, this goes on into the first: there is a corner between them.
@@ -85,7 +88,8 @@ export function partOf(r: Ruler, from: number, to: number): Curve[] {
 export function dashedPath(path: PathData, pattern: readonly number[]): PathData {
   const lengths = dashLengths(pattern)
   if (!lengths) return path
-  const pen = new Pen()
+  const paths: PathData[] = []
+  let pen = new Pen()
   for (const contour of contoursOf(path)) {
     const r = ruler(contour)
     if (r.length === 0) continue
@@ -105,10 +109,17 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
     }
     if (contour.closed && i % 2 === 1 && dashes.length > 1)
       dashes.push([...dashes.pop()!, ...dashes.shift()!])
-    for (const curves of dashes)
+    for (let i = 0; i < dashes.length; i++) {
+      // lists of a hundred thousand numbers take long to grow
+      if (i % TOGETHER === TOGETHER - 1) {
+        paths.push(pen.path())
+        pen = new Pen()
+      }
+      const curves = dashes[i]
       if (curves.length) drawContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
+    }
   }
-  return pen.path()
+  return joinPaths([...paths, pen.path()])
 }
 
 /** Dashes and gaps in turn; an odd list is repeated once. Null: a solid line. */
