@@ -23,6 +23,8 @@ export const comments: Catalogue = {
   "Couldn't upload {names}": 'Yüklenemedi: {names}',
   "Couldn't save the comment": 'Yorum kaydedilemedi',
   'You will be notified about replies': 'Yanıtlar sana bildirilecek',
+  'This comment was deleted. Your answer is a new comment now.':
+    'Bu yorum silindi. Yanıtın artık yeni bir yorum.',
   'You will be notified about all comments in this file': 'Bu dosyadaki tüm yorumlar sana bildirilecek',
   'You will be notified about replies and @mentions': 'Yanıtlar ve @bahsetmeler sana bildirilecek',
   Manage: 'Yönet',

@@ -162,7 +162,7 @@ function open(threads: CommentThread[] = []) {
   const names = ['add', 'edit', 'remove', 'setResolved', 'setRead', 'react', 'move']
   const comments = {
     ...Object.fromEntries(names.map((name) => [name, write(name)])),
-    list: async () => stateOf(threads),
+    list: async () => stateOf([...threads]),
     mentionable: async () => [{ id: 'ann', name: 'Ann', email: null }],
     watch: () => () => {},
   } as unknown as CommentsRepository
@@ -253,6 +253,39 @@ test('answers that are written while one is on its way follow it, and come back 
   const fifth = reply('Five')
   settle().fail(new Error('No way'))
   expect([await fifth, controller.begun('t1')!.message]).toEqual([false, 'Five\n\n'])
+})
+
+test('an answer outlives the thread that a colleague deletes, and goes with one that its writer deletes', async () => {
+  const threads = [thread(1, 'ann'), thread(2, 'me'), thread(3, 'bo')]
+  const { controller, toasts, settle } = open(threads)
+  await controller.start()
+  const [first, second] = [
+    { message: 'Yes', mentions: [] },
+    { message: 'No', mentions: [] },
+  ]
+  controller.openThread('t1')
+  controller.noteBegun('t1', first)
+  const sending = controller.reply('t3', second)
+  threads.splice(0)
+  await controller.reload()
+  expect(controller.get()).toMatchObject({ open: null, draft: { anchor: { pageId: '0:1' }, written: first } })
+  expect(toasts).toHaveLength(1)
+  // nor is one lost that was on its way
+  settle().fail(new Error('No such comment'))
+  await sending
+  controller.closeDraft()
+  expect(controller.get().draft?.written?.message).toContain('No')
+  controller.closeDraft()
+
+  threads.push(thread(2, 'me'))
+  await controller.reload()
+  controller.openThread('t2')
+  controller.noteBegun('t2', first)
+  const removing = controller.remove('t2')
+  settle().done(stateOf([]))
+  await removing
+  expect(controller.get()).toMatchObject({ open: null, draft: null })
+  expect(controller.unsent()).toBeNull()
 })
 
 test('a thread from a link shows itself, is read, and can be resolved and opened again', async () => {

@@ -108,6 +108,8 @@ export class CommentsController {
   readonly #sent = new Map<string, Sent>()
   /** Drafts that couldn't be saved while another was being written. */
   readonly #waiting: NonNullable<CommentsView['draft']>[] = []
+  /** Where threads stood that somebody deleted. */
+  readonly #gone = new Map<string, CommentAnchor>()
   #reloads: Promise<void> = Promise.resolve()
   #next: Promise<void> | null = null
   #started: Promise<void> | null = null
@@ -174,8 +176,27 @@ export class CommentsController {
   }
 
   #take(data: CommentsState): void {
+    if (!data.error) {
+      for (const { id, anchor } of this.#answer?.threads ?? []) this.#gone.set(id, anchor)
+      for (const { id } of data.threads) this.#gone.delete(id)
+    }
+    const { open } = this.get()
     this.#answer = data
     this.#show()
+    this.#freeAnswers(open)
+  }
+
+  /** An answer to a thread that is deleted meanwhile becomes a comment in its place. Whoever writes it writes on. */
+  #freeAnswers(open: string | null): void {
+    for (const [id, written] of [...this.#answers]) {
+      const anchor = this.#gone.get(id)
+      if (!anchor) continue
+      this.#answers.delete(id)
+      this.#waiting.unshift({ anchor, written })
+      if (id !== open || this.get().draft) continue
+      this.closeDraft()
+      this.host.say({ message: t('This comment was deleted. Your answer is a new comment now.') })
+    }
   }
 
   #show(): void {
@@ -306,6 +327,7 @@ export class CommentsController {
       this.#answers.set(id, since ? joined(written, since) : written)
     }
     this.set({ returned: (this.get().returned ?? 0) + 1 })
+    this.#freeAnswers(null)
   }
 
   /** Shows a comment that was begun before and isn't sent, if there is any and nothing else is to see. */
@@ -375,7 +397,11 @@ export class CommentsController {
   }
 
   async remove(commentId: string): Promise<void> {
-    await this.apply(this.comments.remove(commentId))
+    // what one began to answer there goes along
+    const begun = this.begun(commentId)
+    this.#answers.delete(commentId)
+    const isRemoved = await this.apply(this.comments.remove(commentId))
+    if (begun && !isRemoved) this.noteBegun(commentId, begun)
   }
 
   async react(commentId: string, emoji: string, on: boolean): Promise<void> {
