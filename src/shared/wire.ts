@@ -107,6 +107,9 @@ export interface FrameState {
   y: number
   width: number
   height: number
+  /** It goes on to the window's edges, however large that is by now. */
+  toRight: boolean
+  toBottom: boolean
   zoom: number
   shown: boolean
   layer: number

@@ -69,11 +69,14 @@ export class BrowserView extends Events<ViewEvents> implements View {
 
   frame(): FrameState {
     const { rect, zoom, shown, layer } = this.#place
+    const { content } = this.#window
     return {
       id: this.id,
       load: this.#load,
       url: `${this.#layer.address(this.id)}?${this.query}`,
       ...rect,
+      toRight: rect.x + rect.width === content.width,
+      toBottom: rect.y + rect.height === content.height,
       zoom,
       // the browser would draw a sad face of its own
       shown: shown && this.state !== 'gone',

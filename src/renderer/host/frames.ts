@@ -21,8 +21,9 @@ export function placeFrame(frame: FrameState) {
     zoom: String(zoom),
     left: `${frame.x / zoom}px`,
     top: `${frame.y / zoom}px`,
-    width: `${frame.width / zoom}px`,
-    height: `${frame.height / zoom}px`,
+    // main hears of a new size after the window has it, on a busy computer much later
+    width: frame.toRight ? `calc(100% - ${frame.x / zoom}px)` : `${frame.width / zoom}px`,
+    height: frame.toBottom ? `calc(100% - ${frame.y / zoom}px)` : `${frame.height / zoom}px`,
     // hidden frames keep their size and go on running
     visibility: frame.shown ? 'visible' : 'hidden',
     zIndex: String(frame.layer),
