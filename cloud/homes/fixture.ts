@@ -14,6 +14,8 @@ type Opened = Awaited<ReturnType<typeof computer>>
 export class Home {
   at!: Opened
   isDown = false
+  /** Nobody has logged in yet. */
+  isLoggedOut = false
   /** Copies of its folder, the oldest first. */
   readonly backups: string[] = []
   #token = ''
@@ -28,6 +30,7 @@ export class Home {
     this.#token ||= await this.account.login()
     this.at = await computer(this.origin, { live: true, folder })
     this.at.net.isDown = this.isDown
+    if (this.isLoggedOut) return
     const signing = this.#signIn()
     // without a connection nobody waits for the service
     if (this.isDown)
@@ -38,6 +41,12 @@ export class Home {
   async #signIn() {
     await this.at.setSession({ server: this.origin, token: this.#token, userId: this.account.id })
     await this.at.drafts.sync()
+  }
+
+  async logIn() {
+    if (!this.isLoggedOut) return
+    this.isLoggedOut = false
+    await this.logInAgain()
   }
 
   async logInAgain() {
@@ -51,7 +60,7 @@ export class Home {
 
   /** Of the folder while the program runs, and nothing is on its way: other tests see to torn ones. */
   async backUp() {
-    if (!this.isDown) await expect.poll(() => this.#hasUnsent()).toBe(false)
+    if (!this.isDown) await this.sent()
     const copy = await mkdtemp(join(tmpdir(), 'mirelo-backup-'))
     // files that are replaced meanwhile are missing in it
     await promisify(execFile)('cp', ['-r', `${this.at.store.documents.store.parts.dirs.root}/.`, copy]).catch(
@@ -62,11 +71,16 @@ export class Home {
 
   /** Over what is there, or after the folder was emptied. */
   async restore(backup: string, isEmptied: boolean) {
-    await expect.poll(() => this.#hasUnsent()).toBe(false)
+    await this.sent()
     const folder = await this.at.quit()
     if (isEmptied) for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true })
     await cp(backup, folder, { recursive: true })
     await this.start(folder)
+  }
+
+  /** The service has all that was done here. */
+  async sent() {
+    if (!this.isLoggedOut) await expect.poll(() => this.#hasUnsent()).toBe(false)
   }
 
   async #hasUnsent(): Promise<boolean> {

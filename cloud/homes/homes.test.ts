@@ -6,6 +6,7 @@ import { seeded } from '../../src/store/cloud/fixture.ts'
 import { startService } from '../start.ts'
 import { freePort } from '../testing/process.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
+import { Beginning } from './beginnings.ts'
 import { ACTS, Day, expectedOn, foundOn, lackingIn, one } from './day.ts'
 
 // Ada has two computers and Ben has one. Whatever they do with their files, and whenever connections fail and programs end:
@@ -50,6 +51,11 @@ async function act(day: Day, random: () => number, times: number, acts = Object.
   }
 }
 
+async function begin(day: Day) {
+  await day.begin()
+  for (const home of day.homes) await ACTS['makes a file']!(day, { home, which: 0, other: 0 })
+}
+
 async function allConnect(day: Day) {
   day.told.push('all are online')
   for (const home of day.homes) if (home.isDown) await home.connect()
@@ -59,6 +65,7 @@ async function playDay(seed: number) {
   const random = seeded(seed)
   const day = new Day(cloud)
   return judged(seed, day, async () => {
+    await begin(day)
     await act(day, random, 24)
     await allConnect(day)
     for (const home of day.homes)
@@ -69,6 +76,18 @@ async function playDay(seed: number) {
           timeout: 40_000,
         })
         .toEqual(expectedOn(home, day).sort())
+  })
+}
+
+/** Copies of a folder from before the log-in become one. */
+async function playBeginning(seed: number) {
+  const random = seeded(seed)
+  const day = new Beginning(cloud)
+  return judged(seed, day, async () => {
+    await day.begin()
+    for (let i = 0; i < 14; i++) await day.act(random)
+    for (const home of day.homes) await home.logIn()
+    await expect.poll(() => day.faults(), { interval: 500, timeout: 40_000 }).toEqual([])
   })
 }
 
@@ -93,6 +112,7 @@ async function playLoss(seed: number) {
   }
   const day = new Day(own)
   const play = async () => {
+    await begin(day)
     await act(day, random, 6)
     await stop()
     await cp(data, backup, { recursive: true })
@@ -118,10 +138,12 @@ async function playLoss(seed: number) {
   })
 }
 
+type Played = Pick<Day, 'homes' | 'told' | 'doing'>
+
 /** ms after which whatever goes on will never end: a busy machine takes a minute for the longest day. */
 const FOR_EVER = 5 * 60_000
 
-function unlessForEver(day: Day, work: Promise<unknown>): Promise<unknown> {
+function unlessForEver(day: Played, work: Promise<unknown>): Promise<unknown> {
   let timer: NodeJS.Timeout
   const late = new Promise((_, fail) => {
     timer = setTimeout(() => fail(new Error(`it never ends: ${day.doing}`)), FOR_EVER)
@@ -130,12 +152,7 @@ function unlessForEver(day: Day, work: Promise<unknown>): Promise<unknown> {
 }
 
 /** Answers what went wrong. */
-async function judged(seed: number, day: Day, play: () => Promise<void>, end = async () => {}) {
-  const pass = async () => {
-    await day.begin()
-    for (const home of day.homes) await ACTS['makes a file']!(day, { home, which: 0, other: 0 })
-    await play()
-  }
+async function judged(seed: number, day: Played, play: () => Promise<void>, end = async () => {}) {
   const leave = async () => {
     for (const home of day.homes) {
       day.doing = `${home.name} ends`
@@ -144,7 +161,7 @@ async function judged(seed: number, day: Day, play: () => Promise<void>, end = a
     await end()
   }
   const faults: string[] = []
-  for (const part of [pass, leave])
+  for (const part of [play, leave])
     await unlessForEver(day, part()).catch((error: Error & { actual?: string[]; expected?: string[] }) => {
       const { stack, actual, expected } = error
       const unlike = [actual, expected]
@@ -157,6 +174,7 @@ async function judged(seed: number, day: Day, play: () => Promise<void>, end = a
 
 it.each([
   ['all computers show what people did with their files', playDay],
+  ['copies of a folder from before the log-in become one', playBeginning],
   ['a service that comes back from a backup of long ago takes nobody’s work', playLoss],
 ])('%s', { timeout: 1e8 }, async (_, play) => {
   const wrong: string[] = []

@@ -1,0 +1,127 @@
+import { cp, mkdtemp } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { newcomer } from '../testing/newcomer.ts'
+import type { TestCloud } from '../testing/service.ts'
+import { one } from './day.ts'
+import { Home } from './fixture.ts'
+
+/** Most computers whose folders began as copies of the first one's. */
+const MOST = 3
+
+/** Ada works before she has an account, copies her folder to other computers, and logs in on each at some time. */
+export class Beginning {
+  readonly homes: Home[] = []
+  readonly told: string[] = []
+  doing = 'it begins'
+  /** Layers that may be in a single folder alone, by its computer. */
+  readonly #only = new Map<Home, Set<string>>()
+  readonly #backedUp = new Map<string, Set<string>>()
+  readonly #drawn = new Set<string>()
+  /** Drawn since a backup that took the place of them. */
+  readonly #setBack = new Set<string>()
+
+  constructor(private readonly cloud: TestCloud) {}
+
+  async begin() {
+    const first = new Home('A', await newcomer(this.cloud), this.cloud.service.origin)
+    first.isLoggedOut = true
+    await this.#add(first, new Set())
+    await this.#make(first)
+  }
+
+  async #add(home: Home, only: ReadonlySet<string>, folder?: string) {
+    this.homes.push(home)
+    this.#only.set(home, new Set(only))
+    await home.start(folder)
+  }
+
+  async #draw(home: Home, fileKey: string, name: string) {
+    const layer = `Layer ${this.#drawn.size + 1}`
+    try {
+      await home.at.draw(fileKey, layer)
+    } catch (error) {
+      // another computer still sends the file
+      if ((error as { code?: string }).code === 'unavailable') return
+      throw error
+    }
+    this.#drawn.add(layer)
+    this.#only.get(home)!.add(layer)
+    this.told.push(`${home.name}${home.isLoggedOut ? '' : ' (logged in)'} draws ${layer} in ${name}`)
+  }
+
+  async #make(home: Home) {
+    const name = `Plan ${this.told.length}`
+    await this.#draw(home, (await home.at.api.workspace.createFile({ name })).fileKey, name)
+  }
+
+  /** Nothing that waits on a computer is lost with its folder. */
+  async #settle(home: Home) {
+    if (home.isLoggedOut) return
+    await home.sent()
+    this.#only.get(home)!.clear()
+  }
+
+  async act(random: () => number) {
+    const home = one(this.homes, random())!
+    const only = this.#only.get(home)!
+    const act = Math.floor(random() * 10)
+    this.doing = `${home.name}: ${act}`
+    if (act < 5) {
+      const file = one(await home.at.api.workspace.listFiles({ in: 'drafts' }), random())!
+      await this.#draw(home, file.fileKey, file.name)
+    } else if (act === 5) await this.#make(home)
+    else if (act === 6) await home.logIn()
+    else if (act === 7) {
+      await this.#settle(home)
+      await home.backUp()
+      this.#backedUp.set(home.backups.at(-1)!, new Set(only))
+    } else if (act === 8) await this.#restore(home, random)
+    else if (this.homes.length < MOST) {
+      await this.#settle(home)
+      const folder = await mkdtemp(join(tmpdir(), 'mirelo-copied-'))
+      const from = await home.at.quit()
+      // a record on its way to the disk is nowhere for a moment
+      await new Promise((done) => setTimeout(done, 300))
+      await cp(from, folder, { recursive: true })
+      await home.start(from)
+      const copy = new Home('ABC'[this.homes.length]!, home.account, home.origin)
+      copy.isLoggedOut = home.isLoggedOut
+      this.told.push(`${home.name} is copied to ${copy.name}`)
+      await this.#add(copy, only, folder)
+    }
+  }
+
+  async #restore(home: Home, random: () => number) {
+    const backup = one(home.backups, random())
+    if (!backup) return
+    await this.#settle(home)
+    const kept = this.#backedUp.get(backup)!
+    const others = this.homes.filter((other) => other !== home).map((other) => this.#only.get(other)!)
+    for (const layer of this.#only.get(home)!)
+      if (!kept.has(layer) && !others.some((only) => only.has(layer))) this.#setBack.add(layer)
+    this.#only.set(home, new Set(kept))
+    const isEmptied = random() < 0.5
+    this.told.push(`${home.name} gets backup ${home.backups.indexOf(backup)}${isEmptied ? ' alone' : ''}`)
+    await home.restore(backup, isEmptied)
+  }
+
+  /** Layers that are gone, there twice, or not on all computers. */
+  async faults(): Promise<string[]> {
+    const faults: string[] = []
+    for (const { name, at } of this.homes) {
+      await at.drafts.sync()
+      const found: string[] = []
+      for (const { fileKey } of await at.api.workspace.listFiles({ in: 'drafts' })) {
+        await at.api.files.open(fileKey, { mode: 'view' })
+        found.push(...((await at.layers(fileKey)) as string[]))
+      }
+      for (const layer of this.#drawn) {
+        const times = found.filter((each) => each === layer).length
+        if (times > 1 || (times === 0 && !this.#setBack.has(layer)))
+          faults.push(`${name}: ${layer} ${times} times`)
+      }
+    }
+    return faults
+  }
+}
