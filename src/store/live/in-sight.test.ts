@@ -152,6 +152,25 @@ test.each<[string, Case]>([
       answer: { ...into(PAGE), ...at(810, 10) },
     },
   ],
+  [
+    'moved in a frame that somebody else deleted and brought back, and that was brought to the front here',
+    {
+      before: [
+        still(made(NEW, { ...into(PAGE), ...at(400, 0) }), change(FRAME, { ...into(NEW), ...at(400, 0) })),
+        still(change(LAYER, { ...into(PAGE, '$'), ...at(810, 10) }), change(FRAME, { phase: 'REMOVED' })),
+      ],
+      mine: [
+        moving(change(LAYER, at(30, 20))),
+        moving(change(FRAME, into(NEW, '#'))),
+        { ackID: KEPT, nodeChanges: [change(LAYER, { ...into(PAGE, '$'), ...at(830, 20) })] },
+      ],
+      theirs: still(
+        made(FRAME, { ...into(PAGE), ...at(800, 0), size: { x: 300, y: 300 } }),
+        change(LAYER, { ...into(FRAME), ...at(10, 10) }),
+      ),
+      answer: { ...into(FRAME), ...at(30, 20) },
+    },
+  ],
 ])('a layer stays where its last mover saw it: %s', async (_, { before, mine, theirs, answer }) => {
   const waiting = new Waiting()
   for (const [i, message] of mine.entries()) waiting.add(i + 1, [encodeMessage(message)])

@@ -117,9 +117,8 @@ export function inSight(
   const housed = housedBy(room, theirs)
   // what this copy's changes leave where it showed counts from there, too
   const housedHere = room.misplaced.size > 0 ? housedBy(room, mine) : null
-  const [others, all] = [housed.places, housedHere?.places ?? places.all].map((side) =>
-    fitInRoom(room, side),
-  ) as [Placings, Placings]
+  const others = fitInRoom(room, housed.places)
+  const all = withUntold(room, others, fitInRoom(room, housedHere?.places ?? places.all))
   const moved = movedIn(room, theirs, frame)
   const isNew = !theirs.some(isRepeat)
   const answer = answerTo(crossing)
@@ -240,6 +239,22 @@ export function inSight(
     }
   }
   return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEPT]))
+}
+
+/**
+ * This copy's changes, with the places of layers that these only put among others while somebody deleted them and brought them
+ * back: what they lay in then isn't what they lie in here.
+ */
+function withUntold(room: RoomTree, others: Placings, mine: Placings): Placings {
+  let result = mine
+  const [there, now] = [new Places(room.places, others), new Places(room.places, others, mine)]
+  for (const [key, { phase }] of others) {
+    const placing = phase === 'CREATED' && mine.get(key)
+    if (!placing || placing.phase || !placing.parentIndex || placing.transform) continue
+    if (result === mine) result = new Map(mine)
+    result.set(key, { ...placing, transform: placeAsSeen(there, now, key) })
+  }
+  return result
 }
 
 /** What one `side` left where it showed, in or beside something that the `other` puts where it belongs. */
