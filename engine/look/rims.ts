@@ -53,7 +53,7 @@ export function rimsOf(container: Layer, { isAway }: Look): readonly Rim[] {
   let found = known.get(container)
   if (found?.look !== look) {
     const rims: Rim[] = []
-    gather(container, container, 0, 0, ALL, rims)
+    if (endsWithOne(container)) gather(container, container, 0, 0, ALL, rims)
     known.set(container, (found = { look, rims: rims.length ? rims : NONE }))
   }
   const { rims } = found
@@ -62,6 +62,16 @@ export function rimsOf(container: Layer, { isAway }: Look): readonly Rim[] {
     for (let up: Layer | null = by; up && up !== container; up = up.parent) if (isAway(up)) return false
     return true
   })
+}
+
+/** Whether any layer may share an edge with the container: most hold none, and a look at the places is quick. */
+function endsWithOne({ laid: { size }, children }: Layer): boolean {
+  for (const { laid } of children) {
+    const { m02, m12 } = laid.transform
+    if (meets(m02, 0) || meets(m12, 0)) return true
+    if (meets(m02 + laid.size.x, size.x) || meets(m12 + laid.size.y, size.y)) return true
+  }
+  return false
 }
 
 /** Looks through a layer that begins at `x`, `y` of the container and shows within a part of it. */
