@@ -10,6 +10,9 @@ import { drawTiny, type FillBox } from './specks.ts'
 const LINES = { r: 0.35, g: 0.35, b: 0.35, a: 1 }
 const LINES_SHARE = 0.4
 
+/** From farther off thousands of layers are in view, and nobody makes out a hairline at their edges. */
+const NEAR = 0.5
+
 /**
  * Most layers are a box in one colour. Those are drawn with a single call in their parent's space, which is what
  * makes pages of many thousand layers sharp within a moment; the pixels are the same as the painters'.
@@ -56,7 +59,7 @@ export class PlainBoxes {
    * if that is boxes too. Answers how many; none leaves the layer to the painters.
    */
   fill(room: PixelRoom, layer: DocNode, { m00: scale, m02: x, m12: y }: Matrix): number {
-    const count = countBoxes(layer)
+    const count = countBoxes(layer, scale < NEAR)
     if (count) fillBoxes(room, layer, scale, x, y)
     return count
   }
@@ -89,14 +92,14 @@ export class PlainBoxes {
 }
 
 /** How many boxes a layer is made of; 0 when something in it needs the painters. */
-function countBoxes(layer: DocNode): number {
+function countBoxes(layer: DocNode, isFar: boolean): number {
   const look = lookOf(layer)
   if (!look || !isUpright(layer.transform)) return 0
   let count = 1
   for (const child of layer.nodes) {
     if (!child.get('visible')) continue
-    const isFree = look.holds && isInside(child, layer, look.shape) && !(look.a && endsWith(child, layer))
-    const inside = isFree ? countBoxes(child) : 0
+    const isFree = isFar || !look.a || !endsWith(child, layer)
+    const inside = look.holds && isFree && isInside(child, layer, look.shape) ? countBoxes(child, isFar) : 0
     if (!inside) return 0
     count += inside
   }
