@@ -105,7 +105,8 @@ class LayerPainter {
     this.fills = this.group ? NOTHING : shown(layer.get('fillPaints'))
     this.strokes = this.group ? NOTHING : shown(layer.get('strokePaints'))
     this.opaque = this.fills.some(hidesGround)
-    this.rims = this.shape.box && this.fills.length > 0 && paintsChildren(layer) ? rimsOf(layer, look) : []
+    this.rims =
+      this.shape.box && this.fills.length > 0 && paintsChildren(layer) ? rimsOf(layer, look.isAway) : []
   }
 
   paint(opacity: number): void {

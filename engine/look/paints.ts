@@ -34,11 +34,12 @@ const isPlain = (paint: Paint): boolean =>
 export const isOpaque = (paint: Paint): boolean =>
   isPlain(paint) && (paint.type ?? 'SOLID') === 'SOLID' && (paint.color?.a ?? 1) >= 1
 
-/** A picture that fills its box and hides all that lies under it. */
+/** A picture that fills its box and hides all that lies under it, as far as anybody knows what is in it. */
 export const isWholePicture = (paint: Paint): boolean =>
   isPlain(paint) &&
   paint.type === 'IMAGE' &&
   (paint.imageScaleMode ?? 'FILL') === 'FILL' &&
+  !!paint.thumbHash?.length &&
   !isSeeThrough(paint)
 
 /** The same of any colours. */

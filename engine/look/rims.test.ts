@@ -1,7 +1,10 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
+import { encodeMessage } from '../../src/shared/schema/index.ts'
+import { loadEncoded } from '../doc/message.ts'
+import { EngineInstance } from '../instance.ts'
 import { PagePainter, placed } from '../paint/page.ts'
-import { type Drawn, engineOf, solid, startLookInNode } from './fixture.ts'
+import { type Drawn, engineOf, recordsOf, solid, startLookInNode } from './fixture.ts'
 import { addEncoded } from './pictures.ts'
 
 let kit: CanvasKit
@@ -10,6 +13,8 @@ beforeAll(async () => {
   const surface = kit.MakeSurface(50, 20)!
   surface.getCanvas().clear(kit.RED)
   addEncoded('4e'.repeat(20), surface.makeImageSnapshot().encodeToBytes()!)
+  surface.getCanvas().clear(kit.TRANSPARENT)
+  addEncoded('50'.repeat(20), surface.makeImageSnapshot().encodeToBytes()!)
   surface.dispose()
 })
 
@@ -68,9 +73,10 @@ const SHEET: Drawn = {
   rectangleBottomRightCornerRadius: 0,
 }
 const HEADER = box(0, 0, 100, 20)
-const photo = (byte: number): Drawn => ({
-  fillPaints: [{ type: 'IMAGE', image: { hash: new Uint8Array(20).fill(byte) } }],
+const photo = (byte: number, thumbHash?: Uint8Array): Drawn => ({
+  fillPaints: [{ type: 'IMAGE', image: { hash: new Uint8Array(20).fill(byte) }, thumbHash }],
 })
+const OPAQUE = new Uint8Array(5)
 const LIST = box(0, 15, 100, 200, { fillPaints: [solid(0, 0.8, 0)] })
 const [TOP, BOTTOM, LEFT, RIGHT] = [
   [50, 11],
@@ -85,7 +91,7 @@ test.each<[string, readonly (readonly [number, number])[], ...Drawn[]]>([
   ['a tab bar over a long list', [BOTTOM], screen({}, LIST, box(0, 70, 100, 20))],
   ['a sheet with round corners', [BOTTOM], screen({}, box(0, 50, 100, 40, SHEET))],
   ['a bar in a container', [TOP, LEFT, RIGHT], screen({}, frame(0, 0, 100, 60, {}, HEADER))],
-  ['a photo', [TOP, LEFT, RIGHT], screen({}, box(0, 0, 100, 40, photo(78)))],
+  ['a photo', [TOP, LEFT, RIGHT], screen({}, box(0, 0, 100, 40, photo(78, OPAQUE)))],
   ['a sidebar', [LEFT], screen({}, box(0, 0, 30, 90))],
 ])(
   'nothing of what lies under %s shows at the edge that it shares with its frame',
@@ -102,7 +108,8 @@ const FROST: Drawn = { fillPaints: [], effects: [{ type: 'BACKGROUND_BLUR', radi
 
 test.each<[string, readonly [number, number], Drawn, ...number[]]>([
   ['a bar that is painted elsewhere meanwhile', [50, 20], screen({}, HEADER), 0],
-  ['a photo on its way', [11, 20], screen({}, box(0, 0, 100, 40, photo(79)))],
+  ['a picture that may be clear', [11, 20], screen({}, box(0, 0, 100, 40, photo(80)))],
+  ['a photo on its way', [11, 20], screen({}, box(0, 0, 100, 40, photo(79, OPAQUE)))],
   ['a bar that is seen through', [50, 20], screen({}, box(0, 0, 100, 20, { opacity: 0.4 }))],
   ['a bar behind a mask', [20, 20], screen({}, box(40, 0, 20, 20, MASK), HEADER)],
   ['the round corners of a sheet', [12, 63], screen({}, box(0, 50, 100, 40, SHEET))],
@@ -119,4 +126,21 @@ test('frosted glass behind a bar shows the frame’s colour, not the bar’s', (
   const glass = box(20, 10, 60, 40, FROST)
   const [behind, alone] = [screen({}, glass, HEADER), screen({}, glass)].map((each) => painted([each], 1.33))
   expect(behind!(50, 35)).toBe(alone!(50, 35))
+})
+
+test('whether glass lies behind a bar is known of rows that nobody has looked at yet', () => {
+  const row = (i: number) =>
+    frame(0, 90 * i, 100, 90, { fillPaints: [GREEN] }, frame(10, 10, 50, 50, {}, box(5, 5, 20, 20)))
+  const rows = Array.from({ length: 100 }, (_, i) => row(i))
+  const it = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
+  const nodeChanges = recordsOf([screen({ h: 9000 }, ...rows, HEADER)])
+  loadEncoded(it.doc, encodeMessage({ type: 'NODE_CHANGES', nodeChanges }))
+  it.loaded(null)
+  const painter = new PagePainter(it)
+  const surface = kit.MakeSurface(120, 120)!
+  painter.paint(surface.getCanvas(), it.page!, REGION, placed(1, REGION))
+  const unread = it.page!.nodes[0]!.nodes.filter(({ packed }) => packed)
+  expect(unread.length).toBeGreaterThan(90)
+  painter.destroy()
+  surface.delete()
 })

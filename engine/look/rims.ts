@@ -1,13 +1,13 @@
 import { placedBox } from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsItself } from '../doc/layers.ts'
-import type { DocNode } from '../doc/node.ts'
-import type { Look } from '../hooks.ts'
+import { DocNode } from '../doc/node.ts'
+import { Trait } from '../doc/traits.ts'
+import { hooks, type Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { blends } from './blend.ts'
-import { isShadow } from './effects.ts'
-import { mixes } from './mixes.ts'
+import { isBackdropEffect, isShadow } from './effects.ts'
 import { cornersOf } from './outline.ts'
 import { isOpaque, isWholePicture } from './paints.ts'
 
@@ -47,14 +47,14 @@ const known = new WeakMap<Layer, { look: number; rims: readonly Rim[] }>()
  * Where a bar ends with its frame the edges of both are smoothed: each covers a share of the same pixels, and what lies
  * under the bar would show through as a hairline. So nothing but the bar's colour is painted there. Frontmost first.
  */
-export function rimsOf(container: Layer, { isAway }: Look): readonly Rim[] {
+export function rimsOf(container: Layer, isAway?: Look['isAway']): readonly Rim[] {
   if (isAway?.(container)) return NONE
   const look = (container as Partial<DocNode>).look ?? container.rev
   let found = known.get(container)
   if (found?.look !== look) {
-    const rims: Rim[] = []
-    if (endsWithOne(container)) gather(container, container, 0, 0, ALL, rims)
-    known.set(container, (found = { look, rims: rims.length ? rims : NONE }))
+    const search: Search = { container, rims: [], left: MOST_LAYERS }
+    if (endsWithOne(container)) gather(search, container, 0, 0, ALL)
+    known.set(container, (found = { look, rims: search.rims.length ? search.rims : NONE }))
   }
   const { rims } = found
   if (!isAway || !rims.length) return rims
@@ -74,16 +74,25 @@ function endsWithOne({ laid: { size }, children }: Layer): boolean {
   return false
 }
 
+interface Search {
+  container: Layer
+  rims: Rim[]
+  /** So many layers may still be looked at: those of a large design may not have been read yet. */
+  left: number
+}
+
 /** Looks through a layer that begins at `x`, `y` of the container and shows within a part of it. */
-function gather(container: Layer, layer: Layer, x: number, y: number, room: Part, rims: Rim[]) {
-  if (layer.children.length > MOST_LAYERS || layer.children.some((child) => child.get('mask'))) return
+function gather(search: Search, layer: Layer, x: number, y: number, room: Part) {
+  const { container, rims } = search
+  search.left -= layer.children.length
+  if (search.left < 0 || layer.children.some((child) => child.get('mask'))) return
   const children = paintOrder(layer, layer.children)
   const { x: width, y: height } = container.laid.size
   for (let i = children.length - 1; i >= 0; i--) {
     const child = children[i]!
     if (!child.get('visible')) continue
-    // what looks at the ground would see colours there that belong in front of it
-    if (rims.length && (blends(child.get('blendMode')) || mixes(child))) rims.length = 0
+    // it would see colours there that belong in front of it
+    if (rims.length && looksAround(child)) rims.length = 0
     const box = placedBox(child.laid.transform, child.laid.size)
     const left = x + box.x
     const top = y + box.y
@@ -108,7 +117,7 @@ function gather(container: Layer, layer: Layer, x: number, y: number, room: Part
     if (rims.length >= MOST || !hidesGround(child)) continue
     const [l, t, r, b] = [meets(left, 0), meets(top, 0), meets(right, width), meets(bottom, height)]
     if (!(l || t || r || b)) continue
-    const [tl, tr, br, bl] = cornersOf(child)
+    const [tl, tr, br, bl] = bendsOf(child)
     // beside a round corner in one of the container something else would show
     if ((l && t && tl) || (r && t && tr) || (r && b && br) || (l && b && bl)) continue
     const part: Part = [
@@ -118,7 +127,7 @@ function gather(container: Layer, layer: Layer, x: number, y: number, room: Part
       Math.min(room[3], b ? FAR : bottom - WITHIN - Math.max(bl, br)),
     ]
     if (part[0] >= part[2] || part[1] >= part[3]) continue
-    if (child.children.length) gather(container, child, left, top, part, rims)
+    if (child.children.length) gather(search, child, left, top, part)
     const paint = child.get('fillPaints').findLast((fill) => isOpaque(fill) || isWholePicture(fill))
     if (!paint) continue
     const parts = isOpaque(paint) ? [part] : stripsOf(part, width, height)
@@ -134,6 +143,27 @@ function stripsOf([left, top, right, bottom]: Part, width: number, height: numbe
   if (top === -FAR) strips.push([left, top, right, STRIP])
   if (bottom === FAR) strips.push([left, height - STRIP, right, bottom])
   return strips
+}
+
+/** How far from each corner a box's sides begin to bend. */
+function bendsOf(box: Layer): readonly number[] {
+  const smoothing = box.get('cornerSmoothing') ?? 0
+  return smoothing ? cornersOf(box).map((radius) => radius * (1 + smoothing)) : cornersOf(box)
+}
+
+const lookers = new WeakMap<Layer, { rev: number; looks: boolean }>()
+
+/** Whether something in a layer shows what lies around it, blurred or bent. Nothing is read that surely doesn't. */
+function looksAround(layer: Layer): boolean {
+  const node = layer instanceof DocNode ? layer : null
+  if (node?.type === 'INSTANCE') return hooks.backdropReach(node) > 0
+  if ((!node || node.mayHave(Trait.BACKDROP)) && layer.get('effects').some(isBackdropEffect)) return true
+  if (node?.packed && !node.hides(Trait.BACKDROP)) return false
+  const known = lookers.get(layer)
+  if (known?.rev === layer.rev) return known.looks
+  const looks = layer.children.some(looksAround)
+  lookers.set(layer, { rev: layer.rev, looks })
+  return looks
 }
 
 const meets = (a: number, b: number) => Math.abs(a - b) < HAIR
