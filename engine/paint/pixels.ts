@@ -15,6 +15,28 @@ export interface PixelRoom {
   bottom: number
 }
 
+type PixelPart = Pick<PixelRoom, 'left' | 'top' | 'right' | 'bottom'>
+
+export const roomWithin = (room: PixelRoom, { left, top, right, bottom }: PixelPart): PixelRoom => ({
+  ...room,
+  left: Math.max(room.left, left),
+  top: Math.max(room.top, top),
+  right: Math.min(room.right, right),
+  bottom: Math.min(room.bottom, bottom),
+})
+
+/** What of a room lies beside a part of it. */
+export function roomsAround(room: PixelRoom, part: PixelPart): PixelRoom[] {
+  const { left, top, right, bottom } = roomWithin(room, part)
+  if (left >= right || top >= bottom) return [room]
+  const rooms: PixelRoom[] = []
+  if (top > room.top) rooms.push({ ...room, bottom: top })
+  if (left > room.left) rooms.push({ ...room, top, bottom, right: left })
+  if (right < room.right) rooms.push({ ...room, top, bottom, left: right })
+  if (bottom < room.bottom) rooms.push({ ...room, top: bottom })
+  return rooms
+}
+
 /** The first pixel of what may be written. */
 export const wordAt = (room: PixelRoom): number => wordsOf(room)[room.top * room.width + room.left]!
 

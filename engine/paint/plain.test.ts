@@ -95,11 +95,21 @@ test.each<[string, ...Drawn[]]>([
   }
 })
 
+test('nothing of what lies under a bar shows at the edge that it shares with its frame, written into memory either', () => {
+  const list = box(0, 15, 50, 25, { fillPaints: [BLUE] })
+  for (const scale of [0.43, 1.3]) {
+    const written = picture([frame({}, list, box(0, 0, 50, 20))], scale, 1, true)
+    const end = Math.floor(23 * scale)
+    const red = written.filter((_, i) => i % 4 === 0)
+    expect(Math.min(...red.subarray(0, end * SIDE))).toBe(255)
+    expect(Math.min(...red.subarray(end * SIDE))).toBe(0)
+  }
+})
+
 test.each<[string, ...Drawn[]]>([
   ['what a frame cuts off', frame({}, box(30, 10, 40, 20))],
   ['what a round corner cuts off', frame({ cornerRadius: 20 }, box(0, 0, 20, 20))],
   ['a frame seen through', frame({ opacity: 0.5 }, box(2, 3, 20, 20))],
-  ['a box that ends with its frame', frame({}, box(0, 3, 50, 20))],
   ['a turned box in a frame', frame({}, box(0, 0, 20, 20, { transform: TURNED }))],
 ])('%s is left to the painters', (_, ...layers) => {
   expect(picture(layers, 1.3, 1, true)).toEqual(picture(layers, 1.3, 1))

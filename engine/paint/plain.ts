@@ -1,17 +1,16 @@
 import type { Canvas, CanvasKit, ColorSpace, Paint as NativePaint } from 'canvaskit-wasm'
+import type { Color } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, Matrix, NodeChange } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { nativeBlend } from '../look/blend.ts'
 import { cornersOf, outline } from '../look/outline.ts'
-import { fillBox, fillRoundBox, type PixelRoom } from './pixels.ts'
+import { type Rim, rimsOf } from '../look/rims.ts'
+import { fillBox, fillRoundBox, type PixelRoom, roomsAround, roomWithin } from './pixels.ts'
 import { drawTiny, type FillBox } from './specks.ts'
 
 const LINES = { r: 0.35, g: 0.35, b: 0.35, a: 1 }
 const LINES_SHARE = 0.4
-
-/** From farther off thousands of layers are in view, and nobody makes out a hairline at their edges. */
-const NEAR = 0.5
 
 /**
  * Most layers are a box in one colour. Those are drawn with a single call in their parent's space, which is what
@@ -59,7 +58,7 @@ export class PlainBoxes {
    * if that is boxes too. Answers how many; none leaves the layer to the painters.
    */
   fill(room: PixelRoom, layer: DocNode, { m00: scale, m02: x, m12: y }: Matrix): number {
-    const count = countBoxes(layer, scale < NEAR)
+    const count = countBoxes(layer)
     if (count) fillBoxes(room, layer, scale, x, y)
     return count
   }
@@ -92,14 +91,13 @@ export class PlainBoxes {
 }
 
 /** How many boxes a layer is made of; 0 when something in it needs the painters. */
-function countBoxes(layer: DocNode, isFar: boolean): number {
+function countBoxes(layer: DocNode): number {
   const look = lookOf(layer)
   if (!look || !isUpright(layer.transform)) return 0
   let count = 1
   for (const child of layer.nodes) {
     if (!child.get('visible')) continue
-    const isFree = isFar || !look.a || !endsWith(child, layer)
-    const inside = look.holds && isFree && isInside(child, layer, look.shape) ? countBoxes(child, isFar) : 0
+    const inside = look.holds && isInside(child, layer, look.shape) ? countBoxes(child) : 0
     if (!inside) return 0
     count += inside
   }
@@ -115,26 +113,53 @@ function isInside({ transform, size }: DocNode, holder: DocNode, shape: Plain['s
   return m02 >= rim && m12 >= rim && m02 + size.x <= room.x - rim && m12 + size.y <= room.y - rim
 }
 
-/** Whether both share an edge, where the painters keep the container's colour from showing. */
-function endsWith({ transform, size }: DocNode, holder: DocNode): boolean {
-  const room = holder.size
-  const { m02, m12 } = transform
-  return m02 === 0 || m12 === 0 || m02 + size.x === room.x || m12 + size.y === room.y
-}
-
 function fillBoxes(room: PixelRoom, layer: DocNode, scale: number, x: number, y: number) {
   const look = lookOf(layer)!
-  const { transform, size, nodes } = layer
+  const { transform, nodes } = layer
   const left = transform.m02 * scale + x
   const top = transform.m12 * scale + y
-  const right = left + size.x * scale
-  const bottom = top + size.y * scale
-  if (look.a && look.shape === 'square') fillBox(room, left, top, right, bottom, look)
-  else if (look.a) fillRoundBox(room, left, top, right, bottom, radiiOf(layer, look.shape, scale), look)
-  if (nodes.length)
-    for (const child of paintOrder(layer, nodes))
-      if (child.get('visible')) fillBoxes(room, child, scale, left, top)
+  const rims = look.a && nodes.length ? rimsOf(layer) : NONE
+  let rooms = [room]
+  for (const { paint, part } of rims) {
+    const pixels = pixelsOf(part, scale, left, top)
+    for (const each of rooms) fillOwn(roomWithin(each, pixels), layer, look, left, top, scale, paint.color)
+    rooms = rooms.flatMap((each) => roomsAround(each, pixels))
+  }
+  if (look.a) for (const each of rooms) fillOwn(each, layer, look, left, top, scale)
+  if (!nodes.length) return
+  for (const child of paintOrder(layer, nodes)) {
+    if (!child.get('visible')) continue
+    rooms = [room]
+    for (const { part, under } of rims)
+      if (under.includes(child))
+        rooms = rooms.flatMap((each) => roomsAround(each, pixelsOf(part, scale, left, top)))
+    for (const each of rooms) fillBoxes(each, child, scale, left, top)
+  }
 }
+
+const NONE: readonly Rim[] = []
+
+function fillOwn(
+  room: PixelRoom,
+  layer: DocNode,
+  look: Plain,
+  left: number,
+  top: number,
+  scale: number,
+  color: Color = look,
+) {
+  const right = left + layer.size.x * scale
+  const bottom = top + layer.size.y * scale
+  if (look.shape === 'square') fillBox(room, left, top, right, bottom, color)
+  else fillRoundBox(room, left, top, right, bottom, radiiOf(layer, look.shape, scale), color)
+}
+
+const pixelsOf = ([left, top, right, bottom]: Rim['part'], scale: number, x: number, y: number) => ({
+  left: Math.round(left * scale + x),
+  top: Math.round(top * scale + y),
+  right: Math.round(right * scale + x),
+  bottom: Math.round(bottom * scale + y),
+})
 
 const isUpright = ({ m00, m01, m10, m11 }: Matrix) => m00 === 1 && m01 === 0 && m10 === 0 && m11 === 1
 
