@@ -148,13 +148,14 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.#asked = false
     line.listen((value) => this.#take(line, value as FromBridge))
     line.onClose(() => {
-      if (this.#line === line) this.#line = null
+      if (this.#line === line) this.#drop()
     })
   }
 
   #drop() {
     this.#line?.close()
     this.#line = null
+    for (const done of this.#heard.splice(0)) done()
   }
 
   #take(line: SocketLine, message: FromBridge) {
@@ -286,9 +287,9 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.emit('gone', { clean: false })
   }
 
-  /** All that it has said until now is here, or it takes too long. */
+  /** All that it has said until now is here, or it takes too long. One that has hung isn't waited for. */
   heard(patience: number): Promise<void> {
-    if (!this.#line) return Promise.resolve()
+    if (!this.#line || this.state === 'hung') return Promise.resolve()
     return new Promise((done) => {
       this.#heard.push(done)
       setTimeout(done, patience).unref()

@@ -22,16 +22,16 @@ function openPage() {
   return { told, say, socket: socket as unknown as WebSocket }
 }
 
-test('a view that ended before its window’s page could listen leaves no frame, nor keeps the next one out', () => {
+function openWindow() {
   const views = new Map<string, BrowserView>()
   let numbers = 0
-  let start!: HostStart
+  const documents: { start?: HostStart } = {}
   const layer = {
     views,
     menus: { keys: [] },
     system: {},
     blank: { take: () => '' },
-    documents: { window: (_nonce: string, given: HostStart) => (start = given) },
+    documents: { window: (_nonce: string, given: HostStart) => (documents.start = given) },
     address: (name: string) => `http://${name}/`,
     freeName: () => (views.has('e1') ? 'e2' : 'e1'),
     number: () => ++numbers,
@@ -47,7 +47,25 @@ test('a view that ended before its window’s page could listen leaves no frame,
       background: '#fff',
       facts: () => ({ theme: 'light:light', locale: 'en', version: '', calls: {} }),
     } as never)
+  return { window, open, documents }
+}
 
+test('nobody waits for more from a page that ends while hands leave it', async () => {
+  const { window, open } = openWindow()
+  const [left, next] = [open('left'), open('next')]
+  left.focus()
+  left.accept(openPage().socket)
+  next.focus()
+  const waited = Promise.race([
+    window.whenLeft().then(() => 0),
+    new Promise((done) => setTimeout(done, 500, 500)),
+  ])
+  left.destroy()
+  expect(await waited).toBe(0)
+})
+
+test('a view that ended before its window’s page could listen leaves no frame, nor keeps the next one out', () => {
+  const { window, open, documents } = openWindow()
   const [first, second] = [open('first'), open('second')]
   window.document('')
   first.destroy()
@@ -58,7 +76,7 @@ test('a view that ended before its window’s page could listen leaves no frame,
   const state = { width: 800, height: 600, focused: false, fullScreen: false }
   page.say({ t: 'hello', state, system: {} })
 
-  const shown = new Map(start.frames.map((frame) => [frame.id, frame]))
+  const shown = new Map(documents.start!.frames.map((frame) => [frame.id, frame]))
   for (const message of page.told) {
     if (message.t === 'remove') shown.delete(message.id)
     // a frame's page stays while its load is the same
