@@ -153,17 +153,22 @@ function bendsOf(box: Layer): readonly number[] {
 
 const lookers = new WeakMap<Layer, { rev: number; looks: boolean }>()
 
-/** Whether something in a layer shows what lies around it, blurred or bent. Nothing is read that surely doesn't. */
+/** Whether something in a layer shows what lies around it, blurred or bent. */
 function looksAround(layer: Layer): boolean {
+  const known = lookers.get(layer)
+  if (known?.rev === layer.rev) return known.looks
+  const looks = hasGlass(layer)
+  lookers.set(layer, { rev: layer.rev, looks })
+  return looks
+}
+
+/** Reads nothing that surely has none. */
+function hasGlass(layer: Layer): boolean {
   const node = layer instanceof DocNode ? layer : null
   if (node?.type === 'INSTANCE') return hooks.backdropReach(node) > 0
   if ((!node || node.mayHave(Trait.BACKDROP)) && layer.get('effects').some(isBackdropEffect)) return true
   if (node?.packed && !node.hides(Trait.BACKDROP)) return false
-  const known = lookers.get(layer)
-  if (known?.rev === layer.rev) return known.looks
-  const looks = layer.children.some(looksAround)
-  lookers.set(layer, { rev: layer.rev, looks })
-  return looks
+  return layer.children.some(looksAround)
 }
 
 const meets = (a: number, b: number) => Math.abs(a - b) < HAIR
