@@ -31,7 +31,7 @@ function write({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
   return true
 }
 
-const isCopy = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(commandForKey(event)?.id ?? '')
+export const isCopy = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(commandForKey(event)?.id ?? '')
 
 /** Nor does it copy or cut for that. What is pasted comes as an event of its own. */
 function copy(ed: EditorController, event: KeyboardEvent) {

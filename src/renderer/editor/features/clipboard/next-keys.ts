@@ -1,7 +1,7 @@
 import { handEvent } from '../../../hands.ts'
 import { commandForKey } from '../../commands/dispatch.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { doAgain, eventOf } from '../../input/early.ts'
+import { doAgain, eventOf, isCopy } from '../../input/early.ts'
 import { isEditable, isOffCanvas } from '../../input/targets.ts'
 
 /** Whoever waited that long saw that nothing came yet, and means what is selected. */
@@ -14,11 +14,16 @@ const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']
 /** Keys without a command: they move layers, go into them, or set their opacity. */
 const LAYER_KEYS = /^(?:Arrow\w+|Enter|Tab|Digit\d|Numpad\d)$/
 
+/** The browser does it, which nobody can do once more. */
+const isLeftAlone = (event: KeyboardEvent) => !!commandForKey(event)?.native && !isCopy(event)
+
 /** Undo waits for what is on its way by itself. */
 const isForLayers = (event: KeyboardEvent): boolean => {
-  const { id, native } = commandForKey(event) ?? {}
+  const { id } = commandForKey(event) ?? {}
   if (!id) return LAYER_KEYS.test(event.code)
-  return !native && !/^edit\.(undo|redo)$/.test(id) && /^(edit|object|arrange|vector|text)\./.test(id)
+  return (
+    !isLeftAlone(event) && !/^edit\.(undo|redo)$/.test(id) && /^(edit|object|arrange|vector|text)\./.test(id)
+  )
 }
 
 let listening = new AbortController()
@@ -41,7 +46,7 @@ export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): voi
     // a key that was held since before the paste is let go at once
     if (event.type === 'keyup')
       return kept.some(({ type, code }) => type === 'keydown' && code === event.code)
-    if (kept.length > 0) return !commandForKey(event)?.native && !MODIFIERS.includes(event.key)
+    if (kept.length > 0) return !isLeftAlone(event) && !MODIFIERS.includes(event.key)
     return event.timeStamp < until && isForLayers(event)
   }
   const keep = (event: KeyboardEvent) => {
