@@ -47,6 +47,19 @@ test('layers go to another file and back by the keys alone', async () => {
   await until('four layers', async () => (await names(first)).length === 4)
   await keyboard.press('Control+z')
   expect(await names(first)).toHaveLength(2)
+
+  // a field that was left keeps its caret, and nothing that the menu copies
+  await first.click(540, 220)
+  await first.page.getByRole('textbox', { name: 'Width' }).click()
+  await keyboard.type('50')
+  await keyboard.press('Enter')
+  await first.moveTo(540, 220)
+  await app.window.mouse.down({ button: 'right' })
+  await app.window.mouse.up({ button: 'right' })
+  await first.page.getByRole('menuitem', { name: /^Copy/ }).first().click()
+  await first.click(900, 600)
+  await keyboard.press('Control+v')
+  await expect.poll(() => names(first)).toHaveLength(3)
 })
 
 test('words and pictures from other programs become layers, and menus paste where they were opened', async () => {
@@ -206,16 +219,18 @@ test('a picture that takes long to read waits for the end of a stroke, and repla
     const layers = engine.readNodes([store.page], { subtree: true, fields: ['name'] })
     engine.setSelection(layers.filter(({ name }) => name === 'Ellipse 1').map(({ guid }) => guid))
   })
-  await slow.evaluate((state) => void delete state.finish)
-  await keyboard.press('Control+v')
-  await keyboard.press('Delete')
-  await until('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
-  expect(await names(editor)).toEqual(before)
   const undoAt = () => page.evaluate(() => window.__quorixEditor!.engine.undoAt())
-  const came = await undoAt()
-  await slow.evaluate(({ finish }) => finish!())
-  await expect.poll(undoAt).toBeGreaterThan(came)
-  await expect.poll(() => names(editor)).toEqual(before)
+  for (const key of ['Delete', 'Control+x']) {
+    await slow.evaluate((state) => void delete state.finish)
+    await keyboard.press('Control+v')
+    await keyboard.press(key)
+    await until('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
+    expect(await names(editor)).toEqual(before)
+    const came = await undoAt()
+    await slow.evaluate(({ finish }) => finish!())
+    await expect.poll(undoAt).toBeGreaterThan(came)
+    await expect.poll(() => names(editor)).toEqual(before)
+  }
 })
 
 test('a copy is pasted over a frame, in place of layers in a row, and as an instance at the pointer', async () => {

@@ -142,11 +142,18 @@ function lastPayload(ed: EditorController): ClipboardPayload | null {
   return lastCopy && readClipboard((type) => lastCopy[type])
 }
 
+/** Raises the page's own event where the keyboard is. A field that somebody left keeps its caret, and would get it instead. */
+function raise(ed: EditorController, type: 'copy' | 'cut' | 'paste'): boolean {
+  ed.focusCanvas()
+  const caret = getSelection()
+  if (caret?.isCollapsed && !isEditable(document.activeElement)) caret.removeAllRanges()
+  return document.execCommand(type)
+}
+
 /** Copy and cut for menus: through the page's own event where it raises one. */
 export function copyFromMenu(ed: EditorController, cut: boolean): void {
   if (!mayExport(ed)) return
-  ed.focusCanvas()
-  if (document.execCommand(cut ? 'cut' : 'copy')) return
+  if (raise(ed, cut ? 'cut' : 'copy')) return
   const formats = copyFormats(ed, cut)
   if (!formats) return
   const clipboard = clipboardOf(ed)
@@ -169,8 +176,7 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
 export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = null): void {
   const clipboard = clipboardOf(ed)
   clipboard.pendingPaste = mode
-  ed.focusCanvas()
-  const raised = document.execCommand('paste')
+  const raised = raise(ed, 'paste')
   // an event that went to the page itself took no notice of it
   clipboard.pendingPaste = null
   if (raised) return
