@@ -63,8 +63,9 @@ export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): voi
   window.addEventListener('pointerdown', forget, { capture: true })
   const late = setTimeout(forget, MOST_WAIT_MS)
   const play = async () => {
-    // where nothing came, the layers that were selected before aren't meant either
-    if (engine.destroyed || engine.undoAt() === before) forget()
+    // where nothing came, nobody meant to change the layers that are still selected
+    if (!engine.destroyed && engine.undoAt() === before)
+      kept = kept.filter((event) => commandForKey(event)?.id === 'edit.copy')
     for (let next = kept.shift(); next && !engine.destroyed; next = kept.shift()) await doAgain(ed, next)
     listens.abort()
     clearTimeout(late)
