@@ -29,3 +29,29 @@ test('what is done elsewhere for a page takes its keys only while a file is ther
   await vi.waitFor(() => expect(play).toHaveBeenCalledOnce())
   expect([early.next(), early.next(), early.next()]).toEqual([before, key, null])
 })
+
+test('a paste is done before what follows its key, however late the browser tells of it', () => {
+  const take = new Map<string, (event: unknown) => void>()
+  vi.stubGlobal('addEventListener', (type: string, run: (event: unknown) => void) => take.set(type, run))
+  class Page {
+    matches = () => true
+  }
+  class Key {}
+  class Paste {}
+  for (const [name, kind] of Object.entries({ Element: Page, KeyboardEvent: Key, ClipboardEvent: Paste }))
+    vi.stubGlobal(name, kind)
+  for (const name of ['PointerEvent', 'DataTransfer']) vi.stubGlobal(name, class {})
+  const early = keepEarlyInput()
+  let timeStamp = 0
+  const does = (event: object, type: string, more = {}) => {
+    const calls = { preventDefault() {}, stopImmediatePropagation() {} }
+    const common = { type, timeStamp: ++timeStamp, isTrusted: true, target: new Page() }
+    take.get(type)!(Object.assign(event, common, calls, more))
+  }
+  does(new Key(), 'keydown', { key: 'v', code: 'KeyV', ctrlKey: true })
+  does(new Key(), 'keydown', { key: 't', code: 'KeyT' })
+  does(new Paste(), 'paste')
+  early.add([])
+  const done = [early.next(), early.next(), early.next()]
+  expect(done.map((event) => event?.init.key ?? event?.type)).toEqual(['v', 'paste', 't'])
+})

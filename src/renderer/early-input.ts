@@ -44,6 +44,16 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
   let kept: HandEvent[] = []
   let listening: AbortController | null = null
   let onMore: (() => void) | null = null
+  /** Keys whose paste has yet to come. */
+  let pasteKeys: HandEvent[] = []
+
+  /** The browser reads the clipboard first: on a busy computer keys come sooner that were pressed after it. */
+  const keepPaste = (paste: HandEvent) => {
+    const key = pasteKeys.shift()
+    if (!key) return void kept.push(paste)
+    paste.at = key.at
+    kept.splice(kept.indexOf(key) + 1, 0, paste)
+  }
 
   const start = () => {
     if (listening) return
@@ -55,10 +65,11 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     }
     listen(TYPES, (event) => {
       const next = handEvent(event)
-      if (event instanceof ClipboardEvent) next.data = copyOf(event.clipboardData)
       // of a mouse that only passes, the place where it is counts
       if (isPassing(next) && isPassing(kept.at(-1))) kept.pop()
-      kept.push(next)
+      if (event instanceof ClipboardEvent) keepPaste({ ...next, data: copyOf(event.clipboardData) })
+      else kept.push(next)
+      if (event.type === 'keydown' && isPasteKey(event)) pasteKeys.push(next)
       event.stopImmediatePropagation()
       if (!isPasteKey(event)) event.preventDefault()
     })
@@ -68,6 +79,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     listening?.abort()
     listening = null
     kept = []
+    pasteKeys = []
   }
   start()
   return {
