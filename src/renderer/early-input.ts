@@ -17,6 +17,9 @@ const isForFile = (event: Event): boolean =>
   !isBrokenOff(event) &&
   !(event instanceof KeyboardEvent && !isFilesKey(event))
 
+/** A page that was left meanwhile is told later, or never. */
+const MOST_PASTE_MS = 2000
+
 const isPassing = (event?: HandEvent) => event?.type === 'pointermove' && event.init.buttons === 0
 
 /** Where another page comes under a pressed mouse, the browser tells that one of a move without a button. */
@@ -46,6 +49,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
   let onMore: (() => void) | null = null
   /** Keys whose paste has yet to come. */
   let pasteKeys: HandEvent[] = []
+  let onPaste: (() => void) | null = null
 
   /** The browser reads the clipboard first: on a busy computer keys come sooner that were pressed after it. */
   const keepPaste = (paste: HandEvent) => {
@@ -53,6 +57,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     if (!key) return void kept.push(paste)
     paste.at = key.at
     kept.splice(kept.indexOf(key) + 1, 0, paste)
+    onPaste?.()
   }
 
   const start = () => {
@@ -90,6 +95,12 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
       if (next) kept = withoutPauses(next, kept)
       return next ?? null
     },
+    paste: () =>
+      new Promise((done) => {
+        if (kept[0]?.type === 'paste') return done()
+        onPaste = done
+        setTimeout(done, MOST_PASTE_MS)
+      }),
     drop,
     add(events) {
       const isOver = !listening

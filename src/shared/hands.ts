@@ -16,6 +16,8 @@ export interface EarlyInput {
   whole(): Promise<void>
   /** The next that was done. Once nothing is left, hands reach the page themselves. */
   next(): HandEvent | null
+  /** Resolves when what was pasted with the key that was the last is the next, or too late. */
+  paste(): Promise<void>
   /** No file comes: what was done for it goes nowhere. */
   drop(): void
   /** What was done for this page in another one. */

@@ -1,4 +1,6 @@
 import type { EarlyInput, HandEvent } from '../../../shared/hands.ts'
+import { CANVAS_TEXT } from '../../design/overlay/keyboard.ts'
+import { isPasteKey } from '../../hands.ts'
 import { clipboardOf } from '../clipboard/clipboard.ts'
 import { commandForKey } from '../commands/dispatch.ts'
 import { runEditorCommand } from '../commands/registry.ts'
@@ -21,9 +23,15 @@ export function eventOf({ type, at, init, between = [], data }: HandEvent): Even
   })
 }
 
+/** Who has the keyboard. In a page that was left meanwhile a text can't be given it, and has it all the same. */
+function keyTarget({ engine }: EditorController): Element | null {
+  const { activeElement } = document
+  if (!engine.textEdit || isEditable(activeElement)) return activeElement
+  return document.querySelector(CANVAS_TEXT) ?? activeElement
+}
+
 /** A browser writes the letter of a key by itself, but not that of a script's. Says whether there was one. */
-function write({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
-  const field = document.activeElement
+function write({ key, ctrlKey, metaKey }: KeyboardEvent, field: Element | null): boolean {
   if (!field || !isEditable(field) || key.length !== 1 || ctrlKey || metaKey) return false
   const input = { inputType: 'insertText', data: key, bubbles: true, cancelable: true }
   if (field.dispatchEvent(new InputEvent('beforeinput', input)))
@@ -44,12 +52,13 @@ function copy(ed: EditorController, event: KeyboardEvent) {
 /** What a hand did, once more; what it opens is there when this ends. */
 export async function doAgain(ed: EditorController, event: Event): Promise<void> {
   const { type } = event
-  const target = /^(pointer|wheel)/.test(type) ? ed.canvas : document.activeElement
+  const target = /^(pointer|wheel)/.test(type) ? ed.canvas : keyTarget(ed)
   const isLeft = target?.dispatchEvent(event)
   const isPressed = isLeft && event instanceof KeyboardEvent && type === 'keydown'
-  if (isPressed && write(event)) return
+  if (isPressed && write(event, keyTarget(ed))) return
   if (isPressed) copy(ed, event)
-  if (type !== 'pointermove' && type !== 'keyup') await nextTask()
+  // whoever leaves the page meanwhile would break a stroke off between its press and its end
+  if (!/^(pointerdown|pointermove|keyup)$/.test(type)) await nextTask()
 }
 
 /** Meant for a file also by whoever doesn't see yet what is in it, and harmless there. */
@@ -90,6 +99,7 @@ export async function playEarlyInput(
     const copies = event instanceof KeyboardEvent && isCopy(event)
     hasCopied ||= copies
     await doAgain(ed, event)
+    if (type === 'keydown' && isPasteKey(event)) await early.paste()
     // the next keys are meant for what was pasted, or for what a cut leaves
     if (copies || type === 'paste') await clipboardOf(ed).lastPaste
     isPasted ||= type === 'paste'
