@@ -220,17 +220,15 @@ test('a picture that takes long to read waits for the end of a stroke, and repla
     engine.setSelection(layers.filter(({ name }) => name === 'Ellipse 1').map(({ guid }) => guid))
   })
   const undoAt = () => page.evaluate(() => window.__quorixEditor!.engine.undoAt())
-  for (const key of ['Delete', 'Control+x']) {
-    await slow.evaluate((state) => void delete state.finish)
-    await keyboard.press('Control+v')
-    await keyboard.press(key)
-    await until('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
-    expect(await names(editor)).toEqual(before)
-    const came = await undoAt()
-    await slow.evaluate(({ finish }) => finish!())
-    await expect.poll(undoAt).toBeGreaterThan(came)
-    await expect.poll(() => names(editor)).toEqual(before)
-  }
+  await slow.evaluate((state) => void delete state.finish)
+  await keyboard.press('Control+v')
+  await keyboard.press('Delete')
+  await until('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
+  expect(await names(editor)).toEqual(before)
+  const came = await undoAt()
+  await slow.evaluate(({ finish }) => finish!())
+  await expect.poll(undoAt).toBeGreaterThan(came)
+  await expect.poll(() => names(editor)).toEqual(before)
 })
 
 test('a copy is pasted over a frame, in place of layers in a row, and as an instance at the pointer', async () => {

@@ -74,7 +74,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
       if (isPassing(next) && isPassing(kept.at(-1))) kept.pop()
       if (event instanceof ClipboardEvent) keepPaste({ ...next, data: copyOf(event.clipboardData) })
       else kept.push(next)
-      if (event.type === 'keydown' && isPasteKey(event)) pasteKeys.push(next)
+      if (event.type === 'keydown' && isPasteKey(event) && !next.init.altKey) pasteKeys.push(next)
       event.stopImmediatePropagation()
       if (!isPasteKey(event)) event.preventDefault()
     })
@@ -97,9 +97,13 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     },
     paste: () =>
       new Promise((done) => {
-        if (kept[0]?.type === 'paste') return done()
+        if (kept[0]?.type === 'paste' || pasteKeys.length === 0) return done()
+        const key = pasteKeys[0]
         onPaste = done
-        setTimeout(done, MOST_PASTE_MS)
+        setTimeout(() => {
+          if (pasteKeys[0] === key) pasteKeys.shift()
+          done()
+        }, MOST_PASTE_MS)
       }),
     drop,
     add(events) {

@@ -39,7 +39,7 @@ function write({ key, ctrlKey, metaKey }: KeyboardEvent, field: Element | null):
   return true
 }
 
-export const isCopy = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(commandForKey(event)?.id ?? '')
+const isCopy = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(commandForKey(event)?.id ?? '')
 
 /** Nor does it copy or cut for that. What is pasted comes as an event of its own. */
 function copy(ed: EditorController, event: KeyboardEvent) {
@@ -88,20 +88,23 @@ export async function playEarlyInput(
   let isLeftOut = false
   /** What came with a paste is older than that. */
   let hasCopied = false
+  /** What is pasted comes after the stroke that is under way. */
+  let isDrawing = false
   for (let next = early.next(); next && !engine.destroyed; next = early.next()) {
-    if (hasCopied && !isEditable(document.activeElement)) delete next.data
+    if (hasCopied && !isEditable(keyTarget(ed))) delete next.data
     const event = eventOf(next)
     const { type } = event
     const isRelease = type === 'pointerup' || type === 'pointercancel'
     const isNext: boolean = isRelease ? !isLeftOut : isMeant(event)
     if (type === 'pointerdown') isLeftOut = !isNext
+    if (type === 'pointerdown' || isRelease) isDrawing = !isRelease
     if (!isNext) continue
     const copies = event instanceof KeyboardEvent && isCopy(event)
     hasCopied ||= copies
     await doAgain(ed, event)
     if (type === 'keydown' && isPasteKey(event)) await early.paste()
     // the next keys are meant for what was pasted, or for what a cut leaves
-    if (copies || type === 'paste') await clipboardOf(ed).lastPaste
+    if ((copies || type === 'paste') && !isDrawing) await clipboardOf(ed).lastPaste
     isPasted ||= type === 'paste'
   }
   early.drop()

@@ -1,7 +1,7 @@
 import { handEvent } from '../../../hands.ts'
 import { commandForKey } from '../../commands/dispatch.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { doAgain, eventOf, isCopy } from '../../input/early.ts'
+import { doAgain, eventOf } from '../../input/early.ts'
 import { isEditable, isOffCanvas } from '../../input/targets.ts'
 
 /** Whoever waited that long saw that nothing came yet, and means what is selected. */
@@ -14,16 +14,11 @@ const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']
 /** Keys without a command: they move layers, go into them, or set their opacity. */
 const LAYER_KEYS = /^(?:Arrow\w+|Enter|Tab|Digit\d|Numpad\d)$/
 
-/** The browser does it, which nobody can do once more. */
-const isLeftAlone = (event: KeyboardEvent) => !!commandForKey(event)?.native && !isCopy(event)
-
 /** Undo waits for what is on its way by itself. */
 const isForLayers = (event: KeyboardEvent): boolean => {
-  const { id } = commandForKey(event) ?? {}
+  const { id, native } = commandForKey(event) ?? {}
   if (!id) return LAYER_KEYS.test(event.code)
-  return (
-    !isLeftAlone(event) && !/^edit\.(undo|redo)$/.test(id) && /^(edit|object|arrange|vector|text)\./.test(id)
-  )
+  return !native && !/^edit\.(undo|redo)$/.test(id) && /^(edit|object|arrange|vector|text)\./.test(id)
 }
 
 let listening = new AbortController()
@@ -46,7 +41,7 @@ export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): voi
     // a key that was held since before the paste is let go at once
     if (event.type === 'keyup')
       return kept.some(({ type, code }) => type === 'keydown' && code === event.code)
-    if (kept.length > 0) return !isLeftAlone(event) && !MODIFIERS.includes(event.key)
+    if (kept.length > 0) return !commandForKey(event)?.native && !MODIFIERS.includes(event.key)
     return event.timeStamp < until && isForLayers(event)
   }
   const keep = (event: KeyboardEvent) => {
@@ -63,9 +58,8 @@ export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): voi
   window.addEventListener('pointerdown', forget, { capture: true })
   const late = setTimeout(forget, MOST_WAIT_MS)
   const play = async () => {
-    // where nothing came, nobody meant to change the layers that are still selected
-    if (!engine.destroyed && engine.undoAt() === before)
-      kept = kept.filter((event) => commandForKey(event)?.id === 'edit.copy')
+    // where nothing came, the layers that were selected before aren't meant either
+    if (engine.destroyed || engine.undoAt() === before) forget()
     for (let next = kept.shift(); next && !engine.destroyed; next = kept.shift()) await doAgain(ed, next)
     listens.abort()
     clearTimeout(late)
