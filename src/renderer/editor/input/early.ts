@@ -45,8 +45,10 @@ const isCopy = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(commandForKey
 function copy(ed: EditorController, event: KeyboardEvent) {
   if (!isCopy(event)) return
   const { id } = commandForKey(event)!
-  if (isEditable(document.activeElement)) document.execCommand(id === 'edit.cut' ? 'cut' : 'copy')
-  else runEditorCommand(ed, id)
+  const field = keyTarget(ed)
+  if (!isEditable(field)) runEditorCommand(ed, id)
+  // the browser would cut the layer of a text that can't be given the keyboard
+  else if (field === document.activeElement) document.execCommand(id === 'edit.cut' ? 'cut' : 'copy')
 }
 
 /** What a hand did, once more; what it opens is there when this ends. */
