@@ -1,3 +1,4 @@
+import { listInLines } from './lines.ts'
 import type { SchemaDefinition, SchemaField } from './parse.ts'
 
 const READ: Record<string, string> = {
@@ -70,7 +71,7 @@ const write${name} = (b: ByteBuffer, v: string) => b.writeUint(${name}_numbers.g
       : `const write${name} = (b: ByteBuffer, v: string) => b.writeUint(${fields
           .map((f) => `v === '${f.name}' ? ${f.value} : `)
           .join('')}invalidEnum('${name}', v))`
-  return `export const ${name} = { ${pairs.join(', ')} } as const
+  return `export const ${name} = { ${listInLines(pairs)} } as const
 const ${name}_names = namesOf<T.${name}>(${name})
 ${toNumber}
 `
@@ -202,7 +203,7 @@ function writer(definition: SchemaDefinition, context: Context): string {
   const [enter, leave] = context.recursive.has(name) ? ['  b.enter()\n', '  b.leave()\n'] : ['', '']
   if (kind === 'MESSAGE' && fields.length > FEW_FIELDS) {
     const cases = fields.map((f, i) => `    case ${i}: ${writeId(f)}${writeValue(f, 'v')}; break`)
-    return `const ${name}_places = new FieldPlaces([${fields.map((f) => `'${f.name}'`).join(', ')}])
+    return `const ${name}_places = new FieldPlaces([${listInLines(fields.map((f) => `'${f.name}'`))}])
 function write${name}Field(b: ByteBuffer, place: number, v: any) {
   switch (place) {
 ${cases.join('\n')}

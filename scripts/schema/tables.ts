@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { ByteBuffer } from '../../src/shared/schema/buffer.ts'
+import { listInLines, textInLines } from './lines.ts'
 import { NATIVE, type SchemaDefinition } from './parse.ts'
 
 const KINDS = ['ENUM', 'STRUCT', 'MESSAGE']
@@ -13,7 +14,7 @@ export function tablesModule(definitions: SchemaDefinition[]): string {
     )
   const retired = definitions.flatMap((d) => {
     const ids = d.fields.filter((f) => f.retired).map((f) => f.value)
-    return ids.length > 0 ? [`  ${d.name}: [${ranges(ids)}],\n`] : []
+    return ids.length > 0 ? [`  ${d.name}: [${listInLines(ranges(ids))}],\n`] : []
   })
   const names = (list: string[]) => `[${list.map((name) => `\n  '${name}',`).join('')}\n]`
   return `// Written by scripts/generate-schema.ts from schema/document. Change that file instead.
@@ -21,12 +22,17 @@ export function tablesModule(definitions: SchemaDefinition[]): string {
 /** SHA-1 of SCHEMA_BINARY: names the schema in journals and in the schema registry. */
 export const SCHEMA_SHA1 = '${createHash('sha1').update(binary).digest('hex')}'
 
-export const SCHEMA_BASE64 =
-  '${Buffer.from(binary).toString('base64')}'
+/** The whole schema in the binary schema format. Base64 decoders skip the line breaks. */
+export const SCHEMA_BASE64 = \`
+${textInLines(Buffer.from(binary).toString('base64'))}
+\`
 
-/** The same once more: a program that starts reads a text far sooner than the bytes, and only those that it needs. */
+/**
+ * Each definition as text: its kind, then one field per line. Parsing these when a definition is first used makes
+ * programs start faster than decoding SCHEMA_BASE64.
+ */
 export const SCHEMA_TEXTS: Record<string, string> = {
-${definitions.map((definition) => `  ${definition.name}: '${textOf(definition)}',\n`).join('')}}
+${definitions.map((definition) => `  ${definition.name}: \`${textOf(definition)}\`,\n`).join('')}}
 
 /** First and last id of each range of retired fields. */
 export const RETIRED_RANGES: Record<string, [number, number][]> = {
@@ -41,17 +47,17 @@ export const OUR_FIELDS = ${names(flagged('ours'))}
 function textOf({ kind, fields }: SchemaDefinition): string {
   const type = (field: (typeof fields)[number]) =>
     kind === 'ENUM' ? '' : `:${field.type}${field.isArray ? '[]' : ''}`
-  return [kind, ...fields.map((field) => `${field.name}${type(field)}=${field.value}`)].join(' ')
+  return [kind, ...fields.map((field) => `${field.name}${type(field)}=${field.value}`)].join('\n')
 }
 
-function ranges(ids: number[]): string {
+function ranges(ids: number[]): string[] {
   const result: [number, number][] = []
   for (const id of ids) {
     const last = result.at(-1)
     if (last && last[1] === id - 1) last[1] = id
     else result.push([id, id])
   }
-  return result.map(([first, last]) => `[${first}, ${last}]`).join(', ')
+  return result.map(([first, last]) => `[${first}, ${last}]`)
 }
 
 function binarySchema(definitions: SchemaDefinition[]): Uint8Array {

@@ -25,7 +25,15 @@ export const SelectionRegionFocusType = { NONE: 0, 0: 'NONE' } as const
 const SelectionRegionFocusType_names = namesOf<T.SelectionRegionFocusType>(SelectionRegionFocusType)
 const writeSelectionRegionFocusType = (b: ByteBuffer, v: string) => b.writeUint(v === 'NONE' ? 0 : invalidEnum('SelectionRegionFocusType', v))
 
-export const NodeType = { NONE: 0, 0: 'NONE', DOCUMENT: 1, 1: 'DOCUMENT', CANVAS: 2, 2: 'CANVAS', GROUP: 3, 3: 'GROUP', FRAME: 4, 4: 'FRAME', BOOLEAN_OPERATION: 5, 5: 'BOOLEAN_OPERATION', VECTOR: 6, 6: 'VECTOR', STAR: 7, 7: 'STAR', LINE: 8, 8: 'LINE', ELLIPSE: 9, 9: 'ELLIPSE', RECTANGLE: 10, 10: 'RECTANGLE', REGULAR_POLYGON: 11, 11: 'REGULAR_POLYGON', ROUNDED_RECTANGLE: 12, 12: 'ROUNDED_RECTANGLE', TEXT: 13, 13: 'TEXT', SLICE: 14, 14: 'SLICE', SYMBOL: 15, 15: 'SYMBOL', INSTANCE: 16, 16: 'INSTANCE', SECTION: 25, 25: 'SECTION', VARIABLE: 28, 28: 'VARIABLE', VARIABLE_SET: 31, 31: 'VARIABLE_SET', VARIABLE_OVERRIDE: 35, 35: 'VARIABLE_OVERRIDE', TEXT_PATH: 41, 41: 'TEXT_PATH', BRUSH: 46, 46: 'BRUSH', TRANSFORM: 48, 48: 'TRANSFORM', KEYFRAME: 56, 56: 'KEYFRAME', KEYFRAME_TRACK: 57, 57: 'KEYFRAME_TRACK', ANIMATION_PRESET_INSTANCE: 58, 58: 'ANIMATION_PRESET_INSTANCE' } as const
+export const NodeType = { NONE: 0, 0: 'NONE', DOCUMENT: 1, 1: 'DOCUMENT', CANVAS: 2, 2: 'CANVAS', GROUP: 3, 3: 'GROUP', FRAME: 4,
+  4: 'FRAME', BOOLEAN_OPERATION: 5, 5: 'BOOLEAN_OPERATION', VECTOR: 6, 6: 'VECTOR', STAR: 7, 7: 'STAR', LINE: 8,
+  8: 'LINE', ELLIPSE: 9, 9: 'ELLIPSE', RECTANGLE: 10, 10: 'RECTANGLE', REGULAR_POLYGON: 11,
+  11: 'REGULAR_POLYGON', ROUNDED_RECTANGLE: 12, 12: 'ROUNDED_RECTANGLE', TEXT: 13, 13: 'TEXT', SLICE: 14,
+  14: 'SLICE', SYMBOL: 15, 15: 'SYMBOL', INSTANCE: 16, 16: 'INSTANCE', SECTION: 25, 25: 'SECTION', VARIABLE: 28,
+  28: 'VARIABLE', VARIABLE_SET: 31, 31: 'VARIABLE_SET', VARIABLE_OVERRIDE: 35, 35: 'VARIABLE_OVERRIDE',
+  TEXT_PATH: 41, 41: 'TEXT_PATH', BRUSH: 46, 46: 'BRUSH', TRANSFORM: 48, 48: 'TRANSFORM', KEYFRAME: 56,
+  56: 'KEYFRAME', KEYFRAME_TRACK: 57, 57: 'KEYFRAME_TRACK', ANIMATION_PRESET_INSTANCE: 58,
+  58: 'ANIMATION_PRESET_INSTANCE' } as const
 const NodeType_names = namesOf<T.NodeType>(NodeType)
 const NodeType_numbers = numbersOf(NodeType)
 const writeNodeType = (b: ByteBuffer, v: string) => b.writeUint(NodeType_numbers.get(v) ?? invalidEnum('NodeType', v))
@@ -34,7 +42,11 @@ export const StrokeAlign = { INSIDE: 0, 0: 'INSIDE', CENTER: 1, 1: 'CENTER', OUT
 const StrokeAlign_names = namesOf<T.StrokeAlign>(StrokeAlign)
 const writeStrokeAlign = (b: ByteBuffer, v: string) => b.writeUint(v === 'INSIDE' ? 0 : v === 'CENTER' ? 1 : v === 'OUTSIDE' ? 2 : invalidEnum('StrokeAlign', v))
 
-export const BlendMode = { PASS_THROUGH: 0, 0: 'PASS_THROUGH', NORMAL: 1, 1: 'NORMAL', MULTIPLY: 2, 2: 'MULTIPLY', SCREEN: 3, 3: 'SCREEN', OVERLAY: 4, 4: 'OVERLAY', DARKEN: 5, 5: 'DARKEN', LIGHTEN: 6, 6: 'LIGHTEN', COLOR_DODGE: 7, 7: 'COLOR_DODGE', COLOR_BURN: 8, 8: 'COLOR_BURN', HARD_LIGHT: 9, 9: 'HARD_LIGHT', SOFT_LIGHT: 10, 10: 'SOFT_LIGHT', DIFFERENCE: 11, 11: 'DIFFERENCE', EXCLUSION: 12, 12: 'EXCLUSION', HUE: 13, 13: 'HUE', SATURATION: 14, 14: 'SATURATION', COLOR: 15, 15: 'COLOR', LUMINOSITY: 16, 16: 'LUMINOSITY' } as const
+export const BlendMode = { PASS_THROUGH: 0, 0: 'PASS_THROUGH', NORMAL: 1, 1: 'NORMAL', MULTIPLY: 2, 2: 'MULTIPLY', SCREEN: 3, 3: 'SCREEN',
+  OVERLAY: 4, 4: 'OVERLAY', DARKEN: 5, 5: 'DARKEN', LIGHTEN: 6, 6: 'LIGHTEN', COLOR_DODGE: 7, 7: 'COLOR_DODGE',
+  COLOR_BURN: 8, 8: 'COLOR_BURN', HARD_LIGHT: 9, 9: 'HARD_LIGHT', SOFT_LIGHT: 10, 10: 'SOFT_LIGHT',
+  DIFFERENCE: 11, 11: 'DIFFERENCE', EXCLUSION: 12, 12: 'EXCLUSION', HUE: 13, 13: 'HUE', SATURATION: 14,
+  14: 'SATURATION', COLOR: 15, 15: 'COLOR', LUMINOSITY: 16, 16: 'LUMINOSITY' } as const
 const BlendMode_names = namesOf<T.BlendMode>(BlendMode)
 const BlendMode_numbers = numbersOf(BlendMode)
 const writeBlendMode = (b: ByteBuffer, v: string) => b.writeUint(BlendMode_numbers.get(v) ?? invalidEnum('BlendMode', v))
@@ -43,11 +55,13 @@ export const StackMode = { NONE: 0, 0: 'NONE', HORIZONTAL: 1, 1: 'HORIZONTAL', V
 const StackMode_names = namesOf<T.StackMode>(StackMode)
 const writeStackMode = (b: ByteBuffer, v: string) => b.writeUint(v === 'NONE' ? 0 : v === 'HORIZONTAL' ? 1 : v === 'VERTICAL' ? 2 : v === 'GRID' ? 3 : invalidEnum('StackMode', v))
 
-export const StackSize = { FIXED: 0, 0: 'FIXED', RESIZE_TO_FIT: 1, 1: 'RESIZE_TO_FIT', RESIZE_TO_FIT_WITH_IMPLICIT_SIZE: 2, 2: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' } as const
+export const StackSize = { FIXED: 0, 0: 'FIXED', RESIZE_TO_FIT: 1, 1: 'RESIZE_TO_FIT', RESIZE_TO_FIT_WITH_IMPLICIT_SIZE: 2,
+  2: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' } as const
 const StackSize_names = namesOf<T.StackSize>(StackSize)
 const writeStackSize = (b: ByteBuffer, v: string) => b.writeUint(v === 'FIXED' ? 0 : v === 'RESIZE_TO_FIT' ? 1 : v === 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' ? 2 : invalidEnum('StackSize', v))
 
-export const StackJustify = { MIN: 0, 0: 'MIN', CENTER: 1, 1: 'CENTER', MAX: 2, 2: 'MAX', SPACE_BETWEEN: 3, 3: 'SPACE_BETWEEN', SPACE_EVENLY_CSS: 4, 4: 'SPACE_EVENLY_CSS', SPACE_AROUND: 5, 5: 'SPACE_AROUND' } as const
+export const StackJustify = { MIN: 0, 0: 'MIN', CENTER: 1, 1: 'CENTER', MAX: 2, 2: 'MAX', SPACE_BETWEEN: 3, 3: 'SPACE_BETWEEN',
+  SPACE_EVENLY_CSS: 4, 4: 'SPACE_EVENLY_CSS', SPACE_AROUND: 5, 5: 'SPACE_AROUND' } as const
 const StackJustify_names = namesOf<T.StackJustify>(StackJustify)
 const writeStackJustify = (b: ByteBuffer, v: string) => b.writeUint(v === 'MIN' ? 0 : v === 'CENTER' ? 1 : v === 'MAX' ? 2 : v === 'SPACE_BETWEEN' ? 3 : v === 'SPACE_EVENLY_CSS' ? 4 : v === 'SPACE_AROUND' ? 5 : invalidEnum('StackJustify', v))
 
@@ -55,7 +69,8 @@ export const StackAlign = { MIN: 0, 0: 'MIN', CENTER: 1, 1: 'CENTER', MAX: 2, 2:
 const StackAlign_names = namesOf<T.StackAlign>(StackAlign)
 const writeStackAlign = (b: ByteBuffer, v: string) => b.writeUint(v === 'MIN' ? 0 : v === 'CENTER' ? 1 : v === 'MAX' ? 2 : v === 'BASELINE' ? 3 : invalidEnum('StackAlign', v))
 
-export const StackCounterAlign = { AUTO: 0, 0: 'AUTO', STRETCH: 1, 1: 'STRETCH', MIN: 2, 2: 'MIN', CENTER: 3, 3: 'CENTER', MAX: 4, 4: 'MAX', BASELINE: 5, 5: 'BASELINE' } as const
+export const StackCounterAlign = { AUTO: 0, 0: 'AUTO', STRETCH: 1, 1: 'STRETCH', MIN: 2, 2: 'MIN', CENTER: 3, 3: 'CENTER', MAX: 4, 4: 'MAX',
+  BASELINE: 5, 5: 'BASELINE' } as const
 const StackCounterAlign_names = namesOf<T.StackCounterAlign>(StackCounterAlign)
 const writeStackCounterAlign = (b: ByteBuffer, v: string) => b.writeUint(v === 'AUTO' ? 0 : v === 'STRETCH' ? 1 : v === 'MIN' ? 2 : v === 'CENTER' ? 3 : v === 'MAX' ? 4 : v === 'BASELINE' ? 5 : invalidEnum('StackCounterAlign', v))
 
@@ -79,7 +94,8 @@ export const TextAlignVertical = { TOP: 0, 0: 'TOP', CENTER: 1, 1: 'CENTER', BOT
 const TextAlignVertical_names = namesOf<T.TextAlignVertical>(TextAlignVertical)
 const writeTextAlignVertical = (b: ByteBuffer, v: string) => b.writeUint(v === 'TOP' ? 0 : v === 'CENTER' ? 1 : v === 'BOTTOM' ? 2 : invalidEnum('TextAlignVertical', v))
 
-export const StrokeCap = { NONE: 0, 0: 'NONE', ROUND: 1, 1: 'ROUND', SQUARE: 2, 2: 'SQUARE', ARROW: 3, 3: 'ARROW', TRIANGLE: 4, 4: 'TRIANGLE', CIRCLE: 5, 5: 'CIRCLE', DIAMOND: 6, 6: 'DIAMOND', BAR: 7, 7: 'BAR' } as const
+export const StrokeCap = { NONE: 0, 0: 'NONE', ROUND: 1, 1: 'ROUND', SQUARE: 2, 2: 'SQUARE', ARROW: 3, 3: 'ARROW', TRIANGLE: 4,
+  4: 'TRIANGLE', CIRCLE: 5, 5: 'CIRCLE', DIAMOND: 6, 6: 'DIAMOND', BAR: 7, 7: 'BAR' } as const
 const StrokeCap_names = namesOf<T.StrokeCap>(StrokeCap)
 const StrokeCap_numbers = numbersOf(StrokeCap)
 const writeStrokeCap = (b: ByteBuffer, v: string) => b.writeUint(StrokeCap_numbers.get(v) ?? invalidEnum('StrokeCap', v))
@@ -116,7 +132,8 @@ export const TextTruncation = { NONE: 0, 0: 'NONE', ENDING: 1, 1: 'ENDING' } as 
 const TextTruncation_names = namesOf<T.TextTruncation>(TextTruncation)
 const writeTextTruncation = (b: ByteBuffer, v: string) => b.writeUint(v === 'NONE' ? 0 : v === 'ENDING' ? 1 : invalidEnum('TextTruncation', v))
 
-export const TextCase = { ORIGINAL: 0, 0: 'ORIGINAL', UPPER: 1, 1: 'UPPER', LOWER: 2, 2: 'LOWER', TITLE: 3, 3: 'TITLE', SMALL_CAPS: 4, 4: 'SMALL_CAPS', SMALL_CAPS_FORCED: 5, 5: 'SMALL_CAPS_FORCED' } as const
+export const TextCase = { ORIGINAL: 0, 0: 'ORIGINAL', UPPER: 1, 1: 'UPPER', LOWER: 2, 2: 'LOWER', TITLE: 3, 3: 'TITLE', SMALL_CAPS: 4,
+  4: 'SMALL_CAPS', SMALL_CAPS_FORCED: 5, 5: 'SMALL_CAPS_FORCED' } as const
 const TextCase_names = namesOf<T.TextCase>(TextCase)
 const writeTextCase = (b: ByteBuffer, v: string) => b.writeUint(v === 'ORIGINAL' ? 0 : v === 'UPPER' ? 1 : v === 'LOWER' ? 2 : v === 'TITLE' ? 3 : v === 'SMALL_CAPS' ? 4 : v === 'SMALL_CAPS_FORCED' ? 5 : invalidEnum('TextCase', v))
 
@@ -152,21 +169,33 @@ export const BrushType = { NONE: 0, 0: 'NONE', STRETCH: 1, 1: 'STRETCH', SCATTER
 const BrushType_names = namesOf<T.BrushType>(BrushType)
 const writeBrushType = (b: ByteBuffer, v: string) => b.writeUint(v === 'NONE' ? 0 : v === 'STRETCH' ? 1 : v === 'SCATTER' ? 2 : invalidEnum('BrushType', v))
 
-export const StyleType = { NONE: 0, 0: 'NONE', FILL: 1, 1: 'FILL', TEXT: 2, 2: 'TEXT', EFFECT: 3, 3: 'EFFECT', GRID: 4, 4: 'GRID', ANIMATION: 5, 5: 'ANIMATION' } as const
+export const StyleType = { NONE: 0, 0: 'NONE', FILL: 1, 1: 'FILL', TEXT: 2, 2: 'TEXT', EFFECT: 3, 3: 'EFFECT', GRID: 4, 4: 'GRID',
+  ANIMATION: 5, 5: 'ANIMATION' } as const
 const StyleType_names = namesOf<T.StyleType>(StyleType)
 const writeStyleType = (b: ByteBuffer, v: string) => b.writeUint(v === 'NONE' ? 0 : v === 'FILL' ? 1 : v === 'TEXT' ? 2 : v === 'EFFECT' ? 3 : v === 'GRID' ? 4 : v === 'ANIMATION' ? 5 : invalidEnum('StyleType', v))
 
-export const VariableResolvedDataType = { FLOAT: 0, 0: 'FLOAT', BOOLEAN: 1, 1: 'BOOLEAN', STRING: 2, 2: 'STRING', COLOR: 3, 3: 'COLOR', EASING: 4, 4: 'EASING', TIMING: 5, 5: 'TIMING', TEXT_DATA: 6, 6: 'TEXT_DATA', SYMBOL_ID: 7, 7: 'SYMBOL_ID', SLOT_CONTENT_ID: 8, 8: 'SLOT_CONTENT_ID' } as const
+export const VariableResolvedDataType = { FLOAT: 0, 0: 'FLOAT', BOOLEAN: 1, 1: 'BOOLEAN', STRING: 2, 2: 'STRING', COLOR: 3, 3: 'COLOR', EASING: 4,
+  4: 'EASING', TIMING: 5, 5: 'TIMING', TEXT_DATA: 6, 6: 'TEXT_DATA', SYMBOL_ID: 7, 7: 'SYMBOL_ID',
+  SLOT_CONTENT_ID: 8, 8: 'SLOT_CONTENT_ID' } as const
 const VariableResolvedDataType_names = namesOf<T.VariableResolvedDataType>(VariableResolvedDataType)
 const VariableResolvedDataType_numbers = numbersOf(VariableResolvedDataType)
 const writeVariableResolvedDataType = (b: ByteBuffer, v: string) => b.writeUint(VariableResolvedDataType_numbers.get(v) ?? invalidEnum('VariableResolvedDataType', v))
 
-export const VariableScope = { ALL_SCOPES: 0, 0: 'ALL_SCOPES', TEXT_CONTENT: 1, 1: 'TEXT_CONTENT', CORNER_RADIUS: 2, 2: 'CORNER_RADIUS', WIDTH_HEIGHT: 3, 3: 'WIDTH_HEIGHT', GAP: 4, 4: 'GAP', OPACITY: 5, 5: 'OPACITY', STROKE_FLOAT: 6, 6: 'STROKE_FLOAT', EFFECT_FLOAT: 7, 7: 'EFFECT_FLOAT', EFFECT_COLOR: 8, 8: 'EFFECT_COLOR', FONT_FAMILY: 9, 9: 'FONT_FAMILY', FONT_STYLE: 10, 10: 'FONT_STYLE', FONT_SIZE: 11, 11: 'FONT_SIZE', LINE_HEIGHT: 12, 12: 'LINE_HEIGHT', LETTER_SPACING: 13, 13: 'LETTER_SPACING', PARAGRAPH_SPACING: 14, 14: 'PARAGRAPH_SPACING', PARAGRAPH_INDENT: 15, 15: 'PARAGRAPH_INDENT', TRANSFORM: 16, 16: 'TRANSFORM', FILL_COLOR: 17, 17: 'FILL_COLOR', FRAME_FILL_COLOR: 18, 18: 'FRAME_FILL_COLOR', SHAPE_FILL_COLOR: 19, 19: 'SHAPE_FILL_COLOR', TEXT_FILL_COLOR: 20, 20: 'TEXT_FILL_COLOR', STROKE_COLOR: 21, 21: 'STROKE_COLOR' } as const
+export const VariableScope = { ALL_SCOPES: 0, 0: 'ALL_SCOPES', TEXT_CONTENT: 1, 1: 'TEXT_CONTENT', CORNER_RADIUS: 2, 2: 'CORNER_RADIUS',
+  WIDTH_HEIGHT: 3, 3: 'WIDTH_HEIGHT', GAP: 4, 4: 'GAP', OPACITY: 5, 5: 'OPACITY', STROKE_FLOAT: 6,
+  6: 'STROKE_FLOAT', EFFECT_FLOAT: 7, 7: 'EFFECT_FLOAT', EFFECT_COLOR: 8, 8: 'EFFECT_COLOR', FONT_FAMILY: 9,
+  9: 'FONT_FAMILY', FONT_STYLE: 10, 10: 'FONT_STYLE', FONT_SIZE: 11, 11: 'FONT_SIZE', LINE_HEIGHT: 12,
+  12: 'LINE_HEIGHT', LETTER_SPACING: 13, 13: 'LETTER_SPACING', PARAGRAPH_SPACING: 14, 14: 'PARAGRAPH_SPACING',
+  PARAGRAPH_INDENT: 15, 15: 'PARAGRAPH_INDENT', TRANSFORM: 16, 16: 'TRANSFORM', FILL_COLOR: 17, 17: 'FILL_COLOR',
+  FRAME_FILL_COLOR: 18, 18: 'FRAME_FILL_COLOR', SHAPE_FILL_COLOR: 19, 19: 'SHAPE_FILL_COLOR',
+  TEXT_FILL_COLOR: 20, 20: 'TEXT_FILL_COLOR', STROKE_COLOR: 21, 21: 'STROKE_COLOR' } as const
 const VariableScope_names = namesOf<T.VariableScope>(VariableScope)
 const VariableScope_numbers = numbersOf(VariableScope)
 const writeVariableScope = (b: ByteBuffer, v: string) => b.writeUint(VariableScope_numbers.get(v) ?? invalidEnum('VariableScope', v))
 
-export const PrototypeCursor = { AUTO: 0, 0: 'AUTO', DEFAULT: 1, 1: 'DEFAULT', POINTER: 2, 2: 'POINTER', TEXT: 3, 3: 'TEXT', MOVE: 4, 4: 'MOVE', GRAB: 5, 5: 'GRAB', GRABBING: 6, 6: 'GRABBING', CROSSHAIR: 7, 7: 'CROSSHAIR', NOT_ALLOWED: 8, 8: 'NOT_ALLOWED', ZOOM_IN: 9, 9: 'ZOOM_IN', ZOOM_OUT: 10, 10: 'ZOOM_OUT', NONE: 11, 11: 'NONE' } as const
+export const PrototypeCursor = { AUTO: 0, 0: 'AUTO', DEFAULT: 1, 1: 'DEFAULT', POINTER: 2, 2: 'POINTER', TEXT: 3, 3: 'TEXT', MOVE: 4, 4: 'MOVE',
+  GRAB: 5, 5: 'GRAB', GRABBING: 6, 6: 'GRABBING', CROSSHAIR: 7, 7: 'CROSSHAIR', NOT_ALLOWED: 8, 8: 'NOT_ALLOWED',
+  ZOOM_IN: 9, 9: 'ZOOM_IN', ZOOM_OUT: 10, 10: 'ZOOM_OUT', NONE: 11, 11: 'NONE' } as const
 const PrototypeCursor_names = namesOf<T.PrototypeCursor>(PrototypeCursor)
 const PrototypeCursor_numbers = numbersOf(PrototypeCursor)
 const writePrototypeCursor = (b: ByteBuffer, v: string) => b.writeUint(PrototypeCursor_numbers.get(v) ?? invalidEnum('PrototypeCursor', v))
@@ -175,11 +204,14 @@ export const ScrollDirection = { NONE: 0, 0: 'NONE', HORIZONTAL: 1, 1: 'HORIZONT
 const ScrollDirection_names = namesOf<T.ScrollDirection>(ScrollDirection)
 const writeScrollDirection = (b: ByteBuffer, v: string) => b.writeUint(v === 'NONE' ? 0 : v === 'HORIZONTAL' ? 1 : v === 'VERTICAL' ? 2 : v === 'BOTH' ? 3 : invalidEnum('ScrollDirection', v))
 
-export const ScrollBehavior = { SCROLLS: 0, 0: 'SCROLLS', FIXED_WHEN_CHILD_OF_SCROLLING_FRAME: 1, 1: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME', STICKY: 2, 2: 'STICKY' } as const
+export const ScrollBehavior = { SCROLLS: 0, 0: 'SCROLLS', FIXED_WHEN_CHILD_OF_SCROLLING_FRAME: 1, 1: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME',
+  STICKY: 2, 2: 'STICKY' } as const
 const ScrollBehavior_names = namesOf<T.ScrollBehavior>(ScrollBehavior)
 const writeScrollBehavior = (b: ByteBuffer, v: string) => b.writeUint(v === 'SCROLLS' ? 0 : v === 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' ? 1 : v === 'STICKY' ? 2 : invalidEnum('ScrollBehavior', v))
 
-export const OverlayPositionType = { CENTER: 0, 0: 'CENTER', TOP_LEFT: 1, 1: 'TOP_LEFT', TOP_CENTER: 2, 2: 'TOP_CENTER', TOP_RIGHT: 3, 3: 'TOP_RIGHT', BOTTOM_LEFT: 4, 4: 'BOTTOM_LEFT', BOTTOM_CENTER: 5, 5: 'BOTTOM_CENTER', BOTTOM_RIGHT: 6, 6: 'BOTTOM_RIGHT', MANUAL: 7, 7: 'MANUAL' } as const
+export const OverlayPositionType = { CENTER: 0, 0: 'CENTER', TOP_LEFT: 1, 1: 'TOP_LEFT', TOP_CENTER: 2, 2: 'TOP_CENTER', TOP_RIGHT: 3,
+  3: 'TOP_RIGHT', BOTTOM_LEFT: 4, 4: 'BOTTOM_LEFT', BOTTOM_CENTER: 5, 5: 'BOTTOM_CENTER', BOTTOM_RIGHT: 6,
+  6: 'BOTTOM_RIGHT', MANUAL: 7, 7: 'MANUAL' } as const
 const OverlayPositionType_names = namesOf<T.OverlayPositionType>(OverlayPositionType)
 const OverlayPositionType_numbers = numbersOf(OverlayPositionType)
 const writeOverlayPositionType = (b: ByteBuffer, v: string) => b.writeUint(OverlayPositionType_numbers.get(v) ?? invalidEnum('OverlayPositionType', v))
@@ -208,11 +240,13 @@ export const TrackLoopMode = { NONE: 0, 0: 'NONE', LOOP: 1, 1: 'LOOP', PING_PONG
 const TrackLoopMode_names = namesOf<T.TrackLoopMode>(TrackLoopMode)
 const writeTrackLoopMode = (b: ByteBuffer, v: string) => b.writeUint(v === 'NONE' ? 0 : v === 'LOOP' ? 1 : v === 'PING_PONG' ? 2 : invalidEnum('TrackLoopMode', v))
 
-export const InterpolationColorSpace = { DEFAULT: 0, 0: 'DEFAULT', SRGB_LINEAR: 1, 1: 'SRGB_LINEAR', OKLAB: 2, 2: 'OKLAB', OKLCH: 3, 3: 'OKLCH', HSL: 4, 4: 'HSL' } as const
+export const InterpolationColorSpace = { DEFAULT: 0, 0: 'DEFAULT', SRGB_LINEAR: 1, 1: 'SRGB_LINEAR', OKLAB: 2, 2: 'OKLAB', OKLCH: 3, 3: 'OKLCH', HSL: 4,
+  4: 'HSL' } as const
 const InterpolationColorSpace_names = namesOf<T.InterpolationColorSpace>(InterpolationColorSpace)
 const writeInterpolationColorSpace = (b: ByteBuffer, v: string) => b.writeUint(v === 'DEFAULT' ? 0 : v === 'SRGB_LINEAR' ? 1 : v === 'OKLAB' ? 2 : v === 'OKLCH' ? 3 : v === 'HSL' ? 4 : invalidEnum('InterpolationColorSpace', v))
 
-export const InterpolationHueMethod = { SHORTER: 0, 0: 'SHORTER', LONGER: 1, 1: 'LONGER', INCREASING: 2, 2: 'INCREASING', DECREASING: 3, 3: 'DECREASING' } as const
+export const InterpolationHueMethod = { SHORTER: 0, 0: 'SHORTER', LONGER: 1, 1: 'LONGER', INCREASING: 2, 2: 'INCREASING', DECREASING: 3,
+  3: 'DECREASING' } as const
 const InterpolationHueMethod_names = namesOf<T.InterpolationHueMethod>(InterpolationHueMethod)
 const writeInterpolationHueMethod = (b: ByteBuffer, v: string) => b.writeUint(v === 'SHORTER' ? 0 : v === 'LONGER' ? 1 : v === 'INCREASING' ? 2 : v === 'DECREASING' ? 3 : invalidEnum('InterpolationHueMethod', v))
 
@@ -224,7 +258,9 @@ export const WindingRule = { NONZERO: 0, 0: 'NONZERO', EVENODD: 1, 1: 'EVENODD' 
 const WindingRule_names = namesOf<T.WindingRule>(WindingRule)
 const writeWindingRule = (b: ByteBuffer, v: string) => b.writeUint(v === 'NONZERO' ? 0 : v === 'EVENODD' ? 1 : invalidEnum('WindingRule', v))
 
-export const PaintType = { SOLID: 0, 0: 'SOLID', GRADIENT_LINEAR: 1, 1: 'GRADIENT_LINEAR', GRADIENT_RADIAL: 2, 2: 'GRADIENT_RADIAL', GRADIENT_ANGULAR: 3, 3: 'GRADIENT_ANGULAR', GRADIENT_DIAMOND: 4, 4: 'GRADIENT_DIAMOND', IMAGE: 5, 5: 'IMAGE', VIDEO: 6, 6: 'VIDEO', PATTERN: 7, 7: 'PATTERN', NOISE: 8, 8: 'NOISE', CUSTOM: 9, 9: 'CUSTOM' } as const
+export const PaintType = { SOLID: 0, 0: 'SOLID', GRADIENT_LINEAR: 1, 1: 'GRADIENT_LINEAR', GRADIENT_RADIAL: 2, 2: 'GRADIENT_RADIAL',
+  GRADIENT_ANGULAR: 3, 3: 'GRADIENT_ANGULAR', GRADIENT_DIAMOND: 4, 4: 'GRADIENT_DIAMOND', IMAGE: 5, 5: 'IMAGE',
+  VIDEO: 6, 6: 'VIDEO', PATTERN: 7, 7: 'PATTERN', NOISE: 8, 8: 'NOISE', CUSTOM: 9, 9: 'CUSTOM' } as const
 const PaintType_names = namesOf<T.PaintType>(PaintType)
 const PaintType_numbers = numbersOf(PaintType)
 const writePaintType = (b: ByteBuffer, v: string) => b.writeUint(PaintType_numbers.get(v) ?? invalidEnum('PaintType', v))
@@ -233,7 +269,8 @@ export const ImageScaleMode = { FILL: 0, 0: 'FILL', FIT: 1, 1: 'FIT', STRETCH: 2
 const ImageScaleMode_names = namesOf<T.ImageScaleMode>(ImageScaleMode)
 const writeImageScaleMode = (b: ByteBuffer, v: string) => b.writeUint(v === 'FILL' ? 0 : v === 'FIT' ? 1 : v === 'STRETCH' ? 2 : v === 'TILE' ? 3 : invalidEnum('ImageScaleMode', v))
 
-export const PatternTileType = { RECTANGULAR: 0, 0: 'RECTANGULAR', HORIZONTAL_HEXAGONAL: 1, 1: 'HORIZONTAL_HEXAGONAL', VERTICAL_HEXAGONAL: 2, 2: 'VERTICAL_HEXAGONAL' } as const
+export const PatternTileType = { RECTANGULAR: 0, 0: 'RECTANGULAR', HORIZONTAL_HEXAGONAL: 1, 1: 'HORIZONTAL_HEXAGONAL', VERTICAL_HEXAGONAL: 2,
+  2: 'VERTICAL_HEXAGONAL' } as const
 const PatternTileType_names = namesOf<T.PatternTileType>(PatternTileType)
 const writePatternTileType = (b: ByteBuffer, v: string) => b.writeUint(v === 'RECTANGULAR' ? 0 : v === 'HORIZONTAL_HEXAGONAL' ? 1 : v === 'VERTICAL_HEXAGONAL' ? 2 : invalidEnum('PatternTileType', v))
 
@@ -245,7 +282,9 @@ export const NoiseType = { MONOTONE: 0, 0: 'MONOTONE', DUOTONE: 1, 1: 'DUOTONE',
 const NoiseType_names = namesOf<T.NoiseType>(NoiseType)
 const writeNoiseType = (b: ByteBuffer, v: string) => b.writeUint(v === 'MONOTONE' ? 0 : v === 'DUOTONE' ? 1 : v === 'MULTITONE' ? 2 : invalidEnum('NoiseType', v))
 
-export const EffectType = { DROP_SHADOW: 0, 0: 'DROP_SHADOW', INNER_SHADOW: 1, 1: 'INNER_SHADOW', FOREGROUND_BLUR: 2, 2: 'FOREGROUND_BLUR', BACKGROUND_BLUR: 3, 3: 'BACKGROUND_BLUR', NOISE: 4, 4: 'NOISE', GRAIN: 5, 5: 'GRAIN', GLASS: 6, 6: 'GLASS', CUSTOM: 7, 7: 'CUSTOM' } as const
+export const EffectType = { DROP_SHADOW: 0, 0: 'DROP_SHADOW', INNER_SHADOW: 1, 1: 'INNER_SHADOW', FOREGROUND_BLUR: 2, 2: 'FOREGROUND_BLUR',
+  BACKGROUND_BLUR: 3, 3: 'BACKGROUND_BLUR', NOISE: 4, 4: 'NOISE', GRAIN: 5, 5: 'GRAIN', GLASS: 6, 6: 'GLASS',
+  CUSTOM: 7, 7: 'CUSTOM' } as const
 const EffectType_names = namesOf<T.EffectType>(EffectType)
 const EffectType_numbers = numbersOf(EffectType)
 const writeEffectType = (b: ByteBuffer, v: string) => b.writeUint(EffectType_numbers.get(v) ?? invalidEnum('EffectType', v))
@@ -270,11 +309,13 @@ export const LayoutGridPattern = { STRIPES: 0, 0: 'STRIPES', GRID: 1, 1: 'GRID' 
 const LayoutGridPattern_names = namesOf<T.LayoutGridPattern>(LayoutGridPattern)
 const writeLayoutGridPattern = (b: ByteBuffer, v: string) => b.writeUint(v === 'STRIPES' ? 0 : v === 'GRID' ? 1 : invalidEnum('LayoutGridPattern', v))
 
-export const ExportConstraintType = { CONTENT_SCALE: 0, 0: 'CONTENT_SCALE', CONTENT_WIDTH: 1, 1: 'CONTENT_WIDTH', CONTENT_HEIGHT: 2, 2: 'CONTENT_HEIGHT' } as const
+export const ExportConstraintType = { CONTENT_SCALE: 0, 0: 'CONTENT_SCALE', CONTENT_WIDTH: 1, 1: 'CONTENT_WIDTH', CONTENT_HEIGHT: 2,
+  2: 'CONTENT_HEIGHT' } as const
 const ExportConstraintType_names = namesOf<T.ExportConstraintType>(ExportConstraintType)
 const writeExportConstraintType = (b: ByteBuffer, v: string) => b.writeUint(v === 'CONTENT_SCALE' ? 0 : v === 'CONTENT_WIDTH' ? 1 : v === 'CONTENT_HEIGHT' ? 2 : invalidEnum('ExportConstraintType', v))
 
-export const ImageType = { PNG: 0, 0: 'PNG', JPEG: 1, 1: 'JPEG', SVG: 2, 2: 'SVG', PDF: 3, 3: 'PDF', MP4: 4, 4: 'MP4', WEBM: 5, 5: 'WEBM', GIF: 6, 6: 'GIF', LOTTIE: 7, 7: 'LOTTIE', DOTLOTTIE: 8, 8: 'DOTLOTTIE' } as const
+export const ImageType = { PNG: 0, 0: 'PNG', JPEG: 1, 1: 'JPEG', SVG: 2, 2: 'SVG', PDF: 3, 3: 'PDF', MP4: 4, 4: 'MP4', WEBM: 5, 5: 'WEBM',
+  GIF: 6, 6: 'GIF', LOTTIE: 7, 7: 'LOTTIE', DOTLOTTIE: 8, 8: 'DOTLOTTIE' } as const
 const ImageType_names = namesOf<T.ImageType>(ImageType)
 const ImageType_numbers = numbersOf(ImageType)
 const writeImageType = (b: ByteBuffer, v: string) => b.writeUint(ImageType_numbers.get(v) ?? invalidEnum('ImageType', v))
@@ -311,35 +352,61 @@ export const FontStyle = { NORMAL: 0, 0: 'NORMAL', ITALIC: 1, 1: 'ITALIC' } as c
 const FontStyle_names = namesOf<T.FontStyle>(FontStyle)
 const writeFontStyle = (b: ByteBuffer, v: string) => b.writeUint(v === 'NORMAL' ? 0 : v === 'ITALIC' ? 1 : invalidEnum('FontStyle', v))
 
-export const InteractionType = { ON_CLICK: 0, 0: 'ON_CLICK', ON_HOVER: 1, 1: 'ON_HOVER', ON_PRESS: 2, 2: 'ON_PRESS', DRAG: 3, 3: 'DRAG', AFTER_TIMEOUT: 4, 4: 'AFTER_TIMEOUT', MOUSE_ENTER: 5, 5: 'MOUSE_ENTER', MOUSE_LEAVE: 6, 6: 'MOUSE_LEAVE', MOUSE_DOWN: 7, 7: 'MOUSE_DOWN', MOUSE_UP: 8, 8: 'MOUSE_UP', ON_KEY_DOWN: 9, 9: 'ON_KEY_DOWN', ON_MEDIA_HIT: 10, 10: 'ON_MEDIA_HIT', ON_MEDIA_END: 11, 11: 'ON_MEDIA_END', MOUSE_IN: 12, 12: 'MOUSE_IN', MOUSE_OUT: 13, 13: 'MOUSE_OUT', NONE: 14, 14: 'NONE', ON_DOUBLE_CLICK: 15, 15: 'ON_DOUBLE_CLICK' } as const
+export const InteractionType = { ON_CLICK: 0, 0: 'ON_CLICK', ON_HOVER: 1, 1: 'ON_HOVER', ON_PRESS: 2, 2: 'ON_PRESS', DRAG: 3, 3: 'DRAG',
+  AFTER_TIMEOUT: 4, 4: 'AFTER_TIMEOUT', MOUSE_ENTER: 5, 5: 'MOUSE_ENTER', MOUSE_LEAVE: 6, 6: 'MOUSE_LEAVE',
+  MOUSE_DOWN: 7, 7: 'MOUSE_DOWN', MOUSE_UP: 8, 8: 'MOUSE_UP', ON_KEY_DOWN: 9, 9: 'ON_KEY_DOWN', ON_MEDIA_HIT: 10,
+  10: 'ON_MEDIA_HIT', ON_MEDIA_END: 11, 11: 'ON_MEDIA_END', MOUSE_IN: 12, 12: 'MOUSE_IN', MOUSE_OUT: 13,
+  13: 'MOUSE_OUT', NONE: 14, 14: 'NONE', ON_DOUBLE_CLICK: 15, 15: 'ON_DOUBLE_CLICK' } as const
 const InteractionType_names = namesOf<T.InteractionType>(InteractionType)
 const InteractionType_numbers = numbersOf(InteractionType)
 const writeInteractionType = (b: ByteBuffer, v: string) => b.writeUint(InteractionType_numbers.get(v) ?? invalidEnum('InteractionType', v))
 
-export const TriggerDevice = { KEYBOARD: 0, 0: 'KEYBOARD', UNKNOWN_CONTROLLER: 1, 1: 'UNKNOWN_CONTROLLER', XBOX_ONE: 2, 2: 'XBOX_ONE', PS4: 3, 3: 'PS4', SWITCH_PRO: 4, 4: 'SWITCH_PRO' } as const
+export const TriggerDevice = { KEYBOARD: 0, 0: 'KEYBOARD', UNKNOWN_CONTROLLER: 1, 1: 'UNKNOWN_CONTROLLER', XBOX_ONE: 2, 2: 'XBOX_ONE', PS4: 3,
+  3: 'PS4', SWITCH_PRO: 4, 4: 'SWITCH_PRO' } as const
 const TriggerDevice_names = namesOf<T.TriggerDevice>(TriggerDevice)
 const writeTriggerDevice = (b: ByteBuffer, v: string) => b.writeUint(v === 'KEYBOARD' ? 0 : v === 'UNKNOWN_CONTROLLER' ? 1 : v === 'XBOX_ONE' ? 2 : v === 'PS4' ? 3 : v === 'SWITCH_PRO' ? 4 : invalidEnum('TriggerDevice', v))
 
-export const TransitionType = { INSTANT_TRANSITION: 0, 0: 'INSTANT_TRANSITION', DISSOLVE: 1, 1: 'DISSOLVE', FADE: 2, 2: 'FADE', SMART_ANIMATE: 3, 3: 'SMART_ANIMATE', MAGIC_MOVE: 4, 4: 'MAGIC_MOVE', SCROLL_ANIMATE: 5, 5: 'SCROLL_ANIMATE', MOVE_FROM_LEFT: 6, 6: 'MOVE_FROM_LEFT', MOVE_FROM_RIGHT: 7, 7: 'MOVE_FROM_RIGHT', MOVE_FROM_TOP: 8, 8: 'MOVE_FROM_TOP', MOVE_FROM_BOTTOM: 9, 9: 'MOVE_FROM_BOTTOM', PUSH_FROM_LEFT: 10, 10: 'PUSH_FROM_LEFT', PUSH_FROM_RIGHT: 11, 11: 'PUSH_FROM_RIGHT', PUSH_FROM_TOP: 12, 12: 'PUSH_FROM_TOP', PUSH_FROM_BOTTOM: 13, 13: 'PUSH_FROM_BOTTOM', SLIDE_FROM_LEFT: 14, 14: 'SLIDE_FROM_LEFT', SLIDE_FROM_RIGHT: 15, 15: 'SLIDE_FROM_RIGHT', SLIDE_FROM_TOP: 16, 16: 'SLIDE_FROM_TOP', SLIDE_FROM_BOTTOM: 17, 17: 'SLIDE_FROM_BOTTOM', MOVE_OUT_TO_LEFT: 18, 18: 'MOVE_OUT_TO_LEFT', MOVE_OUT_TO_RIGHT: 19, 19: 'MOVE_OUT_TO_RIGHT', MOVE_OUT_TO_TOP: 20, 20: 'MOVE_OUT_TO_TOP', MOVE_OUT_TO_BOTTOM: 21, 21: 'MOVE_OUT_TO_BOTTOM', SLIDE_OUT_TO_LEFT: 22, 22: 'SLIDE_OUT_TO_LEFT', SLIDE_OUT_TO_RIGHT: 23, 23: 'SLIDE_OUT_TO_RIGHT', SLIDE_OUT_TO_TOP: 24, 24: 'SLIDE_OUT_TO_TOP', SLIDE_OUT_TO_BOTTOM: 25, 25: 'SLIDE_OUT_TO_BOTTOM' } as const
+export const TransitionType = { INSTANT_TRANSITION: 0, 0: 'INSTANT_TRANSITION', DISSOLVE: 1, 1: 'DISSOLVE', FADE: 2, 2: 'FADE',
+  SMART_ANIMATE: 3, 3: 'SMART_ANIMATE', MAGIC_MOVE: 4, 4: 'MAGIC_MOVE', SCROLL_ANIMATE: 5, 5: 'SCROLL_ANIMATE',
+  MOVE_FROM_LEFT: 6, 6: 'MOVE_FROM_LEFT', MOVE_FROM_RIGHT: 7, 7: 'MOVE_FROM_RIGHT', MOVE_FROM_TOP: 8,
+  8: 'MOVE_FROM_TOP', MOVE_FROM_BOTTOM: 9, 9: 'MOVE_FROM_BOTTOM', PUSH_FROM_LEFT: 10, 10: 'PUSH_FROM_LEFT',
+  PUSH_FROM_RIGHT: 11, 11: 'PUSH_FROM_RIGHT', PUSH_FROM_TOP: 12, 12: 'PUSH_FROM_TOP', PUSH_FROM_BOTTOM: 13,
+  13: 'PUSH_FROM_BOTTOM', SLIDE_FROM_LEFT: 14, 14: 'SLIDE_FROM_LEFT', SLIDE_FROM_RIGHT: 15,
+  15: 'SLIDE_FROM_RIGHT', SLIDE_FROM_TOP: 16, 16: 'SLIDE_FROM_TOP', SLIDE_FROM_BOTTOM: 17,
+  17: 'SLIDE_FROM_BOTTOM', MOVE_OUT_TO_LEFT: 18, 18: 'MOVE_OUT_TO_LEFT', MOVE_OUT_TO_RIGHT: 19,
+  19: 'MOVE_OUT_TO_RIGHT', MOVE_OUT_TO_TOP: 20, 20: 'MOVE_OUT_TO_TOP', MOVE_OUT_TO_BOTTOM: 21,
+  21: 'MOVE_OUT_TO_BOTTOM', SLIDE_OUT_TO_LEFT: 22, 22: 'SLIDE_OUT_TO_LEFT', SLIDE_OUT_TO_RIGHT: 23,
+  23: 'SLIDE_OUT_TO_RIGHT', SLIDE_OUT_TO_TOP: 24, 24: 'SLIDE_OUT_TO_TOP', SLIDE_OUT_TO_BOTTOM: 25,
+  25: 'SLIDE_OUT_TO_BOTTOM' } as const
 const TransitionType_names = namesOf<T.TransitionType>(TransitionType)
 const TransitionType_numbers = numbersOf(TransitionType)
 const writeTransitionType = (b: ByteBuffer, v: string) => b.writeUint(TransitionType_numbers.get(v) ?? invalidEnum('TransitionType', v))
 
-export const EasingType = { IN_CUBIC: 0, 0: 'IN_CUBIC', LINEAR: 1, 1: 'LINEAR', OUT_CUBIC: 2, 2: 'OUT_CUBIC', INOUT_CUBIC: 3, 3: 'INOUT_CUBIC', IN_BACK_CUBIC: 4, 4: 'IN_BACK_CUBIC', OUT_BACK_CUBIC: 5, 5: 'OUT_BACK_CUBIC', INOUT_BACK_CUBIC: 6, 6: 'INOUT_BACK_CUBIC', HOLD: 7, 7: 'HOLD', GENTLE_SPRING: 8, 8: 'GENTLE_SPRING', SPRING_PRESET_ONE: 9, 9: 'SPRING_PRESET_ONE', SPRING_PRESET_TWO: 10, 10: 'SPRING_PRESET_TWO', SPRING_PRESET_THREE: 11, 11: 'SPRING_PRESET_THREE', CUSTOM_CUBIC: 12, 12: 'CUSTOM_CUBIC', CUSTOM_SPRING: 13, 13: 'CUSTOM_SPRING', SPRING: 14, 14: 'SPRING', EASE_IN: 15, 15: 'EASE_IN' } as const
+export const EasingType = { IN_CUBIC: 0, 0: 'IN_CUBIC', LINEAR: 1, 1: 'LINEAR', OUT_CUBIC: 2, 2: 'OUT_CUBIC', INOUT_CUBIC: 3,
+  3: 'INOUT_CUBIC', IN_BACK_CUBIC: 4, 4: 'IN_BACK_CUBIC', OUT_BACK_CUBIC: 5, 5: 'OUT_BACK_CUBIC',
+  INOUT_BACK_CUBIC: 6, 6: 'INOUT_BACK_CUBIC', HOLD: 7, 7: 'HOLD', GENTLE_SPRING: 8, 8: 'GENTLE_SPRING',
+  SPRING_PRESET_ONE: 9, 9: 'SPRING_PRESET_ONE', SPRING_PRESET_TWO: 10, 10: 'SPRING_PRESET_TWO',
+  SPRING_PRESET_THREE: 11, 11: 'SPRING_PRESET_THREE', CUSTOM_CUBIC: 12, 12: 'CUSTOM_CUBIC', CUSTOM_SPRING: 13,
+  13: 'CUSTOM_SPRING', SPRING: 14, 14: 'SPRING', EASE_IN: 15, 15: 'EASE_IN' } as const
 const EasingType_names = namesOf<T.EasingType>(EasingType)
 const EasingType_numbers = numbersOf(EasingType)
 const writeEasingType = (b: ByteBuffer, v: string) => b.writeUint(EasingType_numbers.get(v) ?? invalidEnum('EasingType', v))
 
-export const ConnectionType = { NONE: 0, 0: 'NONE', INTERNAL_NODE: 1, 1: 'INTERNAL_NODE', URL: 2, 2: 'URL', BACK: 3, 3: 'BACK', CLOSE: 4, 4: 'CLOSE', SET_VARIABLE: 5, 5: 'SET_VARIABLE', SET_VARIABLE_MODE: 6, 6: 'SET_VARIABLE_MODE', CONDITIONAL: 7, 7: 'CONDITIONAL', UPDATE_MEDIA_RUNTIME: 8, 8: 'UPDATE_MEDIA_RUNTIME' } as const
+export const ConnectionType = { NONE: 0, 0: 'NONE', INTERNAL_NODE: 1, 1: 'INTERNAL_NODE', URL: 2, 2: 'URL', BACK: 3, 3: 'BACK', CLOSE: 4,
+  4: 'CLOSE', SET_VARIABLE: 5, 5: 'SET_VARIABLE', SET_VARIABLE_MODE: 6, 6: 'SET_VARIABLE_MODE', CONDITIONAL: 7,
+  7: 'CONDITIONAL', UPDATE_MEDIA_RUNTIME: 8, 8: 'UPDATE_MEDIA_RUNTIME' } as const
 const ConnectionType_names = namesOf<T.ConnectionType>(ConnectionType)
 const ConnectionType_numbers = numbersOf(ConnectionType)
 const writeConnectionType = (b: ByteBuffer, v: string) => b.writeUint(ConnectionType_numbers.get(v) ?? invalidEnum('ConnectionType', v))
 
-export const NavigationType = { NAVIGATE: 0, 0: 'NAVIGATE', OVERLAY: 1, 1: 'OVERLAY', SWAP: 2, 2: 'SWAP', SWAP_STATE: 3, 3: 'SWAP_STATE', SCROLL_TO: 4, 4: 'SCROLL_TO' } as const
+export const NavigationType = { NAVIGATE: 0, 0: 'NAVIGATE', OVERLAY: 1, 1: 'OVERLAY', SWAP: 2, 2: 'SWAP', SWAP_STATE: 3, 3: 'SWAP_STATE',
+  SCROLL_TO: 4, 4: 'SCROLL_TO' } as const
 const NavigationType_names = namesOf<T.NavigationType>(NavigationType)
 const writeNavigationType = (b: ByteBuffer, v: string) => b.writeUint(v === 'NAVIGATE' ? 0 : v === 'OVERLAY' ? 1 : v === 'SWAP' ? 2 : v === 'SWAP_STATE' ? 3 : v === 'SCROLL_TO' ? 4 : invalidEnum('NavigationType', v))
 
-export const MediaAction = { PLAY: 0, 0: 'PLAY', PAUSE: 1, 1: 'PAUSE', TOGGLE_PLAY_PAUSE: 2, 2: 'TOGGLE_PLAY_PAUSE', MUTE: 3, 3: 'MUTE', UNMUTE: 4, 4: 'UNMUTE', TOGGLE_MUTE_UNMUTE: 5, 5: 'TOGGLE_MUTE_UNMUTE', SKIP_FORWARD: 6, 6: 'SKIP_FORWARD', SKIP_BACKWARD: 7, 7: 'SKIP_BACKWARD', SKIP_TO: 8, 8: 'SKIP_TO' } as const
+export const MediaAction = { PLAY: 0, 0: 'PLAY', PAUSE: 1, 1: 'PAUSE', TOGGLE_PLAY_PAUSE: 2, 2: 'TOGGLE_PLAY_PAUSE', MUTE: 3, 3: 'MUTE',
+  UNMUTE: 4, 4: 'UNMUTE', TOGGLE_MUTE_UNMUTE: 5, 5: 'TOGGLE_MUTE_UNMUTE', SKIP_FORWARD: 6, 6: 'SKIP_FORWARD',
+  SKIP_BACKWARD: 7, 7: 'SKIP_BACKWARD', SKIP_TO: 8, 8: 'SKIP_TO' } as const
 const MediaAction_names = namesOf<T.MediaAction>(MediaAction)
 const MediaAction_numbers = numbersOf(MediaAction)
 const writeMediaAction = (b: ByteBuffer, v: string) => b.writeUint(MediaAction_numbers.get(v) ?? invalidEnum('MediaAction', v))
@@ -360,7 +427,8 @@ export const DeviceRotation = { NONE: 0, 0: 'NONE', CCW_90: 1, 1: 'CCW_90' } as 
 const DeviceRotation_names = namesOf<T.DeviceRotation>(DeviceRotation)
 const writeDeviceRotation = (b: ByteBuffer, v: string) => b.writeUint(v === 'NONE' ? 0 : v === 'CCW_90' ? 1 : invalidEnum('DeviceRotation', v))
 
-export const PrototypeTextInputType = { TEXT: 0, 0: 'TEXT', MULTI_LINE: 1, 1: 'MULTI_LINE', NUMBER: 2, 2: 'NUMBER', EMAIL: 3, 3: 'EMAIL', PASSWORD: 4, 4: 'PASSWORD' } as const
+export const PrototypeTextInputType = { TEXT: 0, 0: 'TEXT', MULTI_LINE: 1, 1: 'MULTI_LINE', NUMBER: 2, 2: 'NUMBER', EMAIL: 3, 3: 'EMAIL', PASSWORD: 4,
+  4: 'PASSWORD' } as const
 const PrototypeTextInputType_names = namesOf<T.PrototypeTextInputType>(PrototypeTextInputType)
 const writePrototypeTextInputType = (b: ByteBuffer, v: string) => b.writeUint(v === 'TEXT' ? 0 : v === 'MULTI_LINE' ? 1 : v === 'NUMBER' ? 2 : v === 'EMAIL' ? 3 : v === 'PASSWORD' ? 4 : invalidEnum('PrototypeTextInputType', v))
 
@@ -368,17 +436,59 @@ export const GridTrackSizingType = { HUG: 0, 0: 'HUG', FIXED: 1, 1: 'FIXED', FLE
 const GridTrackSizingType_names = namesOf<T.GridTrackSizingType>(GridTrackSizingType)
 const writeGridTrackSizingType = (b: ByteBuffer, v: string) => b.writeUint(v === 'HUG' ? 0 : v === 'FIXED' ? 1 : v === 'FLEX' ? 2 : invalidEnum('GridTrackSizingType', v))
 
-export const VariableDataType = { FLOAT: 0, 0: 'FLOAT', BOOLEAN: 1, 1: 'BOOLEAN', STRING: 2, 2: 'STRING', COLOR: 3, 3: 'COLOR', ALIAS: 4, 4: 'ALIAS', EXPRESSION: 5, 5: 'EXPRESSION', SYMBOL_ID: 6, 6: 'SYMBOL_ID', FONT_STYLE: 7, 7: 'FONT_STYLE', TEXT_DATA: 8, 8: 'TEXT_DATA', PROP_REF: 9, 9: 'PROP_REF', EASING: 10, 10: 'EASING', TIMING: 11, 11: 'TIMING', MAP: 12, 12: 'MAP', SLOT_CONTENT_ID: 13, 13: 'SLOT_CONTENT_ID', KEYFRAME_TRACK_ID: 14, 14: 'KEYFRAME_TRACK_ID', KEYFRAME_TRACK_PARAMETER: 15, 15: 'KEYFRAME_TRACK_PARAMETER' } as const
+export const VariableDataType = { FLOAT: 0, 0: 'FLOAT', BOOLEAN: 1, 1: 'BOOLEAN', STRING: 2, 2: 'STRING', COLOR: 3, 3: 'COLOR', ALIAS: 4,
+  4: 'ALIAS', EXPRESSION: 5, 5: 'EXPRESSION', SYMBOL_ID: 6, 6: 'SYMBOL_ID', FONT_STYLE: 7, 7: 'FONT_STYLE',
+  TEXT_DATA: 8, 8: 'TEXT_DATA', PROP_REF: 9, 9: 'PROP_REF', EASING: 10, 10: 'EASING', TIMING: 11, 11: 'TIMING',
+  MAP: 12, 12: 'MAP', SLOT_CONTENT_ID: 13, 13: 'SLOT_CONTENT_ID', KEYFRAME_TRACK_ID: 14, 14: 'KEYFRAME_TRACK_ID',
+  KEYFRAME_TRACK_PARAMETER: 15, 15: 'KEYFRAME_TRACK_PARAMETER' } as const
 const VariableDataType_names = namesOf<T.VariableDataType>(VariableDataType)
 const VariableDataType_numbers = numbersOf(VariableDataType)
 const writeVariableDataType = (b: ByteBuffer, v: string) => b.writeUint(VariableDataType_numbers.get(v) ?? invalidEnum('VariableDataType', v))
 
-export const ExpressionFunction = { IS_TRUTHY: 0, 0: 'IS_TRUTHY', NOT: 1, 1: 'NOT', AND: 2, 2: 'AND', OR: 3, 3: 'OR', NEGATE: 4, 4: 'NEGATE', VAR_MODE_LOOKUP: 5, 5: 'VAR_MODE_LOOKUP', STRINGIFY: 6, 6: 'STRINGIFY', TERNARY: 7, 7: 'TERNARY', ADD: 8, 8: 'ADD', SUBTRACT: 9, 9: 'SUBTRACT', MULTIPLY: 10, 10: 'MULTIPLY', DIVIDE: 11, 11: 'DIVIDE', EQUAL: 12, 12: 'EQUAL', NOT_EQUAL: 13, 13: 'NOT_EQUAL', LESS: 14, 14: 'LESS', LESS_OR_EQUAL: 15, 15: 'LESS_OR_EQUAL', GREATER: 16, 16: 'GREATER', GREATER_OR_EQUAL: 17, 17: 'GREATER_OR_EQUAL' } as const
+export const ExpressionFunction = { IS_TRUTHY: 0, 0: 'IS_TRUTHY', NOT: 1, 1: 'NOT', AND: 2, 2: 'AND', OR: 3, 3: 'OR', NEGATE: 4, 4: 'NEGATE',
+  VAR_MODE_LOOKUP: 5, 5: 'VAR_MODE_LOOKUP', STRINGIFY: 6, 6: 'STRINGIFY', TERNARY: 7, 7: 'TERNARY', ADD: 8,
+  8: 'ADD', SUBTRACT: 9, 9: 'SUBTRACT', MULTIPLY: 10, 10: 'MULTIPLY', DIVIDE: 11, 11: 'DIVIDE', EQUAL: 12,
+  12: 'EQUAL', NOT_EQUAL: 13, 13: 'NOT_EQUAL', LESS: 14, 14: 'LESS', LESS_OR_EQUAL: 15, 15: 'LESS_OR_EQUAL',
+  GREATER: 16, 16: 'GREATER', GREATER_OR_EQUAL: 17, 17: 'GREATER_OR_EQUAL' } as const
 const ExpressionFunction_names = namesOf<T.ExpressionFunction>(ExpressionFunction)
 const ExpressionFunction_numbers = numbersOf(ExpressionFunction)
 const writeExpressionFunction = (b: ByteBuffer, v: string) => b.writeUint(ExpressionFunction_numbers.get(v) ?? invalidEnum('ExpressionFunction', v))
 
-export const VariableField = { MISSING: 0, 0: 'MISSING', CORNER_RADIUS: 1, 1: 'CORNER_RADIUS', PARAGRAPH_SPACING: 2, 2: 'PARAGRAPH_SPACING', PARAGRAPH_INDENT: 3, 3: 'PARAGRAPH_INDENT', STROKE_WEIGHT: 4, 4: 'STROKE_WEIGHT', STACK_SPACING: 5, 5: 'STACK_SPACING', STACK_PADDING_LEFT: 6, 6: 'STACK_PADDING_LEFT', STACK_PADDING_TOP: 7, 7: 'STACK_PADDING_TOP', STACK_PADDING_RIGHT: 8, 8: 'STACK_PADDING_RIGHT', STACK_PADDING_BOTTOM: 9, 9: 'STACK_PADDING_BOTTOM', VISIBLE: 10, 10: 'VISIBLE', TEXT_DATA: 11, 11: 'TEXT_DATA', WIDTH: 12, 12: 'WIDTH', HEIGHT: 13, 13: 'HEIGHT', RECTANGLE_TOP_LEFT_CORNER_RADIUS: 14, 14: 'RECTANGLE_TOP_LEFT_CORNER_RADIUS', RECTANGLE_TOP_RIGHT_CORNER_RADIUS: 15, 15: 'RECTANGLE_TOP_RIGHT_CORNER_RADIUS', RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: 16, 16: 'RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS', RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: 17, 17: 'RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS', BORDER_TOP_WEIGHT: 18, 18: 'BORDER_TOP_WEIGHT', BORDER_BOTTOM_WEIGHT: 19, 19: 'BORDER_BOTTOM_WEIGHT', BORDER_LEFT_WEIGHT: 20, 20: 'BORDER_LEFT_WEIGHT', BORDER_RIGHT_WEIGHT: 21, 21: 'BORDER_RIGHT_WEIGHT', VARIANT_PROPERTIES: 22, 22: 'VARIANT_PROPERTIES', STACK_COUNTER_SPACING: 23, 23: 'STACK_COUNTER_SPACING', MIN_WIDTH: 24, 24: 'MIN_WIDTH', MAX_WIDTH: 25, 25: 'MAX_WIDTH', MIN_HEIGHT: 26, 26: 'MIN_HEIGHT', MAX_HEIGHT: 27, 27: 'MAX_HEIGHT', FONT_FAMILY: 28, 28: 'FONT_FAMILY', FONT_STYLE: 29, 29: 'FONT_STYLE', FONT_VARIATIONS: 30, 30: 'FONT_VARIATIONS', OPACITY: 31, 31: 'OPACITY', FONT_SIZE: 32, 32: 'FONT_SIZE', LETTER_SPACING: 34, 34: 'LETTER_SPACING', LINE_HEIGHT: 36, 36: 'LINE_HEIGHT', OVERRIDDEN_SYMBOL_ID: 37, 37: 'OVERRIDDEN_SYMBOL_ID', HYPERLINK: 38, 38: 'HYPERLINK', SLOT_CONTENT_ID: 40, 40: 'SLOT_CONTENT_ID', GRID_ROW_GAP: 41, 41: 'GRID_ROW_GAP', GRID_COLUMN_GAP: 42, 42: 'GRID_COLUMN_GAP', X_POSITION: 43, 43: 'X_POSITION', Y_POSITION: 44, 44: 'Y_POSITION', ROTATION: 45, 45: 'ROTATION', MOTION_TRANSLATION_X: 46, 46: 'MOTION_TRANSLATION_X', MOTION_TRANSLATION_Y: 47, 47: 'MOTION_TRANSLATION_Y', MOTION_ROTATION: 48, 48: 'MOTION_ROTATION', MOTION_SCALE_X: 49, 49: 'MOTION_SCALE_X', MOTION_SCALE_Y: 50, 50: 'MOTION_SCALE_Y', MOTION_SHEAR: 51, 51: 'MOTION_SHEAR', SCROLL_OFFSET_X: 52, 52: 'SCROLL_OFFSET_X', SCROLL_OFFSET_Y: 53, 53: 'SCROLL_OFFSET_Y', PATH_TRIM_START: 54, 54: 'PATH_TRIM_START', PATH_TRIM_END: 55, 55: 'PATH_TRIM_END', DISSOLVE_PROGRESS: 56, 56: 'DISSOLVE_PROGRESS', EASING_DATA: 57, 57: 'EASING_DATA', MEDIA_CURRENT_TIME: 58, 58: 'MEDIA_CURRENT_TIME', TRANSFORM_3D_PERSPECTIVE: 59, 59: 'TRANSFORM_3D_PERSPECTIVE', TRANSFORM_3D_TRANSLATION_Z: 60, 60: 'TRANSFORM_3D_TRANSLATION_Z', TRANSFORM_3D_ROTATION_X: 61, 61: 'TRANSFORM_3D_ROTATION_X', TRANSFORM_3D_ROTATION_Y: 62, 62: 'TRANSFORM_3D_ROTATION_Y', TRANSFORM_3D_ROTATION_Z: 63, 63: 'TRANSFORM_3D_ROTATION_Z', POLYGON_COUNT: 64, 64: 'POLYGON_COUNT', ARC_DATA_STARTING_ANGLE: 65, 65: 'ARC_DATA_STARTING_ANGLE', ARC_DATA_ENDING_ANGLE: 66, 66: 'ARC_DATA_ENDING_ANGLE', ARC_DATA_INNER_RADIUS: 67, 67: 'ARC_DATA_INNER_RADIUS', KEYFRAME_VALUE: 68, 68: 'KEYFRAME_VALUE', MOTION_TRANSLATION_XY: 69, 69: 'MOTION_TRANSLATION_XY', MOTION_SCALE_XY: 70, 70: 'MOTION_SCALE_XY', SCENE_3D_PERSPECTIVE: 71, 71: 'SCENE_3D_PERSPECTIVE', STAR_INNER_SCALE: 72, 72: 'STAR_INNER_SCALE', MOTION_TRANSFORM_ORIGIN_XY: 73, 73: 'MOTION_TRANSFORM_ORIGIN_XY', MOTION_TRANSFORM_ORIGIN_X: 74, 74: 'MOTION_TRANSFORM_ORIGIN_X', MOTION_TRANSFORM_ORIGIN_Y: 75, 75: 'MOTION_TRANSFORM_ORIGIN_Y', TEXT_ELEMENT_DELAY: 76, 76: 'TEXT_ELEMENT_DELAY' } as const
+export const VariableField = { MISSING: 0, 0: 'MISSING', CORNER_RADIUS: 1, 1: 'CORNER_RADIUS', PARAGRAPH_SPACING: 2, 2: 'PARAGRAPH_SPACING',
+  PARAGRAPH_INDENT: 3, 3: 'PARAGRAPH_INDENT', STROKE_WEIGHT: 4, 4: 'STROKE_WEIGHT', STACK_SPACING: 5,
+  5: 'STACK_SPACING', STACK_PADDING_LEFT: 6, 6: 'STACK_PADDING_LEFT', STACK_PADDING_TOP: 7,
+  7: 'STACK_PADDING_TOP', STACK_PADDING_RIGHT: 8, 8: 'STACK_PADDING_RIGHT', STACK_PADDING_BOTTOM: 9,
+  9: 'STACK_PADDING_BOTTOM', VISIBLE: 10, 10: 'VISIBLE', TEXT_DATA: 11, 11: 'TEXT_DATA', WIDTH: 12, 12: 'WIDTH',
+  HEIGHT: 13, 13: 'HEIGHT', RECTANGLE_TOP_LEFT_CORNER_RADIUS: 14, 14: 'RECTANGLE_TOP_LEFT_CORNER_RADIUS',
+  RECTANGLE_TOP_RIGHT_CORNER_RADIUS: 15, 15: 'RECTANGLE_TOP_RIGHT_CORNER_RADIUS',
+  RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: 16, 16: 'RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS',
+  RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: 17, 17: 'RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS', BORDER_TOP_WEIGHT: 18,
+  18: 'BORDER_TOP_WEIGHT', BORDER_BOTTOM_WEIGHT: 19, 19: 'BORDER_BOTTOM_WEIGHT', BORDER_LEFT_WEIGHT: 20,
+  20: 'BORDER_LEFT_WEIGHT', BORDER_RIGHT_WEIGHT: 21, 21: 'BORDER_RIGHT_WEIGHT', VARIANT_PROPERTIES: 22,
+  22: 'VARIANT_PROPERTIES', STACK_COUNTER_SPACING: 23, 23: 'STACK_COUNTER_SPACING', MIN_WIDTH: 24,
+  24: 'MIN_WIDTH', MAX_WIDTH: 25, 25: 'MAX_WIDTH', MIN_HEIGHT: 26, 26: 'MIN_HEIGHT', MAX_HEIGHT: 27,
+  27: 'MAX_HEIGHT', FONT_FAMILY: 28, 28: 'FONT_FAMILY', FONT_STYLE: 29, 29: 'FONT_STYLE', FONT_VARIATIONS: 30,
+  30: 'FONT_VARIATIONS', OPACITY: 31, 31: 'OPACITY', FONT_SIZE: 32, 32: 'FONT_SIZE', LETTER_SPACING: 34,
+  34: 'LETTER_SPACING', LINE_HEIGHT: 36, 36: 'LINE_HEIGHT', OVERRIDDEN_SYMBOL_ID: 37, 37: 'OVERRIDDEN_SYMBOL_ID',
+  HYPERLINK: 38, 38: 'HYPERLINK', SLOT_CONTENT_ID: 40, 40: 'SLOT_CONTENT_ID', GRID_ROW_GAP: 41,
+  41: 'GRID_ROW_GAP', GRID_COLUMN_GAP: 42, 42: 'GRID_COLUMN_GAP', X_POSITION: 43, 43: 'X_POSITION',
+  Y_POSITION: 44, 44: 'Y_POSITION', ROTATION: 45, 45: 'ROTATION', MOTION_TRANSLATION_X: 46,
+  46: 'MOTION_TRANSLATION_X', MOTION_TRANSLATION_Y: 47, 47: 'MOTION_TRANSLATION_Y', MOTION_ROTATION: 48,
+  48: 'MOTION_ROTATION', MOTION_SCALE_X: 49, 49: 'MOTION_SCALE_X', MOTION_SCALE_Y: 50, 50: 'MOTION_SCALE_Y',
+  MOTION_SHEAR: 51, 51: 'MOTION_SHEAR', SCROLL_OFFSET_X: 52, 52: 'SCROLL_OFFSET_X', SCROLL_OFFSET_Y: 53,
+  53: 'SCROLL_OFFSET_Y', PATH_TRIM_START: 54, 54: 'PATH_TRIM_START', PATH_TRIM_END: 55, 55: 'PATH_TRIM_END',
+  DISSOLVE_PROGRESS: 56, 56: 'DISSOLVE_PROGRESS', EASING_DATA: 57, 57: 'EASING_DATA', MEDIA_CURRENT_TIME: 58,
+  58: 'MEDIA_CURRENT_TIME', TRANSFORM_3D_PERSPECTIVE: 59, 59: 'TRANSFORM_3D_PERSPECTIVE',
+  TRANSFORM_3D_TRANSLATION_Z: 60, 60: 'TRANSFORM_3D_TRANSLATION_Z', TRANSFORM_3D_ROTATION_X: 61,
+  61: 'TRANSFORM_3D_ROTATION_X', TRANSFORM_3D_ROTATION_Y: 62, 62: 'TRANSFORM_3D_ROTATION_Y',
+  TRANSFORM_3D_ROTATION_Z: 63, 63: 'TRANSFORM_3D_ROTATION_Z', POLYGON_COUNT: 64, 64: 'POLYGON_COUNT',
+  ARC_DATA_STARTING_ANGLE: 65, 65: 'ARC_DATA_STARTING_ANGLE', ARC_DATA_ENDING_ANGLE: 66,
+  66: 'ARC_DATA_ENDING_ANGLE', ARC_DATA_INNER_RADIUS: 67, 67: 'ARC_DATA_INNER_RADIUS', KEYFRAME_VALUE: 68,
+  68: 'KEYFRAME_VALUE', MOTION_TRANSLATION_XY: 69, 69: 'MOTION_TRANSLATION_XY', MOTION_SCALE_XY: 70,
+  70: 'MOTION_SCALE_XY', SCENE_3D_PERSPECTIVE: 71, 71: 'SCENE_3D_PERSPECTIVE', STAR_INNER_SCALE: 72,
+  72: 'STAR_INNER_SCALE', MOTION_TRANSFORM_ORIGIN_XY: 73, 73: 'MOTION_TRANSFORM_ORIGIN_XY',
+  MOTION_TRANSFORM_ORIGIN_X: 74, 74: 'MOTION_TRANSFORM_ORIGIN_X', MOTION_TRANSFORM_ORIGIN_Y: 75,
+  75: 'MOTION_TRANSFORM_ORIGIN_Y', TEXT_ELEMENT_DELAY: 76, 76: 'TEXT_ELEMENT_DELAY' } as const
 const VariableField_names = namesOf<T.VariableField>(VariableField)
 const VariableField_numbers = numbersOf(VariableField)
 const writeVariableField = (b: ByteBuffer, v: string) => b.writeUint(VariableField_numbers.get(v) ?? invalidEnum('VariableField', v))
@@ -387,7 +497,10 @@ export const SpringType = { NORMALIZED: 0, 0: 'NORMALIZED' } as const
 const SpringType_names = namesOf<T.SpringType>(SpringType)
 const writeSpringType = (b: ByteBuffer, v: string) => b.writeUint(v === 'NORMALIZED' ? 0 : invalidEnum('SpringType', v))
 
-export const KeyframeValueType = { FLOAT: 0, 0: 'FLOAT', COLOR: 1, 1: 'COLOR', TEXT_DATA: 2, 2: 'TEXT_DATA', VECTOR: 3, 3: 'VECTOR', BOOLEAN: 4, 4: 'BOOLEAN', CIRCLE: 5, 5: 'CIRCLE', LINE: 6, 6: 'LINE', CIRCLE_POINT: 7, 7: 'CIRCLE_POINT', COLOR_POINT: 8, 8: 'COLOR_POINT', GRADIENT_PARAMETER: 9, 9: 'GRADIENT_PARAMETER', PAINT: 10, 10: 'PAINT', ROTATION_3D: 11, 11: 'ROTATION_3D' } as const
+export const KeyframeValueType = { FLOAT: 0, 0: 'FLOAT', COLOR: 1, 1: 'COLOR', TEXT_DATA: 2, 2: 'TEXT_DATA', VECTOR: 3, 3: 'VECTOR', BOOLEAN: 4,
+  4: 'BOOLEAN', CIRCLE: 5, 5: 'CIRCLE', LINE: 6, 6: 'LINE', CIRCLE_POINT: 7, 7: 'CIRCLE_POINT', COLOR_POINT: 8,
+  8: 'COLOR_POINT', GRADIENT_PARAMETER: 9, 9: 'GRADIENT_PARAMETER', PAINT: 10, 10: 'PAINT', ROTATION_3D: 11,
+  11: 'ROTATION_3D' } as const
 const KeyframeValueType_names = namesOf<T.KeyframeValueType>(KeyframeValueType)
 const KeyframeValueType_numbers = numbersOf(KeyframeValueType)
 const writeKeyframeValueType = (b: ByteBuffer, v: string) => b.writeUint(KeyframeValueType_numbers.get(v) ?? invalidEnum('KeyframeValueType', v))
@@ -404,7 +517,8 @@ export const TextElementGrouping = { CHARACTER: 0, 0: 'CHARACTER', WORD: 1, 1: '
 const TextElementGrouping_names = namesOf<T.TextElementGrouping>(TextElementGrouping)
 const writeTextElementGrouping = (b: ByteBuffer, v: string) => b.writeUint(v === 'CHARACTER' ? 0 : v === 'WORD' ? 1 : v === 'LINE' ? 2 : invalidEnum('TextElementGrouping', v))
 
-export const TextElementDelayOrder = { LEFT_RIGHT: 0, 0: 'LEFT_RIGHT', RIGHT_LEFT: 1, 1: 'RIGHT_LEFT', CENTER_OUT: 2, 2: 'CENTER_OUT', EDGES_IN: 3, 3: 'EDGES_IN', RANDOM: 4, 4: 'RANDOM' } as const
+export const TextElementDelayOrder = { LEFT_RIGHT: 0, 0: 'LEFT_RIGHT', RIGHT_LEFT: 1, 1: 'RIGHT_LEFT', CENTER_OUT: 2, 2: 'CENTER_OUT', EDGES_IN: 3,
+  3: 'EDGES_IN', RANDOM: 4, 4: 'RANDOM' } as const
 const TextElementDelayOrder_names = namesOf<T.TextElementDelayOrder>(TextElementDelayOrder)
 const writeTextElementDelayOrder = (b: ByteBuffer, v: string) => b.writeUint(v === 'LEFT_RIGHT' ? 0 : v === 'RIGHT_LEFT' ? 1 : v === 'CENTER_OUT' ? 2 : v === 'EDGES_IN' ? 3 : v === 'RANDOM' ? 4 : invalidEnum('TextElementDelayOrder', v))
 
@@ -412,11 +526,19 @@ export const TextElementTransformOriginMode = { ELEMENT: 0, 0: 'ELEMENT', LAYER:
 const TextElementTransformOriginMode_names = namesOf<T.TextElementTransformOriginMode>(TextElementTransformOriginMode)
 const writeTextElementTransformOriginMode = (b: ByteBuffer, v: string) => b.writeUint(v === 'ELEMENT' ? 0 : v === 'LAYER' ? 1 : invalidEnum('TextElementTransformOriginMode', v))
 
-export const TransitionOverrideBindingTopLevelField = { NODE_FIELD: 0, 0: 'NODE_FIELD', FILL_PAINTS: 1, 1: 'FILL_PAINTS', STROKE_PAINTS: 2, 2: 'STROKE_PAINTS', EFFECTS: 3, 3: 'EFFECTS', AUDIO_FILLS: 4, 4: 'AUDIO_FILLS' } as const
+export const TransitionOverrideBindingTopLevelField = { NODE_FIELD: 0, 0: 'NODE_FIELD', FILL_PAINTS: 1, 1: 'FILL_PAINTS', STROKE_PAINTS: 2, 2: 'STROKE_PAINTS',
+  EFFECTS: 3, 3: 'EFFECTS', AUDIO_FILLS: 4, 4: 'AUDIO_FILLS' } as const
 const TransitionOverrideBindingTopLevelField_names = namesOf<T.TransitionOverrideBindingTopLevelField>(TransitionOverrideBindingTopLevelField)
 const writeTransitionOverrideBindingTopLevelField = (b: ByteBuffer, v: string) => b.writeUint(v === 'NODE_FIELD' ? 0 : v === 'FILL_PAINTS' ? 1 : v === 'STROKE_PAINTS' ? 2 : v === 'EFFECTS' ? 3 : v === 'AUDIO_FILLS' ? 4 : invalidEnum('TransitionOverrideBindingTopLevelField', v))
 
-export const KeyframeBindingEffectParametrizedField = { RADIUS: 0, 0: 'RADIUS', COLOR: 1, 1: 'COLOR', SPREAD: 2, 2: 'SPREAD', OFFSET_X: 3, 3: 'OFFSET_X', OFFSET_Y: 4, 4: 'OFFSET_Y', START_RADIUS: 5, 5: 'START_RADIUS', START_OFFSET_X: 6, 6: 'START_OFFSET_X', START_OFFSET_Y: 7, 7: 'START_OFFSET_Y', END_OFFSET_X: 8, 8: 'END_OFFSET_X', END_OFFSET_Y: 9, 9: 'END_OFFSET_Y', NOISE_SIZE_X: 10, 10: 'NOISE_SIZE_X', NOISE_SIZE_Y: 11, 11: 'NOISE_SIZE_Y', DENSITY: 12, 12: 'DENSITY', OPACITY: 13, 13: 'OPACITY', SECONDARY_COLOR: 14, 14: 'SECONDARY_COLOR', REFRACTION_RADIUS: 15, 15: 'REFRACTION_RADIUS', REFRACTION_INTENSITY: 16, 16: 'REFRACTION_INTENSITY', SPECULAR_ANGLE: 17, 17: 'SPECULAR_ANGLE', SPECULAR_INTENSITY: 18, 18: 'SPECULAR_INTENSITY', CHROMATIC_ABERRATION: 19, 19: 'CHROMATIC_ABERRATION', SPLAY: 20, 20: 'SPLAY' } as const
+export const KeyframeBindingEffectParametrizedField = { RADIUS: 0, 0: 'RADIUS', COLOR: 1, 1: 'COLOR', SPREAD: 2, 2: 'SPREAD', OFFSET_X: 3, 3: 'OFFSET_X', OFFSET_Y: 4,
+  4: 'OFFSET_Y', START_RADIUS: 5, 5: 'START_RADIUS', START_OFFSET_X: 6, 6: 'START_OFFSET_X', START_OFFSET_Y: 7,
+  7: 'START_OFFSET_Y', END_OFFSET_X: 8, 8: 'END_OFFSET_X', END_OFFSET_Y: 9, 9: 'END_OFFSET_Y', NOISE_SIZE_X: 10,
+  10: 'NOISE_SIZE_X', NOISE_SIZE_Y: 11, 11: 'NOISE_SIZE_Y', DENSITY: 12, 12: 'DENSITY', OPACITY: 13,
+  13: 'OPACITY', SECONDARY_COLOR: 14, 14: 'SECONDARY_COLOR', REFRACTION_RADIUS: 15, 15: 'REFRACTION_RADIUS',
+  REFRACTION_INTENSITY: 16, 16: 'REFRACTION_INTENSITY', SPECULAR_ANGLE: 17, 17: 'SPECULAR_ANGLE',
+  SPECULAR_INTENSITY: 18, 18: 'SPECULAR_INTENSITY', CHROMATIC_ABERRATION: 19, 19: 'CHROMATIC_ABERRATION',
+  SPLAY: 20, 20: 'SPLAY' } as const
 const KeyframeBindingEffectParametrizedField_names = namesOf<T.KeyframeBindingEffectParametrizedField>(KeyframeBindingEffectParametrizedField)
 const KeyframeBindingEffectParametrizedField_numbers = numbersOf(KeyframeBindingEffectParametrizedField)
 const writeKeyframeBindingEffectParametrizedField = (b: ByteBuffer, v: string) => b.writeUint(KeyframeBindingEffectParametrizedField_numbers.get(v) ?? invalidEnum('KeyframeBindingEffectParametrizedField', v))
@@ -425,7 +547,8 @@ export const AudioParametrizedField = { VOLUME: 0, 0: 'VOLUME', TIMELINE_OFFSET:
 const AudioParametrizedField_names = namesOf<T.AudioParametrizedField>(AudioParametrizedField)
 const writeAudioParametrizedField = (b: ByteBuffer, v: string) => b.writeUint(v === 'VOLUME' ? 0 : v === 'TIMELINE_OFFSET' ? 1 : invalidEnum('AudioParametrizedField', v))
 
-export const ComponentPropType = { BOOL: 0, 0: 'BOOL', TEXT: 1, 1: 'TEXT', NUMBER: 2, 2: 'NUMBER', INSTANCE_SWAP: 3, 3: 'INSTANCE_SWAP', VARIANT: 4, 4: 'VARIANT', SLOT: 5, 5: 'SLOT' } as const
+export const ComponentPropType = { BOOL: 0, 0: 'BOOL', TEXT: 1, 1: 'TEXT', NUMBER: 2, 2: 'NUMBER', INSTANCE_SWAP: 3, 3: 'INSTANCE_SWAP',
+  VARIANT: 4, 4: 'VARIANT', SLOT: 5, 5: 'SLOT' } as const
 const ComponentPropType_names = namesOf<T.ComponentPropType>(ComponentPropType)
 const writeComponentPropType = (b: ByteBuffer, v: string) => b.writeUint(v === 'BOOL' ? 0 : v === 'TEXT' ? 1 : v === 'NUMBER' ? 2 : v === 'INSTANCE_SWAP' ? 3 : v === 'VARIANT' ? 4 : v === 'SLOT' ? 5 : invalidEnum('ComponentPropType', v))
 
@@ -433,7 +556,8 @@ export const InstanceSwapPreferredValueType = { COMPONENT: 0, 0: 'COMPONENT', ST
 const InstanceSwapPreferredValueType_names = namesOf<T.InstanceSwapPreferredValueType>(InstanceSwapPreferredValueType)
 const writeInstanceSwapPreferredValueType = (b: ByteBuffer, v: string) => b.writeUint(v === 'COMPONENT' ? 0 : v === 'STATE_GROUP' ? 1 : invalidEnum('InstanceSwapPreferredValueType', v))
 
-export const ComponentPropNodeField = { VISIBLE: 0, 0: 'VISIBLE', TEXT_DATA: 1, 1: 'TEXT_DATA', OVERRIDDEN_SYMBOL_ID: 2, 2: 'OVERRIDDEN_SYMBOL_ID', SLOT_CONTENT_ID: 3, 3: 'SLOT_CONTENT_ID' } as const
+export const ComponentPropNodeField = { VISIBLE: 0, 0: 'VISIBLE', TEXT_DATA: 1, 1: 'TEXT_DATA', OVERRIDDEN_SYMBOL_ID: 2, 2: 'OVERRIDDEN_SYMBOL_ID',
+  SLOT_CONTENT_ID: 3, 3: 'SLOT_CONTENT_ID' } as const
 const ComponentPropNodeField_names = namesOf<T.ComponentPropNodeField>(ComponentPropNodeField)
 const writeComponentPropNodeField = (b: ByteBuffer, v: string) => b.writeUint(v === 'VISIBLE' ? 0 : v === 'TEXT_DATA' ? 1 : v === 'OVERRIDDEN_SYMBOL_ID' ? 2 : v === 'SLOT_CONTENT_ID' ? 3 : invalidEnum('ComponentPropNodeField', v))
 
@@ -445,16 +569,30 @@ export const SectionStatus = { NONE: 0, 0: 'NONE', BUILD: 1, 1: 'BUILD', COMPLET
 const SectionStatus_names = namesOf<T.SectionStatus>(SectionStatus)
 const writeSectionStatus = (b: ByteBuffer, v: string) => b.writeUint(v === 'NONE' ? 0 : v === 'BUILD' ? 1 : v === 'COMPLETED' ? 2 : invalidEnum('SectionStatus', v))
 
-export const AnnotationPropertyType = { WIDTH: 0, 0: 'WIDTH', HEIGHT: 1, 1: 'HEIGHT', MIN_WIDTH: 2, 2: 'MIN_WIDTH', MAX_WIDTH: 3, 3: 'MAX_WIDTH', MIN_HEIGHT: 4, 4: 'MIN_HEIGHT', MAX_HEIGHT: 5, 5: 'MAX_HEIGHT', FILL: 6, 6: 'FILL', STROKE: 7, 7: 'STROKE', STROKE_WIDTH: 8, 8: 'STROKE_WIDTH', CORNER_RADIUS: 9, 9: 'CORNER_RADIUS', OPACITY: 10, 10: 'OPACITY', EFFECT: 11, 11: 'EFFECT', TEXT_STYLE: 12, 12: 'TEXT_STYLE', TEXT_ALIGN_HORIZONTAL: 13, 13: 'TEXT_ALIGN_HORIZONTAL', FONT_FAMILY: 14, 14: 'FONT_FAMILY', FONT_STYLE: 15, 15: 'FONT_STYLE', FONT_SIZE: 16, 16: 'FONT_SIZE', FONT_WEIGHT: 17, 17: 'FONT_WEIGHT', LINE_HEIGHT: 18, 18: 'LINE_HEIGHT', LETTER_SPACING: 19, 19: 'LETTER_SPACING', STACK_SPACING: 20, 20: 'STACK_SPACING', STACK_PADDING: 21, 21: 'STACK_PADDING', STACK_MODE: 22, 22: 'STACK_MODE', STACK_ALIGNMENT: 23, 23: 'STACK_ALIGNMENT', COMPONENT: 24, 24: 'COMPONENT', GRID_ROW_COUNT: 25, 25: 'GRID_ROW_COUNT', GRID_COLUMN_COUNT: 26, 26: 'GRID_COLUMN_COUNT', GRID_ROW_GAP: 27, 27: 'GRID_ROW_GAP', GRID_COLUMN_GAP: 28, 28: 'GRID_COLUMN_GAP', GRID_ROW_ANCHOR_INDEX: 29, 29: 'GRID_ROW_ANCHOR_INDEX', GRID_COLUMN_ANCHOR_INDEX: 30, 30: 'GRID_COLUMN_ANCHOR_INDEX', GRID_ROW_SPAN: 31, 31: 'GRID_ROW_SPAN', GRID_COLUMN_SPAN: 32, 32: 'GRID_COLUMN_SPAN' } as const
+export const AnnotationPropertyType = { WIDTH: 0, 0: 'WIDTH', HEIGHT: 1, 1: 'HEIGHT', MIN_WIDTH: 2, 2: 'MIN_WIDTH', MAX_WIDTH: 3, 3: 'MAX_WIDTH',
+  MIN_HEIGHT: 4, 4: 'MIN_HEIGHT', MAX_HEIGHT: 5, 5: 'MAX_HEIGHT', FILL: 6, 6: 'FILL', STROKE: 7, 7: 'STROKE',
+  STROKE_WIDTH: 8, 8: 'STROKE_WIDTH', CORNER_RADIUS: 9, 9: 'CORNER_RADIUS', OPACITY: 10, 10: 'OPACITY',
+  EFFECT: 11, 11: 'EFFECT', TEXT_STYLE: 12, 12: 'TEXT_STYLE', TEXT_ALIGN_HORIZONTAL: 13,
+  13: 'TEXT_ALIGN_HORIZONTAL', FONT_FAMILY: 14, 14: 'FONT_FAMILY', FONT_STYLE: 15, 15: 'FONT_STYLE',
+  FONT_SIZE: 16, 16: 'FONT_SIZE', FONT_WEIGHT: 17, 17: 'FONT_WEIGHT', LINE_HEIGHT: 18, 18: 'LINE_HEIGHT',
+  LETTER_SPACING: 19, 19: 'LETTER_SPACING', STACK_SPACING: 20, 20: 'STACK_SPACING', STACK_PADDING: 21,
+  21: 'STACK_PADDING', STACK_MODE: 22, 22: 'STACK_MODE', STACK_ALIGNMENT: 23, 23: 'STACK_ALIGNMENT',
+  COMPONENT: 24, 24: 'COMPONENT', GRID_ROW_COUNT: 25, 25: 'GRID_ROW_COUNT', GRID_COLUMN_COUNT: 26,
+  26: 'GRID_COLUMN_COUNT', GRID_ROW_GAP: 27, 27: 'GRID_ROW_GAP', GRID_COLUMN_GAP: 28, 28: 'GRID_COLUMN_GAP',
+  GRID_ROW_ANCHOR_INDEX: 29, 29: 'GRID_ROW_ANCHOR_INDEX', GRID_COLUMN_ANCHOR_INDEX: 30,
+  30: 'GRID_COLUMN_ANCHOR_INDEX', GRID_ROW_SPAN: 31, 31: 'GRID_ROW_SPAN', GRID_COLUMN_SPAN: 32,
+  32: 'GRID_COLUMN_SPAN' } as const
 const AnnotationPropertyType_names = namesOf<T.AnnotationPropertyType>(AnnotationPropertyType)
 const AnnotationPropertyType_numbers = numbersOf(AnnotationPropertyType)
 const writeAnnotationPropertyType = (b: ByteBuffer, v: string) => b.writeUint(AnnotationPropertyType_numbers.get(v) ?? invalidEnum('AnnotationPropertyType', v))
 
-export const AnnotationCategoryPreset = { NONE: 0, 0: 'NONE', BEHAVIOR: 1, 1: 'BEHAVIOR', ACCESSIBILITY: 2, 2: 'ACCESSIBILITY', CONTENT: 3, 3: 'CONTENT', DEVELOPMENT: 4, 4: 'DEVELOPMENT' } as const
+export const AnnotationCategoryPreset = { NONE: 0, 0: 'NONE', BEHAVIOR: 1, 1: 'BEHAVIOR', ACCESSIBILITY: 2, 2: 'ACCESSIBILITY', CONTENT: 3, 3: 'CONTENT',
+  DEVELOPMENT: 4, 4: 'DEVELOPMENT' } as const
 const AnnotationCategoryPreset_names = namesOf<T.AnnotationCategoryPreset>(AnnotationCategoryPreset)
 const writeAnnotationCategoryPreset = (b: ByteBuffer, v: string) => b.writeUint(v === 'NONE' ? 0 : v === 'BEHAVIOR' ? 1 : v === 'ACCESSIBILITY' ? 2 : v === 'CONTENT' ? 3 : v === 'DEVELOPMENT' ? 4 : invalidEnum('AnnotationCategoryPreset', v))
 
-export const AnnotationCategoryColor = { GREEN: 0, 0: 'GREEN', BLUE: 1, 1: 'BLUE', PURPLE: 2, 2: 'PURPLE', PINK: 3, 3: 'PINK', RED: 4, 4: 'RED', ORANGE: 5, 5: 'ORANGE', YELLOW: 6, 6: 'YELLOW', GRAY: 7, 7: 'GRAY' } as const
+export const AnnotationCategoryColor = { GREEN: 0, 0: 'GREEN', BLUE: 1, 1: 'BLUE', PURPLE: 2, 2: 'PURPLE', PINK: 3, 3: 'PINK', RED: 4, 4: 'RED',
+  ORANGE: 5, 5: 'ORANGE', YELLOW: 6, 6: 'YELLOW', GRAY: 7, 7: 'GRAY' } as const
 const AnnotationCategoryColor_names = namesOf<T.AnnotationCategoryColor>(AnnotationCategoryColor)
 const AnnotationCategoryColor_numbers = numbersOf(AnnotationCategoryColor)
 const writeAnnotationCategoryColor = (b: ByteBuffer, v: string) => b.writeUint(AnnotationCategoryColor_numbers.get(v) ?? invalidEnum('AnnotationCategoryColor', v))
@@ -611,7 +749,10 @@ function readMessage(b: ByteBuffer): T.Message {
     }
   }
 }
-const Message_places = new FieldPlaces(['type', 'sessionID', 'ackID', 'nodeChanges', 'blobs', 'pasteID', 'pasteOffset', 'pasteFileKey', 'pasteIsPartiallyOutsideEnclosingFrame', 'pastePageId', 'isCut', 'pasteEditorType', 'clipboardSelectionRegions', 'pasteAssetType', 'sentTimestamp', 'derivedDataVersion', 'itemChanges', 'overruled', 'localUndoStack', 'localRedoStack', 'undoBatchPageIds', 'encodedOffsetsIndex'])
+const Message_places = new FieldPlaces(['type', 'sessionID', 'ackID', 'nodeChanges', 'blobs', 'pasteID', 'pasteOffset', 'pasteFileKey',
+  'pasteIsPartiallyOutsideEnclosingFrame', 'pastePageId', 'isCut', 'pasteEditorType',
+  'clipboardSelectionRegions', 'pasteAssetType', 'sentTimestamp', 'derivedDataVersion', 'itemChanges',
+  'overruled', 'localUndoStack', 'localRedoStack', 'undoBatchPageIds', 'encodedOffsetsIndex'])
 function writeMessageField(b: ByteBuffer, place: number, v: any) {
   switch (place) {
     case 0: b.writeByte(1); writeMessageType(b, v); break
@@ -1415,7 +1556,56 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
     }
   }
 }
-const NodeChange_places = new FieldPlaces(['guid', 'phase', 'type', 'name', 'parentIndex', 'transform', 'size', 'visible', 'opacity', 'fillPaints', 'strokePaints', 'strokeWeight', 'strokeAlign', 'cornerRadius', 'textData', 'fontName', 'fontSize', 'styleID', 'guidPath', 'layerKey', 'symbolData', 'derivedTextData', 'derivedSymbolData', 'fillGeometry', 'strokeGeometry', 'blendMode', 'effects', 'vectorData', 'stackMode', 'stackSpacing', 'stackHorizontalPadding', 'stackVerticalPadding', 'stackPaddingRight', 'stackPaddingBottom', 'stackPrimarySizing', 'stackCounterSizing', 'stackPrimaryAlignItems', 'stackCounterAlignItems', 'stackChildPrimaryGrow', 'stackChildAlignSelf', 'stackPositioning', 'frameMaskDisabled', 'resizeToFit', 'horizontalConstraint', 'verticalConstraint', 'lineHeight', 'letterSpacing', 'textAutoResize', 'textAlignHorizontal', 'textAlignVertical', 'autoRename', 'overriddenSymbolID', 'componentPropAssignments', 'parameterConsumptionMap', 'styleIdForFill', 'styleIdForStrokeFill', 'styleIdForText', 'styleIdForEffect', 'rectangleCornerRadiiIndependent', 'clearedFields', 'locked', 'styleIdForGrid', 'rectangleTopLeftCornerRadius', 'rectangleTopRightCornerRadius', 'rectangleBottomRightCornerRadius', 'rectangleBottomLeftCornerRadius', 'cornerSmoothing', 'invertedCornerMask', 'strokeCap', 'strokeJoin', 'miterLimit', 'dashPattern', 'borderTopWeight', 'borderRightWeight', 'borderBottomWeight', 'borderLeftWeight', 'borderStrokeWeightsIndependent', 'mask', 'maskType', 'proportionsConstrained', 'arcData', 'starInnerScale', 'count', 'pathTrim', 'booleanOperation', 'vertexMirroring', 'stackCounterSpacing', 'stackCounterAlignContent', 'stackWrap', 'stackReverseZIndex', 'bordersTakeSpace', 'minSize', 'maxSize', 'gridRows', 'gridColumns', 'gridRowSizes', 'gridColumnSizes', 'gridRowGap', 'gridColumnGap', 'gridRowAnchor', 'gridColumnAnchor', 'gridRowSpan', 'gridColumnSpan', 'gridAutoTracks', 'gridReflowEnabled', 'paragraphSpacing', 'paragraphIndent', 'listSpacing', 'textTruncation', 'maxLines', 'textCase', 'textDecoration', 'textDecorationStyle', 'textDecorationFillPaints', 'textDecorationSkipInk', 'textDecorationThickness', 'textUnderlineOffset', 'textWrapStyle', 'leadingTrim', 'fontVariations', 'detachOpticalSizeFromFontSize', 'toggledOnOTFeatures', 'toggledOffOTFeatures', 'fontVariantNumericFigure', 'fontVariantNumericSpacing', 'fontVariantNumericFraction', 'fontVariantOrdinal', 'fontVariantSlashedZero', 'textUserLayoutVersion', 'textExplicitLayoutVersion', 'textBidiVersion', 'hyperlink', 'textPathStart', 'layoutGrids', 'guides', 'exportSettings', 'videoPlayback', 'strokeBrush', 'brushType', 'scatterStrokeSettings', 'stretchStrokeSettings', 'dynamicStrokeSettings', 'variableWidthPoints', 'transformModifiers', 'isStateGroup', 'componentPropDefs', 'componentPropRefs', 'variantPropSpecs', 'stateGroupPropertyValueOrders', 'symbolLinks', 'propsAreBubbled', 'isSlot', 'isSlotContent', 'slotContentId', 'overrideLevel', 'detachedSymbolId', 'instanceOverrideStash', 'key', 'version', 'publishedVersion', 'sharedSymbolVersion', 'componentKey', 'sourceLibraryKey', 'libraryMoveInfo', 'publishID', 'isPublishable', 'isSymbolPublishable', 'isSoftDeleted', 'description', 'sortPosition', 'styleType', 'variableSetID', 'variableSetModes', 'variableResolvedType', 'variableDataValues', 'variableScopes', 'overriddenVariableId', 'variableModeBySetMap', 'codeSyntax', 'prototypeInteractions', 'prototypeStartingPoint', 'prototypeDevice', 'prototypeBackgroundColor', 'prototypeTextInput', 'prototypeCursor', 'scrollDirection', 'scrollBehavior', 'prototypeScrollbar', 'prototypeScrollbarColor', 'prototypeScrollbarWidth', 'overlayPositionType', 'overlayBackgroundAppearance', 'overlayBackgroundInteraction', 'overlayEdgeBehavior', 'overlayFitWindow', 'overlayStack', 'internalOnly', 'documentColorProfile', 'backgroundColor', 'backgroundOpacity', 'backgroundEnabled', 'thumbnailInfo', 'librarySubscriptions', 'pluginData', 'pluginRelaunchData', 'editInfo', 'sectionStatusInfo', 'annotations', 'annotationCategories', 'annotationMeasurements', 'editScopeInfo', 'easingData', 'backingAnimationPresetId', 'timelineOffset', 'timelineDuration', 'timelineOffsetVar', 'timelineDurationVar', 'timelineDefinitions', 'timelineAssignments', 'timelineDefId', 'keyframeBindingLocation', 'keyframeOperation', 'keyframeTimeUs', 'keyframeValue', 'animationPresets', 'animationStyleBindingId', 'styleAnimation', 'styleIdsForAnimation', 'motionTransform', 'motionTransformOrigin', 'transform3D', 'transform3DPerspective', 'scene3DPerspective', 'stackLayoutVersion', 'booleanOperationVersion', 'placeholder544', 'placeholder545', 'placeholder552', 'placeholder553', 'placeholder555', 'placeholder556', 'placeholder566', 'placeholder574', 'placeholder580', 'placeholder582', 'placeholder583', 'placeholder586', 'placeholder587', 'placeholder594', 'trackLoopMode', 'linkMotionScaleAspectRatio', 'motionPathBezierHandles', 'interpolationColorSpace', 'interpolationHueMethod', 'timelineKeyframeSnappingFps', 'quantizeTimelinePlayback', 'audioFills', 'audioTracks', 'textElementDelayBehaviour', 'audioBeatAnalyses', 'textLanguage'])
+const NodeChange_places = new FieldPlaces(['guid', 'phase', 'type', 'name', 'parentIndex', 'transform', 'size', 'visible', 'opacity', 'fillPaints',
+  'strokePaints', 'strokeWeight', 'strokeAlign', 'cornerRadius', 'textData', 'fontName', 'fontSize', 'styleID',
+  'guidPath', 'layerKey', 'symbolData', 'derivedTextData', 'derivedSymbolData', 'fillGeometry', 'strokeGeometry',
+  'blendMode', 'effects', 'vectorData', 'stackMode', 'stackSpacing', 'stackHorizontalPadding',
+  'stackVerticalPadding', 'stackPaddingRight', 'stackPaddingBottom', 'stackPrimarySizing', 'stackCounterSizing',
+  'stackPrimaryAlignItems', 'stackCounterAlignItems', 'stackChildPrimaryGrow', 'stackChildAlignSelf',
+  'stackPositioning', 'frameMaskDisabled', 'resizeToFit', 'horizontalConstraint', 'verticalConstraint',
+  'lineHeight', 'letterSpacing', 'textAutoResize', 'textAlignHorizontal', 'textAlignVertical', 'autoRename',
+  'overriddenSymbolID', 'componentPropAssignments', 'parameterConsumptionMap', 'styleIdForFill',
+  'styleIdForStrokeFill', 'styleIdForText', 'styleIdForEffect', 'rectangleCornerRadiiIndependent',
+  'clearedFields', 'locked', 'styleIdForGrid', 'rectangleTopLeftCornerRadius', 'rectangleTopRightCornerRadius',
+  'rectangleBottomRightCornerRadius', 'rectangleBottomLeftCornerRadius', 'cornerSmoothing', 'invertedCornerMask',
+  'strokeCap', 'strokeJoin', 'miterLimit', 'dashPattern', 'borderTopWeight', 'borderRightWeight',
+  'borderBottomWeight', 'borderLeftWeight', 'borderStrokeWeightsIndependent', 'mask', 'maskType',
+  'proportionsConstrained', 'arcData', 'starInnerScale', 'count', 'pathTrim', 'booleanOperation',
+  'vertexMirroring', 'stackCounterSpacing', 'stackCounterAlignContent', 'stackWrap', 'stackReverseZIndex',
+  'bordersTakeSpace', 'minSize', 'maxSize', 'gridRows', 'gridColumns', 'gridRowSizes', 'gridColumnSizes',
+  'gridRowGap', 'gridColumnGap', 'gridRowAnchor', 'gridColumnAnchor', 'gridRowSpan', 'gridColumnSpan',
+  'gridAutoTracks', 'gridReflowEnabled', 'paragraphSpacing', 'paragraphIndent', 'listSpacing', 'textTruncation',
+  'maxLines', 'textCase', 'textDecoration', 'textDecorationStyle', 'textDecorationFillPaints',
+  'textDecorationSkipInk', 'textDecorationThickness', 'textUnderlineOffset', 'textWrapStyle', 'leadingTrim',
+  'fontVariations', 'detachOpticalSizeFromFontSize', 'toggledOnOTFeatures', 'toggledOffOTFeatures',
+  'fontVariantNumericFigure', 'fontVariantNumericSpacing', 'fontVariantNumericFraction', 'fontVariantOrdinal',
+  'fontVariantSlashedZero', 'textUserLayoutVersion', 'textExplicitLayoutVersion', 'textBidiVersion', 'hyperlink',
+  'textPathStart', 'layoutGrids', 'guides', 'exportSettings', 'videoPlayback', 'strokeBrush', 'brushType',
+  'scatterStrokeSettings', 'stretchStrokeSettings', 'dynamicStrokeSettings', 'variableWidthPoints',
+  'transformModifiers', 'isStateGroup', 'componentPropDefs', 'componentPropRefs', 'variantPropSpecs',
+  'stateGroupPropertyValueOrders', 'symbolLinks', 'propsAreBubbled', 'isSlot', 'isSlotContent', 'slotContentId',
+  'overrideLevel', 'detachedSymbolId', 'instanceOverrideStash', 'key', 'version', 'publishedVersion',
+  'sharedSymbolVersion', 'componentKey', 'sourceLibraryKey', 'libraryMoveInfo', 'publishID', 'isPublishable',
+  'isSymbolPublishable', 'isSoftDeleted', 'description', 'sortPosition', 'styleType', 'variableSetID',
+  'variableSetModes', 'variableResolvedType', 'variableDataValues', 'variableScopes', 'overriddenVariableId',
+  'variableModeBySetMap', 'codeSyntax', 'prototypeInteractions', 'prototypeStartingPoint', 'prototypeDevice',
+  'prototypeBackgroundColor', 'prototypeTextInput', 'prototypeCursor', 'scrollDirection', 'scrollBehavior',
+  'prototypeScrollbar', 'prototypeScrollbarColor', 'prototypeScrollbarWidth', 'overlayPositionType',
+  'overlayBackgroundAppearance', 'overlayBackgroundInteraction', 'overlayEdgeBehavior', 'overlayFitWindow',
+  'overlayStack', 'internalOnly', 'documentColorProfile', 'backgroundColor', 'backgroundOpacity',
+  'backgroundEnabled', 'thumbnailInfo', 'librarySubscriptions', 'pluginData', 'pluginRelaunchData', 'editInfo',
+  'sectionStatusInfo', 'annotations', 'annotationCategories', 'annotationMeasurements', 'editScopeInfo',
+  'easingData', 'backingAnimationPresetId', 'timelineOffset', 'timelineDuration', 'timelineOffsetVar',
+  'timelineDurationVar', 'timelineDefinitions', 'timelineAssignments', 'timelineDefId',
+  'keyframeBindingLocation', 'keyframeOperation', 'keyframeTimeUs', 'keyframeValue', 'animationPresets',
+  'animationStyleBindingId', 'styleAnimation', 'styleIdsForAnimation', 'motionTransform',
+  'motionTransformOrigin', 'transform3D', 'transform3DPerspective', 'scene3DPerspective', 'stackLayoutVersion',
+  'booleanOperationVersion', 'placeholder544', 'placeholder545', 'placeholder552', 'placeholder553',
+  'placeholder555', 'placeholder556', 'placeholder566', 'placeholder574', 'placeholder580', 'placeholder582',
+  'placeholder583', 'placeholder586', 'placeholder587', 'placeholder594', 'trackLoopMode',
+  'linkMotionScaleAspectRatio', 'motionPathBezierHandles', 'interpolationColorSpace', 'interpolationHueMethod',
+  'timelineKeyframeSnappingFps', 'quantizeTimelinePlayback', 'audioFills', 'audioTracks',
+  'textElementDelayBehaviour', 'audioBeatAnalyses', 'textLanguage'])
 function writeNodeChangeField(b: ByteBuffer, place: number, v: any) {
   switch (place) {
     case 0: b.writeByte(1); writeGUID(b, v); break
@@ -2251,7 +2441,12 @@ function readPaint(b: ByteBuffer): T.Paint {
     }
   }
 }
-const Paint_places = new FieldPlaces(['type', 'color', 'opacity', 'visible', 'blendMode', 'stops', 'transform', 'image', 'imageThumbnail', 'imageScaleMode', 'rotation', 'scale', 'paintFilter', 'originalImageWidth', 'originalImageHeight', 'colorVar', 'stopsVar', 'thumbHash', 'opacityVar', 'video', 'sourceNodeId', 'spacing', 'patternTileType', 'verticalAlignment', 'horizontalAlignment', 'noiseType', 'density', 'noiseSize', 'patternSpacing', 'customEffectId', 'componentPropAssignments', 'authoredColor', 'authoredStops', 'interpolationColorSpace', 'interpolationHueMethod', 'animatedImage', 'animationFrame', 'videoFillPlayback'])
+const Paint_places = new FieldPlaces(['type', 'color', 'opacity', 'visible', 'blendMode', 'stops', 'transform', 'image', 'imageThumbnail',
+  'imageScaleMode', 'rotation', 'scale', 'paintFilter', 'originalImageWidth', 'originalImageHeight', 'colorVar',
+  'stopsVar', 'thumbHash', 'opacityVar', 'video', 'sourceNodeId', 'spacing', 'patternTileType',
+  'verticalAlignment', 'horizontalAlignment', 'noiseType', 'density', 'noiseSize', 'patternSpacing',
+  'customEffectId', 'componentPropAssignments', 'authoredColor', 'authoredStops', 'interpolationColorSpace',
+  'interpolationHueMethod', 'animatedImage', 'animationFrame', 'videoFillPlayback'])
 function writePaintField(b: ByteBuffer, place: number, v: any) {
   switch (place) {
     case 0: b.writeByte(1); writePaintType(b, v); break
@@ -2445,7 +2640,14 @@ function readEffect(b: ByteBuffer): T.Effect {
     }
   }
 }
-const Effect_places = new FieldPlaces(['type', 'color', 'offset', 'radius', 'visible', 'blendMode', 'spread', 'showShadowBehindNode', 'radiusVar', 'colorVar', 'spreadVar', 'xVar', 'yVar', 'blurOpType', 'startOffset', 'startRadius', 'noiseSize', 'clipToShape', 'secondaryColor', 'density', 'noiseType', 'opacity', 'endOffset', 'seed', 'refractionRadius', 'specularAngle', 'specularIntensity', 'bevelSize', 'chromaticAberration', 'reflectionDistance', 'refractionIntensity', 'customEffectId', 'componentPropAssignments', 'authoredColor', 'secondaryAuthoredColor', 'refractionRadiusVar', 'specularAngleVar', 'specularIntensityVar', 'chromaticAberrationVar', 'splayVar', 'refractionIntensityVar', 'startRadiusVar', 'startOffsetXVar', 'startOffsetYVar', 'endOffsetXVar', 'endOffsetYVar', 'noiseSizeXVar', 'noiseSizeYVar', 'densityVar', 'effectOpacityVar', 'secondaryColorVar'])
+const Effect_places = new FieldPlaces(['type', 'color', 'offset', 'radius', 'visible', 'blendMode', 'spread', 'showShadowBehindNode', 'radiusVar',
+  'colorVar', 'spreadVar', 'xVar', 'yVar', 'blurOpType', 'startOffset', 'startRadius', 'noiseSize',
+  'clipToShape', 'secondaryColor', 'density', 'noiseType', 'opacity', 'endOffset', 'seed', 'refractionRadius',
+  'specularAngle', 'specularIntensity', 'bevelSize', 'chromaticAberration', 'reflectionDistance',
+  'refractionIntensity', 'customEffectId', 'componentPropAssignments', 'authoredColor', 'secondaryAuthoredColor',
+  'refractionRadiusVar', 'specularAngleVar', 'specularIntensityVar', 'chromaticAberrationVar', 'splayVar',
+  'refractionIntensityVar', 'startRadiusVar', 'startOffsetXVar', 'startOffsetYVar', 'endOffsetXVar',
+  'endOffsetYVar', 'noiseSizeXVar', 'noiseSizeYVar', 'densityVar', 'effectOpacityVar', 'secondaryColorVar'])
 function writeEffectField(b: ByteBuffer, place: number, v: any) {
   switch (place) {
     case 0: b.writeByte(1); writeEffectType(b, v); break
@@ -2724,7 +2926,8 @@ function readLayoutGrid(b: ByteBuffer): T.LayoutGrid {
     }
   }
 }
-const LayoutGrid_places = new FieldPlaces(['type', 'axis', 'visible', 'numSections', 'offset', 'sectionSize', 'gutterSize', 'color', 'pattern', 'numSectionsVar', 'offsetVar', 'sectionSizeVar', 'gutterSizeVar'])
+const LayoutGrid_places = new FieldPlaces(['type', 'axis', 'visible', 'numSections', 'offset', 'sectionSize', 'gutterSize', 'color', 'pattern',
+  'numSectionsVar', 'offsetVar', 'sectionSizeVar', 'gutterSizeVar'])
 function writeLayoutGridField(b: ByteBuffer, place: number, v: any) {
   switch (place) {
     case 0: b.writeByte(1); writeLayoutGridType(b, v); break
@@ -2876,7 +3079,9 @@ function readExportSettings(b: ByteBuffer): T.ExportSettings {
     }
   }
 }
-const ExportSettings_places = new FieldPlaces(['suffix', 'imageType', 'constraint', 'svgDataName', 'svgIDMode', 'svgOutlineText', 'contentsOnly', 'svgForceStrokeMasks', 'useAbsoluteBounds', 'colorProfile', 'quality', 'useBicubicSampler', 'frameRate', 'loopCount', 'backgroundType', 'duration', 'svgAnimated'])
+const ExportSettings_places = new FieldPlaces(['suffix', 'imageType', 'constraint', 'svgDataName', 'svgIDMode', 'svgOutlineText', 'contentsOnly',
+  'svgForceStrokeMasks', 'useAbsoluteBounds', 'colorProfile', 'quality', 'useBicubicSampler', 'frameRate',
+  'loopCount', 'backgroundType', 'duration', 'svgAnimated'])
 function writeExportSettingsField(b: ByteBuffer, place: number, v: any) {
   switch (place) {
     case 0: b.writeByte(1); b.writeString(v); break
@@ -3665,7 +3870,14 @@ function readPrototypeAction(b: ByteBuffer): T.PrototypeAction {
     }
   }
 }
-const PrototypeAction_places = new FieldPlaces(['transitionNodeID', 'transitionType', 'transitionDuration', 'easingType', 'transitionTimeout', 'transitionShouldSmartAnimate', 'connectionType', 'connectionURL', 'overlayRelativePosition', 'navigationType', 'transitionPreserveScroll', 'easingFunction', 'extraScrollOffset', 'openUrlInNewTab', 'targetVariable', 'targetVariableData', 'conditionalActions', 'transitionResetScrollPosition', 'transitionResetInteractiveComponents', 'targetVariableSetID', 'targetVariableModeID', 'mediaAction', 'transitionResetVideoPosition', 'mediaSkipToTime', 'mediaSkipByAmount', 'targetVariableSetKey', 'simpleLink', 'variableSetTargetExtensionId', 'transitionOverridesEnabled', 'enableJitSmartAnimate', 'transitionDurationVar', 'easingVar', 'animationTimelineAction', 'animationSkipToTime', 'animationTimelineDefId'])
+const PrototypeAction_places = new FieldPlaces(['transitionNodeID', 'transitionType', 'transitionDuration', 'easingType', 'transitionTimeout',
+  'transitionShouldSmartAnimate', 'connectionType', 'connectionURL', 'overlayRelativePosition', 'navigationType',
+  'transitionPreserveScroll', 'easingFunction', 'extraScrollOffset', 'openUrlInNewTab', 'targetVariable',
+  'targetVariableData', 'conditionalActions', 'transitionResetScrollPosition',
+  'transitionResetInteractiveComponents', 'targetVariableSetID', 'targetVariableModeID', 'mediaAction',
+  'transitionResetVideoPosition', 'mediaSkipToTime', 'mediaSkipByAmount', 'targetVariableSetKey', 'simpleLink',
+  'variableSetTargetExtensionId', 'transitionOverridesEnabled', 'enableJitSmartAnimate', 'transitionDurationVar',
+  'easingVar', 'animationTimelineAction', 'animationSkipToTime', 'animationTimelineDefId'])
 function writePrototypeActionField(b: ByteBuffer, place: number, v: any) {
   switch (place) {
     case 0: b.writeByte(1); writeGUID(b, v); break
@@ -4400,7 +4612,9 @@ function readVariableAnyValue(b: ByteBuffer): T.VariableAnyValue {
     }
   }
 }
-const VariableAnyValue_places = new FieldPlaces(['boolValue', 'textValue', 'floatValue', 'alias', 'colorValue', 'expressionValue', 'mapValue', 'symbolIdValue', 'fontStyleValue', 'textDataValue', 'propRefValue', 'slotContentIdValue', 'easingValue', 'keyframeTrackIdValue', 'keyframeTrackParameterValue'])
+const VariableAnyValue_places = new FieldPlaces(['boolValue', 'textValue', 'floatValue', 'alias', 'colorValue', 'expressionValue', 'mapValue', 'symbolIdValue',
+  'fontStyleValue', 'textDataValue', 'propRefValue', 'slotContentIdValue', 'easingValue', 'keyframeTrackIdValue',
+  'keyframeTrackParameterValue'])
 function writeVariableAnyValueField(b: ByteBuffer, place: number, v: any) {
   switch (place) {
     case 0: b.writeByte(1); b.writeBool(v); break
@@ -6210,7 +6424,9 @@ function readAudioFill(b: ByteBuffer): T.AudioFill {
     }
   }
 }
-const AudioFill_places = new FieldPlaces(['id', 'mediaHash', 'timelineOffsetUs', 'startTimeUs', 'durationUs', 'volume', 'mute', 'displayName', 'loopEnabled', 'playbackDurationUs', 'trackId', 'loopPhaseOffsetUs', 'sourceDurationUs', 'bpm', 'beatOffsetUs', 'timeSignatureNumerator', 'timeSignatureDenominator', 'beatConfidence', 'volumeVar', 'timelineOffsetVar'])
+const AudioFill_places = new FieldPlaces(['id', 'mediaHash', 'timelineOffsetUs', 'startTimeUs', 'durationUs', 'volume', 'mute', 'displayName',
+  'loopEnabled', 'playbackDurationUs', 'trackId', 'loopPhaseOffsetUs', 'sourceDurationUs', 'bpm', 'beatOffsetUs',
+  'timeSignatureNumerator', 'timeSignatureDenominator', 'beatConfidence', 'volumeVar', 'timelineOffsetVar'])
 function writeAudioFillField(b: ByteBuffer, place: number, v: any) {
   switch (place) {
     case 0: b.writeByte(1); writeGUID(b, v); break

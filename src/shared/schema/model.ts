@@ -155,11 +155,11 @@ class OwnDefinition implements BinaryDefinition {
     readonly name: string,
     private readonly text: string,
   ) {
-    this.kind = text.split(' ', 1)[0] as DefinitionKind
+    this.kind = text.split('\n', 1)[0] as DefinitionKind
   }
 
   get fields(): BinaryField[] {
-    const [, ...fields] = this.text.split(' ')
+    const [, ...fields] = this.text.split('\n')
     return fields.map((field) => {
       const [declared, value] = field.split('=')
       const [name, type] = declared.split(':')
