@@ -85,6 +85,11 @@ describe('PNG', () => {
     // what is decoded by a browser keeps those that mean other colours, and loses those that mean the usual ones
     expect(await withPlainColors(linear)).toBe(linear)
     expect(types(await withPlainColors(tagged))).toEqual(['IHDR', 'IDAT', 'gAMA', 'IEND'])
+    // a profile that expands without end isn't read
+    const huge = new Uint8Array(17 * 2 ** 20)
+    huge.set(icc(colorants(P3)))
+    const bomb = await prepareImage(png(chunk('IHDR'), iccp(huge), chunk('IDAT'), END))
+    expect([bomb.profile, types(bomb.bytes)]).toEqual(['SRGB', ['IHDR', 'IDAT', 'IEND']])
     const cut = png(chunk('IHDR'), chunk('sRGB', [0]), [0, 0, 9, 9, ...ascii('IDAT'), 1, 2, 3, 4, 5])
     expect((await prepareImage(cut)).bytes).toBe(cut)
   })

@@ -1,6 +1,7 @@
 /** Which colours a picture's bytes mean. Runs in the decode worker, and on the page when that broke. */
 
 import { joinBytes } from '../bytes.ts'
+import { decompress } from '../decompress.ts'
 
 /** `OTHER` profiles are converted by the platform: taken as they are, their colours would be wrong. */
 export type ColorProfile = 'SRGB' | 'DISPLAY_P3' | 'OTHER'
@@ -41,12 +42,14 @@ export async function withPlainColors(bytes: Uint8Array): Promise<Uint8Array> {
   return profile === 'SRGB' ? plain : bytes
 }
 
+/** The largest profile that is read. Real ones have up to a few megabytes. */
+const MAX_PROFILE_LENGTH = 16 * 2 ** 20
+
+/** Returns null if the profile is damaged or too large: the image then counts as one without a profile. */
 async function inflate(bytes: Uint8Array): Promise<Uint8Array | null> {
   try {
-    const stream = new Blob([bytes as Uint8Array<ArrayBuffer>])
-      .stream()
-      .pipeThrough(new DecompressionStream('deflate'))
-    return new Uint8Array(await new Response(stream).arrayBuffer())
+    const profile = await decompress(bytes, 'deflate', MAX_PROFILE_LENGTH)
+    return profile && new Uint8Array(profile)
   } catch {
     return null
   }

@@ -1,3 +1,4 @@
+import { decompress } from '../../../shared/decompress.ts'
 import { timing } from '../../../shared/design/tokens.ts'
 import { type Point, translation } from '../../../shared/geometry/matrix.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
@@ -104,27 +105,10 @@ async function readDrawingFile(ed: EditorController, file: File): Promise<SvgImp
     const bytes = await file.arrayBuffer()
     const [first, second] = new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength))
     const isPacked = first === 0x1f && second === 0x8b
-    const plain = isPacked ? await unpacked(file) : bytes
+    const plain = isPacked ? await decompress(new Uint8Array(bytes), 'gzip', LIMITS.bytes) : bytes
     return plain ? readDrawing(ed, textOf(plain), true) : { ...NOTHING, tooLarge: true }
   } catch {
     return null
-  }
-}
-
-/** What a packed drawing (.svgz) holds; null when that is more than is read. */
-async function unpacked(file: Blob): Promise<ArrayBuffer | null> {
-  const parts: Uint8Array<ArrayBuffer>[] = []
-  let size = 0
-  const stream = file.stream().pipeThrough(new DecompressionStream('gzip'))
-  for (const reader = stream.getReader(); ; ) {
-    const { done, value } = await reader.read()
-    if (done) return new Blob(parts).arrayBuffer()
-    size += value.length
-    if (size > LIMITS.bytes) {
-      await reader.cancel()
-      return null
-    }
-    parts.push(value)
   }
 }
 

@@ -1,0 +1,34 @@
+/** Compressed bytes per write. Deflate can expand them about 1,000 times before the next size check: 4 MB. */
+const PIECE = 4096
+
+/**
+ * Decompresses bytes from outside, such as an image file, where a few kilobytes may expand to gigabytes. Returns null
+ * as soon as the result gets longer than `maxLength`. Throws if the bytes are damaged.
+ */
+export async function decompress(
+  bytes: Uint8Array,
+  format: CompressionFormat,
+  maxLength: number,
+): Promise<ArrayBuffer | null> {
+  const { readable, writable } = new DecompressionStream(format)
+  const writer = writable.getWriter()
+  const write = async () => {
+    for (let at = 0; at < bytes.length; at += PIECE)
+      await writer.write(bytes.subarray(at, at + PIECE) as Uint8Array<ArrayBuffer>)
+    await writer.close()
+  }
+  // damaged bytes fail the reader too
+  write().catch(() => {})
+  const parts: Uint8Array<ArrayBuffer>[] = []
+  let length = 0
+  for (const reader = readable.getReader(); ; ) {
+    const { done, value } = await reader.read()
+    if (done) return new Blob(parts).arrayBuffer()
+    length += value.length
+    if (length > maxLength) {
+      await reader.cancel()
+      return null
+    }
+    parts.push(value)
+  }
+}
