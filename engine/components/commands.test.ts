@@ -698,7 +698,7 @@ test('of a write on many layers each takes what it can have, and only one that n
   expect(engine.setProps([back], at(9, 9))).toBe(E_INVALID)
 })
 
-test('a variant that grows with its padding pushes the others aside, and its set grows with them', () => {
+test('variants that grow with their padding push the next columns and rows once, and their set grows with them', () => {
   const padded = {
     type: 'SYMBOL',
     stackMode: 'HORIZONTAL',
@@ -718,21 +718,32 @@ test('a variant that grows with its padding pushes the others aside, and its set
       layer('1:5', '1:4', '!', { size: { x: 50, y: 20 } }),
       layer('1:6', '1:1', '#', { ...hugging, name: 'Size=L', ...at(20, 60) }),
       layer('1:7', '1:6', '!', { size: { x: 50, y: 20 } }),
+      layer('1:8', '1:1', '$', { ...hugging, name: 'Size=XL', ...at(90, 60) }),
+      layer('1:9', '1:8', '!', { size: { x: 50, y: 20 } }),
     ),
   )
   const placed = () =>
     engine
-      .readNodes(['1:1', '1:4', '1:6'])
+      .readNodes(['1:1', '1:4', '1:6', '1:8'])
       .map(({ transform, size }) => [transform!.m02, transform!.m12, size!.x, size!.y])
   const before = placed()
-  engine.setProps(['1:2'], { stackHorizontalPadding: 15, stackPaddingRight: 15, stackVerticalPadding: 10 })
+  const padding = { stackHorizontalPadding: 15, stackPaddingRight: 15, stackVerticalPadding: 10 }
+  engine.setProps(['1:2'], padding)
   expect(placed()).toEqual([
     [0, 0, 190, 120],
     [120, 20, 50, 20],
     [20, 80, 50, 20],
+    [120, 80, 50, 20],
   ])
   engine.it.steps.undo()
   expect(placed()).toEqual(before)
+  engine.setProps(['1:2', '1:4', '1:6', '1:8'], padding)
+  expect(placed()).toEqual([
+    [0, 0, 220, 140],
+    [120, 20, 80, 40],
+    [20, 80, 80, 40],
+    [120, 80, 80, 40],
+  ])
 })
 
 test('what is left in a set without variants goes on growing', () => {

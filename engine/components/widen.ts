@@ -25,7 +25,7 @@ export function widenSets(write: Write, written: Notes): boolean {
     }
   })
   for (const [set, variants] of grown) {
-    for (const variant of variants) pushOthers(write, set, variant)
+    pushOthers(write, set, variants)
     makeRoom(write, set, variantsIn(set))
   }
   return grown.size > 0
@@ -38,18 +38,36 @@ function growthOf({ rec, laid }: DocNode) {
   return { x, y, isAny: x > 0.01 || y > 0.01 }
 }
 
-/** Variants that lay on the right or below go as far as this one grew there. */
-function pushOthers(write: Write, set: DocNode, variant: DocNode) {
-  const by = growthOf(variant)
-  const { m02: left, m12: top } = variant.transform
-  const right = left + (variant.rec.size?.x ?? 0)
-  const bottom = top + (variant.rec.size?.y ?? 0)
-  for (const other of variantsIn(set)) {
-    if (other === variant) continue
-    const { transform } = other
-    const x = transform.m02 >= right ? by.x : 0
-    const y = transform.m12 >= bottom ? by.y : 0
+/**
+ * Moves variants right and down past those that grew. Of several that grew in one column or row, only the largest growth
+ * counts.
+ */
+function pushOthers(write: Write, set: DocNode, grown: ReadonlySet<DocNode>) {
+  const variants = variantsIn(set)
+  const across = pushesAlong('x', variants, grown)
+  const down = pushesAlong('y', variants, grown)
+  for (const variant of variants) {
+    const [x, y] = [across.get(variant)!, down.get(variant)!]
+    const { transform } = variant
     if (x || y)
-      write.set(other, { transform: { ...transform, m02: transform.m02 + x, m12: transform.m12 + y } })
+      write.set(variant, { transform: { ...transform, m02: transform.m02 + x, m12: transform.m12 + y } })
   }
+}
+
+/** How far each variant moves along an axis: as far as the end of any variant that was before it. */
+function pushesAlong(axis: 'x' | 'y', variants: readonly DocNode[], grown: ReadonlySet<DocNode>) {
+  const start = ({ transform }: DocNode) => (axis === 'x' ? transform.m02 : transform.m12)
+  const end = (variant: DocNode) => start(variant) + (variant.rec.size?.[axis] ?? 0)
+  const ends = [...grown].sort((a, b) => end(a) - end(b))
+  const pushes = new Map<DocNode, number>()
+  let push = 0
+  let passed = 0
+  for (const variant of [...variants].sort((a, b) => start(a) - start(b))) {
+    for (; passed < ends.length && end(ends[passed]!) <= start(variant); passed++) {
+      const before = ends[passed]!
+      push = Math.max(push, (pushes.get(before) ?? 0) + growthOf(before)[axis])
+    }
+    pushes.set(variant, push)
+  }
+  return pushes
 }
