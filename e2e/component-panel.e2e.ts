@@ -266,7 +266,7 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   await settled()
   await button('Add instances').click()
   await shot('picker')
-  await page.getByRole('searchbox', { name: 'Search' }).last().fill('dot')
+  await page.getByRole('searchbox', { name: 'Search' }).last().fill('icons dot')
   await page.getByRole('menuitemradio', { name: 'Dot' }).click()
   await settled()
   expect(await hands.selection()).toEqual([sent])

@@ -2,20 +2,17 @@ import { searchKey } from '../../../shared/store/browse.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
 import type { ComponentAsset } from './component-index.ts'
 
-/** Those whose name or description has every word, names first. */
+/** Returns the assets whose name or description contains every word of the query. Matches by name alone come first. */
 export function searchAssets<Asset extends ComponentAsset>(assets: readonly Asset[], query: string): Asset[] {
-  const parts = searchKey(query).split(/\s+/).filter(Boolean)
+  const words = searchKey(query).split(/\s+/).filter(Boolean)
   const found: { asset: Asset; rank: number }[] = []
   for (const asset of assets) {
     const name = searchKey(asset.name)
-    const rank = name.startsWith(parts[0] ?? '')
-      ? 0
-      : parts.every((part) => name.includes(part))
-        ? 1
-        : parts.every((part) => name.includes(part) || searchKey(asset.description ?? '').includes(part))
-          ? 2
-          : 3
-    if (rank < 3 && (rank > 0 || parts.every((part) => name.includes(part)))) found.push({ asset, rank })
+    const missing = words.filter((word) => !name.includes(word))
+    if (missing.length) {
+      const description = searchKey(asset.description ?? '')
+      if (missing.every((word) => description.includes(word))) found.push({ asset, rank: 2 })
+    } else found.push({ asset, rank: name.startsWith(words[0] ?? '') ? 0 : 1 })
   }
   return found
     .sort((a, b) => a.rank - b.rank || compareNames(a.asset.name, b.asset.name))

@@ -1,5 +1,4 @@
 import { type KeyboardEvent, useRef, useState, useSyncExternalStore } from 'react'
-import { searchKey } from '../../../../shared/store/browse.ts'
 import { compareNames } from '../../../../shared/text-rules.ts'
 import {
   Button,
@@ -22,6 +21,7 @@ import { type ComponentAsset, componentsOf } from '../../components/component-in
 import { LazyBlock } from '../../components/LazyBlock.tsx'
 import { assetLabel } from '../../components/labels.ts'
 import { definer, readC } from '../../components/reads.ts'
+import { searchAssets } from '../../components/search.ts'
 import { RemoteThumb, Thumb } from '../../components/thumbs.tsx'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, usePages } from '../../controller/hooks.ts'
@@ -129,20 +129,27 @@ export function ComponentPicker(props: ComponentPickerProps) {
       among.find(({ key }) => used?.library === source && key === used.key),
     )
   const setLevel = (next: Level) => setLevels({ ...levels, [source]: next })
-  const wanted = searchKey(query.trim())
+  const wanted = query.trim()
   const shown = (): { items: Offered[]; folders: ReturnType<typeof levelContents>['folders'] } => {
-    const flat = (items: Offered[]) => ({
-      items: items.sort((a, b) => compareNames(assetLabel(a.asset.name), assetLabel(b.asset.name))),
-      folders: [],
-    })
+    const offersOf = (offered: readonly Offered[], listed: readonly ComponentAsset[]) => {
+      const offers = new Map(offered.map((each) => [each.asset, each]))
+      return listed.map((asset) => offers.get(asset)!)
+    }
     if (wanted) {
       const searched = source === PREFERRED ? favoured : everything
-      return flat(searched.filter(({ asset }) => searchKey(asset.name).includes(wanted)))
+      const found = searchAssets(
+        searched.map(({ asset }) => asset),
+        wanted,
+      )
+      return { items: offersOf(searched, found), folders: [] }
     }
-    if (source === PREFERRED) return flat([...favoured])
+    if (source === PREFERRED) {
+      const byLabel = (a: Offered, b: Offered) =>
+        compareNames(assetLabel(a.asset.name), assetLabel(b.asset.name))
+      return { items: [...favoured].sort(byLabel), folders: [] }
+    }
     const { items, folders } = levelContents(among, level, places)
-    const offers = new Map(around.map((each) => [each.asset, each]))
-    return { items: items.map((asset) => offers.get(asset)!), folders }
+    return { items: offersOf(around, items), folders }
   }
   const { items, folders } = shown()
 
@@ -294,7 +301,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
           ))}
           {items.length + folders.length === 0 && (
             <p className="picker-none">
-              {wanted ? t('No results for “{query}”', { query: query.trim() }) : t('No components yet')}
+              {wanted ? t('No results for “{query}”', { query: wanted }) : t('No components yet')}
               {wanted && source === PREFERRED && (
                 <Button variant="link" onClick={() => setSource(THIS_FILE)}>
                   {t('Search everywhere')}
