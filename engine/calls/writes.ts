@@ -38,7 +38,7 @@ import {
 import { hooks } from '../hooks.ts'
 import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { standingOf, standingOver } from '../layout/standing.ts'
+import { applyStanding, standingOf, standingOver } from '../layout/standing.ts'
 import { inOrder } from '../scene/scenes.ts'
 import { DEV_FIELDS } from '../steps/dev-fields.ts'
 import { eachShape } from '../steps/passing.ts'
@@ -121,7 +121,7 @@ export const writeCalls = {
         at = next ? others.indexOf(next) : last ? others.indexOf(last) + 1 : 0
       }
       const left = movable.flatMap((node) => node.parent ?? [])
-      if (standing) for (const node of movable) write.set(node, standing)
+      if (standing) for (const node of movable) applyStanding(write, node, standing)
       write.moveAll(movable, target, at, options)
       if (options?.joinSections) joinSections(write, target, movable)
       if (replaced) takePartOf(it, replaced, movable[0]!)

@@ -144,18 +144,30 @@ test.each(Object.keys(surroundings))('layers %s come out of a group or frame as 
 })
 
 test.each(Object.keys(surroundings))(
-  'what replaces a layer %s, or covers it, moves no neighbour',
+  'a shape or group that replaces a layer %s, or covers it, follows its frame and moves no neighbour',
   (around) => {
-    for (const as of ['inPlaceOf', 'inFrontOf'] as const) {
+    const [copy, child] = ['1:9', '1:10']
+    for (const [as, isGroup] of [
+      ['inPlaceOf', false],
+      ['inPlaceOf', true],
+      ['inFrontOf', false],
+      ['inFrontOf', true],
+    ] as const) {
       const [plain, engine] = [scene(around), scene(around)]
-      const copy = '1:9'
       const { transform, size } = engine.readNode(FIRST)!
       const frame = engine.it.doc.pageMatrix(engine.it.doc.node('1:1')!)
       engine.applyChanges(
         {
           type: 'NODE_CHANGES',
           sessionID: 1,
-          nodeChanges: [layer(copy, '0:1', '"', { size, transform: multiply(frame, transform!) })],
+          nodeChanges: [
+            layer(copy, '0:1', '"', {
+              ...(isGroup && { type: 'FRAME', resizeToFit: true }),
+              size,
+              transform: multiply(frame, transform!),
+            }),
+            ...(isGroup ? [layer(child, copy, '!', { size })] : []),
+          ],
         },
         'user',
       )

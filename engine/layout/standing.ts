@@ -57,6 +57,25 @@ export function standingOf(layers: readonly DocNode[]): Standing {
   }
 }
 
+/**
+ * Gives a layer the position in its container that `standingOf` has read from another one. Groups follow the edges of a
+ * frame by the constraints of their children, so these get them.
+ */
+export function applyStanding(write: Write, layer: DocNode, standing: Standing) {
+  if (!followsContent(layer)) return write.set(layer, standing)
+  const { horizontalConstraint, verticalConstraint, ...inFlow } = standing
+  write.set(layer, inFlow)
+  if (horizontalConstraint) tie(write, layer, 'horizontalConstraint', horizontalConstraint)
+  if (verticalConstraint) tie(write, layer, 'verticalConstraint', verticalConstraint)
+}
+
+function tie(write: Write, layer: DocNode, side: ConstraintSide, constraint: ConstraintType) {
+  // A group that already follows these edges as a whole keeps its children's own constraints
+  if (tieOf([layer], side) === constraint) return
+  if (followsContent(layer)) for (const child of layer.nodes) tie(write, child, side, constraint)
+  else write.set(layer, { [side]: constraint })
+}
+
 /** For what lies in front of a layer that stays: in the flow it would push the neighbours along. */
 export const standingOver = (layer: DocNode): Standing =>
   isPlacedByFlow(layer) ? { stackPositioning: 'ABSOLUTE' } : standingOf([layer])
@@ -171,14 +190,14 @@ export function tiesOf(layers: readonly DocNode[]): Standing {
   }
 }
 
+type ConstraintSide = 'horizontalConstraint' | 'verticalConstraint'
+
+/** Whether a layer is a group that takes its size and position from its children. */
+const followsContent = (layer: DocNode) => layer.nodes.length > 0 && isSizedByContent(shownKind(layer))
+
 /** Groups go where their layers go; what is tied to several edges reaches from one to the other. */
-function tieOf(
-  layers: readonly DocNode[],
-  side: 'horizontalConstraint' | 'verticalConstraint',
-): ConstraintType | undefined {
-  const ties = layers.map((layer) =>
-    layer.nodes.length && isSizedByContent(shownKind(layer)) ? tieOf(layer.nodes, side) : layer.get(side),
-  )
+function tieOf(layers: readonly DocNode[], side: ConstraintSide): ConstraintType | undefined {
+  const ties = layers.map((layer) => (followsContent(layer) ? tieOf(layer.nodes, side) : layer.get(side)))
   return ties.every((tie) => tie === ties[0]) ? ties[0] : 'STRETCH'
 }
 
