@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { NodeTable } from '../document/index.ts'
-import type { NodeChange } from '../schema/index.ts'
+import type { NodeChange, TextData, VariableDataMapEntry, VariableField } from '../schema/index.ts'
+import { aliasData } from '../variables/values.ts'
 import { type MergeOptions, type MergeResolutions, mergeTables } from './index.ts'
 import { change, id, node, removal, smallDocument } from './testing.ts'
 
@@ -160,6 +161,99 @@ describe('fields and items', () => {
         const inner = [override('1:2', a), override('1:2', b), '1:15'] as const
         const instance = chosen(...inner, `item:1:15:symbolData:symbolOverrides#1:2~#${field}`, side)
         expect(read(instance.symbolData!.symbolOverrides![0]!)).toEqual(won)
+      }
+    }
+  })
+
+  const bindings = (...entries: VariableDataMapEntry[]): NodeChange => ({
+    parameterConsumptionMap: { entries },
+  })
+  const toVariable = (variableField: VariableField) =>
+    bindings({ variableField, variableData: aliasData('FLOAT', '1:31') })
+  const toProperty = bindings({
+    variableField: 'TEXT_DATA',
+    variableData: { dataType: 'PROP_REF', value: { propRefValue: { defId: id('9:9') } } },
+  })
+  const words = (characters: string, more?: TextData): NodeChange => ({ textData: { characters, ...more } })
+  const given = (characters: string, variable?: string): NodeChange => ({
+    componentPropAssignments: [
+      {
+        defID: id('9:9'),
+        value: { textValue: { characters } },
+        ...(variable && { varValue: aliasData('STRING', variable) }),
+      },
+    ],
+  })
+  it.each<[string, NodeChange, NodeChange, NodeChange, string | null]>([
+    ['words or a property that gives them', words('Hi'), words('New'), toProperty, 'textData'],
+    [
+      'formatted words and a property',
+      words('Hi'),
+      words('Hi', { characterStyleIDs: [1] }),
+      toProperty,
+      null,
+    ],
+    [
+      'a radius or a variable of the same size',
+      { cornerRadius: 8 },
+      { cornerRadius: 20 },
+      toVariable('CORNER_RADIUS'),
+      'cornerRadius',
+    ],
+    [
+      'a radius or a variable of another size',
+      { cornerRadius: 8 },
+      { cornerRadius: 20 },
+      { ...toVariable('CORNER_RADIUS'), cornerRadius: 12 },
+      'cornerRadius',
+    ],
+    ['a radius and a variable for the opacity', {}, { cornerRadius: 20 }, toVariable('OPACITY'), null],
+    [
+      'a height and a variable for the width',
+      { size: { x: 300, y: 300 } },
+      { size: { x: 300, y: 20 } },
+      toVariable('WIDTH'),
+      null,
+    ],
+    [
+      "an instance's words or a variable in their place",
+      given('Hi'),
+      given('New'),
+      given('Hi', '1:31'),
+      'componentPropAssignments#9:9#text',
+    ],
+  ])('%s: one choice where one hides the other, also inside an instance', (_, old, value, binding, told) => {
+    const fields = Object.keys({ ...old, ...value, ...binding }) as 'name'[]
+    const pick = (layer: NodeChange) => Object.fromEntries(fields.map((field) => [field, layer[field]]))
+    const inLayer = {
+      key: '1:14',
+      write: (more: NodeChange) => more,
+      read: (table: NodeTable) => pick(table.get('1:14')!),
+      conflict: told && `${told.includes('#') ? 'item' : 'field'}:1:14:${told.replace('#', ':')}`,
+    } as const
+    const inInstance = {
+      key: '1:15',
+      write: (more: NodeChange) => override('1:2', more),
+      read: (table: NodeTable) => pick(table.get('1:15')!.symbolData!.symbolOverrides![0]!),
+      conflict: told && `item:1:15:symbolData:symbolOverrides#1:2~#${told}`,
+    } as const
+    for (const { key, write, read, conflict } of [inLayer, inInstance]) {
+      const former = change(base, { guid: id(key), ...write(old) })
+      const [valued, bound] = [value, binding].map((more) =>
+        change(former, { guid: id(key), ...write({ ...old, ...more }) }),
+      )
+      for (const [main, branch] of [
+        [valued!, bound!],
+        [bound!, valued!],
+      ] as const) {
+        for (const side of ['main', 'branch'] as const) {
+          const resolutions = conflict ? { [conflict]: side } : {}
+          const input = { base: former, main, branch, direction: 'merge', resolutions } as const
+          const { result, merged } = mergeTables(input)
+          expect(result.conflicts.map((each) => each.id)).toEqual(conflict ? [conflict] : [])
+          const picked = read(side === 'main' ? main : branch)
+          expect(read(merged.toTable())).toEqual(conflict ? picked : pick({ ...old, ...binding, ...value }))
+        }
       }
     }
   })

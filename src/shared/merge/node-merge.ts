@@ -1,4 +1,4 @@
-import { type BlobLookup, isTypeConversion } from '../document/index.ts'
+import { type BlobLookup, isTypeConversion, within } from '../document/index.ts'
 import type { GuidText, NodeChange, NodeType, TextData } from '../schema/index.ts'
 import { nameOf } from '../text/clip.ts'
 import { mergeApart } from '../text/merge-text.ts'
@@ -6,7 +6,7 @@ import { fieldEqual, fieldOf, type ItemChange, type NodeDelta, ORDER_ITEM } from
 import { ABSENT, type Items, type KeyedField } from './keyed-fields.ts'
 import { childrenByParent, parentOf } from './merged-table.ts'
 import type { Role, Run } from './run.ts'
-import { styledUnits } from './styled.ts'
+import { mergeUnits } from './units.ts'
 import { EDIT_STAMPS, isBookkeeping, meantFields } from './work.ts'
 
 type Fields = Record<string, unknown>
@@ -47,8 +47,10 @@ export function mergeNode(run: Run, delta: NodeDelta, keyed: ReadonlyMap<string,
   const result: Fields = { ...here }
   const takesPlace = !run.places.has(key) && mergePlace(run, key, delta, own, result, there)
   const skipsTransform = run.places.has(key) || parentOf(here) !== parentOf(there)
-  mergeFields(run, delta, own, result, there, (field) => field === 'transform' && skipsTransform)
-  mergeItems(run, delta, own, result, there, keyed)
+  const skips = (field: string) => field === 'transform' && skipsTransform
+  const decided = own ? mergeTogether(run, delta, own, result, there, keyed, skips) : new Set<string>()
+  mergeFields(run, delta, own, result, there, (field) => decided.has(field) || skips(field))
+  mergeItems(run, delta, own, result, there, keyed, decided)
   if (takesPlace) run.moved.add(key)
   run.merged.set(key, result as NodeChange)
 }
@@ -128,6 +130,61 @@ export function placeAs(result: Fields, there: NodeChange) {
   put(result, 'transform', fieldOf(there, 'transform'))
 }
 
+// ---------------------------------------------------------------- values that belong together
+
+/** Merges the values that must come from one side, each `MergeUnit` as one conflict. Returns the names that it decided. */
+function mergeTogether(
+  run: Run,
+  delta: NodeDelta,
+  own: NodeDelta,
+  result: Fields,
+  there: NodeChange,
+  keyed: ReadonlyMap<string, KeyedField>,
+  skips: (field: string) => boolean,
+): Set<string> {
+  const decided = new Set<string>()
+  const changedBy = (role: Role, change: NodeDelta) => {
+    const isMeant = meantFields(run.tables[role], change)
+    const fields = change.fields.flatMap(({ field }) => (isMeant(field) && !skips(field) ? [field] : []))
+    return new Set([...fields, ...change.items.map(({ field, itemKey }) => within(field, itemKey))])
+  }
+  const read = (record: object | undefined, name: string) => {
+    const [field, itemKey] = fieldAndItem(name)
+    const value = fieldOf(record, field)
+    return itemKey === null ? value : (keyed.get(field)!.items(value).get(itemKey) ?? ABSENT)
+  }
+  const takeTheirs = (name: string) => {
+    const [field, itemKey] = fieldAndItem(name)
+    const theirs = read(there, name)
+    if (itemKey === null) return put(result, field, theirs)
+    const items = keyed.get(field)!.items(fieldOf(result, field))
+    if (theirs === ABSENT) items.delete(itemKey)
+    else items.set(itemKey, theirs)
+    put(result, field, keyed.get(field)!.rebuild(items, items.keys()))
+  }
+  const values = (name: string) => [read(result, name), read(there, name)] as const
+  const units = mergeUnits(changedBy('target', own), changedBy('source', delta), values)
+  for (const { names, told } of units) {
+    // a layer called by its words is renamed with them
+    const isNamed = names.includes('textData') && (result.autoRename || there.autoRename)
+    const all = isNamed ? [...names, 'name'] : names
+    for (const name of all) decided.add(name)
+    const [field, itemKey] = fieldAndItem(told)
+    const item = itemKey === null ? ({ kind: 'field' } as const) : ({ kind: 'item', itemKey } as const)
+    const [target, source] = values(told)
+    const base = read(run.import(run.base, delta.key), told)
+    const pick = run.disagree({ ...item, guid: delta.key, field, base, target, source })
+    if (pick === 'source') for (const name of all) takeTheirs(name)
+  }
+  return decided
+}
+
+/** Splits a name of a `MergeUnit` into the field and, for an item of a keyed field, the item's key. */
+function fieldAndItem(name: string): readonly [field: string, itemKey: string | null] {
+  const end = name.indexOf('#')
+  return end < 0 ? [name, null] : [name.slice(0, end), name.slice(end + 1)]
+}
+
 // ---------------------------------------------------------------- fields
 
 function mergeFields(
@@ -140,25 +197,10 @@ function mergeFields(
 ) {
   const blob: BlobLookup = (index) => run.merged.blob(index)
   const changed = new Set([...(own?.fields ?? []), ...(own?.items ?? [])].map(({ field }) => field))
-  const theirFields = new Set(delta.fields.map(({ field }) => field))
-  const values = (field: string) => [fieldOf(result, field), fieldOf(there, field)] as const
   const decided = new Set<string>()
-  if (changed.has('textData') && theirFields.has('textData') && mergeWords(run, delta, result, there))
+  const isInBoth = changed.has('textData') && delta.fields.some(({ field }) => field === 'textData')
+  if (isInBoth && !skips('textData') && mergeWords(run, delta, result, there))
     for (const name of ['textData', ...(result.autoRename ? ['name'] : [])]) decided.add(name)
-  for (const { names, told } of styledUnits(changed, theirFields, values)) {
-    for (const name of names) decided.add(name)
-    const [mine, theirs] = values(told)
-    const base = fieldOf(run.import(run.base, delta.key), told)
-    const conflict = {
-      kind: 'field',
-      guid: delta.key,
-      field: told,
-      base,
-      target: mine,
-      source: theirs,
-    } as const
-    if (run.disagree(conflict) === 'source') for (const name of names) put(result, name, fieldOf(there, name))
-  }
   for (const { field } of delta.fields) {
     if (field === 'parentIndex' || decided.has(field) || skips(field)) continue
     const [mine, theirs] = [fieldOf(result, field), fieldOf(there, field)]
@@ -215,6 +257,7 @@ function mergeItems(
   result: Fields,
   there: NodeChange,
   keyed: ReadonlyMap<string, KeyedField>,
+  alreadyDecided: ReadonlySet<string>,
 ) {
   const byField = new Map<string, ItemChange[]>()
   for (const change of delta.items) {
@@ -229,11 +272,12 @@ function mergeItems(
     const after = fieldOf(there, field)
     const [items, theirs] = [named.items(before), named.items(after)]
     const order = [...items.keys()]
-    const ownKeys = new Set(own?.items.filter((item) => item.field === field).map(({ itemKey }) => itemKey))
-    const decided = mergeStyled(run, delta, field, ownKeys, changes, items, theirs)
+    const ownItems = own?.items.filter((item) => item.field === field) ?? []
+    const ownKeys = new Map(ownItems.map(({ itemKey, before }) => [itemKey, before]))
+    const decided = mergeOverrides(run, delta, field, ownKeys, changes, items, theirs)
     let isReordered = false
     for (const { itemKey, before: old } of changes) {
-      if (decided.has(itemKey)) continue
+      if (decided.has(itemKey) || alreadyDecided.has(within(field, itemKey))) continue
       if (itemKey === ORDER_ITEM) {
         isReordered = !ownKeys.has(ORDER_ITEM)
         continue
@@ -262,12 +306,12 @@ function mergeItems(
 /** What the items of one layer inside an instance begin with. */
 export const OVERRIDE = /^symbolOverrides#[^#]*#/
 
-/** The same for the layers inside an instance, whose fields are items behind the layer's path. Answers which it decided. */
-function mergeStyled(
+/** The same as `mergeTogether` for layers inside an instance. Their fields are items, under keys that begin with the layer's path. */
+function mergeOverrides(
   run: Run,
   { key: guid }: NodeDelta,
   field: string,
-  ownKeys: ReadonlySet<string>,
+  ownKeys: ReadonlyMap<string, unknown>,
   changes: readonly ItemChange[],
   items: Items,
   theirs: Items,
@@ -281,10 +325,14 @@ function mergeStyled(
   const valueIn = (all: Items, key: string) => (all.has(key) ? all.get(key) : ABSENT)
   for (const path of paths) {
     const values = (name: string) => [valueIn(items, path + name), valueIn(theirs, path + name)] as const
-    for (const { names, told } of styledUnits(namesIn(ownKeys, path), namesIn(before.keys(), path), values)) {
+    for (const { names, told } of mergeUnits(
+      namesIn(ownKeys.keys(), path),
+      namesIn(before.keys(), path),
+      values,
+    )) {
       const itemKey = path + told
       const [target, source] = values(told)
-      const base = before.has(itemKey) ? before.get(itemKey) : target
+      const base = (before.has(itemKey) ? before : ownKeys).get(itemKey)
       const pick = run.disagree({ kind: 'item', guid, field, itemKey, base, target, source })
       for (const name of names) {
         decided.add(path + name)

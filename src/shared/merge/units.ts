@@ -1,0 +1,102 @@
+import { sameValue, within } from '../document/index.ts'
+import type { NodeChange, VariableField } from '../schema/index.ts'
+import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS } from '../styles/styles.ts'
+import { FIELDS_OF } from '../variables/fields.ts'
+import { type Id, idText } from '../variables/values.ts'
+
+/**
+ * Values that must all come from one side of a merge: a style hides the fields that it covers, and a binding hides its
+ * field's own value.
+ */
+export interface MergeUnit {
+  /** Fields as `opacity`, items of a keyed field as `parameterConsumptionMap#OPACITY`. */
+  names: readonly string[]
+  /** The name under which a review lists the conflict. */
+  told: string
+}
+
+type Names = ReadonlySet<string>
+/** Reads a field or an item on both sides. */
+type Values = (name: string) => readonly [mine: unknown, theirs: unknown]
+
+/** Returns the units that both sides changed differently. `own` and `theirs` are the names that each side changed. */
+export const mergeUnits = (own: Names, theirs: Names, values: Values): MergeUnit[] => [
+  ...styledUnits(own, theirs, values),
+  ...boundUnits(own, theirs, values),
+  ...boundPropertyUnits(own, theirs, values),
+]
+
+const areOnBothSides = (names: readonly string[], own: Names, theirs: Names) =>
+  names.some((name) => own.has(name)) && names.some((name) => theirs.has(name))
+
+// ---------------------------------------------------------------- styles
+
+const styleOf = (value: unknown) => idText((value as { guid?: Id } | undefined)?.guid)
+
+function styledUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
+  return STYLE_SLOTS.flatMap((slot) => {
+    const id = STYLE_SLOT[slot].field
+    const covered: readonly string[] = SLOT_FIELDS[slot]
+    const names = [id, ...covered].filter((name) => own.has(name) || theirs.has(name))
+    const [mine, other] = values(id).map(styleOf)
+    if (mine === other || !areOnBothSides(names, own, theirs)) return []
+    return [{ names, told: covered.find((name) => own.has(name) && theirs.has(name)) ?? id }]
+  })
+}
+
+// ---------------------------------------------------------------- bindings
+
+/** Of a field that a binding decides only in part: that part. */
+const PART: Readonly<Partial<Record<VariableField, (value: NodeChange) => unknown>>> = {
+  // a text with the same words keeps its formatting
+  TEXT_DATA: ({ textData }) => textData?.characters,
+  WIDTH: ({ size }) => size?.x,
+  HEIGHT: ({ size }) => size?.y,
+  MIN_WIDTH: ({ minSize }) => minSize?.value?.x,
+  MIN_HEIGHT: ({ minSize }) => minSize?.value?.y,
+  MAX_WIDTH: ({ maxSize }) => maxSize?.value?.x,
+  MAX_HEIGHT: ({ maxSize }) => maxSize?.value?.y,
+  FONT_FAMILY: ({ fontName }) => fontName?.family,
+  FONT_STYLE: ({ fontName }) => fontName?.style,
+  X_POSITION: ({ transform }) => transform?.m02,
+  Y_POSITION: ({ transform }) => transform?.m12,
+}
+
+/** The names of what each binding decides. */
+const DECIDED = Object.entries(FIELDS_OF).map(([bound, fields]) => ({
+  binding: within('parameterConsumptionMap', bound),
+  fields: fields.map((name) => (name === 'symbolData' ? within(name, 'symbolID') : name)),
+  part: PART[bound as VariableField],
+}))
+
+function boundUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
+  return DECIDED.flatMap(({ binding, fields, part }) => {
+    if ((!own.has(binding) && !theirs.has(binding)) || sameValue(...values(binding))) return []
+    const changed = fields.filter((name) => own.has(name) || theirs.has(name))
+    const names = [binding, ...changed]
+    if (!areOnBothSides(names, own, theirs)) return []
+    const different = changed.filter((name) => {
+      const [mine, other] = values(name)
+      return part ? part({ [name]: mine }) !== part({ [name]: other }) : !sameValue(mine, other)
+    })
+    if (different.length === 0) return []
+    return [{ names, told: different.find((name) => own.has(name) && theirs.has(name)) ?? different[0]! }]
+  })
+}
+
+/** A component property's text, or an instance's, and the variable that replaces it. */
+const PROPERTY_PART = /^(componentProp(?:Defs|Assignments)#[^#]*#)(?:text|rest)$/
+
+const variableOf = (rest: unknown) => (rest as { varValue?: unknown } | undefined)?.varValue
+
+function boundPropertyUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
+  const properties = new Set([...own, ...theirs].flatMap((name) => PROPERTY_PART.exec(name)?.[1] ?? []))
+  return [...properties].flatMap((property) => {
+    const [text, rest] = [`${property}text`, `${property}rest`]
+    const names = [text, rest]
+    if (!areOnBothSides(names, own, theirs)) return []
+    if (sameValue(...values(text)) || sameValue(...(values(rest).map(variableOf) as [unknown, unknown])))
+      return []
+    return [{ names, told: text }]
+  })
+}
