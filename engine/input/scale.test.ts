@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { IDENTITY, moved, rotation } from '../../src/shared/geometry/matrix.ts'
+import { apply, IDENTITY, moved, rotation } from '../../src/shared/geometry/matrix.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import type { PointerInput } from '../kernel.ts'
 import { type Handle, selectionBox } from './box.ts'
@@ -81,6 +81,34 @@ test('a side that is pushed into a turned layer stops, and the other one stays',
   expect(left.after.x + left.after.width).toBeCloseTo(left.before.x + left.before.width, 3)
   expect(left.after.width).toBeLessThan(left.before.width)
 })
+
+test.each<[Handle]>([[{ x: 1, y: 0 }], [{ x: -1, y: 0 }], [{ x: 0, y: 1 }]])(
+  'a hole stays in the middle of crossed bars that can’t get as short as wanted (%o)',
+  (handle) => {
+    const bar = (angle: number) => {
+      const m = rotation((angle * Math.PI) / 180)
+      const corner = apply(m, -100, -20)
+      return { size: { x: 200, y: 40 }, transform: moved(m, 100 + corner.x, 100 + corner.y) }
+    }
+    const engine = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { type: 'BOOLEAN_OPERATION', booleanOperation: 'SUBTRACT' }),
+        layer('1:2', '1:1', '!', { type: 'BOOLEAN_OPERATION', booleanOperation: 'UNION' }),
+        ...[0, 45, 90, 135].map((angle, i) => layer(`1:${i + 4}`, '1:2', '!"#$'[i]!, bar(angle))),
+        layer('1:3', '1:1', '"', { size: { x: 60, y: 60 }, transform: moved(IDENTITY, 70, 70) }),
+      ),
+    )
+    engine.setSelection(['1:1'])
+    const at = (d: number) =>
+      ({ page: { x: handle.x * d, y: handle.y * d }, x: 0, y: 0, ctrl: true }) as unknown as PointerInput
+    new Resizing(engine.it, at(0), selectionBox(engine.it)!, handle).move(at(-100))
+    engine.it.steps.commit()
+    const [gear, hole] = ['1:2', '1:3'].map((ref) => engine.pageBox([ref])!)
+    expect(handle.x ? gear!.width : gear!.height).toBeLessThan(190)
+    expect(hole!.x + hole!.width / 2).toBeCloseTo(gear!.x + gear!.width / 2, 3)
+    expect(hole!.y + hole!.height / 2).toBeCloseTo(gear!.y + gear!.height / 2, 3)
+  },
+)
 
 test.each<[Handle, number, number[]]>([
   [{ x: 1, y: 0 }, 60, [0, 0, 60, 0]],

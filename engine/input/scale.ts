@@ -10,7 +10,14 @@ import {
   translation,
 } from '../../src/shared/geometry/matrix.ts'
 import { hugs } from '../../src/shared/geometry/sizing.ts'
-import { canFit, fitSpans, type Span } from '../../src/shared/geometry/spans.ts'
+import {
+  canFit,
+  fitSpans,
+  type GroupContent,
+  groupContent,
+  lengthOfGroup,
+  type Span,
+} from '../../src/shared/geometry/spans.ts'
 import { scaledFields } from '../../src/shared/look/scaled.ts'
 import { isTravel, scaledMotion } from '../../src/shared/motion/scaled.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -76,10 +83,15 @@ export function stretched(size: Vector, m: Matrix, stretch: Matrix, kept = NONE_
   const width = kept.x ? size.x : Math.max(LEAST, size.x * along(m.m00, m.m10))
   const height = kept.y ? size.y : Math.max(LEAST, size.y * along(m.m01, m.m11))
   const middle = apply(m, size.x / 2, size.y / 2)
-  const { x, y } = apply(stretch, middle.x, middle.y)
-  const m02 = x - (m.m00 * width + m.m01 * height) / 2
-  const m12 = y - (m.m10 * width + m.m11 * height) / 2
-  return { size: { x: width, y: height }, transform: { ...m, m02, m12 } }
+  const next = { x: width, y: height }
+  return { size: next, transform: centredAt(apply(stretch, middle.x, middle.y), m, next) }
+}
+
+/** Moves a matrix so that a box of this size has its middle at a point. */
+function centredAt({ x, y }: Vector, m: Matrix, size: Vector): Matrix {
+  const m02 = x - (m.m00 * size.x + m.m01 * size.y) / 2
+  const m12 = y - (m.m10 * size.x + m.m11 * size.y) / 2
+  return { ...m, m02, m12 }
 }
 
 /** Places and sizes of a group's content follow its box; a frame's follow their constraints instead. */
@@ -119,22 +131,37 @@ const isOnSide = ({ m00, m11 }: Matrix): boolean => Math.hypot(m00, m11) < 1e-6
 const isAslant = (size: Vector, m: Matrix): boolean =>
   !isLine(size) && !isOnSide(m) && Math.hypot(m.m01, m.m10) >= 1e-6
 
+interface LayerBox {
+  node: DocNode
+  size: Vector
+  m: Matrix
+  kept: Kept
+  /** Whether it keeps its length along the group's sides. */
+  across: boolean
+  down: boolean
+  /** For a group that can't take any length along the pulled side. */
+  content?: GroupContent
+  box: Box
+}
+
 /**
  * The layers in a group with the room that they take there, and the sides that keep their length when it is pulled: those
  * that follow words or content, those of layers that lie aslant where one side is pulled, and those of groups in which
  * nothing else can grow.
  */
-function boxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector) {
+function boxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): LayerBox[] {
   return group.nodes.flatMap((node) => {
     const { size, transform: m } = start.get(node) ?? node.rec
     if (!size || !m) return []
     const aslant = isAslant(size, m)
     const onSide = !aslant && isOnSide(m)
-    const isStill = (aslant && isSide(pulled)) || isStiff(node, start, pulledIn(m, pulled))
+    const inside = aslant ? null : spansInside(node, start, pulledIn(m, pulled))
+    const isStill = (aslant && isSide(pulled)) || (inside !== null && !canFit(inside, canGrow(node)))
     const kept = isStill ? BOTH_KEPT : followed(node)
     const across = aslant ? kept.x || kept.y : onSide ? kept.y : kept.x
     const down = aslant ? across : onSide ? kept.x : kept.y
-    return [{ node, size, m, kept, across, down, box: placedBox(m, size) }]
+    const content = inside && !isStill ? groupContent(inside) : undefined
+    return [{ node, size, m, kept, across, down, content, box: placedBox(m, size) }]
   })
 }
 
@@ -144,18 +171,21 @@ const pulledIn = ({ m00, m01, m10, m11 }: Matrix, pulled: Vector): Vector =>
     ? { x: Math.round(m00 * pulled.x + m10 * pulled.y), y: Math.round(m01 * pulled.x + m11 * pulled.y) }
     : { x: 1, y: 1 }
 
-function isStiff(node: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): boolean {
-  if (!isSizedByContent(node) || !node.nodes.length) return false
-  return isSide(pulled) && !canFit(spansOf(boxesIn(node, start, pulled), !!pulled.x), canGrow(node))
+/** The layers in a group along the side at which it is pulled. Null for other layers, and where both sides are. */
+function spansInside(node: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): Span[] | null {
+  if (!isSide(pulled) || !isSizedByContent(node) || !node.nodes.length) return null
+  return spansOf(boxesIn(node, start, pulled), !!pulled.x, pulled)
 }
 
 const spansOf = (
-  layers: readonly { box: Box; across: boolean; down: boolean }[],
+  layers: readonly Omit<LayerBox, 'node' | 'size' | 'm' | 'kept'>[],
   isAcross: boolean,
+  pulled: Vector,
 ): Span[] =>
-  layers.map(({ box: { x, y, width, height }, across, down }) =>
-    isAcross ? { from: x, to: x + width, turned: across } : { from: y, to: y + height, turned: down },
-  )
+  layers.map(({ box: { x, y, width, height }, across, down, content }) => ({
+    ...(isAcross ? { from: x, to: x + width, turned: across } : { from: y, to: y + height, turned: down }),
+    ...(content && isAcross === !!pulled.x && { content }),
+  }))
 
 /**
  * Gives a group a size by what lies in it. Where one side is pulled the other three stay where they are. So layers that lie
@@ -170,7 +200,7 @@ export function stretchGroup(
   pulled: Vector,
 ) {
   const layers = boxesIn(group, start, pulled)
-  const [across, down] = [spansOf(layers, true), spansOf(layers, false)]
+  const [across, down] = [spansOf(layers, true, pulled), spansOf(layers, false, pulled)]
   // all that lies in it gets a place that counts from the one it is about to have
   storeCorner(write.doc, group)
   if (isSide(pulled) && !canFit(pulled.x ? across : down, true) && canGrow(group)) {
@@ -179,10 +209,21 @@ export function stretchGroup(
     return stretchContent(write, group, start, evenly(size, to, pulled))
   }
   const stretch = apart(across, down, to, pulled)
-  for (const { node, size, m, kept } of layers) {
+  for (const { node, size, m, kept, content } of layers) {
     const next = stretched(size, m, stretch, kept)
+    const inner = pulledIn(m, pulled)
+    if (content) {
+      // Its middle moves with the layers beside it, also where it can't get as short as they do
+      const axis = inner.x ? 'x' : 'y'
+      const length = lengthOfGroup(content, next.size[axis])
+      const resized = { ...next.size, [axis]: length }
+      const middle = apply(next.transform, next.size.x / 2, next.size.y / 2)
+      write.setRecord(node, { size: resized, transform: centredAt(middle, m, resized) })
+      stretchGroup(write, node, start, next.size, { x: Math.abs(inner.x), y: Math.abs(inner.y) })
+      continue
+    }
     write.setRecord(node, next)
-    if (isSizedByContent(node)) stretchGroup(write, node, start, next.size, pulledIn(m, pulled))
+    if (isSizedByContent(node)) stretchGroup(write, node, start, next.size, inner)
   }
 }
 
@@ -217,7 +258,7 @@ export function stretchTogether(
     const turned = isAslant(each.size, each.m)
     return { box: placedBox(each.m, each.size), across: turned, down: turned }
   })
-  const [across, down] = [spansOf(boxes, true), spansOf(boxes, false)]
+  const [across, down] = [spansOf(boxes, true, pulled), spansOf(boxes, false, pulled)]
   const fits = canFit(pulled.x ? across : down, true)
   const stretch = fits ? apart(across, down, to, pulled) : evenly(size, to, pulled)
   return layers.map((each, i) =>

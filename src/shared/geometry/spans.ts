@@ -6,6 +6,15 @@ export interface Span {
   to: number
   /** Lies aslant in the group: it keeps its size, and only its middle moves. */
   turned: boolean
+  /** For a group with turned layers in it, which may keep it from getting as short as wanted. */
+  content?: GroupContent
+}
+
+export interface GroupContent {
+  spans: readonly Span[]
+  length: number
+  /** Its length with all its layers around one middle. */
+  shortest: number
 }
 
 /** From old places along the axis to new ones: `place * by + shift`. */
@@ -15,13 +24,32 @@ export interface Fit {
 }
 
 const ends = (spans: readonly Span[], by: number) => {
-  const room = spans.map(({ from, to, turned }) => {
-    const half = ((to - from) / 2) * (turned ? 1 : by)
+  const room = spans.map((span) => {
+    const { from, to, turned, content } = span
+    const scaled = (to - from) * (turned ? 1 : by)
+    const half = (content ? lengthOfGroup(content, scaled) : scaled) / 2
     const middle = ((from + to) / 2) * by
     return [middle - half, middle + half] as const
   })
   return { from: least(room.map(([from]) => from)), to: most(room.map(([, to]) => to)) }
 }
+
+const lengthAt = (spans: readonly Span[], by: number) => {
+  const { from, to } = ends(spans, by)
+  return to - from
+}
+
+/** The layers in a group as its `content`, or undefined when the group can take any length. */
+export function groupContent(spans: readonly Span[]): GroupContent | undefined {
+  if (!spans.some(resists)) return
+  return { spans, length: lengthAt(spans, 1), shortest: lengthAt(spans, 0) }
+}
+
+/** Returns the length that `fitSpans` gives to a group, without searching for its factor. */
+export const lengthOfGroup = ({ spans, length, shortest }: GroupContent, wanted: number): number =>
+  Math.max(wanted, shortest, length > NO_ROOM ? lengthAt(spans, (wanted / length) * LEAST_SHARE) : 0)
+
+const resists = ({ turned, content }: Span) => turned || !!content
 
 /** Where turned layers leave the others too little room, these keep at least this share of their part of it. */
 const LEAST_SHARE = 0.5
@@ -52,13 +80,11 @@ export function fitSpans(spans: readonly Span[], wanted: number): Fit & { length
   // beside a turned layer that is as long by itself the others could grow for nothing
   if (isLong(now.to - now.from, wanted)) return { by: 1, shift: 0, length: wanted }
   const share = now.to - now.from > NO_ROOM ? wanted / (now.to - now.from) : 1
-  const lengthAt = (by: number) => {
-    const { from, to } = ends(spans, by)
-    return to - from
-  }
-  const isTurned = spans.some(({ turned }) => turned)
-  const by = isTurned ? Math.max(solve(lengthAt, wanted) ?? share, share * LEAST_SHARE) : share
-  return { by, shift: isTurned ? now.from - ends(spans, by).from : 0, length: lengthAt(by) }
+  const isLimited = spans.some(resists)
+  const by = isLimited
+    ? Math.max(solve((by) => lengthAt(spans, by), wanted) ?? share, share * LEAST_SHARE)
+    : share
+  return { by, shift: isLimited ? now.from - ends(spans, by).from : 0, length: lengthAt(spans, by) }
 }
 
 /** The further apart their places, the longer the spans are together; null where nothing makes them so long. */
