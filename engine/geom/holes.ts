@@ -8,6 +8,11 @@ const [FEW, MANY] = [6, 24]
 const [LOOKED, DRAWN] = [0.4, 0.3]
 /** Their far edges lie so much further off than half the line's width, or these would shine through. */
 const BEYOND = 1.002
+/**
+ * Bends count as narrow below this share of half the line's width. Many icons have corners of exactly half the line's width,
+ * where rounding errors would decide. Holes that this tolerance leaves are at most a fiftieth as wide as the line.
+ */
+const NARROW = 0.97
 /** The outer ones lie as much nearer, or they would make that edge harder. */
 const WITHIN = 0.999
 
@@ -20,7 +25,7 @@ type Narrow = (ax: number, ay: number, a: number, bx: number, by: number, b: num
  */
 export function besideNarrow(path: PathData, radius: number): Point[] {
   const points: Point[] = []
-  eachNarrow(path, radius, FEW, LOOKED, (ax, ay, a, bx, by, b, bend) => {
+  eachNarrow(path, NARROW * radius, FEW, LOOKED, (ax, ay, a, bx, by, b, bend) => {
     const side = b > a ? 1 : -1
     const way = (a + b) / 2
     // behind the middle of the bend the line's inner side runs backwards: what lacks, lacks at its far end

@@ -358,8 +358,10 @@ export const bentLineArea = (kit: CanvasKit, path: PathData, style: LineStyle): 
 export function leavesHole(kit: CanvasKit, path: PathData, style: LineStyle): boolean {
   if (!mayFold(path, style.width / 2)) return false
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
+  const beside = besideNarrow(line, style.width / 2)
+  if (beside.length === 0) return false
   const stroked = nativeStroke(kit, line, style, 4)
-  const isWhole = !stroked || coversAll(kit, stroked.toCmds(), besideNarrow(line, style.width / 2))
+  const isWhole = !stroked || coversAll(kit, stroked.toCmds(), beside)
   stroked?.delete()
   return !isWhole
 }

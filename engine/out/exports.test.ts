@@ -397,6 +397,13 @@ describe('SVG', () => {
     expect(paths?.map((path) => path.includes('fill="none"'))).toEqual([true, true])
   })
 
+  it('keeps the line of an icon as a stroke where corners are as wide as half of it', () => {
+    const stroke: Drawn = { strokePaints: red, strokeWeight: 2, strokeAlign: 'CENTER', strokeJoin: 'ROUND' }
+    expect(svg(engineOf(kit, [{ cornerRadius: 1, ...stroke }]))).toContain(
+      'stroke="#FF0000" stroke-width="2"',
+    )
+  })
+
   it('lets a mask that lies on the page hide its neighbours there', () => {
     const engine = engineOf(kit, [{ type: 'ELLIPSE', mask: true, fillPaints: red }, { fillPaints: red }])
     const answer = hooks.calls.exportNodes?.(engine, [], { imageType: 'SVG' })
