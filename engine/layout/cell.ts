@@ -75,6 +75,8 @@ export class Cell {
   naturalHeight = -1
   /** A height that stands before the widths do; −1 when it follows from them. */
   tall = -1
+  /** The width for which its children were last given theirs; −1 when they may have changed since. */
+  childrenWidth = -1
   /** A group's box as its content makes it. */
   fitted: Vector | null = null
   /** Both sides are final, whatever the parent does. */
@@ -119,6 +121,13 @@ export class Cell {
       this.hugsHeight = kind === 'COLUMN' ? along : across
       this.hugsWidth = kind === 'COLUMN' ? across : along
     }
+  }
+
+  /** Sets the height to lay out for. Another one may change the widths of the children. */
+  setTall(height: number) {
+    if (height === this.tall) return
+    this.tall = height
+    this.childrenWidth = -1
   }
 
   /** Its inside is a piece of its own, which doesn't count around it: the box is the recorded one. */

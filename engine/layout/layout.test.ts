@@ -464,6 +464,19 @@ test('a photo in proportion stays in its card when what stands beside that gets 
     expect(boxes(each)).toEqual(['0,0 250×200', '0,0 50×200', '50,0 200×200', '0,0 200×200'])
 })
 
+test('columns as wide as their photos are laid out at once, however deeply they are nested', () => {
+  const column = { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...across } as const
+  const photo = { stackChildPrimaryGrow: 1, proportionsConstrained: true, ...size(10, 10) }
+  const depth = 40
+  const levels = Array.from({ length: depth }, (_, i) => [
+    layer(`1:${i + 1}`, i ? `1:${i}` : '0:1', '"', { ...column, ...size(10, 10 * (depth - i)) }),
+    layer(`2:${i + 1}`, `1:${i + 1}`, '!', photo),
+  ])
+  const engine = testEngine(documentOf(...levels.flat()))
+  engine.setProps(['1:1'], size(10, 10 * depth + 20))
+  expect(boxes(engine).slice(0, 3)).toEqual(['0,0 30×420', '0,0 30×30', '0,30 10×390'])
+})
+
 test('a photo as wide as a column that keeps its proportions does so, too, however often the screen changes', () => {
   const column = { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED' } as const
   const locked = { proportionsConstrained: true }

@@ -190,6 +190,7 @@ export class Solver {
 
   /** A flow of a set height gives it to what fills that before the widths are shared out. */
   private noteHeights(cell: Cell) {
+    cell.childrenWidth = -1
     const { kind, inputs, flow, record } = cell
     if ((kind !== 'ROW' && kind !== 'COLUMN') || inputs.stackWrap === 'WRAP') return
     const isOpen = cell.tall < 0 && cell.hugsHeight
@@ -202,7 +203,7 @@ export class Solver {
     if (kind === 'COLUMN') return this.noteShares(cell, inner)
     for (const kid of flow)
       if (kid.self === 'STRETCH' && !kid.turned)
-        kid.tall = Math.max(leastOf(kid, 'y'), kid.limit('y', inner - kid.outer[1] - kid.outer[3]))
+        kid.setTall(Math.max(leastOf(kid, 'y'), kid.limit('y', inner - kid.outer[1] - kid.outer[3])))
   }
 
   /** How high a row gets by those in it whose height stands before the widths are shared out; null: others decide, too. */
@@ -234,7 +235,7 @@ export class Solver {
     const heights = sharesBeside(this.stretchedHeight(cell, sharesBeside))
     for (const [i, kid] of flow.filter(fillsAlong).entries()) {
       if (!waitsForHeight(kid)) continue
-      kid.tall = heights[i]
+      kid.setTall(heights[i])
       // a group's own width is that of its content
       if (kid.kind === 'GROUP') this.setWidth(kid, this.widthBy(kid, heights[i]))
     }
@@ -282,6 +283,8 @@ export class Solver {
   setWidth(cell: Cell, width: number) {
     const { kind } = cell
     if (kind === 'GROUP') this.settleFree(cell, null)
+    // Parents set a width several times. Without this check, nested columns take twice as long with each level
+    if (cell.childrenWidth === width) return
     cell.width = width
     // one that keeps its proportions may get another width than it had when its height was first asked for
     cell.naturalHeight = -1
@@ -296,6 +299,7 @@ export class Solver {
       grid.setWidth(inner, (kid) => this.roomX(kid))
       for (const kid of cell.flow) this.giveWidth(kid, grows(kid) ? grid.widthOf(kid) : null)
     }
+    cell.childrenWidth = width
   }
 
   /** A given width includes the strokes outside the box; null lets the layer choose. */
@@ -323,7 +327,7 @@ export class Solver {
     const heights = this.filledHeights(cell, height - top - bottom)
     for (const [i, kid] of flow.filter(fillsAlong).entries()) {
       if (!waiting.has(kid)) continue
-      kid.tall = heights[i]
+      kid.setTall(heights[i])
       give(kid)
     }
   }
@@ -537,7 +541,10 @@ export class Solver {
     for (const kid of flow) {
       if (fillsAlong(kid)) {
         const height = heights[next++]
-        if (followsHeight(kid)) this.setWidth(kid, this.widthBy(kid, height))
+        if (followsHeight(kid)) {
+          this.setWidth(kid, this.widthBy(kid, height))
+          cell.childrenWidth = -1
+        }
         this.setHeight(kid, height)
       } else this.giveHeight(kid, null)
       rooms += kid.roomY
