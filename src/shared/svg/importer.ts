@@ -109,10 +109,13 @@ export class Importer {
 
   #sizeOf(content: XmlElement, place: XmlElement, own: Size): [width: number, height: number] {
     const { viewport, asShown } = this.document
-    const side = (name: 'width' | 'height') =>
-      asShown
-        ? num(place.attrs.get(name) ?? content.attrs.get(name), viewport[name], viewport[name])
-        : num(place.attrs.get(name), own[name], viewport[name])
+    const side = (name: 'width' | 'height') => {
+      // a drawing may have no size itself
+      const around = viewport[name] || own[name]
+      return asShown
+        ? num(place.attrs.get(name) ?? content.attrs.get(name), around, around)
+        : num(place.attrs.get(name), own[name], around)
+    }
     return [side('width'), side('height')]
   }
 

@@ -88,6 +88,15 @@ it.each([
   expect(inner[0].size?.x).toBeCloseTo(side)
 })
 
+it.each([
+  ['', `<symbol id="s" viewBox="0 0 24 24">${RECT}</symbol><use href="#s"/>`],
+  ['width="100%"', `<svg viewBox="0 0 24 24">${RECT}</svg>`],
+  ['width="100%" height="100%"', `<svg width="100%" height="100%" viewBox="0 0 24 24">${RECT}</svg>`],
+])('takes the size of an inner view box where the drawing has none: %s %s', (root, body) => {
+  for (const asShown of [true, false])
+    expect(layers(body, root, { asShown })[0]?.size).toEqual({ x: 20, y: 10 })
+})
+
 it('leaves room for layers behind thousands in a group', () => {
   const positions = layers(`<g>${RECT.repeat(7000)}</g>`).map(({ parentIndex }) => parentIndex!.position)
   expect(positions).toHaveLength(7001)
