@@ -75,7 +75,10 @@ export function withInterpolation(paint: PickerPaint, space: InterpolationSpace)
 
 const CSS_SPACES = { OKLAB: 'oklab', OKLCH: 'oklch', HSL: 'hsl', SRGB_LINEAR: 'srgb-linear' } as const
 
-function cssInterpolation(paint: PickerPaint): string {
+/** The colour space that a gradient's stops are mixed in, as CSS names it; empty for plain mixing. */
+export function cssInterpolation(
+  paint: Pick<PickerPaint, 'interpolationColorSpace' | 'interpolationHueMethod'>,
+): string {
   const space = paint.interpolationColorSpace ?? 'DEFAULT'
   if (space === 'DEFAULT') return ''
   const method = hasHue(space) ? ` ${(paint.interpolationHueMethod ?? 'SHORTER').toLowerCase()} hue` : ''

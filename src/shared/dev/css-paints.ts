@@ -1,4 +1,5 @@
 import type { Rgb } from '../design/color.ts'
+import { cssInterpolation } from '../design/paint.ts'
 import { halfOf, mixesInP3, type WideColor } from '../design/wide-colors.ts'
 import { apply, IDENTITY, invert } from '../geometry/matrix.ts'
 import { gradientStops, isGradient, type Stop } from '../look/gradient.ts'
@@ -134,6 +135,7 @@ function stopsBetween(
   ]
 }
 
+/** The stops of a gradient, and before them the space that browsers mix them in where it isn't sRGB. */
 function stopsCss(
   paint: EnginePaint,
   input: Pick<InspectInput, 'variables'>,
@@ -143,19 +145,31 @@ function stopsCss(
 ): string {
   const place = placeOf(paint, size)
   const write = cssVariables(input)
-  const own = paint.stops ?? []
-  const placed = gradientStops(paint).map((stop) => ({ ...stop, of: stop, at: place(stop.position) }))
+  const targetOf = (i: number) => `${list}[${index}].stops[${i}].color`
+  const own = (paint.stops ?? []).map((stop, i) => ({ ...stop, target: targetOf(i) }))
+  const isBound = ({ target = '' }: { target?: string }) => target in input.variables
+  // mirrored ones come out last to first, and their hues would run the other way round
+  const isReversed = place(0) > place(1)
+  // fixed colours next to a variable wouldn't change with its value: there the browser mixes by itself
+  const space = !isReversed && own.some(isBound) ? cssInterpolation(paint) : ''
+  const mixed: (Stop & { target?: string })[] = gradientStops({
+    ...paint,
+    stops: own,
+    ...(space && { interpolationColorSpace: 'DEFAULT' }),
+  })
+  const placed = mixed.map((stop) => ({ ...stop, at: place(stop.position) }))
   const stops = placed.flatMap((stop, i) => {
-    const target = `${list}[${index}].stops[${own.findIndex((each) => each === stop.of)}].color`
-    const before = i > 0 ? stopsBetween(placed[i - 1], stop, place) : []
+    const last = placed[i - 1]
+    const isFixed = !space && last && !isBound(last) && !isBound(stop)
+    const before = isFixed ? stopsBetween(last, stop, place) : []
     return [
       ...before.map(({ at, color }) => ({ at, color: cssColor(color, paint.opacity) })),
-      { at: stop.at, color: write(target, cssColor(stop.color, paint.opacity)) },
+      { at: stop.at, color: write(stop.target ?? '', cssColor(stop.color, paint.opacity)) },
     ]
   })
-  // mirrored ones come out last to first
-  if (stops.length > 1 && stops[0].at > stops[stops.length - 1].at) stops.reverse()
-  return stops.map(({ at, color }) => `${color} ${percent(at * 100)}`).join(', ')
+  if (isReversed) stops.reverse()
+  const inSpace = space || (mixesInP3(mixed.map(({ color }) => color)) ? 'in display-p3' : '')
+  return `${inSpace && ` ${inSpace}`}, ${stops.map(({ at, color }) => `${color} ${percent(at * 100)}`).join(', ')}`
 }
 
 /** How a layer or one of its fills mixes with what lies under it. */
@@ -173,11 +187,8 @@ export function backgroundCss(
   top: boolean,
   list: PaintList = 'fillPaints',
 ): string | null {
-  const gradient = (kind: string, way: string) => {
-    const stops = stopsCss(paint, input, list, index, size)
-    const space = mixesInP3(gradientStops(paint).map(({ color }) => color)) ? ' in display-p3' : ''
-    return `${kind}-gradient(${way}${space}, ${stops})`
-  }
+  const gradient = (kind: string, way: string) =>
+    `${kind}-gradient(${way}${stopsCss(paint, input, list, index, size)})`
   switch (paint.type) {
     case 'SOLID': {
       if (!paint.color) return null

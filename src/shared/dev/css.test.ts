@@ -428,6 +428,24 @@ test.each<[string, EnginePaint, string]>([
   expect(backgroundCss(paint, { variables: {} }, 0, size, false)).toBe(css)
 })
 
+test.each<[string, Partial<EnginePaint>, string]>([
+  ['plainly', {}, '90deg, var(--Ink, #f00) 0%, rgba(0, 0, 255, 0.00) 100%'],
+  [
+    'in a space of its own',
+    { interpolationColorSpace: 'OKLCH', interpolationHueMethod: 'LONGER' },
+    '90deg in oklch longer hue, var(--Ink, #f00) 0%, rgba(0, 0, 255, 0.00) 100%',
+  ],
+])('a gradient from a variable has no fixed colours beside it, mixed %s', (_, more, css) => {
+  const stops = [
+    { position: 0, color: { r: 1, g: 0, b: 0, a: 1 } },
+    { position: 1, color: { r: 0, g: 0, b: 1, a: 0 } },
+  ]
+  const variables = { 'fillPaints[0].stops[0].color': variable('Ink') }
+  expect(backgroundCss({ type: 'GRADIENT_LINEAR', stops, ...more }, { variables }, 0, size, false)).toBe(
+    `linear-gradient(${css})`,
+  )
+})
+
 test('an angular gradient turns with its layer, and the other way when mirrored', () => {
   const css = (layer: typeof size, transform?: EnginePaint['transform']) =>
     backgroundCss(gradient('GRADIENT_ANGULAR', transform), { variables: {} }, 0, layer, false)
