@@ -461,6 +461,15 @@ describe('SVG', () => {
   })
 })
 
+it('writes a PDF of a text with one line of 130,000 characters without a space', () => {
+  const text: Drawn = { type: 'TEXT', textData: { characters: 'A'.repeat(130_000) }, fillPaints: red }
+  const sizing: Drawn = { textAutoResize: 'WIDTH_AND_HEIGHT' }
+  const answer = hooks.calls.exportNodes?.(engineOf(kit, [{ ...text, ...sizing }]), ['1:10'], {
+    imageType: 'PDF',
+  })
+  expect(answer?.status).toBe('ok')
+})
+
 it('lists the layers that want to be exported, at any depth and in instances', () => {
   const exportSettings = [{ imageType: 'PNG' as const }]
   const icon = { name: 'Icon', exportSettings }

@@ -1,3 +1,4 @@
+import { least, most } from '../../src/shared/extremes.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { Layer, Matrix } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
@@ -131,7 +132,7 @@ function joinWords(runs: readonly { run: GlyphRun; signs: readonly Sign[] }[]): 
   let line = -1
   const end = () => {
     const sizes = word.map((sign) => sign.size)
-    const size = Math.min(Math.max(...sizes), Math.min(...sizes) * MOST_SHRUNK)
+    const size = Math.min(most(sizes), least(sizes) * MOST_SHRUNK)
     const baseline = word.find((sign) => sign.size >= size)?.baseline
     for (const sign of word) Object.assign(sign, { size, baseline })
     word = []

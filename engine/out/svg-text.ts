@@ -1,3 +1,4 @@
+import { least } from '../../src/shared/extremes.ts'
 import { styleWeight } from '../../src/shared/fonts/match.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { EMPTY_PATH } from '../../src/shared/look/path.ts'
@@ -94,7 +95,7 @@ function lettersOfRun(run: GlyphRun, characters: string) {
     const inked = order.filter((i) => characters[run.clusters[i]].trim())
     return {
       text: text.trim().replace(LOOSE_END, '\u200f'),
-      xs: [Math.min(...inked.map((i) => run.positions[i * 2]))],
+      xs: [least(inked.map((i) => run.positions[i * 2]))],
       y,
     }
   }

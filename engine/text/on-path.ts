@@ -1,3 +1,4 @@
+import { least, most } from '../../src/shared/extremes.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
 import { pointAt, type Ruler, ruler } from '../geom/measure.ts'
 import { hooks } from '../hooks.ts'
@@ -88,8 +89,8 @@ function boundsOnPath({ x, y, width, height }: LinkBox, bent: Bent) {
     }
   const xs = points.map((point) => point[0])
   const ys = points.map((point) => point[1])
-  const [left, top] = [Math.min(...xs), Math.min(...ys)]
-  return { x: left, y: top, width: Math.max(...xs) - left, height: Math.max(...ys) - top }
+  const [left, top] = [least(xs), least(ys)]
+  return { x: left, y: top, width: most(xs) - left, height: most(ys) - top }
 }
 
 function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: number): GlyphRun | null {
@@ -114,7 +115,7 @@ function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: 
   if (!kept.length) return null
   // what comes after the last letter that found room isn't shown
   const endIn = (starts: Uint32Array, end: number) => {
-    const last = Math.max(...kept.map((i) => starts[i]))
+    const last = most(kept.map((i) => starts[i]))
     return starts.reduce((first, start) => (start > last ? Math.min(first, start) : first), end)
   }
   return {
