@@ -14,13 +14,16 @@ import type { Windows } from './windows.ts'
 interface StripNeeds {
   windows: Windows
   look: Look
-  /** The whole menu, at a point of the window. */
+  /** Shows the main menu at a point of the window. */
   popupMenu(tabs: TabManager, x: number, y: number): Promise<void>
 }
 
-/** What the tab strip and Home ask of their window's tabs. */
+/** Serves the calls of the tab strip and of Home that control the tabs of their window. */
 export function serveTabs(channels: Channels, { windows, look, popupMenu }: StripNeeds): void {
-  /** Nothing is done for a view whose window has gone. */
+  /**
+   * Runs a handler with the window of the calling view. Calls from a view whose window has closed are
+   * ignored.
+   */
   const inWindow =
     <Given>(run: (window: WindowController, given: Given) => unknown) =>
     (given: Given, view: View): void => {
@@ -54,12 +57,15 @@ export function serveTabs(channels: Channels, { windows, look, popupMenu }: Stri
 
 const isNodeId = (value: unknown): value is string => typeof value === 'string' && /^\d+:\d+$/.test(value)
 
-/** Pages open tabs beside them. */
+/** Serves the calls by which pages open files, prototypes and Home in tabs of their window. */
 export function serveNavigation(
   channels: Channels,
   { windows, views }: { windows: Windows; views: Views },
 ): void {
-  /** A new-tab page becomes what it opens. */
+  /**
+   * Returns the id of the tab to reuse: a new-tab page is replaced by what it opens. Other pages keep their
+   * tab.
+   */
   const replaced = (view: View) =>
     view.role === 'home' && view !== windows.need(view).tabs.home
       ? (views.of(view)?.tabId ?? undefined)
@@ -73,7 +79,7 @@ export function serveNavigation(
         commentId: str(given.commentId, 64) ?? undefined,
         versionId: str(given.versionId, 64) ?? undefined,
       }
-      // whoever opens the file alone doesn't take away where a link still leads
+      // without a target, a tab that is already open keeps its current location in the file
       const place = Object.values(wanted).some(Boolean) ? wanted : undefined
       const title = str(given.title, 300) ?? undefined
       const { tabs } = windows.need(view)

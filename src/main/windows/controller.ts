@@ -12,24 +12,26 @@ import { type Bounds, persistable, restoreTabs, type WindowSession } from './ses
 const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 }
 export const MIN_WINDOW_SIZE = { width: 800, height: 600 }
 
-/** What a window tells those that it belongs to. */
+/** Receives the events of one window. Implemented by `Windows`. */
 export interface WindowHost {
   opened(window: WindowController): void
   focused(window: WindowController): void
   closed(window: WindowController): void
-  /** Its session has changed: soon, or at once. */
+  /** Schedules saving the session file after a change of this window. `flushSession` saves it immediately. */
   persist(): void
   flushSession(): void
 }
 
-/** One window: the tab strip across the top, below it the views of its tabs. */
+/** One application window: a tab strip at the top and the views of its tabs below. */
 export class WindowController implements TabWindow {
   readonly id: string
   readonly win: AppWindow
   readonly tabbar: View
   readonly tabs: TabManager
   readonly preview: TabPreviewView
-  /** The last bounds while the window was neither maximised, minimised nor in full screen. */
+  /**
+   * The bounds to restore: the last ones while the window was neither maximised, minimised nor full screen.
+   */
   bounds: Bounds
   #needs: TabNeeds
   #host: WindowHost
@@ -60,7 +62,10 @@ export class WindowController implements TabWindow {
     if (record?.maximized === true) void win.setState('maximised').catch(() => {})
   }
 
-  /** For the strip and Home. Somebody who keeps the window after all wants its pages back. */
+  /**
+   * Reloads a view after a crash. If it keeps crashing, the user chooses between closing the window and
+   * trying again.
+   */
   keepAlive(view: View, title: () => string) {
     keepAlive(view, async () => {
       const answer = await this.#needs.questions.keepsCrashing(this.win, title())
@@ -112,13 +117,16 @@ export class WindowController implements TabWindow {
       try {
         this.bounds = await this.win.bounds()
       } catch {
-        // closed meanwhile
+        // the window was closed in the meantime
       }
     }
     this.persist()
   }
 
-  /** Moves have no event of their own, so the place is read before the session is written. */
+  /**
+   * Reads the current bounds. The platform sends no event when a window is moved, so this runs before the
+   * session is saved.
+   */
   async refreshBounds() {
     await this.#noteBounds()
   }
@@ -154,7 +162,7 @@ export class WindowController implements TabWindow {
     this.#host.persist()
   }
 
-  /** The close button or a close command: closes once every tab is saved or let go. */
+  /** Closes the window once the work in every tab is saved or the user has agreed to discard it. */
   requestClose(): Promise<void> {
     this.#closing ??= this.#close().finally(() => {
       this.#closing = null

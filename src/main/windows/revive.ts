@@ -1,12 +1,12 @@
 import type { View } from '../platform/types.ts'
 
 const MINUTE_MS = 60_000
-/** So often in a minute a page comes back without a word. */
+/** How many crashes per minute are handled by reloading without asking the user. */
 const MOST_QUIET_RELOADS = 3
 
 /**
- * Keeps a page alive that its window can't do without. It comes back at once, then ever more slowly; when
- * it still dies, `ask` decides whether it is tried again.
+ * Reloads a page whenever its process crashes: first immediately, then after growing delays. If it keeps
+ * crashing, `ask` decides whether to try again.
  */
 export function keepAlive(view: View, ask: () => Promise<boolean>) {
   let crashes: number[] = []

@@ -1,4 +1,4 @@
-/** The session file: which windows were open with which tabs. */
+/** The session file: which windows were open, and with which tabs. */
 
 import { isObject } from '../../shared/json.ts'
 import { isFileKey } from '../../shared/store/index.ts'
@@ -29,9 +29,11 @@ export interface Bounds {
 }
 
 export interface WindowSession {
-  /** "main" for the first window ever, "w" and an id for the others. */
+  /** "main" for the first window; "w" and a random id for all others. */
   id: string
-  /** The last bounds while the window was neither maximised, minimised nor in full screen. */
+  /**
+   * The bounds to restore: the last ones while the window was neither maximised, minimised nor full screen.
+   */
   bounds: Bounds
   maximized: boolean
   fullScreen: boolean
@@ -81,7 +83,7 @@ function restoreGroups(saved: unknown): TabGroup[] {
   return groups
 }
 
-/** What is sound in a saved window; the rest is left out. */
+/** Rebuilds a window's tabs from the session file. Invalid and duplicate entries are dropped. */
 export function restoreTabs(saved: unknown): TabsState {
   if (!isObject(saved)) return emptyTabs()
   const groups = restoreGroups(saved.groups)

@@ -8,7 +8,7 @@ import type { Bounds } from './session.ts'
 
 export type WelcomeNeeds = Pick<TabNeeds, 'platform' | 'look' | 'views' | 'questions'>
 
-/** Stands in the place of the windows with files while nobody is signed in. */
+/** The window shown instead of the file windows while no user is signed in. */
 export class WelcomeWindow {
   readonly #win: AppWindow
   readonly #view: View
@@ -48,7 +48,7 @@ export class WelcomeWindow {
     this.#view.place({ rect: { x: 0, y: 0, width, height }, zoom, shown: true, layer: 0 })
   }
 
-  /** Another theme, or another size of the interface. */
+  /** Applies a changed theme or interface size. */
   lookChanged() {
     const theme = this.#needs.look.theme().resolved
     const colour = backgroundOf('welcome', theme)

@@ -11,9 +11,9 @@ import { boundsOf, MIN_WINDOW_SIZE, WindowController, type WindowHost } from './
 import { type Bounds, readSession, type WindowSession } from './session.ts'
 
 const NEW_WINDOW_OFFSET = 24
-/** Changes of one moment are written together. */
+/** Delay before the session file is written, so that several changes cause one write. */
 const WRITE_AFTER_MS = 300
-/** ms that pages whose work is saved get for what was drawn since. */
+/** Time limit in ms for saving the latest edits of each page before it is closed on log-out. */
 const LAST_STROKES = 1000
 
 interface WindowNeeds extends Omit<TabNeeds, 'windows'> {
@@ -21,20 +21,26 @@ interface WindowNeeds extends Omit<TabNeeds, 'windows'> {
   account: Account
 }
 
-/** The open windows, and the file from which the next launch opens them again. */
+/** All open windows. Saves them in the session file, from which the next launch restores them. */
 export class Windows implements TabWindows, WindowHost, AccountWindows {
-  /** In the order in which they were opened. */
+  /** By window id, in the order in which the windows were opened. */
   readonly controllers = new Map<string, WindowController>()
   #needs: WindowNeeds
   #focusOrder: string[] = []
   #timer: NodeJS.Timeout | undefined
-  /** Tells when somebody turns to one of them. */
+  /** Emitted when a window gets the focus. */
   readonly focuses = new Emitter<void>()
-  /** What menus show of the tabs in front has changed. */
+  /**
+   * Emitted when menus must be updated: for the closed tabs they list ("history"), or the commands of the
+   * front tab.
+   */
   readonly menuChanges = new Emitter<'history' | 'commands'>()
-  /** The last window has closed, other than to end the application. */
+  /** Emitted when the user has closed the last window. Quitting the application doesn't emit it. */
   readonly emptied = new Emitter<void>()
-  /** The browser is gone or the application quits: closing windows leave the file alone. */
+  /**
+   * Whether closing windows leaves the session file unchanged: set when the application quits or the browser
+   * has crashed.
+   */
   keepSession = false
 
   constructor(needs: WindowNeeds) {
@@ -43,7 +49,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     needs.look.changes.on((what) => {
       for (const window of this.controllers.values()) {
         if (what === 'theme') window.themeChanged()
-        // with the language go the names of the frames
+        // a language change also translates the frame titles, which are sent with the layout
         else window.layout()
       }
     })
@@ -54,30 +60,33 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     return open ?? this.controllers.values().next().value
   }
 
-  /** The window of a view; a window that has gone hears its views no more. */
+  /** Returns the window of a view, or undefined if that window has closed. */
   of(view: View): WindowController | undefined {
     const window = this.controllers.get(this.#needs.views.of(view)?.windowId ?? '')
     return window?.closed ? undefined : window
   }
 
-  /** The same for a call, which has to be answered. */
+  /** Returns the window of a view. Throws if it has closed: for calls that need a result. */
   need(view: View): WindowController {
     const window = this.of(view)
     if (!window) throw new Error('not a view')
     return window
   }
 
-  /** Somebody looks at one of them. */
+  /** Whether any window has the focus. */
   get hasFocus(): boolean {
     return [...this.controllers.values()].some(({ win }) => win.state.focused)
   }
 
-  /** Where the first window was. */
+  /** Returns the saved bounds of the first window. */
   savedBounds(): Bounds {
     return boundsOf((readSession(this.#needs.data).windows[0] as Partial<WindowSession> | undefined) ?? null)
   }
 
-  /** Opens the windows of the last session, at least one; the first in the place of another window, if there is one. */
+  /**
+   * Restores the windows of the last session, or opens one empty window. `bounds` replaces the saved bounds
+   * of the first.
+   */
   openSession(bounds?: Bounds): WindowController {
     const [first, ...others] = readSession(this.#needs.data).windows as Partial<WindowSession>[]
     const id = typeof first?.id === 'string' && first.id ? first.id : 'main'
@@ -129,7 +138,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   }
 
   closed(window: WindowController) {
-    // the last window stays in the file and comes back at the next launch
+    // the last window stays in the session file, so the next launch restores it
     if (this.controllers.size === 1) this.flushSession()
     this.controllers.delete(window.id)
     this.#focusOrder = this.#focusOrder.filter((id) => id !== window.id)
@@ -140,7 +149,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     this.front?.tabs.applyMenu()
   }
 
-  /** Before another person signs in. */
+  /** Saves the work in all tabs before another user signs in. Returns false if the user cancels. */
   async settle(): Promise<boolean> {
     for (const { tabs } of [...this.controllers.values()])
       if (!(await tabs.keeping.settleAll('close'))) return false
@@ -153,13 +162,13 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
 
   async leave() {
     const all = [...this.controllers.values()]
-    // strokes made while another tab's question was up
+    // save edits made while a question about another tab was open
     await Promise.all(all.map(({ tabs }) => tabs.keeping.flushQuietly(LAST_STROKES)))
     for (const { tabs } of all) tabs.forgetAll()
   }
 
   async arrived() {
-    // its lists are the other person's
+    // Home still lists the previous user's files
     for (const { tabs } of this.controllers.values()) tabs.home.reload()
   }
 
