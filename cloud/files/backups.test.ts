@@ -1,4 +1,4 @@
-import { cp, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { cp, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -6,6 +6,7 @@ import { translation } from '../../src/shared/geometry/matrix.ts'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import { computer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
+import { organisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 // Folders that come back from a backup, and what was done since it was made.
@@ -317,3 +318,65 @@ it.each([
       .toEqual(['Before the log-in', 'Behind it', 'First', 'Offline'])
   }
 })
+
+it.each([
+  ['a colleague’s file', {}],
+  ['a team’s file', { isInTeam: true }],
+  ['a colleague’s file after a crash', { hasCrashed: true }],
+])(
+  'keeps %s in its room, and closed to other accounts, when an older backup is copied over the folder',
+  async (_, { isInTeam, hasCrashed }: { isInTeam?: boolean; hasCrashed?: boolean }) => {
+    const { owner, editor } = cloud.people
+    const [ben, ada] = isInTeam
+      ? [owner, editor].map((person) => ({ ...person, login: async () => person.token }))
+      : [await newcomer(cloud), await newcomer(cloud)]
+    const eve = await newcomer(cloud)
+    const there = await start()
+    await there.signIn(await ben!.login())
+    const { projects, workspace, multiplayer } = there.api
+    const made = isInTeam
+      ? await projects.createFile((await organisation(cloud)).project, { name: 'Plan' })
+      : await workspace.createFile({ name: 'Plan' })
+    const theirs = made.fileKey!
+    await inStep(there, theirs)
+    if (!isInTeam) await multiplayer.invite(theirs, ada!.email, 'editor')
+    const { key } = there.links.record(theirs)!
+
+    const here = await start()
+    await here.signIn(await ada!.login())
+    const folder = await here.quit()
+    const backup = await copyOf(folder)
+    const since = await start(folder)
+    await since.signIn(await ada!.login())
+    const { fileKey } = await since.api.multiplayer.openShared(key)
+    await inStep(since, fileKey)
+    const link = join(folder, 'files', fileKey, 'link.json')
+    const early = await readFile(link)
+    await since.draw(fileKey, 'Circle')
+    await inStep(since, fileKey)
+    since.net.cut()
+    await since.draw(fileKey, 'Offline')
+    await since.quit()
+    // the program had no time to bring it up to date
+    if (hasCrashed) await writeFile(link, early)
+    await cp(backup, folder, { recursive: true, preserveTimestamps: true })
+
+    const restored = await start(folder)
+    const signIn = async ({ id, login }: { id: string; login(): Promise<string> }) => {
+      await restored.setSession({ server: cloud.service.origin, token: await login(), userId: id })
+      await restored.drafts.sync()
+    }
+    await signIn(eve)
+    expect(await restored.api.workspace.listFiles({ in: 'drafts' })).toEqual([])
+    const opening = restored.api.files.open(fileKey, { mode: 'view' })
+    await expect(opening).rejects.toMatchObject({ code: 'forbidden' })
+    expect((await restored.links.client.call('GET /me/drafts', {})).drafts).toEqual([])
+
+    await signIn(ada!)
+    expect(await restored.api.multiplayer.openShared(key)).toEqual({ fileKey })
+    await inStep(restored, fileKey)
+    await restored.draw(fileKey, 'Next')
+    await expect.poll(() => there.layers(theirs)).toEqual(['Circle', 'Offline', 'Next'])
+    expect(await restored.layers(fileKey)).toEqual(['Circle', 'Offline', 'Next'])
+  },
+)

@@ -457,6 +457,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       drafts.close()
       transfers.close()
       await links.close()
+      await kept.close()
     },
   }
 }

@@ -1,25 +1,88 @@
+import { isObject } from '../../shared/json.ts'
+import type { FileMeta } from '../../shared/store/index.ts'
+import { eachOf } from '../each-of.ts'
 import { SerialQueue } from '../queue.ts'
+import { isRegistered, placeOf } from './drafts/place.ts'
 import type { CloudLinks, CloudState } from './links.ts'
 import type { Workplace } from './workplace.ts'
+
+type Links = CloudState['links']
+
+/** Files whose stored links are read or written at once. */
+const AT_ONCE = 16
+/** Longest ms that the link stored with a file's document may lag behind the list, unless the program crashes. */
+const LONGEST_LAG = 60_000
 
 /** The links' records as they are on disk: after a crash nothing else is known. */
 export class KeptLinks {
   readonly #saving = new SerialQueue()
-  #onDisk: CloudState['links'] = {}
+  #onDisk: Links = {}
+  /** Files whose link changed since it was last stored with their document. */
+  readonly #changed = new Set<string>()
+  #storedAt = 0
 
   constructor(
-    private readonly place: Pick<Workplace, 'ws' | 'journals' | 'loadState' | 'saveState' | 'log'>,
+    private readonly place: Pick<
+      Workplace,
+      'ws' | 'journals' | 'loadState' | 'saveState' | 'fileLinks' | 'log'
+    >,
     private readonly links: () => CloudLinks,
   ) {}
 
   async load(): Promise<CloudState | null> {
-    const state = (await this.place.loadState()) as CloudState | null
-    this.#onDisk = state?.links ?? {}
-    return state
+    const { loadState, saveState, fileLinks, log } = this.place
+    const state = (await loadState()) as CloudState | null
+    const listed = state?.links ?? {}
+    this.#onDisk = listed
+    if (!fileLinks) return state
+    const found = await this.#findUnlisted(listed)
+    void this.#saving.run(() => this.#storeWithFiles())
+    if (Object.keys(found).length === 0) return state
+    const links = { ...found, ...listed }
+    const restored = { ...state, links } as CloudState
+    await saveState(restored).catch((error) => log('warn', "the restored links weren't saved", error))
+    this.#onDisk = links
+    return restored
+  }
+
+  /**
+   * Returns the links that are stored with files, but missing in the list: a backup that was copied over the workspace
+   * brings back an older list and leaves later files where they are.
+   */
+  async #findUnlisted(listed: Links): Promise<Links> {
+    const { ws, fileLinks, log } = this.place
+    const found: Links = {}
+    const look = async (meta: FileMeta) => {
+      const { fileKey } = meta
+      const stored = await fileLinks!.read(fileKey)
+      const link = isObject(stored) && isObject(stored.link) ? (stored.link as Partial<Links[string]>) : null
+      // earlier builds stored links in the list only
+      if (listed[fileKey]) return void (link || this.#changed.add(fileKey))
+      if (!link) return
+      // a folder that was copied within the workspace has the link of its original
+      const isOwn = isObject(stored) && stored.fileKey === fileKey
+      if (isOwn && fitsLink(meta, link) && !(meta.cloud && isLinked(listed, link))) {
+        // the original may be at work elsewhere: this copy needs a name of its own
+        const { copy: _, ...rest } = link
+        found[fileKey] = rest as Links[string]
+        return
+      }
+      // without a link it would be a file of whoever logs in next
+      if (!meta.cloud && typeof link.uid === 'string') {
+        const cloud = { uid: link.uid, key: null, pendingCreate: true }
+        await ws.queue.run(() => ws.patchFile(fileKey, { cloud }))
+      }
+      await fileLinks!.remove(fileKey)
+    }
+    const here = [...ws.files.values()].filter((meta) => !placeOf(meta)?.remote)
+    await eachOf(here, AT_ONCE, (meta) =>
+      look(meta).catch((error) => log('error', `${meta.fileKey}: its stored link wasn't read`, error)),
+    )
+    return found
   }
 
   save(state: CloudState): Promise<void> {
-    const { ws, journals, log } = this.place
+    const { ws, journals, fileLinks, log } = this.place
     return this.#saving.run(async () => {
       const kept = structuredClone(state)
       // after a power cut a record must not know more than its journal: frames would be missing for ever
@@ -32,9 +95,47 @@ export class KeptLinks {
           const old = this.#onDisk[fileKey]
           if (old) kept.links[fileKey] = old
         })
+      const before = this.#onDisk
+      // first: after a crash in between, a link that ended would be restored
+      if (fileLinks)
+        for (const fileKey of Object.keys(before)) if (!kept.links[fileKey]) await this.#forget(fileKey)
       await this.place.saveState(kept)
       this.#onDisk = kept.links
+      if (!fileLinks) return
+      let isNew = false
+      for (const [fileKey, link] of Object.entries(kept.links)) {
+        const old = before[fileKey]
+        if (old && JSON.stringify(old) === JSON.stringify(link)) continue
+        isNew ||= old?.key !== link.key || old.uid !== link.uid
+        this.#changed.add(fileKey)
+      }
+      if (isNew || performance.now() - this.#storedAt >= LONGEST_LAG) await this.#storeWithFiles()
     })
+  }
+
+  async #forget(fileKey: string): Promise<void> {
+    this.#changed.delete(fileKey)
+    await this.place.fileLinks!.remove(fileKey)
+  }
+
+  async #storeWithFiles(): Promise<void> {
+    const { ws, fileLinks, log } = this.place
+    this.#storedAt = performance.now()
+    const changed = [...this.#changed]
+    this.#changed.clear()
+    await eachOf(changed, AT_ONCE, async (fileKey) => {
+      const link = this.#onDisk[fileKey]
+      if (!link || !ws.files.has(fileKey)) return
+      await fileLinks!.write(fileKey, { fileKey, link }).catch((error) => {
+        this.#changed.add(fileKey)
+        log('warn', `${fileKey}: its link wasn't stored with it`, error)
+      })
+    })
+  }
+
+  /** Stores what still lags behind the list. */
+  async close(): Promise<void> {
+    if (this.place.fileLinks) await this.#saving.run(() => this.#storeWithFiles())
   }
 
   /** Up to which entry of its journal a file's room has everything for sure; null for a file without a room. */
@@ -44,4 +145,17 @@ export class KeptLinks {
     if (linked === undefined) return kept ?? null
     return Math.min(linked, kept ?? 0)
   }
+}
+
+const isLinked = (links: Links, { key, uid }: Partial<Links[string]>): boolean =>
+  Object.values(links).some((link) => link.key === key && link.uid === uid)
+
+/**
+ * Whether a file's record is from after its link. One that was set back to before its owner's first log-in finds its draft
+ * in the account's list then.
+ */
+function fitsLink(meta: FileMeta, { key, role }: Partial<Links[string]>): boolean {
+  const place = placeOf(meta)
+  if (place) return isRegistered(place) && place.key === key && !place.onlyHere
+  return role !== 'owner' || Boolean(meta.space || meta.branch)
 }

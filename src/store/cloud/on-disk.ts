@@ -22,6 +22,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
   const { ws, documents, blobs, hosts, operations, log, serviceEvents, services } = store
   const { dirs } = documents.store.parts
   const saved = join(dirs.root, 'multiplayer.json')
+  const linkOf = (fileKey: string) => join(dirs.files, fileKey, 'link.json')
   const previews = join(dirs.root, 'previews.json')
   const files = documents.store
   const libraries = libraryCaches(dirs)
@@ -89,6 +90,11 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     place: store.place,
     loadState,
     saveState: (state) => writeJsonWithBackup(dirs.tmp, saved, state),
+    fileLinks: {
+      read: (fileKey) => readJsonOrNull(linkOf(fileKey)),
+      write: (fileKey, link) => writeJsonAtomic(dirs.tmp, linkOf(fileKey), link),
+      remove: (fileKey) => rm(linkOf(fileKey), { force: true }),
+    },
     deviceOrdinal: () => documents.files.deviceOrdinal,
     setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
     async content(fileKey) {

@@ -85,6 +85,13 @@ export interface Workplace {
   place?: string
   loadState(): Promise<unknown>
   saveState(state: object): Promise<void>
+  /** Each copy's link once more, stored with its document; only where a backup can bring back one without the other. */
+  fileLinks?: {
+    /** Null when there is none. */
+    read(fileKey: string): Promise<unknown>
+    write(fileKey: string, link: object): Promise<void>
+    remove(fileKey: string): Promise<void>
+  }
   deviceOrdinal(): number
   setDeviceOrdinal(ordinal: number): Promise<void>
   /** The document as it is now, in the form in which rooms keep it. */

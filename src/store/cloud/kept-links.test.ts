@@ -1,0 +1,76 @@
+import { cp, mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { LocalStore } from '../root.ts'
+import { newFileKey } from '../workspace/rules.ts'
+import { connectCloud } from './connect.ts'
+
+let folder: string
+let store: LocalStore
+let cloud: Awaited<ReturnType<typeof connectCloud>>
+async function start() {
+  store = await LocalStore.open({ workspaceDir: folder, gcDelayMs: null, log: () => {} })
+  cloud = await connectCloud(store)
+}
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'mirelo-links-'))
+  await start()
+})
+afterEach(async () => {
+  await store.shutdown()
+  await rm(folder, { recursive: true })
+})
+
+const RIGHTS = { key: 'room', since: 7, acked: 0, uid: 'ada' } as const
+const linkOf = (fileKey: string) => join(folder, 'files', fileKey, 'link.json')
+
+async function linked(role: 'editor' | 'owner') {
+  const { fileKey } = await store.api({}).workspace.createFile({ name: 'Plan' })
+  await cloud.links.link(fileKey, { ...RIGHTS, role })
+  return fileKey
+}
+
+/** The list of links is that of a backup from before the first of them. */
+async function startSetBack() {
+  await store.shutdown()
+  for (const name of ['multiplayer.json', 'multiplayer.json.bak'])
+    await rm(join(folder, name), { force: true })
+  await start()
+}
+
+it('stores links of earlier builds with their files at the next start', async () => {
+  const fileKey = await linked('editor')
+  await store.shutdown()
+  await rm(linkOf(fileKey))
+  await start()
+  await vi.waitFor(() => readFile(linkOf(fileKey)))
+  await startSetBack()
+  expect(cloud.links.record(fileKey)).toMatchObject({ ...RIGHTS, role: 'editor' })
+})
+
+it('links no file again that left its room', async () => {
+  const fileKey = await linked('editor')
+  await cloud.links.unlink(fileKey)
+  await startSetBack()
+  expect(cloud.links.record(fileKey)).toBeNull()
+})
+
+it('keeps the account of a folder that was copied by hand, but not its room', async () => {
+  const [fileKey, copy] = [await linked('editor'), newFileKey()]
+  await store.shutdown()
+  await cp(join(folder, 'files', fileKey), join(folder, 'files', copy), { recursive: true })
+  await start()
+  expect(cloud.links.copyOf('room')).toBe(fileKey)
+  expect(cloud.links.record(copy)).toBeNull()
+  expect(store.ws.getMeta(copy).cloud).toEqual({ uid: 'ada', key: null, pendingCreate: true })
+})
+
+it('gives a file back to its account that is set back to before their first log-in', async () => {
+  const fileKey = await linked('owner')
+  await startSetBack()
+  expect(cloud.links.record(fileKey)).toBeNull()
+  expect(store.ws.getMeta(fileKey).cloud).toEqual({ uid: 'ada', key: null, pendingCreate: true })
+  // once: the account may be deleted later
+  await expect(readFile(linkOf(fileKey))).rejects.toThrow('ENOENT')
+})
