@@ -1,4 +1,4 @@
-import { cp, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -378,5 +378,63 @@ it.each([
     await restored.draw(fileKey, 'Next')
     await expect.poll(() => there.layers(theirs)).toEqual(['Circle', 'Offline', 'Next'])
     expect(await restored.layers(fileKey)).toEqual(['Circle', 'Offline', 'Next'])
+  },
+)
+
+/** Puts a copy of a folder in its place as an image of the disk does: each file keeps the name that it has on the disk. */
+async function restoreImage(image: string, folder: string) {
+  for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true })
+  await cp(image, folder, { recursive: true, preserveTimestamps: true })
+  for (const fileKey of await readdir(join(folder, 'files'))) {
+    const path = join(folder, 'files', fileKey, 'store.json')
+    const { birthtimeNs, ino } = await stat(path, { bigint: true })
+    const state = JSON.parse(await readFile(path, 'utf8'))
+    await writeFile(path, JSON.stringify({ ...state, writtenTo: String(birthtimeNs || ino) }))
+  }
+}
+
+it.each([
+  ['before a connection', false],
+  ['once its room was heard', true],
+])(
+  'keeps what was drawn since an image of the disk was made, where more is drawn %s',
+  async (_, isOnline) => {
+    const [ada, ben] = [await newcomer(cloud), await newcomer(cloud)]
+    const here = await start()
+    const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+    await here.signIn(await ada.login())
+    await inStep(here, fileKey)
+    await here.api.multiplayer.invite(fileKey, ben.email, 'editor')
+    await here.draw(fileKey, 'First')
+    await inStep(here, fileKey)
+    const folder = await here.quit()
+    const image = await copyOf(folder)
+
+    const since = await start(folder)
+    await since.signIn(await ada.login())
+    await inStep(since, fileKey)
+    const circles = ['Circle 1', 'Circle 2', 'Circle 3']
+    for (const name of circles) await since.draw(fileKey, name)
+    await inStep(since, fileKey)
+    const { key } = since.links.record(fileKey)!
+    await since.quit()
+    await restoreImage(image, folder)
+
+    const restored = await start(folder)
+    const signIn = async () => {
+      await restored.signIn(await ada.login())
+      await inStep(restored, fileKey)
+    }
+    if (isOnline) await signIn()
+    const texts = ['Text 1', 'Text 2', 'Text 3']
+    for (const name of texts) await restored.draw(fileKey, name)
+    if (!isOnline) await signIn()
+    await restored.draw(fileKey, 'Next')
+    await inStep(restored, fileKey)
+    const there = await start()
+    await there.signIn(await ben.login())
+    const { fileKey: theirs } = await there.api.multiplayer.openShared(key)
+    for (const layers of [() => restored.layers(fileKey), () => there.layers(theirs)])
+      await expect.poll(async () => (await layers()).sort()).toEqual([...circles, 'First', 'Next', ...texts])
   },
 )

@@ -341,6 +341,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   if (previews) place.previews?.keep(previews.blobRefs, previews.repository.list)
 
   journals.sentUpTo = (fileKey) => kept.sentUpTo(fileKey)
+  journals.heardRoom = (fileKey) => links.heardRoom(fileKey)
   journals.whenShort = (fileKey, lastSeq) => links.noteShort(fileKey, lastSeq)
   // in the file's own line, so that no frame comes between a change and its link
   journals.changes.on(({ fileKey, seq, kind, message, decoded, sessionID }) => {

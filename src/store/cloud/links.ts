@@ -95,6 +95,8 @@ export class CloudLinks {
   readonly #schemas: Schemas
   readonly #clientId: string
   readonly #live = new Map<string, RoomLink>()
+  /** Files that had all of their room at some time since the start. */
+  readonly #heardRooms = new Set<string>()
   /** Files that the service closed to this person, and why: null for a password. They don't knock for a while. */
   readonly #closed = new Map<string, Block | null>()
   /** Copies that leave their room with work it doesn't take, until another one has their place. */
@@ -400,7 +402,15 @@ export class CloudLinks {
     await this.#save()
     if (replaces !== undefined) this.tell(replaces)
     // whoever uploads its content joins it afterwards
-    if (!record.pendingUpload) this.join(fileKey)
+    if (record.pendingUpload) return
+    // its document has just come from there
+    this.#heardRooms.add(fileKey)
+    this.join(fileKey)
+  }
+
+  /** Whether a file had all that its room has at some time since the program started. */
+  heardRoom(fileKey: string): boolean {
+    return this.#heardRooms.has(fileKey)
   }
 
   /** The file stays as a local one. */
@@ -562,7 +572,11 @@ export class CloudLinks {
       schema: async () => (this.isGuest ? undefined : this.#schemas.own()),
       schemaLost: () => this.#schemas.forgetOwn(),
       reader: (sha1) => this.#schemas.reader(sha1),
-      changed: (isPresence) => this.#live.get(fileKey) === link && this.tell(fileKey, isPresence),
+      changed: (isPresence) => {
+        if (this.#live.get(fileKey) !== link) return
+        if (link.connection === 'live') this.#heardRooms.add(fileKey)
+        this.tell(fileKey, isPresence)
+      },
       hear: (message) => this.#hear(fileKey, message),
       ended: (end) => void this.#ended(fileKey, end).catch((error) => host.log('error', 'a link', error)),
     })

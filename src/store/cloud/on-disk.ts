@@ -50,6 +50,12 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       set sentUpTo(sentUpTo) {
         files.sentUpTo = sentUpTo
       },
+      get heardRoom() {
+        return files.heardRoom
+      },
+      set heardRoom(heardRoom) {
+        files.heardRoom = heardRoom
+      },
       set whenShort(whenShort: (fileKey: string, lastSeq: number) => void) {
         files.whenShort = whenShort
       },

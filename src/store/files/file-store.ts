@@ -1,7 +1,5 @@
-import { randomInt } from 'node:crypto'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { ORDINALS } from '../../shared/cloud/limits.ts'
 import { t } from '../../shared/i18n/index.ts'
 import {
   decodeMessage,
@@ -21,7 +19,7 @@ import {
 } from '../../shared/store/index.ts'
 import type { Journaled } from '../batches.ts'
 import type { Clock, HlcClock } from '../clock.ts'
-import { highestCounter } from '../counters.ts'
+import { drawNumbers, drawSession, highestCounter, isDrawn } from '../counters.ts'
 import { isMissing, isMoved, readJsonOrNull, writeJsonInPlace } from '../disk/atomic.ts'
 import { type FrameRecord, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
@@ -66,9 +64,6 @@ const KEPT_SESSIONS = 64
 /** Files closed last, which are likely to be asked for again: their heads stay loaded. */
 const KEPT_CLOSED = 8
 const MOST_IDLE_ROUNDS = 100
-const DRAWN = 200
-/** The service and this computer's own count stay below. */
-const FIRST_DRAWN = RESERVED_SESSION_LIMIT / 2
 
 export const shuttingDown = () => new StoreError('shutting-down', t('The store is shutting down'))
 
@@ -88,6 +83,11 @@ export class FileStore {
    * comes later is never folded away.
    */
   sentUpTo: (fileKey: string) => number | null = () => null
+  /**
+   * Whether a shared file heard its room since the program started. Before that nobody knows whether an older image of the
+   * disk was restored: the room may have layers from the next session numbers.
+   */
+  heardRoom: (fileKey: string) => boolean = () => true
   /** A shared file's journal ends before what its room has: the next changes get numbers that count as sent. */
   whenShort: (fileKey: string, lastSeq: number) => void = () => {}
   /** A version of a document that another one takes the place of while the file is loaded. */
@@ -162,7 +162,7 @@ export class FileStore {
     if (moved) {
       // what was done since the backup, or is done where the original is, has the next ones
       const { id } = this.parts.place
-      head.state.sessions.block = { ...drawnNumbers(), ...(id && { place: id }) }
+      head.state.sessions.block = { ...drawNumbers(), ...(id && { place: id }) }
     }
     if (head.lastSeq < (this.sentUpTo(fileKey) ?? 0)) this.whenShort(fileKey, head.lastSeq)
     if (head.unsaved) return head
@@ -234,7 +234,10 @@ export class FileStore {
     if (deflated) onDeflated(deflated)
     const snapshot = deflated ? new Uint8Array() : await packed.message()
     if (mode === 'view') return this.#opened(actor, head, 0, snapshot)
-    const sessionID = await this.#startSession(actor, head, owner, tabId)
+    const isCounted = this.sentUpTo(actor.key) === null || this.heardRoom(actor.key)
+    const sessionID = isCounted ? await this.#nextSession(actor, head) : drawSession()
+    actor.sessions.add(sessionID, owner, tabId)
+    head.tree.begin(sessionID)
     try {
       const opened = await this.#opened(actor, head, sessionID, snapshot)
       const isOlder = (segment: string) => (head.segmentSchemas.get(segment) ?? SCHEMA_SHA1) !== SCHEMA_SHA1
@@ -247,12 +250,7 @@ export class FileStore {
     }
   }
 
-  async #startSession(
-    actor: FileActor,
-    head: Head,
-    owner: Owner,
-    tabId: string | null | undefined,
-  ): Promise<number> {
+  async #nextSession(actor: FileActor, head: Head): Promise<number> {
     const { sessions } = head.state
     const block = this.#blockOf(head)
     const isGiven = block !== undefined && block.next < block.end
@@ -277,10 +275,7 @@ export class FileStore {
     if (ordinal === this.parts.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
     // the counter is on disk before anybody makes a layer with it
     await this.saveState(actor, head)
-    const sessionID = sessionIdFor(ordinal, n)
-    actor.sessions.add(sessionID, owner, tabId)
-    head.tree.begin(sessionID)
-    return sessionID
+    return sessionIdFor(ordinal, n)
   }
 
   /** The numbers that the service gave this computer for a file. */
@@ -407,7 +402,7 @@ export class FileStore {
       const { deviceOrdinal, n } = splitSessionId(Number(sessionID))
       const { nextLocal, block } = head.state.sessions
       // where the folder was replaced by a copy meanwhile, others were drawn since
-      const isKnown = n < Math.max(nextLocal, block?.next ?? 0) || n >= FIRST_DRAWN
+      const isKnown = n < Math.max(nextLocal, block?.next ?? 0) || isDrawn(sessionID)
       if (!(deviceOrdinal >= 1 && n >= 1 && isKnown)) {
         throw invalid(`session ${sessionID} was never opened for this file`)
       }
@@ -558,11 +553,5 @@ export class FileStore {
 
 export const lastBatchesOf = ({ ledger }: Head): Record<string, number> =>
   Object.fromEntries(ledger.lastBatches().slice(-KEPT_SESSIONS))
-
-/** Session numbers that nobody else has, as good as certainly: few, so that the service is asked for others soon. */
-function drawnNumbers(): SessionBlock {
-  const next = randomInt(FIRST_DRAWN, RESERVED_SESSION_LIMIT - DRAWN)
-  return { ordinal: randomInt(ORDINALS.first, ORDINALS.lastInFamily + 1), next, end: next + DRAWN }
-}
 
 const outOfSessions = () => new StoreError('io', t('This file has run out of session ids'))

@@ -97,6 +97,12 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
       set sentUpTo(sentUpTo) {
         files.sentUpTo = sentUpTo
       },
+      get heardRoom() {
+        return files.heardRoom
+      },
+      set heardRoom(heardRoom) {
+        files.heardRoom = heardRoom
+      },
       set late(late: Journals['late']) {
         files.late = (change, data, file) =>
           late(

@@ -26,6 +26,7 @@ import {
   UPDATED_AT_DEBOUNCE_MS,
 } from '../batches.ts'
 import type { HlcClock } from '../clock.ts'
+import { drawSession, isDrawn, skipUsed } from '../counters.ts'
 import type { SessionBlock } from '../files/state.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
@@ -100,6 +101,8 @@ export class PageFiles {
    * comes later is never folded away.
    */
   sentUpTo: (fileKey: string) => number | null = () => null
+  /** Whether a shared file heard its room in this page: the browser's storage may come from an older image of the disk. */
+  heardRoom: (fileKey: string) => boolean = () => true
   /** What has to follow such a change, in one go with it. */
   late: (change: LateChange, data: FileData, file: PageFile) => Promise<FromRoom[]> = async () => []
   /** This page sees to a file for those who look at it from now on, or another one does. */
@@ -181,21 +184,8 @@ export class PageFiles {
     await this.#hold(file)
     try {
       const data = this.#load(file)
-      const { record } = data
-      if (record.blockEnd !== undefined && record.nextLocal >= record.blockEnd) {
-        record.nextLocal = await this.#nextBlock(file.key)
-        record.blockEnd = record.nextLocal + BRANCH_BLOCK
-      }
-      const { block } = record
-      const isGiven = block !== undefined && block.next < block.end
-      const n = isGiven ? block.next : record.nextLocal
-      if (n >= RESERVED_SESSION_LIMIT) throw new StoreError('io', 'This file has run out of session ids')
-      const ordinal = isGiven ? block.ordinal : this.parts.deviceOrdinal()
-      if (isGiven) block.next = n + 1
-      if (ordinal === this.parts.deviceOrdinal()) record.nextLocal = Math.max(record.nextLocal, n + 1)
-      // the counter is on disk before anybody makes a layer with it
-      await this.save(file, data)
-      const sessionID = sessionIdFor(ordinal, n)
+      const isCounted = this.sentUpTo(file.key) === null || this.heardRoom(file.key)
+      const sessionID = isCounted ? await this.#nextSession(file, data) : drawSession()
       file.sessions.add(sessionID, owner, options.tabId)
       data.tree.begin(sessionID)
       return sessionID
@@ -203,6 +193,24 @@ export class PageFiles {
       this.#release(file)
       throw error
     }
+  }
+
+  async #nextSession(file: PageFile, data: FileData): Promise<number> {
+    const { record } = data
+    if (record.blockEnd !== undefined && record.nextLocal >= record.blockEnd) {
+      record.nextLocal = await this.#nextBlock(file.key)
+      record.blockEnd = record.nextLocal + BRANCH_BLOCK
+    }
+    const { block } = record
+    const isGiven = block !== undefined && block.next < block.end
+    const n = isGiven ? block.next : record.nextLocal
+    if (n >= RESERVED_SESSION_LIMIT) throw new StoreError('io', 'This file has run out of session ids')
+    const ordinal = isGiven ? block.ordinal : this.parts.deviceOrdinal()
+    if (isGiven) block.next = n + 1
+    if (ordinal === this.parts.deviceOrdinal()) record.nextLocal = Math.max(record.nextLocal, n + 1)
+    // the counter is on disk before anybody makes a layer with it
+    await this.save(file, data)
+    return sessionIdFor(ordinal, n)
   }
 
   #follow(file: PageFile, owner: Owner) {
@@ -334,7 +342,8 @@ export class PageFiles {
   ): Promise<{ headSeq: number }> {
     return this.run(fileKey, async (file, { record }) => {
       const { deviceOrdinal, n } = splitSessionId(sessionID)
-      if (deviceOrdinal < 1 || n < 1 || n >= Math.max(record.nextLocal, record.block?.next ?? 0)) {
+      const isKnown = n < Math.max(record.nextLocal, record.block?.next ?? 0) || isDrawn(sessionID)
+      if (deviceOrdinal < 1 || n < 1 || !isKnown) {
         throw invalid(`session ${sessionID} was never opened for this file`)
       }
       file.sessions.requireFree(sessionID)
@@ -410,6 +419,8 @@ export class PageFiles {
     const wallClock = this.parts.workspace.clock.now()
     for (const each of made) {
       const { message: decoded, refs } = readChange(each.message, [], each.decoded)
+      if (each.kind === 'remote' && skipUsed(data.record.block, decoded))
+        writeRecord(this.parts.storage, KEYS.file(file.key), data.record)
       this.#write(file, data, { ...BY_STORE, ...each, wallClock, decoded }, refs)
     }
   }
