@@ -2,6 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it } from 'vitest'
 import { encodeNetwork } from '../../src/shared/look/network.ts'
 import { decodePath, pathBounds } from '../../src/shared/look/path.ts'
+import { random } from '../fixture.ts'
 import { hooks } from '../parts.ts'
 import { type Drawn, docOf, engineOf, solid, startLookInNode } from './fixture.ts'
 
@@ -67,6 +68,28 @@ describe('a point hits', () => {
     expect(hooks.hits(node, ...on, 2)).toBe(true)
     expect(hooks.hits(node, ...off, 2)).toBe(false)
   })
+})
+
+it('finds out once what a long, curly line covers, not at each move of the pointer', () => {
+  const chance = random(1)
+  const vertices = Array.from({ length: 301 }, (_, i) => ({
+    x: (i % 100) * 10,
+    y: Math.floor(i / 100) * 30 + 12 * chance(),
+    style: 0,
+  }))
+  const segments = vertices.slice(1).map((_, a) => {
+    const [ax, ay, bx, by] = [20 * chance() - 6, -20 * chance(), 6 - 20 * chance(), -20 * chance()]
+    return { a, b: a + 1, ax, ay, bx, by, style: 0 }
+  })
+  const curls = encodeNetwork({ vertices, segments, regions: [] })
+  const line: Drawn = { type: 'VECTOR', w: 1000, h: 120, strokePaints: fill, strokeWeight: 12 }
+  const node = docOf([{ ...line, vectorData: { vectorNetworkBlob: 0 } }], [curls]).pages[0].nodes[0]
+  const [first, again] = [1, 2].map(() => {
+    const start = performance.now()
+    for (let x = 0; x < 1000; x += 10) hooks.hits(node, x, 35, 2)
+    return performance.now() - start
+  })
+  expect(again! * 3).toBeLessThan(first!)
 })
 
 it('draws nothing for a path that is torn and goes on with the page', () => {

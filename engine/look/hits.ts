@@ -3,7 +3,7 @@ import { apply, invert } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { paintsItself, shownKind } from '../doc/layers.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
-import { bentLineArea, insidePath, lineArea } from '../geom/ops.ts'
+import { bentLineArea, insidePath, insideTest, lineArea } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { strokeReach } from './bounds.ts'
 import { kit } from './kit.ts'
@@ -52,7 +52,8 @@ function isInCopy(layer: Layer, x: number, y: number): boolean {
   })
 }
 
-const areas = new WeakMap<StrokePiece, PathData>()
+/** The areas of lines, prepared for many points: one with thousands of bends is tested at each move of the pointer. */
+const areaTests = new WeakMap<StrokePiece, ReturnType<typeof insideTest>>()
 
 /** Whether a stroke covers a point; the gaps of a dashed line count as covered. */
 function isPainted(piece: StrokePiece, x: number, y: number): boolean {
@@ -67,13 +68,13 @@ function isPainted(piece: StrokePiece, x: number, y: number): boolean {
     : Math.max(Math.SQRT2, (style.join ?? 'MITER') === 'MITER' ? (style.miterLimit ?? 4) : 1)
   if (!nearPath(way, x, y, (style.width / 2) * furthest)) return false
   if (!round) {
-    let area = areas.get(piece)
-    if (!area) {
+    let isInArea = areaTests.get(piece)
+    if (!isInArea) {
       const whole = { ...style, dash: undefined }
-      area = bentLineArea(kit(), way, whole) ?? lineArea(kit(), way, whole, 4)
-      areas.set(piece, area)
+      isInArea = insideTest(bentLineArea(kit(), way, whole) ?? lineArea(kit(), way, whole, 4))
+      areaTests.set(piece, isInArea)
     }
-    if (!insidePath(area, x, y)) return false
+    if (!isInArea(x, y)) return false
   }
   return !kept || insidePath(kept.shape, x, y) === kept.inside
 }
@@ -89,6 +90,8 @@ function nearPath(path: PathData, x: number, y: number, distance: number): boole
   const most = distance * distance
   for (const contour of contoursOf(path)) {
     for (const c of contour.curves) {
+      if (!isInReach(c.x0, c.x1, c.x2, c.x3, x, distance) || !isInReach(c.y0, c.y1, c.y2, c.y3, y, distance))
+        continue
       const steps = c.straight ? 1 : 16
       let [px, py] = [c.x0, c.y0]
       for (let i = 1; i <= steps; i++) {
@@ -104,3 +107,7 @@ function nearPath(path: PathData, x: number, y: number, distance: number): boole
   }
   return false
 }
+
+/** Whether a value is at most a distance outside the range of four others. */
+const isInReach = (a: number, b: number, c: number, d: number, value: number, distance: number) =>
+  value >= Math.min(a, b, c, d) - distance && value <= Math.max(a, b, c, d) + distance
