@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { emptyNetwork, encodeNetwork } from '../../src/shared/look/network.ts'
+import { contoursOf } from '../geom/contour.ts'
 import { insidePath } from '../geom/ops.ts'
 import { type Drawn, docOf, startLookInNode } from './fixture.ts'
 import { outline } from './outline.ts'
@@ -37,6 +38,25 @@ test.each<Drawn>([
 })
 
 type Loop = [x: number, y: number][]
+
+/** What the fill of a path covers that has several areas, each of one or more loops. */
+function fillOf(...areas: Loop[][]) {
+  const net = emptyNetwork()
+  for (const loops of areas) {
+    const made = loops.map((points) => {
+      const first = net.vertices.length
+      net.vertices.push(...points.map(([x, y]) => ({ x, y, style: 0 })))
+      return points.map((_, i) => {
+        const b = first + ((i + 1) % points.length)
+        return net.segments.push({ a: first + i, b, ax: 0, ay: 0, bx: 0, by: 0, style: 0 }) - 1
+      })
+    })
+    net.regions.push({ evenOdd: false, style: 0, loops: made })
+  }
+  const vectorData = { vectorNetworkBlob: 0, normalizedSize: { x: 100, y: 100 } }
+  const [layer] = docOf([{ type: 'VECTOR', vectorData }], [encodeNetwork(net)]).pages[0]!.nodes
+  return outline(layer!).fill
+}
 
 test.each<[string, Loop[]]>([
   [
@@ -81,39 +101,32 @@ test.each<[string, Loop[]]>([
     ],
   ],
 ])('%s leave no hole where another area of their path lies on them', (_, loops) => {
-  const net = emptyNetwork()
-  const addArea = (...areas: Loop[]) => {
-    const made = areas.map((points) => {
-      const first = net.vertices.length
-      net.vertices.push(...points.map(([x, y]) => ({ x, y, style: 0 })))
-      return points.map(
-        (_, i) =>
-          net.segments.push({
-            a: first + i,
-            b: first + ((i + 1) % points.length),
-            ax: 0,
-            ay: 0,
-            bx: 0,
-            by: 0,
-            style: 0,
-          }) - 1,
-      )
-    })
-    net.regions.push({ evenOdd: false, style: 0, loops: made })
-  }
-  addArea(...loops)
-  // a band across both
-  addArea([
+  const band: Loop = [
     [0, 40],
     [100, 40],
     [100, 60],
     [0, 60],
-  ])
-  const vectorData = { vectorNetworkBlob: 0, normalizedSize: { x: 100, y: 100 } }
-  const [layer] = docOf([{ type: 'VECTOR', vectorData }], [encodeNetwork(net)]).pages[0]!.nodes
-  const { fill } = outline(layer!)
+  ]
+  const fill = fillOf(loops, [band])
   expect([5, 20, 50, 80, 95].map((x) => insidePath(fill, x, 50))).toEqual(Array(5).fill(true))
   expect([insidePath(fill, 95, 30), insidePath(fill, 50, 20)]).toEqual([true, false])
+})
+
+test('an area that crosses itself is only sorted out where another one overlaps it', () => {
+  const eight: Loop = [
+    [0, 0],
+    [40, 40],
+    [40, 0],
+    [0, 40],
+  ]
+  const boxAt = (x: number): Loop => [
+    [x, 0],
+    [x + 20, 0],
+    [x + 20, 20],
+    [x, 20],
+  ]
+  const loopsWith = (x: number) => contoursOf(fillOf([eight], [boxAt(x)])).length
+  expect([loopsWith(40), loopsWith(30)]).toEqual([2, 3])
 })
 
 test('layers with one icon share its shape and strokes, unless theirs look another way', () => {

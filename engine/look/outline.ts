@@ -1,12 +1,14 @@
 import { isDesign, isText } from '../../src/shared/document/kinds.ts'
 import { decodeNetwork, type VectorNetwork } from '../../src/shared/look/network.ts'
 import {
+  type Bounds,
   decodePath,
   EMPTY_PATH,
   encodePath,
   joinPaths,
   type PathData,
   Pen,
+  pathBounds,
   transformPath,
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
@@ -312,12 +314,23 @@ function makeNetworkOutline(layer: Layer, radius: number): Outline {
 /** Areas that lie side by side; their winding rules may differ, which one joined path can't say. */
 function joinedAreas(paths: PathData[]): PathData {
   if (paths.length === 0) return EMPTY_PATH
-  const joined = () => joinPaths(paths.map(turnedRight))
+  let boxes: (Bounds | null)[] | null = null
+  const isAlone = (i: number) => {
+    boxes ??= paths.map(pathBounds)
+    return !boxes.some((box, k) => k !== i && overlaps(box, boxes![i]!))
+  }
+  const joined = () => joinPaths(paths.map((path, i) => turnedRight(path, () => isAlone(i))))
   return paths.some((p) => p.evenOdd) && kitLoaded() ? (united(kit(), paths) ?? joined()) : joined()
 }
 
-/** Areas that run opposite ways would leave a hole where they overlap, and so would one that runs both ways itself. */
-function turnedRight(path: PathData): PathData {
+const overlaps = (a: Bounds | null, b: Bounds | null): boolean =>
+  !!a && !!b && a.x0 < b.x1 && b.x0 < a.x1 && a.y0 < b.y1 && b.y0 < a.y1
+
+/**
+ * Areas that run opposite ways would leave a hole where they overlap, and so would one that runs both ways itself. With
+ * thousands of crossings that one takes seconds to turn, so it stays as it is where no other area overlaps it.
+ */
+function turnedRight(path: PathData, isAlone: () => boolean): PathData {
   const contours = contoursOf(path)
   const areas = contours.map(signedArea)
   // two that mirror each other come to nothing, and run both ways
@@ -330,6 +343,7 @@ function turnedRight(path: PathData): PathData {
   const runsOneWay =
     contours.every(turnsOnce) &&
     holes.every((hole) => around.some(({ each, box }) => isIn(box, hole.x, hole.y) && lies(hole, each)))
+  if (!runsOneWay && !path.evenOdd && isAlone()) return path
   const whole = !runsOneWay && kitLoaded() && united(kit(), [path])
   if (whole) return whole
   return way < 0 ? contourPath(contours.map(reversedContour), path.evenOdd) : path
