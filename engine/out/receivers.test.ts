@@ -75,6 +75,22 @@ describe('SVG for programs that know little of it', () => {
     expect(text).toMatch(/values="0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 0 0 1 0"\/>\n<\/filter>/)
   })
 
+  it.each([
+    [20, 25, 0],
+    // further ones keep readers busy for longer than an image does
+    [1, 0, 1],
+  ])(
+    'has a pattern of motifs %s wide as one shape in %s places in an SVG, and %s images',
+    (side, uses, images) => {
+      const guid = { sessionID: 5, localID: 5 }
+      const pattern = { type: 'PATTERN', sourceNodeId: guid } as Paint
+      const dot: Drawn = { type: 'ELLIPSE', guid, y: 500, w: side, h: side, fillPaints: red }
+      const text = svg([{ fillPaints: [pattern] }, dot])
+      const count = (part: string) => text.split(part).length - 1
+      expect([count('<use '), count('<ellipse '), count('<image ')]).toEqual([uses, images ? 0 : 1, images])
+    },
+  )
+
   it('leaves to a frame the opacity of what shows blurred in it', () => {
     const children = [
       { w: 99, h: 99, fillPaints: red },

@@ -17,6 +17,9 @@ export class SvgLines {
   /** For each `open`, the group that blends for it from further out */
   private readonly lifted: (Group | null)[] = []
 
+  /** `isShownFaded`: the lines are shown inside something half clear. */
+  constructor(private readonly isShownFaded = false) {}
+
   /**
    * In SVG a clip sets its content apart, so that nothing in it could blend with a frame's own fill. What blends
    * leaves the clips around it and takes them in again.
@@ -37,7 +40,7 @@ export class SvgLines {
 
   /** What comes next lies in something half clear. */
   get fades(): boolean {
-    return this.groups.some(({ attributes }) => !!attributes.opacity)
+    return this.isShownFaded || this.groups.some(({ attributes }) => !!attributes.opacity)
   }
 
   close(): void {

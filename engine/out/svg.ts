@@ -6,7 +6,7 @@ import { imageMap } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds, pathText } from '../../src/shared/look/path.ts'
 import { filterParts, type SvgTint } from '../../src/shared/look/svg-filter.ts'
 import { base64Bytes } from '../../src/shared/schema/base64.ts'
-import type { Color, ExportSettings, Paint } from '../../src/shared/schema/index.ts'
+import type { Color, ExportSettings, Paint, Vector } from '../../src/shared/schema/index.ts'
 import { paintsChildren } from '../doc/layers.ts'
 import type { EnginePixels } from '../engine.ts'
 import { dashLengths } from '../geom/measure.ts'
@@ -77,6 +77,7 @@ class SvgWriter implements Sink {
   readonly density = 2
   readonly cutsStrokes: boolean
   readonly writesColors = true
+  readonly mostRepeats = 5000
   readonly keepsGroups: boolean
   private readonly outlinesText: boolean
   readonly body = new SvgLines()
@@ -159,17 +160,33 @@ class SvgWriter implements Sink {
   /** Some programs know masks by their brightness only: for them all that counts by its alpha is white. */
   private mask(mask: NonNullable<Group['mask']>, layer: Layer, matrix: Matrix): string {
     const id = this.id('mask')
-    const before = { out: this.out, inAlpha: this.inAlpha }
-    const content = new SvgLines()
-    this.out = content
+    const { inAlpha } = this
     this.inAlpha ||= mask.type === 'ALPHA'
-    mask.write()
-    Object.assign(this, before)
+    const content = this.writeApart(new SvgLines(), () => mask.write())
+    this.inAlpha = inAlpha
     const type = mask.type === 'ALPHA' ? 'alpha' : 'luminance'
     const { x, y, width, height } = drawnBounds(layer)
     const start = `<mask id="${id}" style="mask-type:${type}" ${areaText(boundsOf(matrix, x, y, width, height))}>`
-    this.defs.push([start, ...content.lines, '</mask>'].join('\n'))
+    this.defs.push([start, ...content, '</mask>'].join('\n'))
     return id
+  }
+
+  /** Returns the lines that `write` adds, which stay apart from the drawing. */
+  private writeApart(lines: SvgLines, write: () => void): readonly string[] {
+    const { out } = this
+    this.out = lines
+    write()
+    this.out = out
+    return lines.lines
+  }
+
+  repeat(moves: readonly Vector[], _box: Box, write: () => void): void {
+    const lines = this.writeApart(new SvgLines(this.out.fades), write)
+    if (lines.length === 0) return
+    const id = this.id('motif')
+    this.defs.push([`<g id="${id}">`, ...lines, '</g>'].join('\n'))
+    for (const { x, y } of moves)
+      this.out.add(`<use ${this.refer(`#${id}`)}${x ? ` x="${num(x)}"` : ''}${y ? ` y="${num(y)}"` : ''}/>`)
   }
 
   /** Modes change no alpha, but they darken what is white. */

@@ -98,6 +98,8 @@ export interface Sink {
   paints(paint: Paint): boolean
   /** Shows what is written inside a box in further places, for formats that keep such things as shapes. */
   repeat?(moves: readonly Vector[], box: Box, write: () => void): void
+  /** Patterns with more motifs than this become an image. Without it there is no limit. */
+  readonly mostRepeats?: number
 }
 
 /** Walks layers in painting order and hands their parts to a format. Root space starts at the export's corner. */
@@ -305,7 +307,7 @@ export class Visitor {
     const clip = covered()
     const b = pathBounds(transformPath(clip, invert(matrix)))
     const motifs = b && motifsIn(paint, layer, { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 })
-    if (!motifs) return false
+    if (!motifs || motifs.places.length > (sink.mostRepeats ?? Infinity)) return false
     const { source, ground } = motifs
     if (source.node.page) this.instance.open(source.node.page)
     const [first, ...others] = motifs.places.map((place) => multiply(matrix, place))
