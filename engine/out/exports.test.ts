@@ -408,7 +408,7 @@ describe('SVG', () => {
     const engine = engineOf(kit, [{ type: 'ELLIPSE', mask: true, fillPaints: red }, { fillPaints: red }])
     const answer = hooks.calls.exportNodes?.(engine, [], { imageType: 'SVG' })
     const text = answer && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : ''
-    expect(text).toMatch(/<g mask="url\(#mask0\)">\n<rect /)
+    expect(text).toMatch(/<g clip-path="url\(#clip0\)">\n<rect /)
   })
 
   it('lets a faint layer of one paint mix with what lies under it', () => {

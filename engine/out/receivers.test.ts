@@ -58,12 +58,35 @@ describe('SVG for programs that know little of it', () => {
   })
 
   it('masks in white, in the room of the mask', () => {
-    const text = svg([{ type: 'GROUP' as never, resizeToFit: true, children: masked }])
+    const faint = { ...masked[0], opacity: 0.5 }
+    const text = svg([{ type: 'GROUP' as never, resizeToFit: true, children: [faint, masked[1]!] }])
     const [mask] = text.match(/<mask [\s\S]*?<\/mask>/) ?? ['']
     expect(mask).toMatch(/ width="42" height="42">/)
     expect(mask).toContain('fill="#FFFFFF"')
     const luminance = [{ ...masked[0], maskType: 'LUMINANCE' as const }, masked[1]]
     expect(svg([{ type: 'FRAME', children: luminance }])).toMatch(/<mask [^>]*>\n<ellipse [^>]*"#000000"/)
+  })
+
+  it.each<[string, Drawn, Drawn, string]>([
+    ['an opaque mask as a clip', {}, {}, '<g clip-path="url(#clip0)">'],
+    [
+      'nothing under it mixing with what it shows',
+      {},
+      { blendMode: 'MULTIPLY' },
+      '<g style="isolation:isolate" clip-path="url(#clip0)">',
+    ],
+    [
+      'the line of a mask alone as a mask',
+      { fillPaints: [], strokePaints: red },
+      {},
+      '<g mask="url(#mask0)">',
+    ],
+  ])('has %s', (_, mask, shown, group) => {
+    const children = [
+      { ...masked[0], ...mask },
+      { ...masked[1], ...shown },
+    ]
+    expect(svg([{ type: 'FRAME', frameMaskDisabled: true, children }])).toContain(group)
   })
 
   it('masks in white, whatever mixes or casts shadows there', () => {

@@ -72,12 +72,14 @@ interface Written {
   at: number
 }
 
+/** Browsers take seconds for more motifs, and a file with more of them is too large to be brought in again. */
+const MOST_REPEATS = { pattern: 5000, file: 15_000 }
+
 class SvgWriter implements Sink {
   readonly filters = true
   readonly density = 2
   readonly cutsStrokes: boolean
   readonly writesColors = true
-  readonly mostRepeats = 5000
   readonly keepsGroups: boolean
   private readonly outlinesText: boolean
   readonly body = new SvgLines()
@@ -85,6 +87,8 @@ class SvgWriter implements Sink {
   /** Their bytes in base64 */
   readonly pictures: Uint8Array[] = []
   refers = false
+  /** Motifs that patterns have repeated so far */
+  private repeated = 0
   /** Of a mask of which only the alpha counts */
   private inAlpha = false
   private whitener: string | null = null
@@ -180,10 +184,15 @@ class SvgWriter implements Sink {
     return lines.lines
   }
 
+  get mostRepeats(): number {
+    return Math.min(MOST_REPEATS.pattern, MOST_REPEATS.file - this.repeated)
+  }
+
   repeat(moves: readonly Vector[], _box: Box, write: () => void): void {
     const lines = this.writeApart(new SvgLines(this.out.fades), write)
     if (lines.length === 0) return
     const id = this.id('motif')
+    this.repeated += moves.length
     this.defs.push([`<g id="${id}">`, ...lines, '</g>'].join('\n'))
     for (const { x, y } of moves)
       this.out.add(`<use ${this.refer(`#${id}`)}${x ? ` x="${num(x)}"` : ''}${y ? ` y="${num(y)}"` : ''}/>`)

@@ -492,8 +492,12 @@ export class Visitor {
         shown.push(layers[i++])
       if (shown.length === 0) continue
       const type = layer.get('maskType') ?? 'ALPHA'
-      if (type === 'OUTLINE')
-        this.open(layer, at, { clip: transformPath(inParent(layer, inkArea(layer)), m) })
+      if (type === 'OUTLINE' || (type === 'ALPHA' && isOpaqueMask(layer)))
+        this.open(layer, at, {
+          clip: transformPath(inParent(layer, inkArea(layer)), m),
+          // an alpha mask keeps what it shows from mixing with what lies under it
+          blendMode: type === 'ALPHA' && shown.some(mixesWithGround) ? 'NORMAL' : undefined,
+        })
       else this.open(layer, at, { mask: { type, write: () => this.layer(layer, at) } })
       this.siblings(shown, m)
       this.sink.close()
@@ -518,6 +522,20 @@ function carriesOpacity(layer: Layer, opacity: number): Layer | null {
     paints.map((paint) => ({ ...paint, opacity: (paint.opacity ?? 1) * opacity }))
   return variant(layer, { opacity: 1, fillPaints: faint(fills), strokePaints: faint(strokes) })
 }
+
+/** Whether an alpha mask shows all inside its outline, as a clip does. Unlike masks, clips come back from SVG files. */
+function isOpaqueMask(layer: Layer): boolean {
+  const strokes = layer.get('strokePaints').filter(isShown)
+  if (layer.get('opacity') < 1 || layer.get('effects').some((effect) => effect.visible !== false))
+    return false
+  if (strokes.length > 0 && !strokes.some(isOpaque)) return false
+  if (isText(layer.get('type'))) return lettersHideGround(layer) && colorLetters(layer).length === 0
+  const { filled, regions } = outline(layer)
+  const isShape = paintsItself(layer) && (!paintsChildren(layer) || clipsChildren(layer))
+  return isShape && filled && !regions && layer.get('fillPaints').some(isOpaque)
+}
+
+const mixesWithGround = (layer: Layer): boolean => blends(layer.get('blendMode')) || mixes(layer)
 
 /** Shadows of outlines blend with what lies under them, those of pictures with nothing. */
 const mixesShadows = (layer: Layer, shadows: readonly Effect[]): boolean =>
