@@ -141,6 +141,28 @@ it('home copies a draft with what was drawn elsewhere, though no page has it ope
   expect(await home.layers(copy.fileKey)).toEqual(['Card'])
 })
 
+it('home makes no draft of a colleague’s file that another page of the browser opens', async () => {
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  ends.push(desk.end)
+  await desk.signIn(await (await newcomer(cloud)).login())
+  const { fileKey: theirs } = await desk.api.workspace.createFile({ name: 'Plan' })
+  await expect.poll(() => desk.links.live(theirs)?.connection).toBe('live')
+  await desk.api.multiplayer.invite(theirs, ada.email, 'editor')
+
+  const kept = memoryStorage()
+  const [home, editor] = [await page(kept, 'home'), await page(kept, 'editor')]
+  const token = await ada.login()
+  for (const each of [home, editor]) await each.signIn(token)
+  const { fileKey } = await editor.api.multiplayer.openShared(desk.links.record(theirs)!.key)
+  const drafts: unknown[] = []
+  home.store.ws.events.on((event) => event.type === 'file.updated' && drafts.push(event.file.cloud))
+  // as the browser tells it
+  await home.store.ws.adoptMeta(editor.store.ws.getMeta(fileKey), { persist: false })
+  drafts.length = 0
+  await home.drafts.sync()
+  expect(drafts).toEqual([])
+})
+
 it('a picture that a closed page of a browser still owed follows from the next one', async () => {
   const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
