@@ -1,6 +1,7 @@
 // `npm test`: sets up by itself and runs everything. With words behind it, only the tests whose path
 // holds one, and a failing one isn't tried again.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -12,66 +13,122 @@ installPackages(join(root, 'cloud'))
 process.env.MIRELO_BROWSER = needBrowser()
 
 const only = process.argv.slice(2)
+const isAll = only.length === 0
 const failed = []
 
-function step(name, file, args) {
-  const started = Date.now()
-  console.log(`\n== ${name}`)
-  const run = spawnSync(process.execPath, [file, ...args], { cwd: root, stdio: 'inherit' })
-  console.log(
-    `== ${name}: ${run.status === 0 ? 'fine' : 'FAILED'}, ${((Date.now() - started) / 1000).toFixed(0)} s`,
-  )
-  if (run.status !== 0) failed.push(name)
-  return run.status === 0
+const tool = (path) => join(root, 'node_modules', path)
+
+function conclude(name, isFine, milliseconds) {
+  console.log(`== ${name}: ${isFine ? 'fine' : 'FAILED'}, ${(milliseconds / 1000).toFixed(0)} s`)
+  if (!isFine) failed.push(name)
+  return isFine
 }
 
-const tool = (path) => join(root, 'node_modules', path)
-const vitest = (project, words = only, more = [], name = `${project} tests`) =>
-  step(name, tool('vitest/vitest.mjs'), [
-    'run',
-    '--project',
-    project,
-    '--passWithNoTests',
-    ...(only.length > 0 ? ['--retry=0'] : []),
+async function step(name, file, args) {
+  const started = Date.now()
+  console.log(`\n== ${name}`)
+  const [status] = await once(
+    spawn(process.execPath, [file, ...args], { cwd: root, stdio: 'inherit' }),
+    'exit',
+  )
+  return conclude(name, status === 0, Date.now() - started)
+}
+
+/** Runs a check in the background; the returned function prints its output once it has ended. */
+function startCheck(name, file, ...args) {
+  const started = Date.now()
+  const run = spawn(process.execPath, [file, ...args], { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
+  const output = []
+  for (const stream of [run.stdout, run.stderr]) stream.on('data', (part) => output.push(part))
+  const end = once(run, 'close').then(([status]) => [status === 0, Date.now() - started])
+  return async () => {
+    const [isFine, milliseconds] = await end
+    console.log(`\n== ${name}`)
+    process.stdout.write(Buffer.concat(output))
+    conclude(name, isFine, milliseconds)
+  }
+}
+
+/** Checks types; what didn't change since the last run isn't checked again. */
+const startTypes = (name, folder, cache) =>
+  startCheck(
+    name,
+    tool('typescript/bin/tsc'),
+    ...['--noEmit', '-p', folder, '--incremental', '--tsBuildInfoFile', tool(`.cache/${cache}.tsbuildinfo`)],
+    ...(process.stdout.isTTY ? ['--pretty'] : []),
+  )
+
+/** Runs a project's tests; returns whether all is fine, and the paths of the failed files. */
+async function vitest(project, words = only, more = [], name = `${project} tests`) {
+  const report = join(tmpdir(), `mirelo-tests-${process.pid}.json`)
+  const isFine = await step(name, tool('vitest/vitest.mjs'), [
+    ...['run', '--project', project, '--passWithNoTests'],
+    ...['--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
+    ...(isAll ? [] : ['--retry=0']),
     ...more,
     ...words,
   ])
+  if (!existsSync(report)) return { isFine, red: [] }
+  const { testResults } = JSON.parse(readFileSync(report, 'utf8'))
+  rmSync(report)
+  return { isFine, red: testResults.filter(({ status }) => status === 'failed').map(({ name }) => name) }
+}
 
 /**
  * A test that fails is tried again where it stands. Where it began with what the ones before it left, that is gone by
  * then, and a file whose application didn't start is left out whole. So up to three red files run once more from their
  * beginning, with nothing else beside them; what the first run said stays in the output.
  */
-function realRuns() {
-  const report = join(tmpdir(), `mirelo-real-runs-${process.pid}.json`)
-  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
-  const fine = vitest('e2e', only, only.length > 0 ? [] : reporters)
-  if (!existsSync(report)) return
-  const { testResults } = JSON.parse(readFileSync(report, 'utf8'))
-  rmSync(report)
-  if (fine) return
-  const red = testResults.filter(({ status }) => status === 'failed')
+async function realRuns() {
+  const { isFine, red } = await vitest('e2e')
   // without a failed file, something else went wrong, and no names would mean all files
-  if (red.length === 0 || red.length > 3) return
-  const again = red.map(({ name }) => name)
-  if (vitest('e2e', again, ['--maxWorkers=1'], `${again.map((name) => basename(name)).join(', ')} once more`))
-    failed.splice(failed.indexOf('e2e tests'), 1)
+  if (!isAll || isFine || red.length === 0 || red.length > 3) return
+  const title = `${red.map((name) => basename(name)).join(', ')} once more`
+  const again = await vitest('e2e', red, ['--maxWorkers=1'], title)
+  if (again.isFine) failed.splice(failed.indexOf('e2e tests'), 1)
 }
 
-step('types', tool('typescript/bin/tsc'), ['--noEmit', '-p', '.'])
-step("the service's types", tool('typescript/bin/tsc'), ['--noEmit', '-p', 'cloud'])
-if (only.length === 0) {
-  step('lint and format', tool('@biomejs/biome/bin/biome'), ['check', '--max-diagnostics=30', '.'])
-  step('imports', join(root, 'scripts/check-imports.mjs'), [])
+/** Returns the projects that have tests whose path contains one of the words. */
+function matchingProjects() {
+  const list = [tool('vitest/vitest.mjs'), 'list', ...only, '--filesOnly', '--json']
+  const { stdout } = spawnSync(process.execPath, list, { cwd: root, stdio: ['ignore', 'pipe', 'inherit'] })
+  return new Set(JSON.parse(stdout).map(({ projectName }) => projectName))
 }
-vitest('unit')
-vitest('cloud')
-// the same on a database server and an object store, as Debian's packages bring them
-if (['/usr/lib/postgresql', '/usr/bin/swift-proxy-server', '/usr/bin/memcached'].every(existsSync))
-  vitest('cloud-servers')
-else console.log('\n== cloud-servers tests: left out, without PostgreSQL, Swift and memcached')
-step('build', join(root, 'scripts/build.mjs'), [])
-if (existsSync(join(root, 'e2e'))) realRuns()
+
+const checks = [
+  startTypes('types', '.', 'types'),
+  startTypes("the service's types", 'cloud', 'service-types'),
+  ...(isAll
+    ? [
+        startCheck('lint and format', tool('@biomejs/biome/bin/biome'), 'check', '--max-diagnostics=30', '.'),
+        startCheck('imports', join(root, 'scripts/check-imports.mjs')),
+      ]
+    : []),
+]
+const endChecks = async () => {
+  for (const end of checks.splice(0)) await end()
+}
+// a long run begins with what the checks found, a short one isn't kept waiting
+if (isAll) await endChecks()
+const projects = isAll ? new Set(['unit', 'cloud', 'cloud-servers', 'e2e']) : matchingProjects()
+if (projects.size === 0) {
+  console.log(`\nNo test's path contains ${only.join(' or ')}.`)
+  failed.push('tests')
+}
+
+if (projects.has('unit')) await vitest('unit')
+if (projects.has('cloud')) await vitest('cloud')
+// the same on a database server and an object store
+if (projects.has('cloud-servers')) {
+  if (['/usr/lib/postgresql', '/usr/bin/swift-proxy-server', '/usr/bin/memcached'].every(existsSync))
+    await vitest('cloud-servers')
+  else console.log('\n== cloud-servers tests: left out, without PostgreSQL, Swift and memcached')
+}
+if (projects.has('e2e')) {
+  await step('build', join(root, 'scripts/build.mjs'), [])
+  await realRuns()
+}
+await endChecks()
 
 if (failed.length > 0) {
   console.log(`\nFailed: ${failed.join(', ')}`)
