@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { needs } from '../scripts/needs.ts'
 import type { AgentSettings } from '../src/shared/agents/calls.ts'
 import type { ConnectorView } from '../src/shared/agents/connectors.ts'
 import type { AuthState, ProviderInfo } from '../src/shared/agents/providers.ts'
@@ -132,6 +133,7 @@ async function stubborn(hands: EditorHands, words: string) {
 const ended = ({ all }: { all: number[] }) => until('the end of its programs', () => !all.some(isAlive))
 
 test('Stop, a reload, a closed tab and the end of the application end an agent that won’t', async () => {
+  needs('ps')
   const first = await stubborn(design, 'Stop me')
   await stop(design, first.turnId)
   // at once, though it lives on for a while

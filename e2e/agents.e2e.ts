@@ -19,7 +19,8 @@ import { Ajv2020 } from 'ajv/dist/2020.js'
 import { chromium } from 'playwright-core'
 import { parse } from 'smol-toml'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { findBrowser } from '../scripts/setup.mjs'
+import { needs } from '../scripts/needs.ts'
+import { findBrowser, missingTools } from '../scripts/setup.mjs'
 import type { AgentCalls } from '../src/shared/agents/calls.ts'
 import type { HomeBridge, TabbarBridge } from '../src/shared/bridge.ts'
 import { type Application, startApplication, until } from './application.ts'
@@ -29,13 +30,17 @@ import { editorOf } from './editor.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'mirelo-owner-'))
 const clients: Client[] = []
+const CLIPBOARD_TOOLS = ['Xvfb', 'xclip']
 let screen: ChildProcess
-let display: string
+let display = ''
 let app: Application
 beforeAll(async () => {
-  // it chooses a free number and tells it; only the clipboard needs one
-  screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp'], { stdio: ['ignore', 'pipe', 'ignore'] })
-  display = `:${await new Promise((done) => screen.stdout!.once('data', (line) => done(String(line).trim())))}`
+  // only the clipboard needs a display
+  if (missingTools(...CLIPBOARD_TOOLS).length === 0) {
+    // it chooses a free number and tells it
+    screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp'], { stdio: ['ignore', 'pipe', 'ignore'] })
+    display = `:${await new Promise((done) => screen.stdout!.once('data', (line) => done(String(line).trim())))}`
+  }
   app = await startApplication({ env: { HOME: home, DISPLAY: display, QUORIX_TEST_KEY: '42'.repeat(32) } })
 })
 afterAll(async () => {
@@ -332,6 +337,7 @@ test('five programs are connected with a press and find the application wherever
 })
 
 test('files, copied files and a screenshot become a message’s attachments', async () => {
+  needs(...CLIPBOARD_TOOLS)
   const [{ created }] = [await answer(await ownAgent(), 'create_file', { name: 'Chats', open: true })]
   const { page } = await editorOf(app, created.fileKey)
   const photo = join(home, 'photo.png')

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { needs } from '../scripts/needs.ts'
 import type { AiCalls } from '../src/shared/ai/calls.ts'
 import type { AiEvent, AiRunRequest } from '../src/shared/ai/runs.ts'
 import type { HomeBridge } from '../src/shared/bridge.ts'
@@ -387,6 +388,7 @@ test('another program is let into the open file, and out again', async () => {
 })
 
 test('nobody can read the server’s key or an agent’s token', async () => {
+  needs('ps')
   const tokens = programs
     .kept()
     .flatMap(({ server }) => server?.headers.Authorization.slice('Bearer '.length) ?? [])

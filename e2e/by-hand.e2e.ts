@@ -4,12 +4,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
+import { needs } from '../scripts/needs.ts'
 import { findBrowser, root } from '../scripts/setup.mjs'
 import { pngSize } from '../src/store/png.ts'
 import { processesOf, until } from './application.ts'
 import { CloudProcess, ownBrowser } from './people.ts'
 import { pngOf } from './png.ts'
-import { type Screen, type Shot, startScreen } from './screen.ts'
+import { SCREEN_TOOLS, type Screen, type Shot, startScreen } from './screen.ts'
 
 // Somebody before a display, with mouse and keys and nothing else. All other real runs look through the browser's
 // debugging port, which changes what they look at: files open for them that open for nobody else.
@@ -68,12 +69,15 @@ let screen: Screen
 let login: ReturnType<typeof ownBrowser>
 let cloud: CloudProcess
 beforeEach(async () => {
+  needs(...SCREEN_TOOLS)
   home = mkdtempSync(join(tmpdir(), 'mirelo-by-hand-'))
   screen = await startScreen()
   login = ownBrowser()
   cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 })
 afterEach(async ({ task }) => {
+  // the test was left out
+  if (!screen) return
   screen.keep('the end')
   if (task.result?.state === 'fail') console.log(said)
   for (const child of running) process.kill(-child.pid!, 'SIGTERM')

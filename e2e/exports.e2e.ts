@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
+import { needs } from '../scripts/needs.ts'
 import { connectAgent } from './agent-client.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { openEditor } from './editor.ts'
@@ -27,6 +28,7 @@ const decoded = (page: Frame, path: string) => {
 }
 
 test('layers leave as the files their settings name, by panel, dialog and menu, unless the owner forbids it', async () => {
+  needs('pdfinfo')
   app = await startApplication()
   const editor = await openEditor(app, 'Poster')
   const { page } = editor

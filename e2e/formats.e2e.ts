@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import type { CanvasKit } from 'canvaskit-wasm'
 import { build } from 'esbuild'
 import type { Page } from 'playwright-core'
@@ -9,6 +9,7 @@ import { addEncoded } from '../engine/look/pictures.ts'
 import { lookSheet, SHEET_PICTURE } from '../engine/look/sheet.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
+import { needs } from '../scripts/needs.ts'
 import { PAINTS_DOCUMENT } from '../src/renderer/editor/samples/paints.ts'
 import type * as pipeline from '../src/shared/export/pipeline.ts'
 import { prepareFigImport, writeLocalCopy } from '../src/shared/interchange/index.ts'
@@ -86,12 +87,8 @@ function exported({ message, frame }: Design, imageType: 'PNG' | 'SVG' | 'PDF', 
 const svgOf = (design: Design, settings = {}) => new TextDecoder().decode(exported(design, 'SVG', settings))
 
 function poppler(tool: string, pdf: Uint8Array, ...args: string[]): Buffer {
-  const { error, stdout } = spawnSync(tool, args, { input: pdf, maxBuffer: 100_000_000 })
-  if (error)
-    throw new Error(`PDFs are checked with ${tool}: install Poppler's tools (Debian: poppler-utils)`, {
-      cause: error,
-    })
-  return stdout
+  needs(tool)
+  return execFileSync(tool, args, { input: pdf, maxBuffer: 100_000_000 })
 }
 
 const AT_72 = ['-r', '72', '-png', '-singlefile', '-']

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fillingGraph } from '../scripts/models/graphs.ts'
 import { isnetGraph } from '../scripts/models/isnet.ts'
 import { openRepository, type Repository } from '../scripts/models/repository.ts'
+import { leaveOutWithout } from '../scripts/needs.ts'
 import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { asColleague, type EditorHands, openEditor } from './editor.ts'
@@ -190,9 +191,10 @@ test('a lasso changes what it surrounds and nothing else, however the layer lies
   }
 })
 
-test.skipIf(!isnet)(
+test(
   'a photo loses its background: one question, one download, one step back',
   async () => {
+    if (!isnet) leaveOutWithout('ISNet')
     const [id] = await draw(editor, [
       {
         type: 'ROUNDED_RECTANGLE',

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { layer, random } from '../engine/fixture.ts'
 import type { Box } from '../engine/layer.ts'
+import { needs } from '../scripts/needs.ts'
 import { TEXT_DOCUMENT } from '../src/renderer/editor/samples/text.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
@@ -141,6 +142,7 @@ async function differences({ page }: EditorHands, refs: string[], markup: string
 }
 
 it('boxes and lines stand where a browser puts them', async () => {
+  needs('a Hebrew font')
   const designs = Array.from({ length: DESIGNS }, (_, i) => growDesign(random(i + 1)))
   const layers = designs.flatMap((design, i) => {
     let next = 0
@@ -185,6 +187,7 @@ async function drawn(markup: string) {
 }
 
 it('"Text" stands and looks as the browser sets it', async () => {
+  needs('a Hebrew font')
   const editor = await fileWith('Text', SPECIMEN_LAYERS)
   const twin = (fields: EngineNodeChange) => {
     const width = fields.textAutoResize === 'HEIGHT' ? `${fields.size?.x}px` : 'max-content'

@@ -4,6 +4,7 @@ import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
+import { needs } from '../scripts/needs.ts'
 import { findBrowser } from '../scripts/setup.mjs'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
@@ -61,6 +62,7 @@ async function played(svg: string, lottie: string): Promise<Record<'svg' | 'lott
 }
 
 test('a timeline leaves in every format, with its sound, and looks the same in each', async () => {
+  needs('ffprobe', 'unzip')
   app = await startApplication()
   const { page } = await openEditor(app, 'Moving')
   await page.waitForSelector('.design-panel')
@@ -144,6 +146,7 @@ test('a timeline leaves in every format, with its sound, and looks the same in e
 })
 
 test('an export can be called off, isn’t disturbed by edits, lets no other begin, and says what it lacks', async () => {
+  needs('ffmpeg')
   app = await startApplication()
   const editor = await openEditor(app, 'Moving')
   const { page } = editor

@@ -3,9 +3,10 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { startLookInNode } from '../engine/look/fixture.ts'
-import { findBrowser } from '../scripts/setup.mjs'
+import { needs } from '../scripts/needs.ts'
+import { findBrowser, missingTools } from '../scripts/setup.mjs'
 import { draw, pageOf, streamOf } from '../src/main/clipboard/pdf/testing.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { DRAWINGS } from './drawings.ts'
@@ -36,6 +37,7 @@ describe('a page looks as another program draws it', () => {
     browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   })
   afterAll(() => browser?.close())
+  beforeEach(() => needs('pdftoppm'))
 
   async function compare(name: string, pdf: Uint8Array) {
     const args = ['-png', '-singlefile', '-scale-to-x', '200', '-scale-to-y', '200', '-']
@@ -57,6 +59,7 @@ describe('a page looks as another program draws it', () => {
   it.each(Object.entries(HAND_MADE))('%s', compare)
 })
 
+const CLIPBOARD_TOOLS = ['Xvfb', 'xclip']
 describe('on the system’s clipboard', () => {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-artwork-'))
   let screen: ChildProcess
@@ -64,6 +67,7 @@ describe('on the system’s clipboard', () => {
   let app: Application
   let editor: EditorHands
   beforeAll(async () => {
+    if (missingTools(...CLIPBOARD_TOOLS).length > 0) return
     // it chooses a free number and tells it
     screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp'], { stdio: ['ignore', 'pipe', 'ignore'] })
     const number = await new Promise<string>((done, fail) => {
@@ -88,6 +92,7 @@ describe('on the system’s clipboard', () => {
   }
 
   it('pastes artwork that is offered as PDF alone, and says what it left out', async () => {
+    needs(...CLIPBOARD_TOOLS)
     copy('application/pdf', pageOf('1 0 0 rg 10 10 50 50 re f 0 0 1 rg 80 10 50 50 re f BT (Hi) Tj ET'))
     await editor.click(350, 650)
     await app.window.keyboard.press('Control+v')

@@ -7,6 +7,8 @@ import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { needs } from '../scripts/needs.ts'
+import { missingTools } from '../scripts/setup.mjs'
 import type { AccessView } from '../src/shared/agents/reach/access.ts'
 import { DEFAULT_SKILLS } from '../src/shared/agents/skills/index.ts'
 import { resultText, type ToolResult } from '../src/shared/agents/tool-call.ts'
@@ -15,7 +17,7 @@ import { ask, callIn, heard, openChats, stop } from './agent-chat.ts'
 import { AgentPrograms } from './agent-programs.ts'
 import { type Application, startApplication, until } from './application.ts'
 import type { EditorHands } from './editor.ts'
-import { type Screen, startScreen } from './screen.ts'
+import { SCREEN_TOOLS, type Screen, startScreen } from './screen.ts'
 import { WebSite } from './web-site.ts'
 
 // Agents look beyond the file, as far as their owner lets them. The web, with GitHub, is a server of this test.
@@ -33,7 +35,8 @@ const listener = createServer((socket) => {
 })
 const udp = createSocket('udp4')
 const others: ChildProcess[] = []
-let screen: Screen
+const WINDOW_TOOLS = [...SCREEN_TOOLS, 'xmessage', 'xprop']
+let screen: Screen | undefined
 let app: Application
 let design: EditorHands
 
@@ -54,7 +57,8 @@ beforeAll(async () => {
     'inside.example': [['127.0.0.1']],
     'turns.example': [[PUBLIC], ['127.0.0.1']],
   }
-  screen = await startScreen()
+  // only other programs' windows need one
+  if (missingTools(...WINDOW_TOOLS).length === 0) screen = await startScreen()
   app = await startApplication({
     settings: { githubServer: `http://127.0.0.1:${site.port}`, githubApp: 'app' },
     env: {
@@ -62,7 +66,7 @@ beforeAll(async () => {
       PATH: `${programs.bin}:/usr/bin:/bin`,
       QUORIX_TEST_KEY: '42'.repeat(32),
       ...programs.env,
-      ...screen.env,
+      ...screen?.env,
       MIRELO_TEST_WEB: JSON.stringify({ port: site.port, names }),
     },
   })
@@ -560,8 +564,9 @@ test('every guide can be followed, call by call as it stands there', async () =>
 const TITLES = ['One', 'Two', 'Three']
 
 test('another program’s window is seen once its owner picked it, and no other', async () => {
+  needs(...WINDOW_TOOLS)
   const agent = await answering('Look at my windows')
-  const env = { ...process.env, ...screen.env }
+  const env = { ...process.env, ...screen!.env }
   const open = (title: string, i: number) => {
     const args = ['-geometry', `300x200+${i * 320}+40`, '-title', title, `This is ${title}`]
     const window = spawn('xmessage', args, { env })

@@ -101,6 +101,9 @@ export interface Screen {
   stop(): void
 }
 
+/** The programs that a screen starts. */
+export const SCREEN_TOOLS = ['Xvfb', 'openbox', 'xdotool', 'xclip']
+
 export async function startScreen(): Promise<Screen> {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-screen-'))
   const started: ChildProcess[] = []

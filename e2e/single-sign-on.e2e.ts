@@ -3,14 +3,13 @@ import { join } from 'node:path'
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
-import { findBrowser, root } from '../scripts/setup.mjs'
+import { needs } from '../scripts/needs.ts'
+import { findBrowser, missingTools, root } from '../scripts/setup.mjs'
 import { type Application, startApplication } from './application.ts'
 import { CloudProcess, callsOf, leftWelcome, ownBrowser, signUpOn } from './people.ts'
 
 // by name: the service has packages and types of its own
-const { hasIdentityProvider, startIdentityProvider } = await import(
-  join(root, 'cloud/testing/identity-provider.ts')
-)
+const { startIdentityProvider } = await import(join(root, 'cloud/testing/identity-provider.ts'))
 const { startNameServer } = await import(join(root, 'cloud/testing/name-server.ts'))
 
 const records = new Map<string, string[]>()
@@ -19,9 +18,8 @@ let names: Awaited<ReturnType<typeof startNameServer>>
 let idp: Awaited<ReturnType<typeof startIdentityProvider>>
 let cloud: CloudProcess
 let browser: Browser
-const isHere = hasIdentityProvider()
 beforeAll(async () => {
-  if (!isHere) return
+  if (missingTools('SimpleSAMLphp').length > 0) return
   names = await startNameServer(records)
   const person = (name: string) => ({ mail: `${name}@corp.test`, displayName: `${name} of the corporation` })
   idp = await startIdentityProvider({ ben: person('ben'), cara: person('cara') })
@@ -64,78 +62,77 @@ async function atProvider(page: Page, name: string) {
   await page.keyboard.press('Enter')
 }
 
-test.skipIf(!isHere)(
-  'an admin sets up an identity provider, and colleagues log in through it',
-  { timeout: 300_000 },
-  async () => {
-    const own = ownBrowser()
-    const start = async () => {
-      const app = await startApplication({ env: { ...own.env, MIRELO_SERVER: cloud.origin } })
-      apps.push(app)
-      return { app, welcome: await app.frame('welcome') }
-    }
-    const { app } = await start()
-    await signUpOn(app, own, 'Ada')
-    const org = `/orgs/${(await call('POST', '/orgs', { name: 'Studio' })).org.id}/admin`
-    const { domain } = await call('POST', `${org}/domains`, { domain: 'corp.test' })
-    records.set('corp.test', [domain.txtRecord])
-    await call('POST', `${org}/domains/corp.test/verify`, {})
+test('an admin sets up an identity provider, and colleagues log in through it', {
+  timeout: 300_000,
+}, async () => {
+  needs('SimpleSAMLphp')
+  const own = ownBrowser()
+  const start = async () => {
+    const app = await startApplication({ env: { ...own.env, MIRELO_SERVER: cloud.origin } })
+    apps.push(app)
+    return { app, welcome: await app.frame('welcome') }
+  }
+  const { app } = await start()
+  await signUpOn(app, own, 'Ada')
+  const org = `/orgs/${(await call('POST', '/orgs', { name: 'Studio' })).org.id}/admin`
+  const { domain } = await call('POST', `${org}/domains`, { domain: 'corp.test' })
+  records.set('corp.test', [domain.txtRecord])
+  await call('POST', `${org}/domains/corp.test/verify`, {})
 
-    const home = await app.frame('files')
-    const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
-    await home.locator('.home-space').click()
-    await home.getByRole('menuitemradio', { name: 'Studio' }).click()
-    await press('Admin')
-    await home.getByRole('tab', { name: 'Settings' }).click()
-    await press('Change: SAML SSO')
-    await press('Add identity provider')
-    await home.getByRole('textbox', { name: 'Metadata URL' }).fill(idp.metadataUrl)
-    await press('Save')
-    await home.getByText('Identity provider added').waitFor()
-    const saved = (await call('GET', `${org}/identity`)).idp
-    await idp.trust(saved)
+  const home = await app.frame('files')
+  const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
+  await home.locator('.home-space').click()
+  await home.getByRole('menuitemradio', { name: 'Studio' }).click()
+  await press('Admin')
+  await home.getByRole('tab', { name: 'Settings' }).click()
+  await press('Change: SAML SSO')
+  await press('Add identity provider')
+  await home.getByRole('textbox', { name: 'Metadata URL' }).fill(idp.metadataUrl)
+  await press('Save')
+  await home.getByText('Identity provider added').waitFor()
+  const saved = (await call('GET', `${org}/identity`)).idp
+  await idp.trust(saved)
 
-    // the admin tries it in the browser, and stays who they are here
-    await press('Test')
-    const tried = await visit(await own.opened())
-    await atProvider(tried, 'cara')
-    await tried.getByRole('heading', { name: 'SAML SSO works' }).waitFor()
-    await shot(tried, 'tested')
-    await home.getByText('SAML SSO works').waitFor()
-    await shot(app.window, 'console')
-    await press('Done')
-    await press('Change: Authentication')
-    await home.getByRole('radio', { name: /SAML/ }).click()
-    await press('Done')
-    await home.getByText('Settings saved').waitFor()
+  // the admin tries it in the browser, and stays who they are here
+  await press('Test')
+  const tried = await visit(await own.opened())
+  await atProvider(tried, 'cara')
+  await tried.getByRole('heading', { name: 'SAML SSO works' }).waitFor()
+  await shot(tried, 'tested')
+  await home.getByText('SAML SSO works').waitFor()
+  await shot(app.window, 'console')
+  await press('Done')
+  await press('Change: Authentication')
+  await home.getByRole('radio', { name: /SAML/ }).click()
+  await press('Done')
+  await home.getByText('Settings saved').waitFor()
 
-    // a colleague starts the application for the first time
-    const colleague = await start()
-    await colleague.welcome.getByRole('button', { name: 'Log in with SSO' }).click()
-    const bens = await visit(await own.opened())
-    await shot(bens, 'address')
-    await bens.getByLabel('Work email').fill('ben@corp.test')
-    await bens.keyboard.press('Enter')
-    await atProvider(bens, 'ben')
-    await bens.getByText("You're signed in").waitFor()
-    await leftWelcome(colleague.app)
-    const his = await colleague.app.frame('files')
-    await his.locator('.home-space').click()
-    await his.getByRole('menuitemradio', { name: 'Studio' }).waitFor()
+  // a colleague starts the application for the first time
+  const colleague = await start()
+  await colleague.welcome.getByRole('button', { name: 'Log in with SSO' }).click()
+  const bens = await visit(await own.opened())
+  await shot(bens, 'address')
+  await bens.getByLabel('Work email').fill('ben@corp.test')
+  await bens.keyboard.press('Enter')
+  await atProvider(bens, 'ben')
+  await bens.getByText("You're signed in").waitFor()
+  await leftWelcome(colleague.app)
+  const his = await colleague.app.frame('files')
+  await his.locator('.home-space').click()
+  await his.getByRole('menuitemradio', { name: 'Studio' }).waitFor()
 
-    // another one comes from the provider's page into the browser's Mirelo
-    const caras = await visit(saved.startUrl, { viewport: { width: 1280, height: 800 } })
-    await caras.getByRole('dialog', { name: 'Log in with SSO?' }).waitFor()
-    await shot(caras, 'asked')
-    await caras.getByRole('button', { name: 'Log in', exact: true }).click()
-    await atProvider(caras, 'cara')
-    await caras.getByRole('button', { name: 'New design file', exact: true }).first().waitFor()
-    await shot(caras, 'web')
-    const { items } = await call('GET', `${org}/people`)
-    expect(items.map(({ email }: { email: string }) => email).sort()).toEqual([
-      'ada@example.com',
-      'ben@corp.test',
-      'cara@corp.test',
-    ])
-  },
-)
+  // another one comes from the provider's page into the browser's Mirelo
+  const caras = await visit(saved.startUrl, { viewport: { width: 1280, height: 800 } })
+  await caras.getByRole('dialog', { name: 'Log in with SSO?' }).waitFor()
+  await shot(caras, 'asked')
+  await caras.getByRole('button', { name: 'Log in', exact: true }).click()
+  await atProvider(caras, 'cara')
+  await caras.getByRole('button', { name: 'New design file', exact: true }).first().waitFor()
+  await shot(caras, 'web')
+  const { items } = await call('GET', `${org}/people`)
+  expect(items.map(({ email }: { email: string }) => email).sort()).toEqual([
+    'ada@example.com',
+    'ben@corp.test',
+    'cara@corp.test',
+  ])
+})

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { needs } from '../scripts/needs.ts'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { PostData } from '../src/shared/social/index.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
@@ -235,6 +236,7 @@ test('a comment stands on its post, and never beside another that is shown alone
 })
 
 test('posts leave as the files that their platforms take', async () => {
+  needs('unzip')
   const all = await posts()
   await select(...all.slice(0, 3).map(({ id }) => id))
   await board.page.getByRole('combobox', { name: 'Status' }).click()
@@ -264,6 +266,7 @@ const sizeOf = (picture: Buffer) =>
   )
 
 test('the slides of a carousel leave in their order and size, and a copy of it in a folder of its own', async () => {
+  needs('unzip')
   const kept = await posts()
   const slides = async () =>
     (await posts())

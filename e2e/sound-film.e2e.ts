@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
+import { needs } from '../scripts/needs.ts'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
 import { layer, panelOf } from './panel.ts'
@@ -63,6 +64,7 @@ function loudestNear(samples: Float32Array, seconds: number): number {
 }
 
 test('sounds for what moves lie on their moments in the film, and a loop goes on without a seam', async () => {
+  needs('ffmpeg')
   app = await startApplication()
   const { page } = await openEditor(app, 'Sounding')
   await page.waitForSelector('.design-panel')

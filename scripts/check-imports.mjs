@@ -28,7 +28,8 @@ const MAY_IMPORT = {
     'engine/out/painter.ts',
     'src/store/page',
   ],
-  cloud: ['src/shared'],
+  cloud: ['src/shared', 'cloud/testing'],
+  'cloud/testing': ['cloud', 'src/shared', 'scripts/setup.mjs'],
 }
 
 /** A feature can be deleted: what lies below it in the editor asks for none, and its frame only for all of them. */

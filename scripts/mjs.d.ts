@@ -14,7 +14,9 @@ declare module '*/serve.mjs' {
 }
 declare module '*/setup.mjs' {
   export const root: string
+  export const TOOLS: Record<string, object>
   export function findBrowser(): string | null
   export function needBrowser(): string
+  export function missingTools(...names: string[]): string[]
   export function installPackages(folder?: string): void
 }

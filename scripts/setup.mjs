@@ -1,6 +1,6 @@
 // What has to be there before anything else runs. Plain Node.js: it works before any install.
 import { spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -86,28 +86,123 @@ export function findBrowser() {
   return [...onPath, ...(USUAL_PLACES[process.platform] ?? [])].find(runnable) ?? null
 }
 
+const isOnPath = (name) =>
+  (process.env.PATH ?? '').split(delimiter).some((folder) => folder && runnable(join(folder, name)))
+
+/** Returns the folder of the newest PostgreSQL server's programs, which Debian doesn't put on the path, or null. */
+export function findPostgres() {
+  const versions = '/usr/lib/postgresql'
+  if (!existsSync(versions)) return null
+  const folders = readdirSync(versions)
+    .sort((a, b) => Number(b) - Number(a))
+    .map((version) => join(versions, version, 'bin'))
+  return folders.find((folder) => existsSync(join(folder, 'initdb'))) ?? null
+}
+
+const FONTS = '/usr/share/fonts'
+/** The font families with Hebrew that the engine looks for on Linux, by their file names. */
+const HEBREW = /(NotoSansHebrew|DejaVuSans)[^/]*$/
+const hasHebrewFont = () =>
+  existsSync(FONTS) && readdirSync(FONTS, { recursive: true }).some((path) => HEBREW.test(path))
+
+/**
+ * What the application and its tests start or use, each with its Debian packages. `isHere` finds programs that
+ * aren't on the path. Debian runs servers in the background once they are installed, so only CI installs them.
+ */
+export const TOOLS = {
+  // shows the application; it has no fonts and no fast graphics of its own
+  Chromium: {
+    packages: ['chromium', 'chromium-sandbox', 'fonts-liberation', 'libgl1-mesa-dri'],
+    isHere: () => findBrowser() !== null,
+  },
+  // the layout of texts is compared with browsers'
+  'a Hebrew font': { packages: ['fonts-noto-core'], isHere: hasHebrewFont },
+  // a display without a screen, with a window manager, mouse, keys, clipboard and other programs' windows
+  Xvfb: { packages: ['xvfb'] },
+  openbox: { packages: ['openbox'] },
+  xdotool: { packages: ['xdotool'] },
+  xclip: { packages: ['xclip'] },
+  xmessage: { packages: ['x11-utils'] },
+  xprop: { packages: ['x11-utils'] },
+  // read exported PDF files, videos and archives
+  pdfinfo: { packages: ['poppler-utils'] },
+  pdftocairo: { packages: ['poppler-utils'] },
+  pdftoppm: { packages: ['poppler-utils'] },
+  pdftotext: { packages: ['poppler-utils'] },
+  ffmpeg: { packages: ['ffmpeg'] },
+  ffprobe: { packages: ['ffmpeg'] },
+  unzip: { packages: ['unzip'] },
+  python3: { packages: ['python3'] },
+  // lists the processes that agents started
+  ps: { packages: ['procps'] },
+  // open links and files with the application
+  'xdg-mime': { packages: ['xdg-utils'] },
+  gio: { packages: ['libglib2.0-bin'] },
+  // the service on several machines, and its single sign-on
+  PostgreSQL: { packages: ['postgresql'], isServer: true, isHere: () => findPostgres() !== null },
+  Swift: {
+    packages: ['swift-account', 'swift-container', 'swift-object', 'swift-proxy'],
+    isServer: true,
+    isHere: () => isOnPath('swift-proxy-server'),
+  },
+  memcached: { packages: ['memcached'], isServer: true },
+  SimpleSAMLphp: {
+    packages: ['simplesamlphp', 'php-cgi', 'php-cli', 'php-xml'],
+    isServer: true,
+    isHere: () => existsSync('/usr/share/simplesamlphp') && isOnPath('php'),
+  },
+}
+
+/** Returns those of the tools that aren't installed. */
+export const missingTools = (...names) => names.filter((name) => !(TOOLS[name].isHere?.() ?? isOnPath(name)))
+
+const isDebian = existsSync('/etc/debian_version')
+const packagesOf = (names) => [...new Set(names.flatMap((name) => TOOLS[name].packages))]
+
+/** Installs tools as root on Debian; elsewhere it does nothing. */
+function installTools(names) {
+  if (names.length === 0 || !isDebian || process.getuid() !== 0 || !isOnPath('apt-get')) return
+  const packages = packagesOf(names)
+  console.error(`Installing ${packages.join(' ')} ...`)
+  const apt = (...args) => {
+    const { status, stderr } = spawnSync('apt-get', ['-q', '-o', 'DPkg::Lock::Timeout=600', ...args], {
+      stdio: ['ignore', 'ignore', 'pipe'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+      maxBuffer: Number.POSITIVE_INFINITY,
+    })
+    if (status !== 0) process.stderr.write(stderr)
+  }
+  apt('update')
+  // one unknown package would keep the others from being installed
+  const { stdout } = spawnSync('apt-cache', ['madison', ...packages], { encoding: 'utf8' })
+  const offered = new Set(stdout.split('\n').map((line) => line.split('|')[0].trim()))
+  apt('install', '-y', '--no-install-recommends', ...packages.filter((name) => offered.has(name)))
+}
+
+/** Returns what the user can type to install the tools. */
+export function installCommand(names) {
+  if (isDebian) return `sudo apt-get install ${packagesOf(names).join(' ')}`
+  const browser = { darwin: 'brew install --cask chromium', win32: 'winget install Google.Chrome' }
+  return (
+    (names.join() === 'Chromium' && browser[process.platform]) ||
+    `your package manager: install ${names.join(' ')}`
+  )
+}
+
 /** Finds the browser, installs it where that needs no question, else says the one command that does. */
 export function needBrowser() {
-  const found = findBrowser()
-  if (found) return found
-  const debian = existsSync('/etc/debian_version')
-  if (debian && process.getuid?.() === 0) {
-    console.error('Installing Chromium ...')
-    const quiet = {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    }
-    spawnSync('apt-get', ['update', '-q'], quiet)
-    spawnSync('apt-get', ['install', '-y', '-q', 'chromium'], quiet)
-    const installed = findBrowser()
-    if (installed) return installed
-  }
-  const command = {
-    darwin: 'brew install --cask chromium',
-    win32: 'winget install Google.Chrome',
-    linux: debian ? 'sudo apt-get install chromium' : 'your package manager: install chromium',
-  }[process.platform]
-  return fail(
-    `Mirelo shows its window with an installed Chromium-family browser, and none was found.\nInstall one: ${command}`,
+  installTools(missingTools('Chromium'))
+  return (
+    findBrowser() ??
+    fail(
+      `Mirelo shows its window with an installed Chromium-family browser, and none was found.\nInstall one: ${installCommand(['Chromium'])}`,
+    )
   )
+}
+
+/** Installs the tools of the tests where that needs no question; returns those that are still missing. */
+export function provideTools({ withServers }) {
+  const wanted = Object.keys(TOOLS).filter((name) => withServers || !TOOLS[name].isServer)
+  installTools(missingTools(...wanted))
+  return missingTools(...wanted)
 }

@@ -4,17 +4,35 @@ import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
-import { checkNode, installPackages, needBrowser, root } from './setup.mjs'
+import { basename, join, relative } from 'node:path'
+import {
+  checkNode,
+  findBrowser,
+  installCommand,
+  installPackages,
+  missingTools,
+  provideTools,
+  root,
+} from './setup.mjs'
+
+/** In CI, servers are installed too, and a test that is left out fails the run. */
+const isCI = !['', '0', 'false'].includes(process.env.CI ?? '')
 
 checkNode()
 installPackages()
 installPackages(join(root, 'cloud'))
-process.env.MIRELO_BROWSER = needBrowser()
+const missing = provideTools({ withServers: isCI })
+const browser = findBrowser()
+if (browser) process.env.MIRELO_BROWSER = browser
 
 const only = process.argv.slice(2)
 const isAll = only.length === 0
 const failed = []
+/** What each test lacks that didn't run. */
+const leftOut = new Map()
+
+if (isAll && missing.length > 0)
+  console.log(`Tests that need ${missing.join(', ')} are left out. Install them: ${installCommand(missing)}`)
 
 const tool = (path) => join(root, 'node_modules', path)
 
@@ -71,6 +89,10 @@ async function vitest(project, words = only, more = [], name = `${project} tests
   if (!existsSync(report)) return { isFine, red: [] }
   const { testResults } = JSON.parse(readFileSync(report, 'utf8'))
   rmSync(report)
+  for (const { name, assertionResults } of testResults)
+    for (const { status, fullName, meta } of assertionResults)
+      if (status === 'skipped' && meta.missing?.length > 0)
+        leftOut.set(`${relative(root, name)}: ${fullName.trim()}`, meta.missing)
   return { isFine, red: testResults.filter(({ status }) => status === 'failed').map(({ name }) => name) }
 }
 
@@ -116,20 +138,30 @@ if (projects.size === 0) {
   failed.push('tests')
 }
 
+/** Whether the tools for all tests of a project are there; otherwise the project is left out. */
+function canRun(project, ...tools) {
+  if (!projects.has(project)) return false
+  const lacking = missingTools(...tools)
+  if (lacking.length > 0) leftOut.set(`${project} tests`, lacking)
+  return lacking.length === 0
+}
+
 if (projects.has('unit')) await vitest('unit')
 if (projects.has('cloud')) await vitest('cloud')
 // the same on a database server and an object store
-if (projects.has('cloud-servers')) {
-  if (['/usr/lib/postgresql', '/usr/bin/swift-proxy-server', '/usr/bin/memcached'].every(existsSync))
-    await vitest('cloud-servers')
-  else console.log('\n== cloud-servers tests: left out, without PostgreSQL, Swift and memcached')
-}
-if (projects.has('e2e')) {
-  await step('build', join(root, 'scripts/build.mjs'), [])
-  await realRuns()
-}
+if (canRun('cloud-servers', 'PostgreSQL', 'Swift', 'memcached')) await vitest('cloud-servers')
+if (projects.has('e2e')) await step('build', join(root, 'scripts/build.mjs'), [])
+if (canRun('e2e', 'Chromium')) await realRuns()
 await endChecks()
 
+if (leftOut.size > 0) {
+  console.log('\nLeft out, and what they lack:')
+  for (const [test, lacking] of leftOut) console.log(`  ${test} (${lacking.join(', ')})`)
+  const wanted = new Set([...leftOut.values()].flat())
+  const installable = missing.filter((name) => wanted.has(name))
+  if (installable.length > 0) console.log(`Install them: ${installCommand(installable)}`)
+  if (isCI) failed.push('tests were left out')
+}
 if (failed.length > 0) {
   console.log(`\nFailed: ${failed.join(', ')}`)
   process.exit(1)

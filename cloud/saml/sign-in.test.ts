@@ -1,15 +1,12 @@
 import { createHash } from 'node:crypto'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { SignedXml } from 'xml-crypto'
+import { needs } from '../../scripts/needs.ts'
+import { missingTools } from '../../scripts/setup.mjs'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { hashPassword } from '../secrets.ts'
 import { IDP } from '../testing/identity.ts'
-import {
-  hasIdentityProvider,
-  type IdentityProvider,
-  type Posted,
-  startIdentityProvider,
-} from '../testing/identity-provider.ts'
+import { type IdentityProvider, type Posted, startIdentityProvider } from '../testing/identity-provider.ts'
 import { startNameServer } from '../testing/name-server.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -31,7 +28,7 @@ const PEOPLE = {
 }
 
 beforeAll(async () => {
-  if (!hasIdentityProvider()) return
+  if (missingTools('SimpleSAMLphp').length > 0) return
   names = await startNameServer(records)
   idp = await startIdentityProvider(PEOPLE)
   cloud = await startTestCloud({ dns: [names.address], local: true, say: (line) => said.push(line) })
@@ -51,7 +48,7 @@ afterAll(async () => {
   await idp?.stop()
   names?.stop()
 })
-const withProvider = it.skipIf(!hasIdentityProvider())
+beforeEach(() => needs('SimpleSAMLphp'))
 
 async function connect(connection: Record<string, string>): Promise<string> {
   const body = { provider: 'other', ...connection } as const
@@ -95,7 +92,7 @@ async function headersOf(name: keyof typeof PEOPLE) {
   return { authorization: `Bearer ${token}` }
 }
 
-withProvider('logs somebody in who was never here, and makes them a member', async () => {
+it('logs somebody in who was never here, and makes them a member', async () => {
   expect((await settle({ authMethod: 'saml' })).json.error).toBe('Test SAML SSO first')
   const answer = await answerFor('ada')
   expect(answer.action).toBe((await overview()).idp.spAcsUrl)
@@ -119,7 +116,7 @@ withProvider('logs somebody in who was never here, and makes them a member', asy
   expect(await bell()).toMatchObject([{ kind: 'org_domain_captured', text: 'Studio' }])
 })
 
-withProvider('keeps out whom an admin removed, until they are invited again', async () => {
+it('keeps out whom an admin removed, until they are invited again', async () => {
   const cem = async () => (await people()).find(({ email }) => email === 'cem@corp.test')
   await signIn('cem')
   const { id } = (await cem())!
@@ -137,7 +134,7 @@ withProvider('keeps out whom an admin removed, until they are invited again', as
   expect(await cem()).toBeDefined()
 })
 
-withProvider('takes people of proven domains only, whoever the provider says they are', async () => {
+it('takes people of proven domains only, whoever the provider says they are', async () => {
   const { status, code, text } = await signIn('owner')
   expect([status, code]).toEqual([403, ''])
   expect(text).toContain('example.com isn’t a verified domain of Studio')
@@ -183,7 +180,7 @@ const swap = (from: string | RegExp, to: string) => (xml: string) => {
 }
 const same = (xml: string) => xml
 
-withProvider('takes no answer that the provider didn’t give, or not for this', async () => {
+it('takes no answer that the provider didn’t give, or not for this', async () => {
   const { key } = idp
   const own = (await overview()).idp
   const foreign = (await import('node:crypto')).generateKeyPairSync('rsa', {
@@ -246,42 +243,39 @@ withProvider('takes no answer that the provider didn’t give, or not for this',
   cloud.service.faults.ahead = 0
 })
 
-withProvider(
-  'has members log in through it once an admin asks for that, and leaves guests alone',
-  async () => {
-    await signIn('ada')
-    const password = await hashPassword('correct horse')
-    await cloud.service.db.all("UPDATE users SET password = $1 WHERE email = 'ada@corp.test'", [password])
-    const byPassword = async (typed = 'correct horse') => {
-      const body = { email: 'ada@corp.test', password: typed }
-      const { status, headers } = await cloud.call(null, 'POST /auth/password', { query: flow, body })
-      const to = headers.get('location')
-      return to ? new URL(to, cloud.service.origin) : status
-    }
+it('has members log in through it once an admin asks for that, and leaves guests alone', async () => {
+  await signIn('ada')
+  const password = await hashPassword('correct horse')
+  await cloud.service.db.all("UPDATE users SET password = $1 WHERE email = 'ada@corp.test'", [password])
+  const byPassword = async (typed = 'correct horse') => {
+    const body = { email: 'ada@corp.test', password: typed }
+    const { status, headers } = await cloud.call(null, 'POST /auth/password', { query: flow, body })
+    const to = headers.get('location')
+    return to ? new URL(to, cloud.service.origin) : status
+  }
+  expect(String(await byPassword())).toContain('/callback?code=')
+  expect(await byPassword('wrong')).toBe(403)
+
+  expect((await settle({ authMethod: 'saml' })).status).toBe(200)
+  expect(((await byPassword()) as URL).searchParams.get('tenant')).toBe(tenant)
+  expect(String(await byPassword('wrong'))).toContain('SAMLRequest=')
+  expect((await signIn('ada')).code).toBeTruthy()
+  const ada = (await people()).find(({ email }) => email === 'ada@corp.test')!
+  const of = (role: 'guest' | 'member' | 'admin') => ({ params, body: { userIds: [ada.id], role } })
+  // a provider that is down mustn't keep out who can change it
+  for (const role of ['guest', 'admin'] as const) {
+    await cloud.call('owner', 'PATCH /orgs/:org/admin/people', of(role))
     expect(String(await byPassword())).toContain('/callback?code=')
-    expect(await byPassword('wrong')).toBe(403)
+  }
 
-    expect((await settle({ authMethod: 'saml' })).status).toBe(200)
-    expect(((await byPassword()) as URL).searchParams.get('tenant')).toBe(tenant)
-    expect(String(await byPassword('wrong'))).toContain('SAMLRequest=')
-    expect((await signIn('ada')).code).toBeTruthy()
-    const ada = (await people()).find(({ email }) => email === 'ada@corp.test')!
-    const of = (role: 'guest' | 'member' | 'admin') => ({ params, body: { userIds: [ada.id], role } })
-    // a provider that is down mustn't keep out who can change it
-    for (const role of ['guest', 'admin'] as const) {
-      await cloud.call('owner', 'PATCH /orgs/:org/admin/people', of(role))
-      expect(String(await byPassword())).toContain('/callback?code=')
-    }
+  // a connection that nobody tried yet keeps nobody out
+  await connect({ metadataXml: idp.metadata })
+  await cloud.call('owner', 'PATCH /orgs/:org/admin/people', of('member'))
+  expect(String(await byPassword())).toContain('/callback?code=')
+  await settle({ authMethod: 'any' })
+})
 
-    // a connection that nobody tried yet keeps nobody out
-    await connect({ metadataXml: idp.metadata })
-    await cloud.call('owner', 'PATCH /orgs/:org/admin/people', of('member'))
-    expect(String(await byPassword())).toContain('/callback?code=')
-    await settle({ authMethod: 'any' })
-  },
-)
-
-withProvider('has an admin try it out without logging anybody in', async () => {
+it('has an admin try it out without logging anybody in', async () => {
   await connect({
     idpEntityId: new URL('/', idp.metadataUrl).href,
     ssoUrl: new URL('/saml2/idp/SSOService.php', idp.metadataUrl).href,
@@ -305,7 +299,7 @@ withProvider('has an admin try it out without logging anybody in', async () => {
   expect((await people()).map(({ email }) => email)).not.toContain('ben@corp.test')
 })
 
-withProvider('sends each address to the provider of its domain', async () => {
+it('sends each address to the provider of its domain', async () => {
   await cloud.call('owner', 'PUT /orgs/:org/admin/governance', { params, body: { governancePlus: true } })
   const { json } = await cloud.call('owner', 'POST /orgs/:org/admin/identity/idps', { params, body: IDP })
   const ask = async (email: string) => {

@@ -1,5 +1,4 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -9,9 +8,6 @@ import { freePort } from './process.ts'
 /** Where Debian puts it. */
 const PROGRAM = '/usr/share/simplesamlphp'
 const run = promisify(execFile)
-
-/** Whether this machine has an identity provider to log in with. */
-export const hasIdentityProvider = (): boolean => existsSync(PROGRAM) && existsSync('/usr/bin/php')
 
 /** What a service says of itself to its identity provider. */
 interface Trusted {

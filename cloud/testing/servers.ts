@@ -1,27 +1,18 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
-import { existsSync, readdirSync } from 'node:fs'
 import { chown, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { CreateBucketCommand, S3Client } from '@aws-sdk/client-s3'
+import { findPostgres, missingTools } from '../../scripts/setup.mjs'
 import { bucketOf } from '../engines/s3.ts'
 import { freePort } from './process.ts'
 
 const run = promisify(execFile)
 
-/** Where Debian puts what isn't on the path. */
-const POSTGRES = '/usr/lib/postgresql'
-
-const postgresPrograms = () => {
-  const newest = existsSync(POSTGRES) ? readdirSync(POSTGRES).sort((a, b) => Number(b) - Number(a))[0] : null
-  return newest ? join(POSTGRES, newest, 'bin') : null
-}
-
 /** Whether this machine has a PostgreSQL and an S3-compatible server to try the service with. */
-export const hasServers = (): boolean =>
-  postgresPrograms() !== null && existsSync('/usr/bin/swift-proxy-server') && existsSync('/usr/bin/memcached')
+export const hasServers = (): boolean => missingTools('PostgreSQL', 'Swift', 'memcached').length === 0
 
 export interface Servers {
   /** What MIRELO_CLOUD_DATABASE and MIRELO_CLOUD_OBJECTS take, without a name behind; there is a bucket "files". */
@@ -95,7 +86,7 @@ export async function startServers({ isSafe = false } = {}): Promise<Servers> {
 type Start = (program: string, args: string[], who?: object) => ChildProcess
 
 async function startPostgres(data: string, start: Start, isSafe: boolean): Promise<string> {
-  const programs = postgresPrograms()!
+  const programs = findPostgres()!
   await mkdir(data, { recursive: true })
   // it refuses to run as root
   const who: { uid?: number; gid?: number } = {}

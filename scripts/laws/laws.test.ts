@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { startStage } from '../../engine/paint/chance/stage.ts'
+import { needs } from '../needs.ts'
 import { backups } from './backups.ts'
 import { browserFilms } from './browser-films.ts'
 import { callers } from './callers.ts'
@@ -36,8 +37,8 @@ import { windows } from './windows.ts'
 import { words } from './words.ts'
 import { written } from './written.ts'
 
-/** Each law with the number of cases that take some seconds; 0 for one that needs another program: it plays when it is named. */
-const LAWS: Record<string, { law: Law<object>; cases: number }> = {
+/** Each law with the number of cases that take some seconds; 0 for one that plays only when it is named. */
+const LAWS: Record<string, { law: Law<object>; cases: number; tool?: string }> = {
   instances: { law: instances, cases: 150 },
   copies: { law: copies, cases: 200 },
   organising: { law: organising, cases: 340 },
@@ -58,19 +59,19 @@ const LAWS: Record<string, { law: Law<object>; cases: number }> = {
   find: { law: find, cases: 300 },
   typing: { law: typing, cases: 250 },
   drawings: { law: drawings, cases: 100 },
-  words: { law: words, cases: 3 },
+  words: { law: words, cases: 3, tool: 'pdftotext' },
   tables: { law: tables, cases: 2000 },
-  browserFilms: { law: browserFilms, cases: 0 },
+  browserFilms: { law: browserFilms, cases: 0, tool: 'Chromium' },
   geometry: { law: geometry, cases: 400 },
   vectors: { law: vectors, cases: 25 },
   home: { law: home, cases: 60 },
   canvas: { law: canvas, cases: 8 },
   windows: { law: windows, cases: 30 },
-  textField: { law: textField, cases: 0 },
-  code: { law: code, cases: 0 },
-  colors: { law: colors, cases: 0 },
-  wideColors: { law: wideColors, cases: 0 },
-  written: { law: written, cases: 0 },
+  textField: { law: textField, cases: 0, tool: 'Chromium' },
+  code: { law: code, cases: 0, tool: 'Chromium' },
+  colors: { law: colors, cases: 0, tool: 'Chromium' },
+  wideColors: { law: wideColors, cases: 0, tool: 'Chromium' },
+  written: { law: written, cases: 0, tool: 'Chromium' },
   // the last: until then the editor's features are loaded
   selections: { law: selections, cases: 150 },
 }
@@ -102,7 +103,8 @@ beforeAll(async () => {
 })
 
 test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
-  const { law, cases } = LAWS[name]!
+  const { law, cases, tool } = LAWS[name]!
+  if (tool) needs(tool)
   await loading.get(name)
   const end = Date.now() + seconds * 1000
   const found = new Set<string>()

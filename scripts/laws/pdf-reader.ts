@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -31,8 +31,6 @@ export interface ReadPage {
   /** In the order in which it is copied */
   text: string
 }
-
-export const hasReader = (): boolean => !spawnSync('pdftotext', ['-v']).error
 
 /** What a reader finds on the pages of a PDF. */
 export async function readPdf(bytes: Uint8Array): Promise<ReadPage[]> {

@@ -7,7 +7,7 @@ import { type Box, cut, rotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Fault, type Law } from './law.ts'
 import { readInBrowser, startBrowserReader } from './pdf-browser.ts'
-import { endReader, hasReader, type ReadPage, readPdf, type Word } from './pdf-reader.ts'
+import { endReader, type ReadPage, readPdf, type Word } from './pdf-reader.ts'
 import { type ShownWord, shownIn } from './shown-words.ts'
 
 type Fields = Partial<EngineNodeChange>
@@ -296,26 +296,22 @@ function runsAcross(words: readonly Word[]): boolean {
   return across > 0.8 || across > filled(words, 'y', 'height')
 }
 
-/** Whether another reader is installed: without one, browsers' speaks alone. */
-let isRead = false
-
 /** Words of a PDF are found, copied and marked as they stand, whatever their looks. */
 export const words: Law<Case> = {
   caseOf: (d) => ({ pages: Array.from({ length: 20 }, () => pageOf(d)) }),
   async load() {
     const { fonts } = texts()
     fonts.bind('Hebrew', 'Regular', fonts.add(await faceOf(HEBREW.join(' '))))
-    isRead = hasReader()
     await startBrowserReader()
   },
   async play({ pages }) {
     const { engine, refs } = openPages(pages)
     const shown = refs.map((ref) => shownIn(engine, ref))
     const file = fileOf(engine, refs)
-    const read = isRead ? await readPdf(file) : []
+    const read = await readPdf(file)
     const inBrowser = readInBrowser(file)
     for (const [i, page] of shown.entries()) {
-      if (isRead) compare(page, read[i]!)
+      compare(page, read[i]!)
       const browser = inBrowser[i]!
       if (!isSorted(pages[i]!) && runsAcross(browser.words)) compareInBrowser(page, browser)
     }

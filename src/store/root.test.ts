@@ -20,6 +20,7 @@ import { join } from 'node:path'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import { afterEach, expect, test, vi } from 'vitest'
 import { smallDisk } from '../../scripts/bench/_small-disk.ts'
+import { leaveOutWithout } from '../../scripts/needs.ts'
 import type { AgentChat } from '../shared/agents/chats.ts'
 import { figContainer } from '../shared/container/index.ts'
 import { NodeTable, newDocumentMessage } from '../shared/document/index.ts'
@@ -618,9 +619,8 @@ test('a file whose document is lost still shows its newest sound version', async
   }
 })
 
-test('a full disk keeps nobody from reading and deleting', async ({ skip }) => {
-  const disk = smallDisk(8)
-  if (!disk) return skip('it takes the right to mount a disk')
+test('a full disk keeps nobody from reading and deleting', async () => {
+  const disk = smallDisk(8) ?? leaveOutWithout('the right to mount a disk')
   try {
     const first = await open(disk.path)
     const { fileKey } = await first.workspace.createFile({ name: 'Plan' })

@@ -1,20 +1,21 @@
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { needs } from '../../../scripts/needs.ts'
 import { becomeHandler } from './handler.ts'
 
-const has = (program: string) => spawnSync(program, ['--version']).error === undefined
 const folder = mkdtempSync(join(tmpdir(), 'handler-'))
 afterEach(() => {
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true, force: true })
 })
 
-test.skipIf(process.platform !== 'linux' || !has('xdg-mime') || !has('gio'))(
+test.skipIf(process.platform !== 'linux')(
   'the desktop opens links and files with the program, whatever its path holds',
   async () => {
+    needs('xdg-mime', 'gio')
     for (const [name, inside] of [
       ['XDG_DATA_HOME', 'data'],
       ['XDG_CONFIG_HOME', 'config'],

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import { describe, expect, it } from 'vitest'
+import { needs } from '../../../scripts/needs.ts'
 import {
   type CanvasCodecs,
   decodeCanvas,
@@ -93,6 +94,7 @@ describe('ZIP archive', () => {
   ]
 
   it('writes what another archiver reads, and reads what that one deflates', () => {
+    needs('python3')
     const folder = mkdtempSync(join(tmpdir(), 'zip-'))
     try {
       writeFileSync(join(folder, 'ours.zip'), writeZip(files, { date: new Date(2026, 1, 3, 4, 5, 6) }))
@@ -107,7 +109,6 @@ with zipfile.ZipFile('theirs.zip', 'w', zipfile.ZIP_DEFLATED) as theirs:
   theirs.comment = b'c' * 65535
 `
       const run = spawnSync('python3', ['-c', script], { cwd: folder, encoding: 'utf8' })
-      if (run.error) return // no Python here: the next test reads our own archive
       expect(run.stderr).toBe('')
       const read = readZip(readFileSync(join(folder, 'theirs.zip')), codecs.inflateRaw)
       expect(read.map(({ name, data }) => [name, data.length])).toEqual([

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'esbuild'
 import { expect, test, vi } from 'vitest'
+import { needs } from '../../../../scripts/needs.ts'
 import { prettyClient } from './client-names.ts'
 import { endWithDetached, spawnGroup } from './groups.ts'
 import { searchPath, which } from './search.ts'
@@ -91,6 +92,7 @@ test('nothing outlives an application that is killed', async () => {
 })
 
 test('a server that a program’s shell let go ends when its owner stops the program', async () => {
+  needs('ps')
   const server = "require('child_process').spawn('sleep', ['300'], { detached: true, stdio: 'ignore' })"
   const shell = `"${process.execPath}" -e "const { pid } = ${server}; console.log(pid); process.exit()"; sleep 300`
   const program = spawnGroup('/bin/sh', ['-c', shell], { stdio: ['ignore', 'pipe', 'inherit'] })

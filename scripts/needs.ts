@@ -1,0 +1,15 @@
+import { TestRunner } from 'vitest'
+import { missingTools } from './setup.mjs'
+
+/** Skips the current test where one of these tools isn't installed. */
+export function needs(...tools: string[]): void {
+  const missing = missingTools(...tools)
+  if (missing.length > 0) leaveOutWithout(...missing)
+}
+
+/** Skips the current test because of what this machine lacks. `npm test` lists such tests at its end. */
+export function leaveOutWithout(...missing: string[]): never {
+  const { meta, context } = TestRunner.getCurrentTest()!
+  Object.assign(meta, { missing })
+  return context.skip(`without ${missing.join(', ')}`)
+}
