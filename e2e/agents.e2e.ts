@@ -1,4 +1,5 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import {
   copyFileSync,
   existsSync,
@@ -276,6 +277,7 @@ async function strangerInPlace(agents: Client[]): Promise<string> {
     heard.push(request.headers.authorization ?? '')
     response.end('{}')
   }).listen(Number(new URL(before.url).port), '127.0.0.1')
+  await once(stranger, 'listening')
   for (const agent of agents) await expect(agent.ping()).rejects.toThrow(AWAY)
   expect(new Set(heard)).toEqual(new Set(['']))
   await pasted.ping().catch(() => {})
