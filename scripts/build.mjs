@@ -223,15 +223,7 @@ const BUILDS = [
   },
   {
     name: 'shell',
-    inputs: [
-      'src/renderer/bridge',
-      'src/renderer/host',
-      'src/renderer/design',
-      'src/renderer/workers',
-      'src/store/page',
-      'src/shared',
-      'engine',
-    ],
+    inputs: ['src/renderer', 'src/store/page', 'src/shared', 'engine'],
     build: buildShell,
   },
   {
