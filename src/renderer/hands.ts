@@ -43,3 +43,13 @@ export const isBrokenOff = (event: Event): boolean =>
 /** Its default is a `paste` event, which has the clipboard's content. */
 export const isPasteKey = (event: Event): boolean =>
   event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey) && latinKey(event) === 'v'
+
+/**
+ * Returns what another page has to do for an event of this one. A pressed paste key is followed by its paste, for which that
+ * page reads the system's clipboard: the browser pastes only in the page that got the key.
+ */
+export function eventsForPage(event: Event): HandEvent[] {
+  const done = handEvent(event)
+  if (event.type !== 'keydown' || !isPasteKey(event)) return [done]
+  return [done, { ...done, type: 'paste', init: { bubbles: true, cancelable: true } }]
+}

@@ -1,4 +1,4 @@
-import { handEvent, isBrokenOff, isFilesKey, isPasteKey } from '../hands.ts'
+import { eventsForPage, isBrokenOff, isFilesKey } from '../hands.ts'
 import type { Line } from './line.ts'
 
 const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
@@ -55,9 +55,7 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
         if (!event.isTrusted || isBrokenOff(event) || !isMeantElsewhere(event)) return
         event.preventDefault()
         event.stopImmediatePropagation()
-        const done = handEvent(event)
-        const paste = { ...done, type: 'paste', init: { bubbles: true, cancelable: true } }
-        line.send({ t: 'hands', events: type === 'keydown' && isPasteKey(event) ? [done, paste] : [done] })
+        line.send({ t: 'hands', events: eventsForPage(event) })
       },
       true,
     )

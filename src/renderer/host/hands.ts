@@ -1,5 +1,5 @@
 import type { HandEvent } from '../../shared/hands.ts'
-import { handEvent, isFilesKey } from '../hands.ts'
+import { eventsForPage, isFilesKey, isPasteKey } from '../hands.ts'
 
 const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
 
@@ -12,7 +12,10 @@ export function hearForPages(take: (events: HandEvent[]) => void) {
     addEventListener(type, (event) => {
       const isOnPage = event.target instanceof Element && event.target.matches(PAGES)
       if (event.defaultPrevented || !isOnPage || document.querySelector('.scrim')) return
-      if (event instanceof KeyboardEvent ? isFilesKey(event) : type !== 'pointermove' || event.buttons > 0)
-        take([handEvent(event)])
+      if (!(event instanceof KeyboardEvent ? isFilesKey(event) : type !== 'pointermove' || event.buttons > 0))
+        return
+      // the browser would paste once more where the page has the keyboard by then
+      if (isPasteKey(event)) event.preventDefault()
+      take(eventsForPage(event))
     })
 }

@@ -1,0 +1,29 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { HandEvent } from '../../shared/hands.ts'
+import { hearForPages } from './hands.ts'
+
+afterEach(() => void vi.unstubAllGlobals())
+
+test('a paste key that reaches the window pastes once, in the page that comes', () => {
+  const listeners = new Map<string, (event: unknown) => void>()
+  vi.stubGlobal('addEventListener', (type: string, run: (event: unknown) => void) => listeners.set(type, run))
+  vi.stubGlobal('document', { querySelector: () => null })
+  class Page {
+    matches = () => true
+  }
+  class Key {}
+  vi.stubGlobal('Element', Page)
+  vi.stubGlobal('KeyboardEvent', Key)
+  const sent: HandEvent[] = []
+  hearForPages((events) => sent.push(...events))
+  const press = (type: 'keydown' | 'keyup', key: string) => {
+    const preventDefault = vi.fn()
+    const fields = { type, key, code: `Key${key.toUpperCase()}`, ctrlKey: true, timeStamp: 1 }
+    listeners.get(type)!(Object.assign(new Key(), fields, { target: new Page(), preventDefault }))
+    return preventDefault
+  }
+  press('keydown', 'a')
+  expect(press('keydown', 'v')).toHaveBeenCalled()
+  press('keyup', 'v')
+  expect(sent.map(({ type }) => type)).toEqual(['keydown', 'keydown', 'paste', 'keyup'])
+})
