@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication } from './application.ts'
+import { type Application, startApplication, work } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 
 let app: Application
@@ -164,4 +164,28 @@ test('keys pressed in a comment, and in what it opens, never reach what lies beh
   await ed.page.getByRole('menuitemradio', { name: 'Sort by unread' }).click()
   await keys('r')
   expect(await tool()).toBe('RECTANGLE')
+})
+
+test('a comment takes keys and clicks as soon as its tab is in front again', async () => {
+  await keys('v', 'c')
+  await ed.click(600, 300)
+  const field = ed.page.getByRole('textbox', { name: 'Add a comment' })
+  await field.waitFor()
+  await app.window.keyboard.type('abx')
+  const { x, y } = (await field.boundingBox())!
+  const other = await openEditor(app, 'Other')
+  // the page that was left is too busy to say whether more was done there for this one
+  const end = await work(app, other.page)
+  try {
+    await app.command('window.previous-tab')
+    await ed.page.waitForFunction(() => !document.hidden && document.hasFocus())
+    await keys('Backspace')
+    await app.window.keyboard.type('d')
+    await app.window.mouse.click(x + 5, y + 10)
+    await app.window.keyboard.type('e')
+    expect(await field.innerText()).toBe('eabd')
+  } finally {
+    await end()
+  }
+  expect(await field.boundingBox()).toMatchObject({ x, y })
 })

@@ -8,14 +8,12 @@ const TYPES = [
 /** They tell of what the browser does with a pointer now, and would end a stroke that is done once more just then. */
 const OF_BROWSER = ['gotpointercapture', 'lostpointercapture'] as const
 
-/** Where an editor has no file yet, nothing there has a use for hands but its canvas. */
-const CANVAS_PLACE = 'html, body, #root, [data-canvas-area], [data-canvas-area] *, [data-canvas-text]'
-
-const isForFile = (event: Event): boolean =>
-  event.target instanceof Element &&
-  event.target.matches(CANVAS_PLACE) &&
-  !isBrokenOff(event) &&
-  !(event instanceof KeyboardEvent && !isFilesKey(event))
+/** The canvas, and what is in its place while the file opens. Comments and other things over it take their own input. */
+const CANVAS = [
+  ...['html', 'body', '#root', '[data-canvas-area]', '[data-canvas-area] > canvas', '[data-canvas-text]'],
+  ...['[data-canvas-opening]', '[data-canvas-opening] *'],
+].join(', ')
+const OVER_CANVAS = '[data-canvas-area] *'
 
 /** A page that was left meanwhile is told later, or never. */
 const MOST_PASTE_MS = 2000
@@ -47,9 +45,32 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
   let kept: HandEvent[] = []
   let listening: AbortController | null = null
   let onMore: (() => void) | null = null
+  /** Pointers that were pressed on something other than the canvas. */
+  const pressedElsewhere = new Set<number>()
   /** Keys whose paste has yet to come. */
   let pasteKeys: HandEvent[] = []
   let onPaste: (() => void) | null = null
+
+  const isForFile = (event: Event): boolean => {
+    if (!(event.target instanceof Element) || isBrokenOff(event)) return false
+    if (event instanceof KeyboardEvent && !isFilesKey(event)) return false
+    const isOnCanvas = event.target.matches(CANVAS)
+    const isOver = !isOnCanvas && event.target.matches(OVER_CANVAS)
+    if (!(event instanceof PointerEvent)) {
+      // keys that were pressed in another page wait here: the next ones come behind them, also in a comment
+      const hasKeys = pasteKeys.length > 0 || kept.some(({ type }) => type === 'keydown')
+      return isOnCanvas || (isOver && hasKeys && event.type !== 'wheel')
+    }
+    const { type, pointerId } = event
+    if (type === 'pointerdown') {
+      if (isOnCanvas) pressedElsewhere.delete(pointerId)
+      else pressedElsewhere.add(pointerId)
+    }
+    if (pressedElsewhere.has(pointerId)) return false
+    // a stroke goes on under what is over the canvas, and may end there
+    const isStroke = type !== 'pointerdown' && (event.buttons > 0 || type !== 'pointermove')
+    return isOnCanvas || (isStroke && isOver)
+  }
 
   /** The browser reads the clipboard first: on a busy computer keys come sooner that were pressed after it. */
   const keepPaste = (paste: HandEvent) => {
@@ -63,6 +84,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
   const start = () => {
     if (listening) return
     listening = new AbortController()
+    pressedElsewhere.clear()
     const options = { capture: true, passive: false, signal: listening.signal }
     const listen = (types: readonly string[], run: (event: Event) => void) => {
       for (const type of types)

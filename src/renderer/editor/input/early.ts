@@ -1,4 +1,5 @@
 import type { EarlyInput, HandEvent } from '../../../shared/hands.ts'
+import { latinKey } from '../../../shared/shortcuts/latin-key.ts'
 import { CANVAS_TEXT } from '../../design/overlay/keyboard.ts'
 import { isPasteKey } from '../../hands.ts'
 import { clipboardOf } from '../clipboard/clipboard.ts'
@@ -30,9 +31,39 @@ function keyTarget({ engine }: EditorController): Element | null {
   return document.querySelector(CANVAS_TEXT) ?? activeElement
 }
 
-/** A browser writes the letter of a key by itself, but not that of a script's. Says whether there was one. */
-function write({ key, ctrlKey, metaKey }: KeyboardEvent, field: Element | null): boolean {
-  if (!field || !isEditable(field) || key.length !== 1 || ctrlKey || metaKey) return false
+/** The editing command of each key that deletes. */
+const DELETES: Readonly<Record<string, string>> = { Backspace: 'delete', Delete: 'forwardDelete' }
+
+/** The direction and step by which each key moves the caret. */
+const MOVES: Readonly<Record<string, readonly [string, string]>> = {
+  ArrowLeft: ['left', 'character'],
+  ArrowRight: ['right', 'character'],
+  ArrowUp: ['backward', 'line'],
+  ArrowDown: ['forward', 'line'],
+  Home: ['backward', 'lineboundary'],
+  End: ['forward', 'lineboundary'],
+}
+
+/**
+ * Edits the focused field as the browser does for a pressed key, but not for a script's event. Returns false for keys that
+ * only write.
+ */
+function editFocused(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event
+  if (ctrlKey || metaKey) return latinKey(event) === 'a' && document.execCommand('selectAll')
+  const [remove, move] = [DELETES[key], MOVES[key]]
+  if (altKey || !(remove || move)) return false
+  if (remove) document.execCommand(remove)
+  else getSelection()?.modify(shiftKey ? 'extend' : 'move', ...move!)
+  return true
+}
+
+/** Does what the browser does for a key in a field, but not for a script's event. Returns whether the key had such an effect. */
+function edit(event: KeyboardEvent, field: Element | null): boolean {
+  const { key, ctrlKey, metaKey } = event
+  if (!field || !isEditable(field)) return false
+  if (field === document.activeElement && editFocused(event)) return true
+  if (key.length !== 1 || ctrlKey || metaKey) return false
   const input = { inputType: 'insertText', data: key, bubbles: true, cancelable: true }
   if (field.dispatchEvent(new InputEvent('beforeinput', input)))
     document.execCommand('insertText', false, key)
@@ -57,7 +88,7 @@ export async function doAgain(ed: EditorController, event: Event): Promise<void>
   const target = /^(pointer|wheel)/.test(type) ? ed.canvas : keyTarget(ed)
   const isLeft = target?.dispatchEvent(event)
   const isPressed = isLeft && event instanceof KeyboardEvent && type === 'keydown'
-  if (isPressed && write(event, keyTarget(ed))) return
+  if (isPressed && edit(event, keyTarget(ed))) return
   if (isPressed) copy(ed, event)
   // whoever leaves the page meanwhile would break a stroke off between its press and its end
   if (!/^(pointerdown|pointermove|keyup)$/.test(type)) await nextTask()

@@ -154,7 +154,7 @@ export function EditorApp({
               {ed ? (
                 <CanvasLayers />
               ) : waiting || (drawn && drawn === source && !current) ? null : (
-                <div className="editor-status" role="status">
+                <div className="editor-status" role="status" data-canvas-opening="">
                   {current?.error ? (
                     <EmptyState
                       size="page"
