@@ -441,27 +441,71 @@ test.each<[string, Fields, Fields]>([
   },
 )
 
-test('a photo in proportion stays in its card when what stands beside that gets higher', () => {
+const list: Fields = { type: 'FRAME', stackMode: 'VERTICAL', ...hug }
+test.each<[string, Fields | null, Fields, Fields]>([
+  ['a shape', null, {}, size(50, 200)],
+  ['a list', list, {}, size(50, 200)],
+  ['a group', { type: 'FRAME', resizeToFit: true }, {}, size(50, 200)],
+  [
+    'a text in a list',
+    list,
+    { type: 'TEXT', textAutoResize: 'HEIGHT', fontSize: 16, textData: { characters: 'one' } },
+    { textData: { characters: 'one two three four five six seven eight nine ten' } },
+  ],
+])('a photo in proportion stays in its card when %s beside that gets higher', (_, around, inside, change) => {
+  for (const stackPrimarySizing of ['FIXED', hug.stackPrimarySizing] as const) {
+    const engine = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', ...hug, ...size(150, 100) }),
+        ...(around ? [layer('1:2', '1:1', '!', { ...around, ...size(50, 100) })] : []),
+        layer('1:3', around ? '1:2' : '1:1', '!', { ...inside, ...size(50, 100) }),
+        layer('1:4', '1:1', '"', {
+          type: 'FRAME',
+          stackMode: 'VERTICAL',
+          stackPrimarySizing,
+          ...across,
+          ...size(100, 100),
+          stackChildAlignSelf: 'STRETCH',
+        }),
+        layer('1:5', '1:4', '!', {
+          ...size(100, 100),
+          proportionsConstrained: true,
+          stackChildPrimaryGrow: 1,
+        }),
+      ),
+    )
+    engine.setProps(['1:3'], change)
+    const reopened = testEngine()
+    reopened.loadKiwi(engine.encodeDocumentKiwi())
+    for (const each of [engine, reopened])
+      expect(each.readNodes(['1:1', '1:4', '1:5']).map(boxOf)).toEqual([
+        '0,0 250×200',
+        '50,0 200×200',
+        '0,0 200×200',
+      ])
+  }
+})
+
+test('a column is as wide as the group that fills it in proportion when something in that gets narrower', () => {
   const engine = testEngine(
     documentOf(
-      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', ...hug, ...size(150, 100) }),
-      layer('1:2', '1:1', '!', size(50, 100)),
-      layer('1:3', '1:1', '"', {
-        type: 'FRAME',
-        stackMode: 'VERTICAL',
+      layer('1:1', '0:1', '!', {
+        ...list,
         stackPrimarySizing: 'FIXED',
-        ...across,
         ...size(100, 100),
-        stackChildAlignSelf: 'STRETCH',
       }),
-      layer('1:4', '1:3', '!', { ...size(100, 100), proportionsConstrained: true, stackChildPrimaryGrow: 1 }),
+      layer('1:2', '1:1', '!', {
+        type: 'FRAME',
+        resizeToFit: true,
+        proportionsConstrained: true,
+        stackChildPrimaryGrow: 1,
+        ...size(100, 100),
+      }),
+      layer('1:3', '1:2', '!', size(100, 100)),
     ),
   )
-  engine.setProps(['1:2'], size(50, 200))
-  const reopened = testEngine()
-  reopened.loadKiwi(engine.encodeDocumentKiwi())
-  for (const each of [engine, reopened])
-    expect(boxes(each)).toEqual(['0,0 250×200', '0,0 50×200', '50,0 200×200', '0,0 200×200'])
+  engine.setProps(['1:3'], size(50, 100))
+  expect(boxes(engine)).toEqual(['0,0 50×100', '0,0 50×100', '0,0 50×100'])
 })
 
 test('columns as wide as their photos are laid out at once, however deeply they are nested', () => {

@@ -171,7 +171,7 @@ export class Solver {
     if (!cell.kids.length) return cell.record.x
     const { left, right } = cell.padding
     if (!cell.flow.length) return left + right
-    this.noteHeights(cell)
+    this.noteHeights(cell, null)
     if (cell.kind === 'GRID') return left + right + GridCells.of(cell).contentWidth((kid) => this.roomX(kid))
     if (cell.kind === 'COLUMN') {
       let widest = 0
@@ -188,22 +188,53 @@ export class Solver {
     return kid.settled ? kid.roomX + limitedBy(kid, 'x') : width + kid.outer[0] + kid.outer[2]
   }
 
-  /** A flow of a set height gives it to what fills that before the widths are shared out. */
-  private noteHeights(cell: Cell) {
+  /**
+   * Passes a flow's height on to the layers that fill it, before the widths are shared out. `width` is null while that of
+   * the flow itself isn't known yet.
+   */
+  private noteHeights(cell: Cell, width: number | null) {
     cell.childrenWidth = -1
     const { kind, inputs, flow, record } = cell
     if ((kind !== 'ROW' && kind !== 'COLUMN') || inputs.stackWrap === 'WRAP') return
-    const isOpen = cell.tall < 0 && cell.hugsHeight
-    if (isOpen && (kind === 'COLUMN' || !flow.some(waitsAcross))) return
+    let height: number | null = cell.tall
+    if (height < 0) {
+      if (!cell.hugsHeight) height = cell.limit('y', record.y)
+      else height = kind === 'ROW' && flow.some(waitsAcross) ? this.openHeight(cell, width) : null
+    }
+    if (height === null) return
     const { top, bottom } = cell.padding
-    const standing = isOpen ? this.standingHeight(flow) : 0
-    if (standing === null) return
-    const height = isOpen ? standing + top + bottom : record.y
-    const inner = (cell.tall < 0 ? cell.limit('y', height) : cell.tall) - top - bottom
+    const inner = height - top - bottom
     if (kind === 'COLUMN') return this.noteShares(cell, inner)
     for (const kid of flow)
       if (kid.self === 'STRETCH' && !kid.turned)
         kid.setTall(Math.max(leastOf(kid, 'y'), kid.limit('y', inner - kid.outer[1] - kid.outer[3])))
+  }
+
+  /**
+   * The height of a row that hugs its content, where the widths of some layers follow from it. Null where those can keep
+   * their recorded widths.
+   */
+  private openHeight(cell: Cell, width: number | null): number | null {
+    const standing = this.standingHeight(cell.flow)
+    if (standing !== null) return cell.limit('y', standing + cell.padding.top + cell.padding.bottom)
+    // Trials within trials would take for ever. A row that fills its own container gets another height there
+    if (cell.isTrial || (cell.depth > 0 && fillsAxis(cell, 'y'))) return null
+    const heightAt = (tall: number) => {
+      const same = new Cell(cell.layer, cell.depth, true)
+      same.tall = tall
+      this.setWidth(same, width ?? this.contentWidth(same))
+      return cell.limit('y', this.contentHeight(same))
+    }
+    const natural = heightAt(-1)
+    if (Math.abs(natural - cell.record.y) < 0.01) return null
+    // Text beside a photo gets higher the wider the photo is, so the two may never agree
+    let change = 0
+    const height = steady(natural, (last) => {
+      const next = heightAt(last)
+      change = next - last
+      return next
+    })
+    return Math.abs(change) < 0.01 ? height : null
   }
 
   /** How high a row gets by those in it whose height stands before the widths are shared out; null: others decide, too. */
@@ -236,8 +267,10 @@ export class Solver {
     for (const [i, kid] of flow.filter(fillsAlong).entries()) {
       if (!waitsForHeight(kid)) continue
       kid.setTall(heights[i])
-      // a group's own width is that of its content
-      if (kid.kind === 'GROUP') this.setWidth(kid, this.widthBy(kid, heights[i]))
+      if (kid.kind !== 'GROUP') continue
+      // a group's own width is that of its content, which may have changed since it was recorded
+      this.settleFree(kid, null)
+      this.setWidth(kid, this.widthBy(kid, heights[i]))
     }
   }
 
@@ -289,7 +322,7 @@ export class Solver {
     // one that keeps its proportions may get another width than it had when its height was first asked for
     cell.naturalHeight = -1
     if (!isFlow(cell) || cell.inside) return
-    this.noteHeights(cell)
+    this.noteHeights(cell, width)
     const { left, right } = cell.padding
     const inner = width - left - right
     if (kind === 'ROW') this.rowWidths(cell, inner)
@@ -700,10 +733,15 @@ export class Solver {
 function limitedBy(kid: Cell, axis: 'x' | 'y'): number {
   const { minSize, maxSize } = kid.inputs
   if (kid.kind !== 'GROUP' || !(minSize || maxSize)) return 0
-  const isAlong = (kindOf(kid.layer.parent!) === 'COLUMN') === (axis === 'y')
-  if (!(isAlong ? fillsAlong(kid) : stretches(kid))) return 0
+  if (!fillsAxis(kid, axis)) return 0
   const side = axis === 'x' ? kid.width : kid.height
   return kid.limit(axis, side) - side
+}
+
+/** Whether a layer fills its row, column or grid along an axis. */
+function fillsAxis(kid: Cell, axis: 'x' | 'y'): boolean {
+  const isAlong = (kindOf(kid.layer.parent!) === 'COLUMN') === (axis === 'y')
+  return isAlong ? fillsAlong(kid) : stretches(kid)
 }
 
 /** The shortest side along an axis among all that lies in a group, but for lines along it. */
