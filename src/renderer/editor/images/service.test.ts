@@ -4,31 +4,70 @@ import { ImageService } from './service.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-it('decodes what an export waits for before the other photos of a file that was just opened', async () => {
-  const decoded: number[] = []
-  vi.stubGlobal('document', { visibilityState: 'hidden' })
+const hashOf = (n: number) => n.toString(16).padStart(40, '0')
+
+/** An image service whose engine requests each of the files, and keeps the hashes that it is given. */
+function serviceOf(files: readonly Uint8Array[], decode: (file: Blob) => Promise<object>) {
   vi.stubGlobal('cancelAnimationFrame', () => {})
-  vi.stubGlobal('createImageBitmap', async (file: Blob) => {
-    decoded.push(file.size)
-    return { close() {} }
-  })
-  let ask = (_: { hash: string }) => {}
+  vi.stubGlobal('createImageBitmap', decode)
+  let request = (_: { hash: string }) => {}
+  const added: string[] = []
   const engine = {
-    on: (_: string, heard: typeof ask) => {
-      ask = heard
+    on: (_: string, listener: typeof request) => {
+      request = listener
       return () => {}
     },
     imageColorFlags: () => 0,
     imageDecoding() {},
-    addImage: () => OK,
+    addImage: (hash: string) => {
+      added.push(hash)
+      return OK
+    },
   }
-  const hash = (n: number) => n.toString(16).padStart(40, '0')
-  const store = { get: async (name: string) => new Uint8Array(Number.parseInt(name, 16)) }
+  const store = { get: async (name: string) => files[Number.parseInt(name, 16)] }
   const images = new ImageService(engine as unknown as Engine, store as never)
   images.attach()
-  for (let n = 1; n <= 12; n++) ask({ hash: hash(n) })
-  images.hurry([hash(11)])
+  for (const n of files.keys()) request({ hash: hashOf(n) })
+  return { images, added }
+}
+
+it('decodes what an export waits for before the other photos of a file that was just opened', async () => {
+  const decoded: number[] = []
+  vi.stubGlobal('document', { visibilityState: 'hidden' })
+  const files = Array.from({ length: 12 }, (_, n) => new Uint8Array(n + 1))
+  const { images } = serviceOf(files, async (file) => {
+    decoded.push(file.size)
+    return { width: 4000, height: 3000, close() {} }
+  })
+  images.hurry([hashOf(10)])
   images.releaseUploads()
   await images.settled()
   expect(decoded).toEqual([1, 2, 3, 4, 11, 5, 6, 7, 8, 9, 10, 12])
+})
+
+it.each([
+  [200, [50, 50, 20]],
+  [4000, [2, 2, 2]],
+])('hands images of %i pixels a side to the engine by their size', async (side, expected) => {
+  let frame = () => {}
+  vi.stubGlobal('document', { visibilityState: 'visible' })
+  vi.stubGlobal('requestAnimationFrame', (run: () => void) => {
+    frame = run
+    return 1
+  })
+  const png = new Uint8Array(24)
+  png.set([137, 80, 78, 71, 13, 10, 26, 10])
+  for (const at of [16, 20]) new DataView(png.buffer).setUint32(at, side)
+  const files = Array.from({ length: expected.reduce((sum, n) => sum + n) }, () => png)
+  const { images, added } = serviceOf(files, async () => ({ width: side, height: side, close() {} }))
+  images.releaseUploads()
+  const perFrame: number[] = []
+  for (const _ of expected) {
+    await new Promise((done) => setImmediate(done))
+    const before = added.length
+    frame()
+    perFrame.push(added.length - before)
+  }
+  await images.settled()
+  expect(perFrame).toEqual(expected)
 })

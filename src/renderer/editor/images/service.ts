@@ -1,6 +1,7 @@
 import { type Engine, type EngineEvent, IMAGE_DISPLAY_P3, OK } from '../../../../engine/index.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import type { PictureCopy } from '../../../shared/look/copies.ts'
+import { imageInfo } from '../../../shared/media/image-info.ts'
 import { sniffImage } from '../../../shared/media/sniff.ts'
 import { failureText } from '../../../shared/store/reasons.ts'
 import { showToast } from '../../design/index.ts'
@@ -23,15 +24,16 @@ const TIER = 1
 const FULL = 2
 type Level = typeof NONE | typeof TIER | typeof FULL
 
-/** Full pictures handed over in a frame, and what a small copy counts of one. */
-const UPLOADS_PER_FRAME = 2
-const TIER_COST = 0.25
+/** Larger images count as images of this many pixels: the engine itself spreads their work over frames. */
+const LARGE = 1_000_000
+/** Pixels handed to the engine per frame. At least one image is. */
+const PIXELS_PER_FRAME = 2 * LARGE
 /** A page that nobody sees has no frames, and still has pictures to export. */
 const NO_FRAME_MS = 100
 /** Before a picture that couldn't be stored is tried again. */
 const AGAIN_MS = 2000
-/** Full pictures that are being decoded or wait to be handed over. */
-const MOST_DECODING = 4
+/** Pixels of full images that are being decoded or wait to be handed over. */
+const MOST_DECODING = 4 * LARGE
 /** Of the longer side of a picture in a file's thumbnail. */
 const THUMBNAIL_SIDE = 640
 
@@ -50,8 +52,6 @@ interface Decoded {
 
 interface Upload extends Decoded {
   hash: string
-  /** In full pictures. */
-  cost: number
   done: () => void
 }
 
@@ -60,6 +60,8 @@ export interface MadeImage extends EncodedImage {
   small: EncodedImage | null
   thumbHash: Uint8Array
 }
+const countedPixels = ({ width, height }: { width: number; height: number }) =>
+  Math.min(width * height, LARGE)
 const sizeOf = ({ width, height }: EncodedImage) => ({ width, height })
 
 export interface ImportResult {
@@ -105,8 +107,9 @@ export class ImageService {
   readonly #work = new Set<Promise<unknown>>()
   readonly #offs: (() => void)[] = []
   #uploads: Upload[] = []
-  readonly #turns: { hash: string; go: () => void }[] = []
+  readonly #turns: { hash: string; pixels: number; go: () => void }[] = []
   readonly #hurried = new Set<string>()
+  /** Pixels of the full images that have their turn. */
   #decoding = 0
   #frame = 0
   #timer: ReturnType<typeof setTimeout> | undefined
@@ -262,8 +265,7 @@ export class ImageService {
     const bytes = await this.bytes(source)
     const isWhole = source === hash
     const shown =
-      bytes &&
-      (await (isWhole ? this.#showWhole(hash, bytes, copySides) : this.#show(hash, bytes, [], TIER_COST)))
+      bytes && (await (isWhole ? this.#showWhole(hash, bytes, copySides) : this.#show(hash, bytes, [])))
     if (shown || this.engine.destroyed) return
     if (!isWhole) return this.#load(hash, hash, copySides)
     // one without bytes may get them later; one that can't be decoded stays as it is
@@ -272,11 +274,11 @@ export class ImageService {
   }
 
   /** False when the bytes are no picture. */
-  async #show(hash: string, bytes: Uint8Array, copySides: readonly number[], cost: number): Promise<boolean> {
+  async #show(hash: string, bytes: Uint8Array, copySides: readonly number[]): Promise<boolean> {
     const decoded = this.#disposed || this.engine.destroyed ? null : await this.#decode(bytes, copySides)
     if (!decoded) return this.#disposed
     if (this.#disposed || this.engine.destroyed) decoded.bitmap.close()
-    else await this.#upload(hash, decoded, cost)
+    else await this.#upload(hash, decoded)
     return true
   }
 
@@ -288,24 +290,43 @@ export class ImageService {
   async #showWhole(hash: string, bytes: Uint8Array, copySides: readonly number[]): Promise<boolean> {
     this.engine.imageDecoding(hash, true)
     try {
-      return await this.#inTurn(hash, () => this.#show(hash, bytes, copySides, 1))
+      // a file whose size can't be read may be a large one
+      const pixels = countedPixels(imageInfo(bytes) ?? { width: LARGE, height: 1 })
+      return await this.#inTurn(hash, pixels, () => this.#show(hash, bytes, copySides))
     } finally {
       this.#hurried.delete(hash)
       this.engine.imageDecoding(hash, false)
     }
   }
 
-  /** An export may ask for hundreds of full pictures at once, and each takes fifty megabytes until it is handed over. */
-  async #inTurn<T>(hash: string, work: () => Promise<T>): Promise<T> {
-    if (this.#decoding >= MOST_DECODING) await new Promise<void>((go) => this.#turns.push({ hash, go }))
-    else this.#decoding++
+  /**
+   * An export may ask for hundreds of full images at once, and a large one takes fifty megabytes until it is handed
+   * over. Small ones are decoded many at a time: each frame that shows new images repaints the canvas.
+   */
+  async #inTurn<T>(hash: string, pixels: number, work: () => Promise<T>): Promise<T> {
+    await new Promise<void>((go) => {
+      this.#turns.push({ hash, pixels, go })
+      this.#giveTurns()
+    })
     try {
       return await work()
     } finally {
-      const hurried = this.#turns.findIndex((turn) => this.#hurried.has(turn.hash))
-      const [next] = this.#turns.splice(Math.max(0, hurried), 1)
-      if (next) next.go()
-      else this.#decoding--
+      this.#decoding -= pixels
+      this.#giveTurns()
+    }
+  }
+
+  #giveTurns() {
+    while (this.#turns.length > 0) {
+      const at = Math.max(
+        0,
+        this.#turns.findIndex(({ hash }) => this.#hurried.has(hash)),
+      )
+      const { pixels, go } = this.#turns[at]!
+      if (this.#decoding + pixels > MOST_DECODING) return
+      this.#decoding += pixels
+      this.#turns.splice(at, 1)
+      go()
     }
   }
 
@@ -326,9 +347,9 @@ export class ImageService {
 
   // ---------------------------------------------------------------- handing over
 
-  #upload(hash: string, decoded: Decoded, cost: number): Promise<void> {
+  #upload(hash: string, decoded: Decoded): Promise<void> {
     return new Promise((done) => {
-      this.#uploads.push({ hash, ...decoded, cost, done })
+      this.#uploads.push({ hash, ...decoded, done })
       this.#schedule()
     })
   }
@@ -351,8 +372,9 @@ export class ImageService {
   #drain() {
     let spent = 0
     for (let next = this.#uploads[0]; next; next = this.#uploads[0]) {
-      if (spent > 0 && spent + next.cost > UPLOADS_PER_FRAME) return
-      spent += next.cost
+      const pixels = countedPixels(next.bitmap)
+      if (spent > 0 && spent + pixels > PIXELS_PER_FRAME) return
+      spent += pixels
       this.#uploads.shift()
       this.#handOver(next)
       next.done()
