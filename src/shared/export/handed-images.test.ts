@@ -78,3 +78,29 @@ test.each([
   // which takes its time for a large one
   expect(decode).toHaveBeenCalledTimes(drawnIn ? 1 : 0)
 })
+
+test.each([
+  ['four small images', 200, 4],
+  ['one large image', 5000, 1],
+])('converts %s at once', async (_, side, expected) => {
+  let running = 0
+  let most = 0
+  vi.stubGlobal('createImageBitmap', async () => {
+    most = Math.max(most, ++running)
+    await new Promise((done) => setTimeout(done, 5))
+    running--
+    return { width: side, height: side, close() {} }
+  })
+  const png = Buffer.alloc(33)
+  png.write('\x89PNG\r\n\x1a\n\0\0\0\rIHDR', 'latin1')
+  png.writeUInt32BE(side, 16)
+  png.writeUInt32BE(side, 20)
+  const given: string[] = []
+  const engine = {
+    colorProfile: 'SRGB',
+    exportInfo: () => ({ images: ['a', 'b', 'c', 'd', 'e', 'f'] }),
+    exportImage: (hash: string) => given.push(hash),
+  }
+  await handImages(engine as never, async () => png, ['1:1'], { imageType: 'SVG' })
+  expect([most, given.sort().join('')]).toEqual([expected, 'abcdef'])
+})

@@ -1,7 +1,7 @@
 import { inTime } from '../in-time.ts'
 import { classifyIccProfile, jpegIccProfile, prepareImage, withPlainColors } from '../media/color-profile.ts'
 import { imageInfo } from '../media/image-info.ts'
-import { encodePhoto, MOST_PIXELS, spareRooms } from './encode.ts'
+import { encodePhoto, MOST_ENCODED, MOST_PIXELS, spareRooms } from './encode.ts'
 import {
   convertPixels,
   encodePixels,
@@ -170,6 +170,29 @@ export const exportWhenReady = (
     engine.exportNodes(refs, settings as Record<string, unknown>, { ...options, spare }),
   )
 
+/** Images that are converted at the same time, as many as fit the memory. */
+class ImagesAtOnce {
+  readonly #running = new Set<Promise<unknown>>()
+  #pixels = 0
+
+  constructor(private readonly most = Number.POSITIVE_INFINITY) {}
+
+  add(converted: Promise<unknown>, { width, height }: { width: number; height: number }): void {
+    this.#running.add(converted)
+    this.#pixels += width * height
+    const end = () => {
+      this.#running.delete(converted)
+      this.#pixels -= width * height
+    }
+    converted.then(end, end)
+  }
+
+  /** Waits until the next one can begin. */
+  async room(): Promise<void> {
+    while (this.#pixels > MOST_PIXELS || this.#running.size >= this.most) await Promise.race(this.#running)
+  }
+}
+
 /** A PDF page by page, while threads compress the pictures of those before. */
 async function writePages(
   engine: ExportingEngine,
@@ -182,25 +205,17 @@ async function writePages(
     whenReady(engine, (options) =>
       engine.exportPage(refs, page, settings as Record<string, unknown>, { ...options, sliceMs, spare }),
     )
-  let waiting = 0
+  const running = new ImagesAtOnce()
   const begun: { picture: LoosePicture; compressed: Promise<Compressed> }[] = []
-  const running = new Set<Promise<unknown>>()
   for (let page = 0; ; ) {
     const answer = await ask(page)
     if (answer.status !== 'ok' || answer.bytes) return answer
     for (const picture of answer.pictures) {
       const compressed = compress(picture)
       begun.push({ picture, compressed })
-      const pixels = picture.width * picture.height
-      waiting += pixels
-      running.add(compressed)
-      const end = () => {
-        waiting -= pixels
-        running.delete(compressed)
-      }
-      compressed.then(end, end)
+      running.add(compressed, picture)
     }
-    while (waiting > MOST_PIXELS) await Promise.race(running)
+    await running.room()
     page = answer.next
     if (page < answer.pages) {
       if (!between || (await between(page, answer.pages))) continue
@@ -220,11 +235,24 @@ export async function handImages(
   if (!isVector(settings) || !images) return
   const needed = engine.exportInfo(refs, settings as Record<string, unknown>)?.images ?? []
   const files = await inTime(needed.map(images), READY_TIMEOUT_MS)
-  for (const [i, hash] of needed.entries()) {
-    const data = files[i]
-    const image = data && (await embedded(await withPlainColors(data), settings, engine.colorProfile))
+  const running = new ImagesAtOnce(MOST_ENCODED)
+  const failures: unknown[] = []
+  const hand = async (hash: string, data: Uint8Array) => {
+    const image = await embedded(await withPlainColors(data), settings, engine.colorProfile)
     if (image) engine.exportImage(hash, image)
   }
+  const handed: Promise<unknown>[] = []
+  for (const [i, hash] of needed.entries()) {
+    const data = files[i]
+    if (!data) continue
+    await running.room()
+    // the others end first: what they hand in later would stay in the engine
+    const one = hand(hash, data).catch((error) => failures.push(error))
+    running.add(one, imageInfo(data) ?? { width: 0, height: 0 })
+    handed.push(one)
+  }
+  await Promise.all(handed)
+  if (failures.length > 0) throw failures[0]
 }
 
 /** A picture's file as a vector export has it; null for one that can't be read. */
