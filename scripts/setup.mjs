@@ -157,13 +157,23 @@ export const TOOLS = {
 export const missingTools = (...names) => names.filter((name) => !(TOOLS[name].isHere?.() ?? isOnPath(name)))
 
 const isDebian = existsSync('/etc/debian_version')
-const packagesOf = (names) => [...new Set(names.flatMap((name) => TOOLS[name].packages))]
+
+/**
+ * Returns the packages of the tools that this release has: one unknown package would keep apt from installing any.
+ * Without package lists it returns all.
+ */
+function packagesOf(names) {
+  const packages = [...new Set(names.flatMap((name) => TOOLS[name].packages))]
+  const { stdout } = spawnSync('apt-cache', ['madison', ...packages], { encoding: 'utf8' })
+  const offered = new Set(stdout?.split('\n').map((line) => line.split('|')[0].trim()))
+  const known = packages.filter((name) => offered.has(name))
+  return known.length > 0 ? known : packages
+}
 
 /** Installs tools as root on Debian; elsewhere it does nothing. */
 function installTools(names) {
   if (names.length === 0 || !isDebian || process.getuid() !== 0 || !isOnPath('apt-get')) return
-  const packages = packagesOf(names)
-  console.error(`Installing ${packages.join(' ')} ...`)
+  console.error(`Installing ${names.join(', ')} ...`)
   const apt = (...args) => {
     const { status, stderr } = spawnSync('apt-get', ['-q', '-o', 'DPkg::Lock::Timeout=600', ...args], {
       stdio: ['ignore', 'ignore', 'pipe'],
@@ -173,15 +183,12 @@ function installTools(names) {
     if (status !== 0) process.stderr.write(stderr)
   }
   apt('update')
-  // one unknown package would keep the others from being installed
-  const { stdout } = spawnSync('apt-cache', ['madison', ...packages], { encoding: 'utf8' })
-  const offered = new Set(stdout.split('\n').map((line) => line.split('|')[0].trim()))
-  apt('install', '-y', '--no-install-recommends', ...packages.filter((name) => offered.has(name)))
+  apt('install', '-y', '--no-install-recommends', ...packagesOf(names))
 }
 
 /** Returns what the user can type to install the tools. */
 export function installCommand(names) {
-  if (isDebian) return `sudo apt-get install ${packagesOf(names).join(' ')}`
+  if (isDebian) return `sudo apt-get update && sudo apt-get install ${packagesOf(names).join(' ')}`
   const browser = { darwin: 'brew install --cask chromium', win32: 'winget install Google.Chrome' }
   return (
     (names.join() === 'Chromium' && browser[process.platform]) ||
