@@ -13,8 +13,61 @@ import { endsDocument } from './kinds.ts'
 
 const COVER = guidKey(THUMBNAIL_PAGE_GUID)
 
-/** Where each node lies; null for one without a parent. */
-export type Structure = Map<GuidText, ParentIndex | null>
+type Placement = ParentIndex | null
+
+/** The parent and position of each node; null for one without a parent. A `Map` is one. */
+export interface Structure extends Iterable<[GuidText, Placement]> {
+  has(key: GuidText): boolean
+  get(key: GuidText): Placement | undefined
+  set(key: GuidText, placement: Placement): unknown
+  delete(key: GuidText): boolean
+}
+
+/**
+ * A changed copy of another structure that stores only the changes. It costs nothing to make, however large the document is.
+ * Iterates in the order of a `Map` with the same changes.
+ */
+export class ChangedStructure implements Structure {
+  readonly #changes = new Map<GuidText, Placement>()
+  /** The nodes that come behind the original's: new ones, and those that were removed and created again. */
+  readonly #created = new Set<GuidText>()
+  readonly #removed = new Set<GuidText>()
+
+  constructor(private readonly original: Structure) {}
+
+  has(key: GuidText): boolean {
+    return this.#changes.has(key) || (!this.#removed.has(key) && this.original.has(key))
+  }
+
+  get(key: GuidText): Placement | undefined {
+    const own = this.#changes.get(key)
+    if (own !== undefined) return own
+    return this.#removed.has(key) ? undefined : this.original.get(key)
+  }
+
+  set(key: GuidText, placement: Placement): void {
+    if (!this.has(key)) this.#created.add(key)
+    this.#changes.set(key, placement)
+  }
+
+  delete(key: GuidText): boolean {
+    const had = this.has(key)
+    this.#changes.delete(key)
+    this.#created.delete(key)
+    if (this.original.has(key)) this.#removed.add(key)
+    return had
+  }
+
+  *[Symbol.iterator](): Generator<[GuidText, Placement]> {
+    for (const each of this.original) {
+      const [key] = each
+      if (this.#removed.has(key) || this.#created.has(key)) continue
+      const own = this.#changes.get(key)
+      yield own === undefined ? each : [key, own]
+    }
+    for (const key of this.#created) yield [key, this.#changes.get(key)!]
+  }
+}
 
 const MOST_ROUNDS = 8
 const MOST_STEPS = 10_000
@@ -91,7 +144,7 @@ export interface Repair {
 }
 
 export function repairStructure(input: RepairInput): Repair {
-  const structure: Structure = new Map(input.local)
+  const structure: Structure = new ChangedStructure(input.local)
   const corrected = new Map<GuidText, ParentIndex>()
   const onCycles = new Set<GuidText>()
   const place = (key: GuidText, placement: ParentIndex) => {
@@ -112,10 +165,8 @@ export function repairStructure(input: RepairInput): Repair {
         changed = true
       }
     }
-    for (const [key, placement] of structure) {
-      const parent = placement && guidKey(placement.guid)
-      if (parent === null || structure.has(parent)) continue
-      if (!input.placed.has(key) && !input.removed.has(parent)) continue
+    for (const [key, placement] of orphansIn(structure, input)) {
+      const parent = guidKey(placement.guid)
       const ancestor = rescue(structure, input, key, parent)
       if (ancestor === null) continue
       const position = besideOthers(structure, input, parent, ancestor, placement!.position)
@@ -134,6 +185,23 @@ export function repairStructure(input: RepairInput): Repair {
       return placement ? [change(key, placement)] : []
     }),
   }
+}
+
+/**
+ * The nodes whose parent is gone because one side placed them while the other removed it. `placed` and `removed` are one
+ * side's. Goes through the whole document only where there may be any.
+ */
+export function* orphansIn(
+  structure: Structure,
+  { placed, removed }: Pick<RepairInput, 'placed' | 'removed'>,
+): Generator<[GuidText, ParentIndex]> {
+  const isOrphan = (placement: Placement | undefined): placement is ParentIndex =>
+    !!placement && !structure.has(guidKey(placement.guid))
+  const mayBeAny = removed.size > 0 || [...placed].some((key) => isOrphan(structure.get(key)))
+  if (!mayBeAny) return
+  for (const [key, placement] of structure)
+    if (isOrphan(placement) && (placed.has(key) || removed.has(guidKey(placement.guid))))
+      yield [key, placement]
 }
 
 const isSamePlace = (a: ParentIndex | null | undefined, b: ParentIndex): boolean =>

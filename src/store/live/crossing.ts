@@ -2,9 +2,11 @@
 // puts into another frame. The room orders one side behind the other: that side's copy works out here what has to follow.
 import {
   applyStructure,
+  ChangedStructure,
   cycleFrom,
   firstPage,
   KEPT,
+  orphansIn,
   pageForLost,
   repairStructure,
   type Structure,
@@ -25,13 +27,21 @@ import { type Crossing, inSight } from './in-sight.ts'
 /** What has to follow both sides' changes, as messages, what has to be told again of the tree, and the tree then. */
 export function settleCrossing(crossing: Crossing) {
   const { room, theirs, mine } = crossing
-  const ordered: Structure = new Map(room.tree)
+  const ordered = new ChangedStructure(room.tree)
   for (const each of theirs) applyStructure(ordered, each)
-  const tree: Structure = new Map(ordered)
+  const tree = new ChangedStructure(ordered)
   for (const each of mine) applyStructure(tree, each)
   const touched = structureTouched(mine)
-  const ancestry = new Map([...room.gone, ...room.tree])
-  const repair = repairStructure({ local: tree, room: ordered, ancestry, ...touched })
+  let ancestry: Structure | undefined
+  const repair = repairStructure({
+    local: tree,
+    room: ordered,
+    // only read for a layer whose parent is gone: few changes leave any
+    get ancestry() {
+      return (ancestry ??= new Map([...room.gone, ...room.tree]))
+    },
+    ...touched,
+  })
   // nobody sees what lies beside the pages
   const found = repair.corrections.filter(({ parentIndex }) => !isDocument(parentIndex))
   applyStructure(tree, { nodeChanges: found })
@@ -60,15 +70,17 @@ const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
 type Loose = [GuidText, ParentIndex]
 
 /** What this copy's changes leave in something that is gone, or in itself: there the room had it, too. */
-function looseIn(tree: Structure, { placed, removed }: ReturnType<typeof structureTouched>): Loose[] {
-  const open: Structure = new Map(tree)
-  for (const key of placed) if (cycleFrom(open, key)?.includes(key)) open.set(key, null)
-  return [...tree].filter((each): each is Loose => {
-    const [key, place] = each
-    const parent = place && guidKey(place.guid)
-    if (parent === null) return false
-    return open.get(key) === null || (!tree.has(parent) && (placed.has(key) || removed.has(parent)))
-  })
+function looseIn(tree: Structure, touched: ReturnType<typeof structureTouched>): Loose[] {
+  const open = new ChangedStructure(tree)
+  const inThemselves = new Set<GuidText>()
+  for (const key of touched.placed) {
+    if (!cycleFrom(open, key)?.includes(key)) continue
+    open.set(key, null)
+    inThemselves.add(key)
+  }
+  const loose = new Map(orphansIn(tree, touched))
+  if (inThemselves.size === 0) return [...loose]
+  return [...tree].filter((each): each is Loose => inThemselves.has(each[0]) || loose.has(each[0]))
 }
 
 const pagesIn = (tree: Structure): GuidText[] =>

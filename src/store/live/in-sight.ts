@@ -126,6 +126,7 @@ export function inSight(
   const keys = new Set([...found.map(({ guid }) => guidKey(guid!)), ...crossingKeys(places, others)])
   for (const key of misreadAmong(room, housed.misread, others, all)) keys.add(key)
   if (housedHere) for (const key of misreadAmong(room, housedHere.misread, all, others)) keys.add(key)
+  if (keys.size === 0) return new Map()
   // places in a group count from its corner: where that went, all of them are looked at
   if ([...keys].some((key) => inside.has(key))) for (const key of inside) keys.add(key)
   const sideOf = (placings: Placings): Side => {

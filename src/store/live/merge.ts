@@ -258,6 +258,8 @@ export class Merge {
     const places = placesOf(decoded)
     const mending = places && canMend ? await this.#mend(readRoom, places, number) : null
     const moved = told && canMend ? await this.#movedOfReturned(told, readRoom, number) : new Set<GuidText>()
+    // this copy's tree is stored as changes to the room's, which now also removes what comes back
+    const tree = back && mending ? new Map(mending.local) : mending?.local
     if (this.#room && told) followRoom(this.#room, told, number)
     const corrections = mending?.corrections ?? []
     if (canMend) corrections.push(...(await this.#keepMains(mains, [decoded], readRoom, corrections)))
@@ -271,7 +273,7 @@ export class Merge {
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     if (!canMend) return entries
-    const [replaced, again] = [this.#replaced(decoded), this.#again(decoded, mending?.local, number, moved)]
+    const [replaced, again] = [this.#replaced(decoded), this.#again(decoded, tree, number, moved)]
     for (const message of [replaced, again]) if (message) entries.push({ kind: 'merge', message })
     return [...entries, ...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded))]
   }
