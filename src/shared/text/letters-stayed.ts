@@ -8,7 +8,13 @@ const AROUND = 64
 /** Where places of a text are in what others made of it. */
 export function placesIn(old: string, now: string): (at: number) => number {
   const { from, to, end } = difference(old, now)
-  return (at) => (at <= from ? at : at >= to ? at + end - to : placeIn(old, now, at))
+  let stayed: Int32Array | undefined
+  return (at) => {
+    if (at <= from) return at
+    if (at >= to) return at + end - to
+    stayed ??= matches(old, now)
+    return placeIn(old, now, at, stayed)
+  }
 }
 
 /**
@@ -35,14 +41,13 @@ export function placeIn(
   if (known >= Math.min(at, KNOWN_BY)) return place
   // behind a letter of their own it takes more to call that one another's
   let [best, most] = [place, known && known + KNOWN_BY - 1]
-  const kept = new Set(stayed)
   for (let from = at; from >= 0; from--) {
     for (let by = 0; by <= AROUND; by++)
       for (const to of by ? [place + by, place - by] : [place])
         if (to >= 0 && to <= now.length && alike(from, to) > most) {
           const count = alike(from, to)
           // a few letters that are others of the old text say nothing
-          if (count >= KNOWN_BY || !kept.has(to - 1)) [best, most] = [to, count]
+          if (count >= KNOWN_BY || !stayed.includes(to - 1)) [best, most] = [to, count]
         }
     if (!typed || old[from - 1] !== typed) break
   }
@@ -62,7 +67,7 @@ export function matches(old: string, now: string): Int32Array {
   for (let i = to; i < old.length; i++) found[i] = i - to + end
   align(old, now, from, to, from, end, found)
   // two halves of one sign stay together
-  for (let i = 0; i + 1 < old.length; i++)
+  for (let i = from; i < to && i + 1 < old.length; i++)
     if (isHigh(old.charCodeAt(i)) && (found[i]! < 0 || found[i + 1] !== found[i]! + 1))
       found[i] = found[i + 1] = -1
   return found
@@ -79,20 +84,43 @@ function align(
 ) {
   if (from === to || start === end) return
   if ((to - from) * (end - start) <= MOST_CELLS) return alignLetters(old, now, from, to, start, end, found)
-  const places = new Map<string, number>()
-  for (let at = start; at + GRAM <= end; at++) {
-    const gram = now.slice(at, at + GRAM)
-    places.set(gram, places.has(gram) ? -1 : at)
-  }
+  const placeOf = uniqueGrams(now, start, end)
   let [i, j] = [from, start]
   for (let at = from; at + GRAM <= to; at++) {
-    const place = places.get(old.slice(at, at + GRAM)) ?? -1
+    const place = placeOf(old.slice(at, at + GRAM))
     if (place < j) continue
     if ((at - i) * (place - j) <= MOST_CELLS) alignLetters(old, now, i, at, j, place, found)
     for (j = place; at < to && j < end && old[at] === now[j]; at++, j++) found[at] = j
     i = at--
   }
   if ((to - i) * (end - j) <= MOST_CELLS) alignLetters(old, now, i, to, j, end, found)
+}
+
+/** For up to this many pieces, searching the text is faster than building a table of all its pieces. */
+const FEW_SEARCHES = 64
+
+/** Returns the index of a piece of `GRAM` characters in [start, end), or -1 unless it occurs there exactly once. */
+function uniqueGrams(text: string, start: number, end: number): (gram: string) => number {
+  let searches = 0
+  let table: Map<string, number> | undefined
+  const search = (gram: string, from: number) => {
+    const at = text.indexOf(gram, from)
+    return at + GRAM <= end ? at : -1
+  }
+  return (gram) => {
+    if (searches++ < FEW_SEARCHES) {
+      const at = search(gram, start)
+      return at < 0 || search(gram, at + 1) >= 0 ? -1 : at
+    }
+    if (!table) {
+      table = new Map()
+      for (let at = start; at + GRAM <= end; at++) {
+        const each = text.slice(at, at + GRAM)
+        table.set(each, table.has(each) ? -1 : at)
+      }
+    }
+    return table.get(gram) ?? -1
+  }
 }
 
 const MATCH = 2
@@ -109,7 +137,7 @@ function alignLetters(
   found: Int32Array,
 ) {
   const [rows, columns] = [to - from, end - start]
-  if (!rows || !columns) return
+  if (!rows || !columns || alignSimilar(old, now, from, to, start, end, found)) return
   const width = columns + 1
   // the best that ends with a letter that stayed, and with one that went or came
   const stays = new Int32Array((rows + 1) * width).fill(NONE)
@@ -140,4 +168,93 @@ function alignLetters(
     else j--
     isStay = stays[before]! - 1 === best
   }
+}
+
+/** The highest cost that `alignSimilar` tries. Texts that differ more are compared by the whole table. */
+const MOST_COST = 400
+/** Cells for each cost: one for each diagonal, and some unreachable ones on both sides. */
+const STRIDE = 2 * MOST_COST + 7
+/**
+ * The furthest table row that each cost reaches on each diagonal: `breaking` where the last character was inserted or
+ * deleted, `reaching` in any way. Both begin with the cost -1, and are kept for the next call.
+ */
+let breaking: Int32Array | undefined
+let reaching: Int32Array | undefined
+
+/**
+ * Finds the same alignment as the whole table of `alignLetters`, in a time that depends on the number of changes instead of
+ * the texts' length. Each inserted or deleted character costs 1, and each group of them 1 more. Costs never decrease along a
+ * diagonal of the table, so the furthest row of each cost is all that is needed. Returns false if the texts differ too much.
+ */
+function alignSimilar(
+  old: string,
+  now: string,
+  from: number,
+  to: number,
+  start: number,
+  end: number,
+  found: Int32Array,
+): boolean {
+  const [rows, columns] = [to - from, end - start]
+  const most = Math.min(MOST_COST, Math.floor(Math.sqrt(rows * columns) / 2))
+  // a diagonal is its column minus its row
+  if (Math.abs(columns - rows) >= most) return false
+  const breaks = (breaking ??= new Int32Array((MOST_COST + 2) * STRIDE))
+  const any = (reaching ??= new Int32Array((MOST_COST + 2) * STRIDE))
+  const indexOf = (cost: number, diagonal: number) => (cost + 1) * STRIDE + MOST_COST + 3 + diagonal
+  const isSame = (i: number, j: number) =>
+    i > 0 && j > 0 && old.charCodeAt(from + i - 1) === now.charCodeAt(start + j - 1)
+  breaks.fill(NONE, indexOf(-1, -2), indexOf(-1, 3))
+  any.fill(NONE, indexOf(-1, -2), indexOf(-1, 3))
+
+  let cost = 0
+  for (; ; cost++) {
+    if (cost > most) return false
+    const [lowest, highest] = [Math.max(-cost, -rows), Math.min(cost, columns)]
+    // the next two costs look further to both sides
+    for (let by = 1; by <= 3; by++)
+      for (const at of [indexOf(cost, lowest - by), indexOf(cost, highest + by)]) breaks[at] = any[at] = NONE
+    for (let diagonal = lowest; diagonal <= highest; diagonal++) {
+      const at = indexOf(cost, diagonal)
+      const [before, twoBefore] = [at - STRIDE, at - 2 * STRIDE]
+      const last = Math.min(rows, columns - diagonal)
+      let row = NONE
+      if (cost) {
+        const up = Math.max(breaks[before + 1]!, any[twoBefore + 1]!) + 1
+        const left = Math.max(breaks[before - 1]!, any[twoBefore - 1]!)
+        row = Math.min(last, Math.max(up, left))
+      }
+      breaks[at] = row
+      const known = cost && diagonal > -cost && diagonal < cost ? any[before]! : NONE
+      if (known >= row && known >= 0) row = known
+      else {
+        if (!cost) row = 0
+        while (row >= 0 && row < last && isSame(row + 1, row + diagonal + 1)) row++
+      }
+      any[at] = row
+    }
+    const end = columns - rows
+    if (Math.abs(end) <= cost && any[indexOf(cost, end)]! >= rows) break
+  }
+
+  let [i, j] = [rows, columns]
+  /** Whether a cell is reached at this cost with a character that stayed. */
+  const stays = (i: number, j: number, cost: number) =>
+    cost >= 0 && (i || j ? isSame(i, j) && reaches(any, i - 1, j - 1, cost) : true)
+  const reaches = (by: Int32Array, i: number, j: number, cost: number) =>
+    Math.abs(j - i) <= cost && by[indexOf(cost, j - i)]! >= i
+  let isStay = isSame(i, j)
+  while (i > 0 || j > 0) {
+    if (isStay) {
+      found[from + --i] = start + --j
+      isStay = isSame(i, j)
+      continue
+    }
+    const isUp = i > 0 && (j === 0 || reaches(breaks, i - 1, j, cost - 1) || stays(i - 1, j, cost - 2))
+    if (isUp) i--
+    else j--
+    isStay = stays(i, j, cost - 2)
+    cost -= isStay ? 2 : 1
+  }
+  return true
 }

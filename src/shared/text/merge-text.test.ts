@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { expect, it } from 'vitest'
 import { mergeText } from './merge-text.ts'
 
@@ -101,4 +102,35 @@ it('keeps how the letters of a price look where one makes them bold and another 
   const both = { ...next, characterStyleIDs: [0, 0, 0, 0, 0, 1, 1, 1, 1, 1], styleOverrideTable: bold }
   expect(mergeText(base!, now, next!)).toEqual(both)
   expect(mergeText(base!, next!, now)).toEqual(both)
+})
+
+it('merges texts as it always did: changes in rooms and journals are merged again with each opening', () => {
+  let seed = 1
+  const below = (count: number) => {
+    seed = (seed * 48271) % 2147483647
+    return seed % count
+  }
+  const words = ['a', 'b', ' ', 'plan', 'to ', '\n', '12', '.50', ' €', 'EUR ', '😀']
+  const write = (count: number) => Array.from({ length: count }, () => words[below(words.length)]!).join('')
+  const edit = (text: string) => {
+    for (let i = 1 + below(below(10) ? 4 : 40); i > 0; i--) {
+      const at = below(text.length + 1)
+      text = text.slice(0, at) + write(below(3)) + text.slice(at + (below(5) < 3 ? 0 : below(6)))
+    }
+    return text
+  }
+  const style = (characters: string) => ({
+    characters,
+    characterStyleIDs: Array.from(characters, (_, i) => (i >> 3) % 3),
+    styleOverrideTable: [1, 2].map((styleID) => ({ styleID, fontSize: 10 + below(3) })),
+    lines: characters.split('\n').map(() => ({ lineType: 'PLAIN', indentationLevel: below(2) })),
+  })
+  const digest = createHash('sha1')
+  for (let i = 0; i < 1500; i++) {
+    const base = write(below(i % 10 ? 20 : 300))
+    const texts = [base, edit(base), edit(base)].map((text) => (i % 3 ? { characters: text } : style(text)))
+    digest.update(JSON.stringify(mergeText(...(texts as Parameters<typeof mergeText>))))
+  }
+  // whoever means to change the outcome raises PROTOCOL_VERSION, and keeps the former rule for stored changes
+  expect(digest.digest('hex')).toBe('8fa17ca030c7ec4047df3d8e10194b6e2acf394a')
 })

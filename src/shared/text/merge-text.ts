@@ -37,10 +37,14 @@ export function mergeApart<T extends StyledText>(base: T, now: T, next: T): T | 
 
 // ---------------------------------------------------------------- letter by letter
 
-/** A letter or a price of the merged text: one that both have, by its place in `base`, or one that somebody put in. */
-interface Unit {
-  by: 'both' | 'now' | 'next'
+/**
+ * Consecutive characters of the merged text, a price as one of them. `both` and `priced` count by the indices of `base`:
+ * characters that both have, and those in whose place `next` has another price.
+ */
+interface Run {
+  by: 'both' | 'priced' | 'now' | 'next'
   at: number
+  count: number
 }
 
 interface Merged<T> {
@@ -57,13 +61,22 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, fold = fol
   const [toHere, toThere] = [stayedIn(from, here), stayedIn(from, there)]
   const typed = difference(from.text, there.text)
   const isTyped = typed.from === typed.to
-  const units: Unit[] = []
+  const runs: Run[] = []
   let isReplaced = false
-  const put = (by: Unit['by'], from: number, to: number) => {
-    for (let at = from; at < to; at++) units.push({ by, at })
-  }
+  const put = (by: Run['by'], from: number, to: number) => putRun(runs, by, from, to)
   let [hereAt, thereAt] = [0, 0]
   for (let i = 0; i <= from.text.length; i++) {
+    // most characters stay where they are
+    const [first, byHere, byThere] = [i, hereAt - i, thereAt - i]
+    while (
+      toHere[i] === i + byHere &&
+      toThere[i] === i + byThere &&
+      from.text.charCodeAt(i) === here.text.charCodeAt(i + byHere) &&
+      from.text.charCodeAt(i) === there.text.charCodeAt(i + byThere)
+    )
+      i++
+    put('both', first, i)
+    ;[hereAt, thereAt] = [i + byHere, i + byThere]
     const isEnd = i === from.text.length
     const [a, b] = isEnd ? [here.text.length, there.text.length] : [toHere[i]!, toThere[i]!]
     // what was put in before this letter; the last who wrote stands first, right behind their own letter before
@@ -78,7 +91,7 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, fold = fol
     if (isEnd) break
     const isNewHere = a >= 0 && here.text[a] !== from.text[i]
     const isNewThere = b >= 0 && there.text[b] !== from.text[i]
-    if (a >= 0 && b >= 0) units.push({ by: 'both', at: i })
+    if (a >= 0 && b >= 0) put(isNewThere ? 'priced' : 'both', i, i + 1)
     // a price that one wrote anew was taken away by nobody
     else if (isNewHere) put('now', a, a + 1)
     else if (isNewThere) put('next', b, b + 1)
@@ -87,16 +100,32 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, fold = fol
   if (isTyped) {
     // nothing went, so what was typed finds its place among all that is here
     const twin = typed.end - typed.from === 1 ? there.text[typed.from] : ''
-    const behind = units.splice(placeIn(from.text, here.text, typed.from, toHere, twin))
-    put('next', typed.from, typed.end)
-    // a novel has more letters than a call can take
-    for (const unit of behind) units.push(unit)
+    const place = placeIn(from.text, here.text, typed.from, toHere, twin)
+    insertRun(runs, place, { by: 'next', at: typed.from, count: typed.end - typed.from })
   }
-  const left = withoutReplaced(units, here, there)
+  const left = withoutReplaced(runs, here, there)
   return {
-    text: written([base, now, next], [from, here, there], [toHere, toThere], left),
-    isPriceReplaced: isReplaced || left.length < units.length,
+    text: written([base, now, next], [from, here, there], [toHere, toThere], left ?? runs),
+    isPriceReplaced: isReplaced || left !== null,
   }
+}
+
+function putRun(runs: Run[], by: Run['by'], from: number, to: number) {
+  const last = runs[runs.length - 1]
+  if (from === to) return
+  if (last?.by === by && last.at + last.count === from) last.count += to - from
+  else runs.push({ by, at: from, count: to - from })
+}
+
+/** Inserts a run behind so many characters. */
+function insertRun(runs: Run[], place: number, inserted: Run) {
+  let [i, before] = [0, 0]
+  while (i < runs.length && before + runs[i]!.count <= place) before += runs[i++]!.count
+  const split = runs[i]
+  const count = place - before
+  if (!split || count === 0) return void runs.splice(i, 0, inserted)
+  const rest = { ...split, at: split.at + count, count: split.count - count }
+  runs.splice(i, 1, { ...split, count }, inserted, rest)
 }
 
 /** Where each letter of a text is in what was made of it. In the place of a price another one may stand. */
@@ -116,107 +145,155 @@ function stayedIn(old: Folded, now: Folded): Int32Array {
   return stayed
 }
 
-/** Without the prices that one put in where the other did, too. */
-function withoutReplaced(units: readonly Unit[], here: Folded, there: Folded): readonly Unit[] {
+/** Removes the prices that one put in where the other did, too. Returns null where there are none. */
+function withoutReplaced(runs: readonly Run[], here: Folded, there: Folded): readonly Run[] | null {
+  const hasPrice = (by: Run['by'], { isPrice }: Folded) =>
+    runs.some((run) => {
+      if (run.by !== by) return false
+      for (let i = 0; i < run.count; i++) if (isPrice(run.at + i)) return true
+      return false
+    })
+  if (!hasPrice('now', here) || !hasPrice('next', there)) return null
+  const units = runs.flatMap(({ by, at, count }) =>
+    Array.from({ length: count }, (_, i) => ({ by, at: at + i })),
+  )
   const isTheirs = (at: number) => units[at]?.by === 'next'
   const isPrice = (at: number) => isTheirs(at) && there.isPrice(units[at]!.at)
-  return units.filter(({ by, at: place }, at) => {
-    if (by !== 'now' || !here.isPrice(place)) return true
+  const left: Run[] = []
+  let isLess = false
+  for (const [at, { by, at: place }] of units.entries()) {
     let first = at
-    while (isTheirs(first - 1)) first--
-    return !isPrice(at - 1) && !isPrice(at + 1) && !isPrice(first)
-  })
-}
-
-interface Letter {
-  /** Its run's fields; null for the layer's own. */
-  style: object | null
-  /** Of the paragraph that a line feed begins. */
-  line: object | null
+    if (by === 'now' && here.isPrice(place)) {
+      while (isTheirs(first - 1)) first--
+      if (isPrice(at - 1) || isPrice(at + 1) || isPrice(first)) {
+        isLess = true
+        continue
+      }
+    }
+    putRun(left, by, place, place + 1)
+  }
+  return isLess ? left : null
 }
 
 const PLAIN = { lineType: 'PLAIN', indentationLevel: 0 }
 
-/** How a text's letters look, those of a price one by one, and what its first paragraph begins with. */
-function lettersOf(
-  { characters: text = '', characterStyleIDs: ids, styleOverrideTable, lines }: StyledText,
-  { starts }: Folded,
-) {
-  const styles = new Map((styleOverrideTable ?? []).map((entry) => [entry.styleID, entry]))
+/** The styles of a text's characters, and the settings of its paragraphs. */
+function looksOf({ characters: text = '', characterStyleIDs: ids, styleOverrideTable, lines }: StyledText) {
+  const styles = new Map<number | undefined, object>()
+  for (const entry of styleOverrideTable ?? []) styles.set(entry.styleID, entry)
   const settings = fitLines<object>(lines?.length ? lines : [PLAIN], countParagraphs(text))
+  /** By the index of the line feed that begins each paragraph. */
   const paragraphs = new Map<number, object>()
   let count = 0
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1))
     paragraphs.set(at, settings[++count]!)
-  const first: Letter = { style: null, line: settings[0]! }
-  const letter = (unit: number, of = 0): Letter => {
-    const at = Math.min(starts[unit]! + of, starts[unit + 1]! - 1)
-    return { style: styles.get(ids?.[at] || undefined) ?? null, line: paragraphs.get(at) ?? null }
+  return {
+    first: settings[0]!,
+    idAt: (at: number): number => ids?.[at] ?? 0,
+    /** The fields of characters with such an id; null where they look as the layer says. */
+    styleOf: (id: number): object | null => styles.get(id || undefined) ?? null,
+    lineAt: (at: number) => paragraphs.get(at),
   }
-  return { first, letter }
 }
-
-/** What both have: each setting as whoever changed it has it. */
-const changed = (base: Letter, now: Letter, next: Letter): Letter => ({
-  style: isSameStyle(base.style, next.style) ? now.style : next.style,
-  line: isSame(base.line, next.line) ? now.line : next.line,
-})
 
 function written<T extends StyledText>(
   texts: readonly [base: T, now: T, next: T],
   folded: readonly [Folded, Folded, Folded],
   [toHere, toThere]: readonly [Int32Array, Int32Array],
-  units: readonly Unit[],
+  runs: readonly Run[],
 ): T {
   const [, now, next] = texts
   const [from, here, there] = folded
+  const merged: T = { ...now, ...next }
+  /** Where a run's characters are in `now` or `next`. */
+  const placeOf = ({ by, at, count }: Run) => {
+    const isOwn = by === 'next' || by === 'priced'
+    const { starts } = isOwn ? there : here
+    const first = by === 'both' ? toHere[at]! : by === 'priced' ? toThere[at]! : at
+    return { isOwn, start: starts[first]!, end: starts[first + count]! }
+  }
+  merged.characters = runs
+    .map((run) => {
+      const { isOwn, start, end } = placeOf(run)
+      return (isOwn ? next : now).characters?.slice(start, end) ?? ''
+    })
+    .join('')
   const isStyled =
     now.characterStyleIDs || next.characterStyleIDs || now.styleOverrideTable || next.styleOverrideTable
   const isLined = now.lines?.length || next.lines?.length
-  const merged: T = { ...now, ...next }
-  const [was, is, own] = texts.map((text, i) => lettersOf(text, folded[i]!))
-  const letters: Letter[] = []
-  let characters = ''
-  for (const { by, at } of units) {
-    const [a, b] = by === 'both' ? [toHere[at]!, toThere[at]!] : [at, at]
-    const isOwn = by === 'next' || (by === 'both' && there.text[b] !== from.text[at])
-    const [{ characters: text = '' }, { starts }, unit] = isOwn ? [next, there, b] : [now, here, a]
-    characters += text.slice(starts[unit], starts[unit + 1])
-    if (!isStyled && !isLined) continue
-    for (let of = 0; of < starts[unit + 1]! - starts[unit]!; of++)
-      letters.push(
-        by === 'both'
-          ? changed(was!.letter(at, of), is!.letter(a, of), own!.letter(b, of))
-          : (isOwn ? own! : is!).letter(unit, of),
-      )
-  }
-  merged.characters = characters
-  const table: { styleID?: number }[] = []
-  const known = new Map<object, number>()
-  const idOf = (style: object | null): number => {
-    if (!style) return 0
-    let id = known.get(style)
-    if (id !== undefined) return id
-    const same = table.find((entry) => isSameStyle(entry, style))
-    if (same) id = same.styleID!
-    else {
-      const own = (style as { styleID?: number }).styleID!
-      id = table.some(({ styleID }) => styleID === own)
-        ? 1 + Math.max(...table.map(({ styleID }) => styleID!))
-        : own
-      table.push({ ...style, styleID: id })
+  if (!isStyled && !isLined) return merged
+
+  const [was, is, own] = texts.map(looksOf) as [Looks, Looks, Looks]
+  const table = new StyleTable()
+  const ids: number[] = []
+  // what both have: each setting as whoever changed it has it
+  const changedLine = (a: object | undefined, b: object | undefined, c: object | undefined) =>
+    isSame(a, c) ? b : c
+  const lines = [changedLine(was.first, is.first, own.first)]
+  const isFeed = (at: number) => merged.characters!.charCodeAt(at) === FEED
+  for (const run of runs) {
+    const { isOwn, start, end } = placeOf(run)
+    if (run.by === 'now' || run.by === 'next') {
+      const { idAt, styleOf, lineAt } = isOwn ? own : is
+      for (let at = start; at < end; at++) {
+        if (isFeed(ids.length)) lines.push(lineAt(at))
+        ids.push(table.idOf(styleOf(idAt(at))))
+      }
+      continue
     }
-    known.set(style, id)
+    // neighbours mostly look the same
+    let [oldId, nowId, nextId, id] = [-1, -1, -1, 0]
+    for (let i = run.at; i < run.at + run.count; i++) {
+      const [a, b] = [toHere[i]!, toThere[i]!]
+      const count = isOwn ? there.starts[b + 1]! - there.starts[b]! : here.starts[a + 1]! - here.starts[a]!
+      for (let of = 0; of < count; of++) {
+        // prices of different lengths: the last character stands for those that are missing
+        const old = Math.min(from.starts[i]! + of, from.starts[i + 1]! - 1)
+        const mine = Math.min(here.starts[a]! + of, here.starts[a + 1]! - 1)
+        const theirs = Math.min(there.starts[b]! + of, there.starts[b + 1]! - 1)
+        if (isFeed(ids.length)) lines.push(changedLine(was.lineAt(old), is.lineAt(mine), own.lineAt(theirs)))
+        if (was.idAt(old) !== oldId || is.idAt(mine) !== nowId || own.idAt(theirs) !== nextId) {
+          ;[oldId, nowId, nextId] = [was.idAt(old), is.idAt(mine), own.idAt(theirs)]
+          const style = own.styleOf(nextId)
+          id = table.idOf(isSameStyle(was.styleOf(oldId), style) ? is.styleOf(nowId) : style)
+        }
+        ids.push(id)
+      }
+    }
+  }
+  const { entries } = table
+  if (now.characterStyleIDs || next.characterStyleIDs) merged.characterStyleIDs = entries.length ? ids : []
+  if (now.styleOverrideTable || next.styleOverrideTable) merged.styleOverrideTable = entries
+  if (isLined) merged.lines = lines as T['lines']
+  return merged
+}
+
+type Looks = ReturnType<typeof looksOf>
+
+const FEED = 10
+
+/** The styles that a merged text uses, each with an id of its own. */
+class StyleTable {
+  readonly entries: { styleID?: number }[] = []
+  readonly #known = new Map<object, number>()
+
+  idOf(style: object | null): number {
+    if (!style) return 0
+    let id = this.#known.get(style)
+    if (id === undefined) this.#known.set(style, (id = this.#add(style)))
     return id
   }
-  const ids = letters.map(({ style }) => idOf(style))
-  if (now.characterStyleIDs || next.characterStyleIDs) merged.characterStyleIDs = table.length ? ids : []
-  if (now.styleOverrideTable || next.styleOverrideTable) merged.styleOverrideTable = table
-  if (isLined)
-    merged.lines = [changed(was!.first, is!.first, own!.first), ...letters].flatMap(
-      ({ line }) => line ?? [],
-    ) as T['lines']
-  return merged
+
+  #add(style: { styleID?: number }): number {
+    const { entries } = this
+    const same = entries.find((entry) => isSameStyle(entry, style))
+    if (same) return same.styleID!
+    const id = entries.some(({ styleID }) => styleID === style.styleID)
+      ? 1 + Math.max(...entries.map(({ styleID }) => styleID!))
+      : style.styleID!
+    entries.push({ ...style, styleID: id })
+    return id
+  }
 }
 
 function isSameStyle(a: object | null, b: object | null): boolean {
@@ -230,6 +307,10 @@ const isNothing = (value: unknown) => value === undefined || (Array.isArray(valu
 export function isSame(a: unknown, b: unknown): boolean {
   if (a === b || (isNothing(a) && isNothing(b))) return true
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
+  if (Array.isArray(a) && Array.isArray(b)) {
+    for (let i = 0; i < Math.max(a.length, b.length); i++) if (!isSame(a[i], b[i])) return false
+    return true
+  }
   const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
   for (const key in left) if (!isSame(left[key], right[key])) return false
   for (const key in right) if (left[key] === undefined && !isNothing(right[key])) return false

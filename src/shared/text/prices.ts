@@ -11,8 +11,11 @@ const PRICE = new RegExp(`(?:${BEFORE})?${NUMBER}(?:${BEHIND})?|\\p{Sc}`, 'gu')
 
 const BEGUN = new RegExp(`(?:\\p{Sc}|\\d[.,:'’]?)${GAP}?(?:[\\p{Sc}%]|[A-Z]{0,3})$`, 'u')
 
+/** Characters at a text's end that tell whether a price is being written there. */
+const LONGEST_BEGUN = 16
+
 /** Whether somebody who wrote so far may be writing a price. */
-export const endsInPrice = (text: string): boolean => BEGUN.test(text)
+export const endsInPrice = (text: string): boolean => BEGUN.test(text.slice(-LONGEST_BEGUN))
 
 export const isOnePrice = (text: string): boolean => text.replace(PRICE, '') === '' && text !== ''
 
@@ -25,8 +28,12 @@ export interface Folded {
   isPrice(at: number): boolean
 }
 
+/** Every price contains a digit or a currency sign. */
+const OF_PRICES = /[\d\p{Sc}]/u
+
 /** Equal prices become equal letters, which none of the texts has: fonts of icons may use any. */
 export function foldPrices(texts: readonly string[]): Folded[] {
+  if (!texts.some((text) => OF_PRICES.test(text))) return asLetters(texts)
   const letters = new Map<string, string>()
   const prices = new Set<string>()
   let code = 0xe000
@@ -40,20 +47,20 @@ export function foldPrices(texts: readonly string[]): Folded[] {
     return letter
   }
   return texts.map((text) => {
-    const starts: number[] = []
-    let [folded, at] = ['', 0]
+    const starts = new Int32Array(text.length + 1)
+    let [folded, count, at] = ['', 0, 0]
     const pass = (to: number) => {
       folded += text.slice(at, to)
-      for (; at < to; at++) starts.push(at)
+      while (at < to) starts[count++] = at++
     }
     for (const { 0: price, index } of text.matchAll(PRICE)) {
       pass(index)
       folded += letterOf(price)
-      starts.push(at)
+      starts[count++] = at
       at += price.length
     }
     pass(text.length)
-    starts.push(at)
+    starts[count] = at
     return {
       text: folded,
       starts,
@@ -62,10 +69,14 @@ export function foldPrices(texts: readonly string[]): Folded[] {
   })
 }
 
+/** The numbers from 0 on: the indices of all texts without prices. */
+let counted = new Int32Array(0)
+
+function countTo(length: number): Int32Array {
+  if (counted.length < length) counted = Int32Array.from({ length: 2 * length }, (_, at) => at)
+  return counted
+}
+
 /** The same with each letter by itself. */
 export const asLetters = (texts: readonly string[]): Folded[] =>
-  texts.map((text) => ({
-    text,
-    starts: Array.from({ length: text.length + 1 }, (_, at) => at),
-    isPrice: () => false,
-  }))
+  texts.map((text) => ({ text, starts: countTo(text.length + 1), isPrice: () => false }))
