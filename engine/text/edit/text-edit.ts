@@ -37,11 +37,13 @@ export const NEW_TEXT = 'Add text'
 export const TYPED = 'Type'
 const EMPTIED = 'Delete text'
 
-/** What somebody types where others write, too: the text before that, as their own letters left it, and with the others' alone. */
+/** What somebody types where others write, too: the text before that, as their own letters left it, and as others left it. */
 interface OwnPrice {
   began: TextData
   left: TextData
-  theirs: TextData
+  both: TextData
+  /** The text with the others' changes alone. Only prices need it, and merging takes long in long texts. */
+  theirs: TextData | null
   /** The caret in `left`. */
   at: number
   /** When somebody last wrote. */
@@ -227,11 +229,12 @@ export class TextEdit implements InputMode {
   typePrice(text: string): boolean {
     const { own, from, to } = this
     if (!own || from < to || this.pending || Date.now() - own.time >= BURST) return false
+    if (!endsInPrice((own.left.characters ?? '').slice(0, own.at) + text)) return false
     const left = replaceText(own.left, own.at, own.at, text)
     const at = own.at + text.length
-    if (!endsInPrice(left.characters!.slice(0, at))) return false
-    this.change(TYPED, { textData: mergeText(own.began, own.theirs, left) })
-    this.own = { ...own, left, at, time: Date.now() }
+    const theirs = own.theirs ?? mergeText(own.left, own.both, own.began)
+    this.change(TYPED, { textData: mergeText(own.began, theirs, left) })
+    this.own = { ...own, left, theirs, at, time: Date.now() }
     this.moveTo(placesIn(left.characters!, this.text)(at))
     return true
   }
@@ -563,7 +566,7 @@ export class TextEdit implements InputMode {
     const burst = { ...this.burst, isParted: true }
     this.endBurst()
     this.burst = burst
-    this.own = { ...own, theirs: mergeText(own.left, this.data, own.began), time: Date.now() }
+    this.own = { ...own, both: this.data, theirs: null, time: Date.now() }
     if (!this.composition) return this.told()
     this.compose(this.composition.text, this.composition.caret)
   }
