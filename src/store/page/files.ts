@@ -399,20 +399,16 @@ export class PageFiles {
 
   /**
    * What a room and this copy's own changes come to, in one go: between the call of `make` and its entries nothing else
-   * gets into the journal. Answers the journal's last number.
+   * gets into the journal. Returns the journal's last number without waiting for the disk: the storage writes all that
+   * came meanwhile at once, and the link's record is saved only after its journal.
    */
-  async merge(
-    fileKey: string,
-    make: (file: PageFile, data: FileData) => Promise<FromRoom[]>,
-  ): Promise<number> {
-    const head = await this.run(fileKey, async (file, data) => {
+  merge(fileKey: string, make: (file: PageFile, data: FileData) => Promise<FromRoom[]>): Promise<number> {
+    return this.run(fileKey, async (file, data) => {
       const made = await make(file, data)
       data.tree.forget()
       this.#writeMerged(file, data, made)
       return headOf(data)
     })
-    await settled(this.parts.storage)
-    return head
   }
 
   #writeMerged(file: PageFile, data: FileData, made: readonly FromRoom[]) {
