@@ -11,7 +11,7 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import type { mergeText } from '../text/merge-text.ts'
+import { isSame, mergeText } from '../text/merge-text.ts'
 import { isTakenApart } from '../text/taken-apart.ts'
 import { itemAt, mergerOf, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
 
@@ -87,6 +87,9 @@ export const mayType = ({ nodeChanges = [] }: Message): boolean =>
 
 const isOf = (a: GUID | undefined, b: GUID) => a?.sessionID === b.sessionID && a.localID === b.localID
 
+/** Up to this many waiting changes of a text are redone one by one. Of more, consecutive ones are redone as one change. */
+const MOST_REDONE = 16
+
 /**
  * Texts in which others write while changes of this copy wait. Their order isn't known here yet: everybody else will get
  * the others' letters first. So each text is kept as it is without the waiting changes, and those are done to it anew
@@ -94,13 +97,33 @@ const isOf = (a: GUID | undefined, b: GUID) => a?.sessionID === b.sessionID && a
  */
 export class OrderedTexts {
   readonly #texts = new Map<string, KnownText>()
+  /** Texts with gathered changes that `joined` hasn't returned yet, and the last new name of each layer. */
+  readonly #gathered = new Map<
+    string,
+    { place: TextPlace; named?: { name: string; by: Message } | undefined }
+  >()
+  /**
+   * Texts of which many waiting changes were redone as one. The room merges each by itself, which may give another text, so
+   * `joined` returns these once more when few changes are left.
+   */
+  readonly #approximate = new Map<string, TextPlace>()
+
+  /** `isJoining`: whether the caller passes on what `joined` returns. */
+  constructor(private readonly isJoining = false) {}
 
   get size(): number {
     return this.#texts.size
   }
 
+  /** Whether `joined` has something to return, now or later. */
+  get isGathering(): boolean {
+    return this.#gathered.size + this.#approximate.size > 0
+  }
+
   clear(): void {
     this.#texts.clear()
+    this.#gathered.clear()
+    this.#approximate.clear()
   }
 
   written(): KeptTexts {
@@ -112,14 +135,17 @@ export class OrderedTexts {
     return Object.fromEntries(texts)
   }
 
-  /** Goes on with what was `written`. */
-  read(kept: KeptTexts): void {
+  /** Continues with texts that were `written` while these changes waited. */
+  read(kept: KeptTexts, waiting: readonly Message[] = []): void {
     try {
       for (const [key, written] of Object.entries(kept)) {
         const message = written === null ? null : decodeMessage(base64ToBytes(written))
         const text = message?.nodeChanges?.[0]?.textData
         this.#texts.set(key, { text, upTo: 0, written })
       }
+      if (waiting.length > MOST_REDONE)
+        for (const [key, place] of waiting.flatMap(typedIn))
+          if (place.field === 'textData' && this.#texts.has(key)) this.#approximate.set(key, place)
     } catch {
       this.clear()
     }
@@ -196,22 +222,105 @@ export class OrderedTexts {
     if (places.length === 0) return left
     const message = decodeMessage(left)
     for (const place of places) {
-      let text = this.#texts.get(placeKey(place))?.text
-      let name = nameIn(incoming, place, text)
-      let from: unknown
-      for (const own of waiting) {
-        const change = changeOf(own, place)
-        if (change) {
-          text = done(change, text)
-          from = change.value
-        }
-        name = nameIn(own, place, text) ?? name
-      }
+      const known = this.#texts.get(placeKey(place))?.text
+      const { text, name, from } = this.#redone(place, known, nameIn(incoming, place, known), waiting)
       if (text) setText(message, place, text, name, from)
     }
     return encodeMessage(message)
   }
+
+  /**
+   * Applies the waiting changes to a text as the room has it. Also returns the name of the text's layer, and a value of the
+   * field in which the text is.
+   */
+  #redone(
+    place: TextPlace,
+    text: TextData | undefined,
+    name: string | undefined,
+    waiting: readonly Message[],
+  ) {
+    const changes = waiting.map((message) => changeOf(message, place))
+    const isOwnText = this.isJoining && place.field === 'textData'
+    const isLong = isOwnText && changes.filter(Boolean).length > MOST_REDONE
+    if (isLong) this.#approximate.set(placeKey(place), place)
+    else this.#approximate.delete(placeKey(place))
+    let from: unknown
+    for (let i = 0; i < waiting.length; i++) {
+      let [first, change] = [i, changes[i]]
+      if (change) {
+        const { base } = change
+        while (isLong && goesOn(change, changes[i + 1])) change = changes[++i]!
+        text = done({ ...change, base }, text)
+        from = change.value
+      }
+      for (; first <= i; first++) name = nameIn(waiting[first]!, place, text) ?? name
+    }
+    return { text, name, from }
+  }
+
+  /** Whether a colleague's change does nothing but write in one layer's text, and that text is known here. */
+  canGather(incoming: Message): boolean {
+    const [[key] = [], ...more] = typedIn(incoming)
+    const { ackID, nodeChanges = [], blobs, overruled } = incoming
+    return (
+      key !== undefined &&
+      this.#texts.has(key) &&
+      more.length === 0 &&
+      nodeChanges.length === 1 &&
+      Object.keys(nodeChanges[0]!).every((field) => PLAIN_TYPING.has(field)) &&
+      !ackID &&
+      !blobs?.length &&
+      !overruled?.length
+    )
+  }
+
+  /** Merges such a change into the known text. `joined` returns the result of all gathered changes at once. */
+  gather(incoming: Message): void {
+    const [[key, place]] = typedIn(incoming) as [[string, TextPlace]]
+    this.follow(incoming)
+    const name = nameIn(incoming, place, this.#texts.get(key)!.text)
+    const named = name === undefined ? this.#gathered.get(key)?.named : { name, by: incoming }
+    this.#gathered.set(key, { place, named })
+  }
+
+  /** The approximate texts for which few enough changes wait by now to redo them one by one. */
+  #unsettled(waiting: readonly Message[]): [key: string, place: TextPlace][] {
+    const countOf = (place: TextPlace) => waiting.filter((each) => changeOf(each, place)).length
+    return [...this.#approximate].filter(([, place]) => countOf(place) <= MOST_REDONE)
+  }
+
+  isUnsettled(waiting: readonly Message[]): boolean {
+    return this.#unsettled(waiting).length > 0
+  }
+
+  /** Returns a message for each text with gathered changes, which sets it to the merged text with the waiting changes. */
+  joined(waiting: readonly Message[]): JoinedText[] {
+    for (const [key, place] of this.#unsettled(waiting))
+      if (!this.#gathered.has(key)) this.#gathered.set(key, { place })
+    const gathered = [...this.#gathered]
+    this.#gathered.clear()
+    return gathered.flatMap(([placed, { place, named }]) => {
+      const { guid, field, key } = place
+      const { text, name } = this.#redone(place, this.#texts.get(placed)?.text, named?.name, waiting)
+      if (!text) return []
+      const nodeChanges = [{ guid, ...(name && { name }), textData: text }]
+      const message = { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges } as const
+      return { message: { ...message, itemChanges: [{ guid, field, keys: [key] }] }, named: named?.by }
+    })
+  }
 }
+
+/** The result of gathered changes. `named` is the last of them that renamed the layer. */
+export interface JoinedText {
+  message: Message
+  named: Message | undefined
+}
+
+const PLAIN_TYPING: ReadonlySet<string> = new Set(['guid', 'name', 'textData'])
+
+/** Whether a change starts with the text that the one before it left, so that both can be redone as one. */
+const goesOn = (change: TextWrite, next: TextWrite | null | undefined): boolean =>
+  change.merge === mergeText && next?.merge === mergeText && !!next.base && isSame(change.text, next.base)
 
 const done = (
   { base, text, merge }: Pick<TextWrite, 'base' | 'text' | 'merge'>,

@@ -49,6 +49,8 @@ export interface LinkHost {
   address(): string | null
   connect(address: string, events: SocketEvents): Socket
   time: Time
+  /** While several people type in one text: ms in which their changes are collected. Without it each is merged at once. */
+  gatherMs?: number
   log: Log
   /** Names this program in the room. */
   client: string

@@ -83,6 +83,8 @@ const CLOSED_RETRY = 5 * 60_000
 const LOST_AT_ONCE = 8
 /** ms that what isn't urgent waits for more. */
 const SAVE_DELAY = 1000
+/** ms in which typed characters are collected, since a page lays out and paints the whole text for each update. */
+const GATHER_MS = 50
 
 /** Who is signed in, and the shared files that are kept in step with their rooms meanwhile. */
 export class CloudLinks {
@@ -567,6 +569,7 @@ export class CloudLinks {
       address: () => this.client.roomAddress(record.key),
       connect: host.connect,
       time: host.time,
+      gatherMs: GATHER_MS,
       log: host.log,
       client: this.#clientId,
       schema: async () => (this.isGuest ? undefined : this.#schemas.own()),

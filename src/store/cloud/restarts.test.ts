@@ -164,8 +164,10 @@ async function tableAfter(seed: number): Promise<NodeTable[]> {
         return typed(person.disk.table, isLayer, from, isSame ? from : to, letters)
       })
     } else if (what < 0.5) person !== away && person.up()
-    else if (what < 0.92) person !== away && person.down()
-    else if (what < 0.95) void person.save()
+    else if (what < 0.92) {
+      // a busy program hears several messages at once
+      for (let i = share < 0.4 ? below(12) : 0; i >= 0; i--) person !== away && person.down()
+    } else if (what < 0.95) void person.save()
     else if (what < 0.98) person.kill(place < 0.7 ? 1 : share)
     else person.copy.link.rehello()
     // programs end in the middle of things too

@@ -55,6 +55,15 @@ interface Readable {
   decoded: Message
 }
 
+/** Maximum number of frames that are merged in one go. */
+const MOST_AT_ONCE = 64
+
+/** A frame of the room, and its message once it was decoded; null for one that can't be. */
+interface Arrived {
+  change: ChangeDown
+  read?: Readable | null
+}
+
 /** A room that speaks another protocol takes every client for the older one. */
 function outdated(signal: Extract<FromRoom, { t: 'mp-signal' }>): FromRoom {
   const isService = signal.name === 'client-too-old' && (signal.v ?? 1) < PROTOCOL_VERSION
@@ -81,6 +90,10 @@ export class RoomLink {
   readonly #waiting = new Waiting()
   readonly #merge: Merge
   readonly #inbox = new SerialQueue()
+  /** Frames for which a task waits in the inbox. Further ones join them; null once it has started. */
+  #arrived: Arrived[] | null = null
+  /** When typed text last arrived from others. */
+  #typedAt = Number.NEGATIVE_INFINITY
   readonly #patience: Patience
   readonly #compaction: Compaction
   #socket: Socket | null = null
@@ -275,8 +288,8 @@ export class RoomLink {
         if (host.record.isShort) return this.#end({ why: 'too-old' })
         this.#heard = { heard, mark }
         const { texts, returned, places } = host.record
-        this.#merge.begin(own.length > 0 ? texts : {}, returned, own.length > 0 ? places : [])
         for (const { seq, message } of own) if (!this.#adopt(seq, message)) return
+        this.#merge.begin(own.length > 0 ? texts : {}, returned, own.length > 0 ? places : [])
         this.#keepTexts()
       }
       this.#loaded = true
@@ -332,15 +345,28 @@ export class RoomLink {
     // what comes right before a close must not wait for frames: those come again
     if ('t' in message && message.t === 'error') return this.#refuse(message)
     if ('t' in message && message.t === 'mp-signal') return this.host.hear(outdated(message))
-    this.#inbox
-      .run(() => {
-        if (isCurrent()) return 't' in message ? this.#obey(message, isCurrent) : this.#take(message)
-      })
-      .catch((error) => {
-        this.host.log('error', 'a frame failed', error)
-        // it comes again with the next connection
-        if (isCurrent()) this.#drop(DROPPED, 'frame failed', true)
-      })
+    const run = (task: () => Promise<void>) =>
+      this.#inbox
+        .run(() => {
+          if (isCurrent()) return task()
+        })
+        .catch((error) => {
+          this.host.log('error', 'a frame failed', error)
+          // it comes again with the next connection
+          if (isCurrent()) this.#drop(DROPPED, 'frame failed', true)
+        })
+    if ('t' in message) {
+      // later frames must stay behind this message, unless it only tells of pointers and selections
+      if (message.t !== 'presence') this.#arrived = null
+      return void run(() => this.#obey(message, isCurrent))
+    }
+    if (this.#arrived) this.#arrived.push({ change: message })
+    else {
+      const arrived: Arrived[] = [{ change: message }]
+      this.#arrived = arrived
+      run(() => this.#takeAll(arrived, isCurrent))
+    }
+    if (this.#arrived.length === MOST_AT_ONCE) this.#arrived = null
   }
 
   #refuse(refusal: Extract<FromRoom, { t: 'error' }>): void {
@@ -472,15 +498,74 @@ export class RoomLink {
     void this.host.save(false)
   }
 
-  async #take({ seq, sessionID, batch, message }: ChangeDown): Promise<void> {
+  /** Merges frames in their order. While several people type, it first waits a moment for more of them. */
+  async #takeAll(arrived: Arrived[], isCurrent: () => boolean): Promise<void> {
+    const { time, gatherMs = 0 } = this.host
+    const pause = this.#typedAt + gatherMs - time.now()
+    if (pause > 0) await new Promise<void>((done) => void time.after(pause, done))
+    if (this.#arrived === arrived) this.#arrived = null
+    for (let at = 0; at < arrived.length && isCurrent(); ) {
+      const typed = await this.#takeTyped(arrived.slice(at))
+      if (typed === 0 && isCurrent()) await this.#take(arrived[at]!)
+      at += typed || 1
+    }
+    if (isCurrent() && this.#merge.isUnsettled) await this.#takeTyped([])
+  }
+
+  /**
+   * Merges frames up to the first that does more than write in a text. Their result goes into the journal as one change, so
+   * the work for each character doesn't depend on how many arrive or wait. Returns the number of merged frames.
+   */
+  async #takeTyped(arrived: readonly Arrived[]): Promise<number> {
     const { host } = this
-    const { record } = host
+    const [first] = arrived
+    const isTyped = (each: Arrived) => {
+      const read = this.#readOnce(each)
+      return read !== null && this.#merge.canGather(read.decoded)
+    }
+    const isNext = ({ change }: Arrived) =>
+      change.seq > Math.max(host.record.since, this.#heard.heard) && this.#knownAs(change) === null
+    if (first && !(isNext(first) && isTyped(first))) return 0
+    const taken: { change: ChangeDown; known: number | null; echo: ReturnType<Merge['echo']> }[] = []
+    const head = await host.journal(async () => {
+      if (this.#stopped) return []
+      for (const each of arrived) {
+        const { change } = each
+        const known = this.#knownAs(change)
+        if (known === null) {
+          if (!isTyped(each)) break
+          const { decoded } = each.read!
+          if (this.connection !== 'live') this.#writesOver ||= writesOver(this.#waiting, decoded)
+          this.#merge.gather(decoded)
+          this.#stranded.note(decoded)
+        }
+        taken.push({ change, known, echo: known === null ? null : this.#merge.echo(known, change.seq) })
+      }
+      const entries = this.#merge.gathered()
+      const [end, last] = [entries.at(-1), taken.findLast(({ known }) => known === null)]
+      if (!end || !last) return entries
+      return [...entries.slice(0, -1), { ...end, batchSeq: last.change.seq, label: frameMark(last.change) }]
+    })
+    if (this.#stopped) return arrived.length
+    this.#head = Math.max(this.#head, head)
+    // the record must not know more than the journal
+    for (const { known, echo } of taken) if (known !== null) this.#noteEcho(known, echo)
+    const last = taken.at(-1)
+    if (last) await this.#noteTaken(last.change)
+    this.#typedAt = host.time.now()
+    return taken.length
+  }
+
+  async #take(arrived: Arrived): Promise<void> {
+    const { change } = arrived
+    const { seq } = change
+    const { record } = this.host
     if (seq <= record.since) return
-    const mark = frameMark({ sessionID, batch, message })
-    const known = this.#knownAs(sessionID, batch, message)
-    if (known !== null) this.#echoed(known, seq)
+    const mark = frameMark(change)
+    const known = this.#knownAs(change)
+    if (known !== null) this.#noteEcho(known, this.#merge.echo(known, seq))
     else {
-      const read = this.#readable(message)
+      const read = this.#readOnce(arrived)
       if (read) this.#stranded.note(read.decoded)
       if (seq === this.#heard.heard && (this.#heard.mark ?? mark) !== mark)
         return this.#end({ why: 'parted' })
@@ -488,12 +573,17 @@ export class RoomLink {
       if (read && seq <= this.#heard.heard) this.#merge.pass(read.decoded, seq)
       else if (read && !(await this.#enter(seq, mark, read))) return
     }
+    await this.#noteTaken(change)
+  }
+
+  async #noteTaken(change: ChangeDown): Promise<void> {
+    const { record } = this.host
     // first: a record that has a frame's entry behind it, but not the frame, would take that in again
-    record.since = seq
-    record.last = { seq, mark }
+    record.since = change.seq
+    record.last = { seq: change.seq, mark: frameMark(change) }
     this.#advance()
     this.#keepTexts()
-    await host.save(false)
+    await this.host.save(false)
     if (this.connection === 'live') this.#compaction.consider()
     this.#lookLater()
   }
@@ -552,7 +642,7 @@ export class RoomLink {
    * with what its original sent since, and with what followed from that, under other numbers. And a page or computer may go while a change is on its way to the room and not yet on disk:
    * then only the room has it, and the journal gave its number to another change.
    */
-  #knownAs(sessionID: number, batch: number, message: Uint8Array): number | null {
+  #knownAs({ sessionID, batch, message }: ChangeDown): number | null {
     // where both sent it at once, the room has it twice, and so has everybody
     if (this.#sessions.has(sessionID)) return this.#waiting.partsOf(batch).length > 0 ? batch : null
     const { first } = this.#waiting
@@ -576,6 +666,11 @@ export class RoomLink {
     return true
   }
 
+  #readOnce(arrived: Arrived): Readable | null {
+    if (arrived.read === undefined) arrived.read = this.#readable(arrived.change.message)
+    return arrived.read
+  }
+
   /** Nobody can read what isn't a message: it is nothing in every copy. */
   #readable(message: Uint8Array): Readable | null {
     try {
@@ -587,9 +682,9 @@ export class RoomLink {
     }
   }
 
-  #echoed(batch: number, number: number): void {
+  /** A change of this copy came back from the room. */
+  #noteEcho(batch: number, echo: ReturnType<Merge['echo']>): void {
     const { record } = this.host
-    const echo = this.#merge.echo(batch, number)
     if (!echo) return
     if (echo.part.places) this.#stranded.note(echo.part.places)
     this.#patience.echoed(batch, echo.part.message.length, echo.echoed === echo.parts)
@@ -661,6 +756,7 @@ export class RoomLink {
   }
 
   #forget(): void {
+    this.#arrived = null
     this.#patience.stop()
     this.#compaction.stop()
     this.#cancelLook()

@@ -129,7 +129,7 @@ export class Merge {
   /** Those that others made while this copy's creation of the same ones waits. */
   readonly #alike = new Set<GuidText>()
   /** What others and this copy write in at once. */
-  readonly #texts = new OrderedTexts()
+  readonly #texts = new OrderedTexts(true)
 
   constructor(
     private readonly waiting: Waiting,
@@ -139,7 +139,7 @@ export class Merge {
   /** Goes on from what an earlier start `kept` of the texts, and from the layers that had `returned` by then. */
   begin(kept: KeptTexts, returned: readonly GuidText[] = [], places: KeptPlaces = []): void {
     for (const key of returned) for (const keys of [this.#removed, this.#returned]) keys.add(key)
-    this.#texts.read(kept)
+    this.#texts.read(kept, this.waiting.typed())
     try {
       this.#crossed = places.map(([number, written]) => ({
         number,
@@ -276,6 +276,35 @@ export class Merge {
     const [replaced, again] = [this.#replaced(decoded), this.#again(decoded, tree, number, moved)]
     for (const message of [replaced, again]) if (message) entries.push({ kind: 'merge', message })
     return [...entries, ...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded))]
+  }
+
+  /** Whether a frame does nothing but write in a known text, so that it can be gathered with others. */
+  canGather(frame: Message): boolean {
+    return !this.waiting.isOfLayers && this.#texts.canGather(frame)
+  }
+
+  /** Merges such a frame. `gathered` returns the result of all gathered frames at once. */
+  gather(frame: Message): void {
+    this.#texts.gather(frame)
+  }
+
+  /** Whether `gathered` has a text to correct, although no frame was gathered. */
+  get isUnsettled(): boolean {
+    return this.#texts.isUnsettled(this.waiting.typed())
+  }
+
+  /** Returns the journal entries for the gathered frames. */
+  gathered(): Entry[] {
+    const joined = this.#texts.joined(this.waiting.typed())
+    this.#forget()
+    return joined.map(({ message, named }) => {
+      const left = encodeMessage(message)
+      // undo restores the name that others gave the layer
+      const isRenamed =
+        named && this.waiting.touched().get(guidKey(message.nodeChanges![0]!.guid!))?.has('name')
+      const told = isRenamed && withOverruled(left, encodeMessage(named), () => this.waiting.firsts())
+      return { kind: 'remote', message: told || left, ...(!told && { decoded: message }) }
+    })
   }
 
   /** Of the layers that others place, and that this copy deleted and brought back, those that were moved here, too. */
@@ -609,7 +638,8 @@ export class Merge {
   #forget() {
     if (this.waiting.size === 0) this.#alike.clear()
     if (this.waiting.size === 0) this.#crossed = []
-    if (this.waiting.size === 0 && this.#texts.size > MOST_TEXTS) this.#texts.clear()
+    if (this.waiting.size === 0 && this.#texts.size > MOST_TEXTS && !this.#texts.isGathering)
+      this.#texts.clear()
     if (this.#room && !this.waiting.parts().some(({ places }) => places)) this.#room = null
   }
 }

@@ -140,6 +140,9 @@ export function withoutLetters({ texts = [], keys = [], ...items }: ItemChange):
   return { ...items, keys: items.others ? [...rest, ...letters] : rest }
 }
 
+/** Changes of texts stay decoded, since many of them may wait and each incoming frame needs them all. */
+const messageOf = ({ typed, message }: Part): Message => typed ?? decodeMessage(message)
+
 /**
  * The changes of this copy that the room hasn't echoed yet, sent or not, in their order. A change waits from the
  * moment it is in the journal: the room will order it behind whatever arrives before its echo.
@@ -227,6 +230,11 @@ export class Waiting {
     return this.#parts
   }
 
+  /** Whether a waiting change creates, moves, removes or detaches layers, or repeats a colleague's change. */
+  get isOfLayers(): boolean {
+    return this.parts().some(({ tree, isAgain, isDetaching }) => tree || isAgain || isDetaching)
+  }
+
   /** Those of them that may change texts. */
   typed(): readonly Message[] {
     this.#typed ??= this.parts().flatMap(({ typed }) => typed ?? [])
@@ -269,14 +277,14 @@ export class Waiting {
   /** The fields that wait, by node. */
   touched(): Touched {
     this.#touched ??= this.parts().reduce(
-      (touched, { message }) => touchedBy(decodeMessage(message), touched),
+      (touched, part) => touchedBy(messageOf(part), touched),
       new Map() as Touched,
     )
     return this.#touched
   }
 
   given(): Given {
-    this.#given ??= this.parts().reduce((given, { message }) => addGiven(given, decodeMessage(message)), {
+    this.#given ??= this.parts().reduce((given, part) => addGiven(given, messageOf(part)), {
       own: new Map(),
       again: new Map(),
     } as Given)
@@ -286,7 +294,7 @@ export class Waiting {
   /** What the first of them make of fields that colleagues may have changed, too. */
   firsts(): Firsts {
     this.#firsts ??= this.parts().reduce(
-      (firsts, { message }) => addFirsts(firsts, decodeMessage(message)),
+      (firsts, part) => addFirsts(firsts, messageOf(part)),
       new Map() as Firsts,
     )
     return this.#firsts
