@@ -63,8 +63,9 @@ export default defineConfig({
           // real programs on a busy machine: a second try tells a slow start from a fault
           retry: 2,
           expect: { poll: { timeout: LONG_PATIENCE } },
-          // each file starts a browser of its own, so they run after the others and few at a time
-          maxWorkers: 3,
+          // Each file starts its own browser, so these tests run after the others. A file needs about one core and up to
+          // 2 GB of memory.
+          maxWorkers: '75%',
           sequence: { groupOrder: 2 },
         },
       },
