@@ -106,7 +106,7 @@ async function realRuns() {
   // without a failed file, something else went wrong, and no names would mean all files
   if (!isAll || isFine || red.length === 0 || red.length > 3) return
   const title = `${red.map((name) => basename(name)).join(', ')} once more`
-  const again = await vitest('e2e', red, ['--maxWorkers=1'], title)
+  const again = await vitest('e2e', red, ['--no-file-parallelism'], title)
   if (again.isFine) failed.splice(failed.indexOf('e2e tests'), 1)
 }
 
