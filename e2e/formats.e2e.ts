@@ -302,17 +302,20 @@ it('makes the same files in a page, which hands the pictures in and encodes the 
     ).toEqual({})
 })
 
+/** Whether an SVG has a mask of the sheet as a clip, as it has opaque ones. */
+const isClip = ({ mask, maskType }: Drawn) => mask && maskType !== 'LUMINANCE'
+
 /** A layer without what a paste leaves out of an SVG: pictures, filters, blend modes and masks other than clips. */
 function asPasted(layer: Drawn): Drawn[] {
   const { effects = [], children = [] } = layer
   const isPicture = effects.some(
     (e) => ['NOISE', 'GRAIN', 'CUSTOM'].includes(e.type!) || e.blurOpType === 'PROGRESSIVE',
   )
-  if (isPicture || (layer.mask && layer.maskType !== 'OUTLINE')) return [{ ...layer, visible: false }]
+  if (isPicture || (layer.mask && !isClip(layer))) return [{ ...layer, visible: false }]
   const paints = (list: Paint[] = []) =>
     list.flatMap((paint): Paint[] => {
       if (paint.type === 'GRADIENT_ANGULAR' || paint.type === 'GRADIENT_DIAMOND') return [paint]
-      return paint.type === 'SOLID' || paint.type!.startsWith('GRADIENT')
+      return ['SOLID', 'PATTERN'].includes(paint.type!) || paint.type!.startsWith('GRADIENT')
         ? [{ ...paint, blendMode: 'NORMAL' }]
         : []
     })
@@ -390,8 +393,12 @@ describe('the sheet’s SVG, pasted back', () => {
 
   it('has every clip as a mask, and the background blur on its shape', () => {
     const clips = (layer: Drawn): number =>
-      Number((layer.type === 'FRAME' && !layer.resizeToFit) || layer.maskType === 'OUTLINE') +
-      (layer.children ?? []).reduce((sum, child) => sum + clips(child), 0)
+      Number(
+        (layer.type === 'FRAME' && !layer.resizeToFit) ||
+          isClip(layer) ||
+          // its motifs go beyond the layer
+          paintedBy('PATTERN')(layer),
+      ) + (layer.children ?? []).reduce((sum, child) => sum + clips(child), 0)
     const masks = layers.filter(({ mask }) => mask)
     expect(masks).toHaveLength(clips({ type: 'FRAME', children: sheet.layers }))
     expect(new Set(masks.map(({ maskType }) => maskType))).toEqual(new Set(['OUTLINE']))
