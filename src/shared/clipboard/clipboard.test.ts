@@ -42,14 +42,14 @@ const message = (...nodeChanges: NodeChange[]): Message => ({
 })
 const text = node(1, { type: 'TEXT', textData: { characters: 'a < b' } })
 
-/** The clipboard with some of its kinds only. */
+/** Reads the clipboard as if it only offered data of these types. */
 const only =
   (formats: ClipboardFormats, ...types: string[]) =>
   (type: string) =>
     types.includes(type) ? formats[type] : null
 const ALL = [CLIPBOARD_TYPE, 'text/html', 'text/plain']
 
-test('a copy is found in each kind that can carry it, and leaves its words to other programs', async () => {
+test('reads copied layers from the private type and from HTML, and offers their text to other applications', async () => {
   const bytes = encodeMessage(message(text))
   const formats = encodeClipboardKiwi(bytes)
   expect(formats['text/plain']).toBe('a < b')
@@ -66,11 +66,11 @@ test('a copy is found in each kind that can carry it, and leaves its words to ot
     if (payload?.kind === 'archive') expect(await archiveMessage(payload.archive)).toEqual(bytes)
   }
   expect(readClipboard(only(formats, 'text/plain'))).toBeNull()
-  // a program may have kept the page's source as text
+  // some applications paste the HTML source as plain text
   expect(readClipboard((type) => (type === 'text/plain' ? formats['text/html'] : null))?.kind).toBe('archive')
 })
 
-test('a copy in JSON is found, also by its marks in plain text', () => {
+test('reads a JSON copy from every format, also from HTML source in plain text', () => {
   const json = { type: 'NODE_CHANGES' as const, sessionID: 0, nodeChanges: [{ guid: '1:2', name: 'Ä' }] }
   const formats = encodeClipboard(json)
   for (const type of [CLIPBOARD_TYPE, 'text/html'])
@@ -78,7 +78,7 @@ test('a copy in JSON is found, also by its marks in plain text', () => {
   expect(readClipboard((type) => (type === 'text/plain' ? formats['text/html'] : null))?.kind).toBe('json')
 })
 
-test('copied properties are no layers', () => {
+test('reads copied properties as properties only, not as layers', () => {
   const formats = encodePropertiesClipboard({ guid: '5:6', type: 'RECTANGLE', opacity: 0.5 }, 'abc')
   expect(readClipboard(only(formats, ...ALL))).toBeNull()
   expect(decodePropertiesClipboard(only(formats, 'text/html'))).toMatchObject({
@@ -90,7 +90,7 @@ test('copied properties are no layers', () => {
   ).toBeNull()
 })
 
-test('a look for another file keeps its values and no reference', () => {
+test('properties for another file keep their values but no references', () => {
   const solid = { type: 'SOLID' as const, color: { r: 1, g: 0, b: 0, a: 1 } }
   const colorVar = { dataType: 'ALIAS' as const, value: { alias: { guid: '3:1' } } }
   const look = {
@@ -105,7 +105,7 @@ test('a look for another file keeps its values and no reference', () => {
   expect(plainLook(look)).toEqual({ fillPaints: [solid], strokeWeight: 3 })
 })
 
-test('other programs get no trigger that only this one knows', () => {
+test('other applications get no prototype trigger that only this application supports', () => {
   const interaction = (interactionType: 'ON_CLICK' | 'ON_DOUBLE_CLICK') => ({ event: { interactionType } })
   const bytes = encodeMessage(
     message(
@@ -134,7 +134,7 @@ test('other programs get no trigger that only this one knows', () => {
   })
 })
 
-test('what is damaged or from elsewhere is answered with nothing, never with an error', async () => {
+test('returns null for damaged or foreign clipboard data instead of throwing', async () => {
   for (const broken of ['%%%', btoa('fig-mrlo'), btoa('{"nodeChanges":1}'), btoa('fig-mrlo1234567890')]) {
     const payload = readClipboard((type) => (type === CLIPBOARD_TYPE ? broken : null))
     if (payload?.kind === 'archive') expect(await archiveMessage(payload.archive)).toBeNull()
@@ -151,7 +151,7 @@ test('what is damaged or from elsewhere is answered with nothing, never with an 
   expect(await archiveMessage(small, { inflate: async (b) => inflateSync(b) })).toBeNull()
 })
 
-test('a copy lands with its corner on the rounded point, wherever its layers lay', () => {
+test('places the top-left corner of a copy at the rounded point, whatever its layers’ parents', () => {
   const move = (x: number, y: number) => ({ ...IDENTITY, m02: x, m12: y })
   const copy: Message = {
     ...message(

@@ -1,4 +1,7 @@
-/** Copies of layers and of their looks, as the system's clipboard carries them between files and programs. */
+/**
+ * Clipboard formats for copied layers and copied layer properties, as exchanged between files and
+ * applications.
+ */
 export * from './place.ts'
 export * from './plain-look.ts'
 export * from './read.ts'

@@ -6,11 +6,14 @@ const HIDDEN = guidKey(INTERNAL_CANVAS_GUID)
 const keyOf = (guid: GUID | undefined) => (guid ? guidKey(guid) : '')
 const parentOf = (node: NodeChange) => keyOf(node.parentIndex?.guid)
 
-/** The copy as it pastes in place with its top-left corner at a point of the page. */
+/**
+ * Returns the copied layers with new paste offsets, so that "paste in place" puts their top-left corner at
+ * `point`. Offsets are rounded to whole pixels.
+ */
 export function messageAt(message: Message, point: Point): Message {
   const nodes = message.nodeChanges ?? []
   const inside = new Set(nodes.map(({ guid }) => keyOf(guid)))
-  // components and styles come along hidden: they lie nowhere
+  // copied components and styles belong to the hidden internal page and have no position
   const tops = nodes.filter((node) => !inside.has(parentOf(node)) && parentOf(node) !== HIDDEN)
   const regions = new Map(
     (message.clipboardSelectionRegions ?? []).map((region) => [keyOf(region.parent), region]),

@@ -4,8 +4,9 @@ import { type EngineNodeChange, MODEL } from '../schema/index.ts'
 const REFERENCES = new Set(['StyleId', 'VariableData', 'CodeComponentId'])
 
 /**
- * A copied look for another file. Its styles and variables are known by ids that may be missing there or mean something
- * else, so only the values stay that they gave.
+ * Replaces references to styles and variables in copied properties by the values they resolved to. In another
+ * file their ids may be missing or belong to something else. Pattern paints and stroke brushes are dropped,
+ * because they need layers of the source file.
  */
 export function plainLook<T extends Partial<EngineNodeChange>>(look: T): T {
   const plain = mapValue(MODEL, 'NodeChange', look, REFERENCES, (def, value) =>

@@ -1,4 +1,7 @@
-/** Text of another program as ours: page breaks and vertical tabs end lines, and what no font draws stays away. */
+/**
+ * Normalises text pasted from other applications: line breaks, page breaks and vertical tabs become "\n", and
+ * control characters are removed.
+ */
 export const plainText = (text: string): string =>
   text
     .replace(/\r\n?/g, '\n')

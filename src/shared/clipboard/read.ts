@@ -24,10 +24,10 @@ export interface ClipboardMeta {
 export type ClipboardPayload =
   | { kind: 'archive'; archive: Uint8Array; meta: ClipboardMeta | null }
   | { kind: 'json'; message: EngineMessage }
-  /** In the current schema, from whoever still has it. */
+  /** An encoded message in the current schema, still in memory from a copy in this editor. */
   | { kind: 'layers'; message: Uint8Array }
 
-/** The text of one of the clipboard's kinds. */
+/** Returns the clipboard's text for a MIME type, or nothing if it has none. */
 export type ReadFlavour = (type: string) => string | null | undefined
 
 const ENVELOPE = /\(vuzir\)([A-Za-z0-9+/=\s]+)\(\/vuzir\)/
@@ -60,7 +60,10 @@ export function vuzirMetaOf(text: string): ClipboardMeta | null {
   return meta && typeof meta === 'object' && !Array.isArray(meta) ? (meta as ClipboardMeta) : null
 }
 
-/** The message of an archive in the current schema, at once; null for any other. */
+/**
+ * Returns the encoded message of an uncompressed archive in the current schema, or null for any other
+ * archive. Runs synchronously.
+ */
 function ownArchiveMessage(archive: Uint8Array): Uint8Array | null {
   const canvas = attempt(() => decodeCanvas(archive, STORED))
   return canvas && bytesEqual(canvas.schema, SCHEMA_BINARY) ? canvas.message : null
@@ -73,11 +76,17 @@ const decodedOwn = (archive: Uint8Array): Message | null => {
 
 const LAYERS_START = encodeMessage({ type: 'NODE_CHANGES' }).subarray(0, -1)
 
-/** Whether an encoded message is a copy of properties. Layers tell by their first bytes, unread. */
+/**
+ * Whether an encoded message contains copied properties instead of layers. Messages with layers are
+ * recognised by their first bytes, without decoding.
+ */
 export const holdsProperties = (bytes: Uint8Array): boolean =>
   !LAYERS_START.every((byte, i) => bytes[i] === byte) && attempt(() => decodeMessage(bytes))?.type === 'STYLE'
 
-/** What a clipboard holds for the canvas. A copy of properties counts only when it is asked for. */
+/**
+ * Reads copied layers from the clipboard, or null if there are none. Copied properties are returned only if
+ * `properties` is true.
+ */
 export function readClipboard(read: ReadFlavour, { properties = false } = {}): ClipboardPayload | null {
   const fits = (archive: Uint8Array) => {
     const bytes = properties ? null : ownArchiveMessage(archive)
@@ -116,7 +125,10 @@ export interface CopiedProperties {
   fileKey?: string
 }
 
-/** A copied look, as far as it can be read at once. */
+/**
+ * Reads copied layer properties from the clipboard. Runs synchronously, so it returns null for compressed
+ * archives.
+ */
 export function decodePropertiesClipboard(read: ReadFlavour): CopiedProperties | null {
   const payload = readClipboard(read, { properties: true })
   if (payload?.kind === 'archive') {
@@ -131,7 +143,7 @@ export function decodePropertiesClipboard(read: ReadFlavour): CopiedProperties |
       pasteFileKey?: string
     } | null
     const given = message?.type === 'STYLE' ? message.nodeChanges?.[0] : undefined
-    // what others wrote may hold anything: only what the schema takes goes on
+    // this JSON may come from another application: converting it to the schema and back drops unknown fields
     const node = given && attempt(() => nodeToEngine(nodeToKiwi(given)))
     if (node) return withKey(node, message?.pasteFileKey)
   }
@@ -146,11 +158,11 @@ type Unpack = (bytes: Uint8Array) => Promise<Uint8Array>
 export interface ArchiveOptions {
   inflate?: Unpack
   zstd?: Unpack
-  /** Reads a message of another schema into the current one. */
+  /** Converts a message written in another schema to the current schema. */
   convert?: (schema: Uint8Array, message: Uint8Array) => Message | Promise<Message>
 }
 
-/** An archive's message in the current schema; null when it can't be had. */
+/** Unpacks an archive and returns its message in the current schema, or null if it can't be read. */
 export async function archiveMessage(
   archive: Uint8Array,
   { inflate, zstd, convert }: ArchiveOptions = {},
@@ -167,7 +179,8 @@ export async function archiveMessage(
       const [first, second] = chunks
       if (!first || !second) return null
       ;[schema, message] = await Promise.all([unpack(first), unpack(second)])
-      // what was packed may hold more layers than any memory: this throws before they are made
+      // a small archive can expand to more layers than fit into memory: decoding it here throws before
+      // allocating them
       if (bytesEqual(schema, SCHEMA_BINARY)) decodeMessage(ByteBuffer.fromElsewhere(message))
     }
     if (bytesEqual(schema, SCHEMA_BINARY)) return message

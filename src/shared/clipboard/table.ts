@@ -9,18 +9,21 @@ import {
 import { characterOf } from '../svg/xml.ts'
 import { textToMessage } from './text-layer.ts'
 
-/** Cells copied from a spreadsheet, as a grid of texts. */
+/** Converts cells copied from a spreadsheet to a grid of text layers. */
 
 const MOST_CELLS = 10_000
 const WIDEST_SPAN = 100
 
-/** A tag, its name in lower case and with the slash of an end tag, or the text between two. */
+/** An HTML tag, or the text between two tags. `tag` is in lower case, and an end tag's starts with "/". */
 type Token = { tag: string; attributes: string } | { tag?: undefined; text: string }
 
-/** What they hold isn't shown. */
+/** HTML elements whose text isn't displayed. */
 const UNSEEN = new Set(['style', 'title'])
 
-/** Without comments, titles and style sheets. One pass by searches: the markup comes from anywhere. */
+/**
+ * Splits HTML into tags and text, without comments, titles and style sheets. Takes linear time for any input,
+ * because clipboard HTML can come from anywhere.
+ */
 function* tokensOf(html: string): Generator<Token> {
   const lower = html.replace(/[A-Z]+/g, (letters) => letters.toLowerCase())
   const find = (mark: string, from: number) => {
@@ -43,7 +46,10 @@ function* tokensOf(html: string): Generator<Token> {
 
 const WRAPPING = new Set(['meta', 'link', 'html', '/html', 'head', '/head', 'body', '/body'])
 
-/** Markup that a spreadsheet has signed, or that is one table and nothing else. */
+/**
+ * Whether HTML comes from a spreadsheet: it has the marker of a known one, or contains a single table and
+ * nothing else.
+ */
 export function isSpreadsheetHtml(html: string | null | undefined): boolean {
   if (!html || !/<table[\s>]/i.test(html)) return false
   if (html.includes('google-sheets-html-origin') || /content=["']?Excel\.Sheet/i.test(html)) return true
@@ -54,7 +60,10 @@ export function isSpreadsheetHtml(html: string | null | undefined): boolean {
   return tables.length === 1 && parts[0] === tables[0] && parts.at(-1)?.tag === '/table'
 }
 
-/** From character 161 on, as office programs write them. */
+/**
+ * Names of the HTML entities for the characters from U+00A1 (161) on. Office applications use them in copied
+ * tables.
+ */
 const LATIN =
   `iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn sup2 sup3 acute micro para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest Agrave Aacute Acirc Atilde Auml Aring AElig Ccedil Egrave Eacute Ecirc Euml Igrave Iacute Icirc Iuml ETH Ntilde Ograve Oacute Ocirc Otilde Ouml times Oslash Ugrave Uacute Ucirc Uuml Yacute THORN szlig agrave aacute acirc atilde auml aring aelig ccedil egrave eacute ecirc euml igrave iacute icirc iuml eth ntilde ograve oacute ocirc otilde ouml divide oslash ugrave uacute ucirc uuml yacute thorn yuml`.split(
     /\s+/,
@@ -135,17 +144,20 @@ const cellText = ({ text }: Cell): string =>
     .trim()
 
 export interface Table {
-  /** All as long as the longest */
+  /** Text of each cell. All rows have the same length. */
   rows: string[][]
-  /** There was more than a grid can take. */
+  /** Whether cells were dropped because the table has more than a grid layout supports. */
   cut: boolean
 }
 
-/** Null for markup that is no table or holds no cell. What a cell spans stays empty. */
+/**
+ * Parses a copied spreadsheet table into the text of its cells. Returns null for other HTML and for a table
+ * without cells. A merged cell has its text in the first position and leaves the others empty.
+ */
 export function spreadsheetCells(html: string): Table | null {
   if (!isSpreadsheetHtml(html)) return null
   const rows: string[][] = []
-  /** By column: the first row that no cell from above reaches into */
+  /** For each column, the first row that isn't covered by a merged cell from above. */
   const free: number[] = []
   let cut = false
   for (const [y, cells] of writtenRows(html).entries()) {
@@ -171,12 +183,15 @@ export function spreadsheetCells(html: string): Table | null {
     : null
 }
 
-/** Temporary ids: pasting gives the layers real ones. */
+/** Returns a temporary id for a layer. Pasting replaces it by a real one. */
 const layerId = (n: number) => `4294967294:${n}`
-/** Of another session than the layers, or pasting would take a track for the layer of its number. */
+/**
+ * Returns a temporary id for a grid track. Its session number differs from that of layer ids: pasting would
+ * otherwise mistake a track for the layer with the same number.
+ */
 const trackId = (n: number) => `4294967293:${n}`
 
-/** A frame whose grid hugs one text for each cell that says something. */
+/** Creates a frame with grid layout and one text layer for each cell that isn't empty. */
 export function spreadsheetToMessage(
   rows: readonly (readonly string[])[],
   at = { x: 0, y: 0 },

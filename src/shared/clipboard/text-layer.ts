@@ -6,7 +6,7 @@ const FONT_SIZE = 16
 const LINE = 20
 const NAME_MAX = 60
 
-/** A text layer of pasted words. Its size is a guess until the engine lays it out. */
+/** Creates a text layer from pasted text. Its size is an estimate until layout computes the real one. */
 export function textToMessage(text: string, at = { x: 0, y: 0 }): Message {
   const lines = text.split('\n')
   const longest = lines.reduce((most, { length }) => Math.max(most, length), 0)

@@ -1,6 +1,6 @@
 import { bytesToBase64 } from '../schema/index.ts'
 
-/** Texts in and out of the clipboard's flavours. */
+/** Helpers for writing text to the clipboard. */
 
 export const toBase64 = (text: string): string => bytesToBase64(new TextEncoder().encode(text))
 
@@ -9,7 +9,7 @@ interface Written {
   phase?: string
 }
 
-/** What other programs get of a copy: the words in it, a paragraph a layer. */
+/** Returns the text of copied layers, one layer per line. Other applications paste it as plain text. */
 export const wordsOf = (nodes: readonly Written[] | undefined): string =>
   (nodes ?? [])
     .flatMap(({ textData, phase }) => (phase === 'REMOVED' ? [] : textData?.characters || []))

@@ -11,7 +11,7 @@ const on = (parent: number, node: NodeChange & { guid: GUID }): NodeChange => ({
 const instance = (localID: number, main: number): NodeChange =>
   on(1, { guid: id(localID), type: 'INSTANCE', symbolData: { symbolID: id(main) } })
 
-test('only instances whose component came along stay instances; pictures and pages are told', () => {
+test('turns instances without their component into frames, reports images and groups layers by page', () => {
   const hash = new Uint8Array([0xab, 1])
   const paint = { type: 'IMAGE', image: { hash } } as const
   const nodeChanges: NodeChange[] = [

@@ -1,4 +1,5 @@
-// A copy made in the other program, made ready for a document that has none of what stayed there.
+// Prepares layers copied in another design application for pasting: removes references to components, layers
+// and library assets that weren't copied along.
 import { type MapHook, mapValue } from '../document/values.ts'
 import {
   ASSET_BOOKKEEPING,
@@ -13,18 +14,23 @@ import {
 import type { ClipboardMeta } from './read.ts'
 
 export interface VuzirPasteReport {
-  /** Instances that became frames, since their component didn't come along. */
+  /** Number of instances that became frames, because their component wasn't copied along. */
   detached: number
-  /** Hashes of the pictures painted with, whose bytes no clipboard carries. */
+  /** Hashes of the images used as fills and strokes. The clipboard doesn't contain the images themselves. */
   images: string[]
-  /** The file over there that was copied from. */
+  /** Key of the file in the other application from which the layers were copied. */
   fileKey?: string
 }
 
-/** Before the other program's file keys, so that none passes for one of ours. */
+/**
+ * Prefix for file keys of the other application. It keeps them from being mistaken for keys of our own files.
+ */
 export const VUZIR_FILE_KEY_PREFIX = 'vuzir:'
 
-/** What tells an asset of a library over there; here it is a new one. */
+/**
+ * Fields that identify an asset in the other application's libraries. They are removed, because a pasted
+ * asset is a new one.
+ */
 const IDENTITY_FIELDS: ReadonlySet<string> = new Set([...ASSET_BOOKKEEPING, 'sourceLibraryKey', 'editInfo'])
 const OF_INSTANCES: ReadonlySet<string> = new Set([
   'symbolData',
@@ -52,7 +58,7 @@ export function prepareVuzirPaste(
   const visit: MapHook = (def, value) => {
     if (def === 'Hyperlink') {
       const target = value.guid as NodeChange['guid']
-      // the layer stayed over there, and its id may be another layer's here
+      // the link's target wasn't copied, and its id may belong to another layer in this document
       return target && !copied.has(guidKey(target)) ? undefined : value
     }
     const { imageThumbnail, ...paint } = value as Paint
@@ -86,7 +92,7 @@ export function prepareVuzirPaste(
   }
 }
 
-/** One for each page that people see, with what lies on it. */
+/** Returns a selection region for each visible page, with the page's top-level layers. */
 function regionsOf(nodes: NodeChange[]): ClipboardSelectionRegion[] {
   const pages = new Set(
     nodes.flatMap(({ type, guid, internalOnly }) =>

@@ -15,20 +15,20 @@ import {
 } from '../schema/index.ts'
 import { toBase64, wordsOf } from './text.ts'
 
-/** One copy as the system's clipboard keeps it: texts by their kind. */
+/** The clipboard data of one copy: a text for each MIME type. */
 export type ClipboardFormats = Record<string, string>
 
-/** Of the application's own copies. */
+/** The private MIME type for layers copied in this application. */
 export const CLIPBOARD_TYPE = 'application/x-mirelo-layers'
 
-/** Chunks without compression: written and read at once. */
+/** Codecs that store data uncompressed, so that clipboard data can be written and read synchronously. */
 export const STORED = { deflateRaw: deflateRawStored, inflateRaw: inflateRawStored }
 
-/** Around a copy in JSON; neither can stand in base64. */
+/** Markers around JSON data in copied HTML. Their parentheses can't occur in the base64 data between them. */
 export const OPEN = '(mirelo-json)'
 export const CLOSE = '(/mirelo-json)'
 
-/** What copies of this application say they come from. */
+/** The application name that this application writes into the metadata of a copy. */
 export const OWN_APP = 'quorixv2'
 
 const html = (meta: string, buffer: string, words: string) =>
@@ -40,11 +40,11 @@ const archiveOf = (message: Uint8Array) =>
 export interface EncodeOptions {
   fileKey?: string | null
   pasteID?: number
-  /** The words that other programs get; those of the copied texts, when absent. */
+  /** Plain text for other applications. Defaults to the text of the copied layers. */
   plain?: string
 }
 
-/** A copy of layers or properties from their message in the current schema. */
+/** Creates clipboard data from an encoded message with copied layers or properties, in the current schema. */
 export function encodeClipboardKiwi(bytes: Uint8Array, options: EncodeOptions = {}): ClipboardFormats {
   const message = decodeMessage(bytes)
   const words = options.plain ?? wordsOf(message.nodeChanges)
@@ -66,7 +66,10 @@ export function encodeClipboardKiwi(bytes: Uint8Array, options: EncodeOptions = 
   }
 }
 
-/** A copy in the engine's form, for whoever has no encoded message. */
+/**
+ * Creates clipboard data from copied layers in the engine's JSON form, for callers without an encoded
+ * message.
+ */
 export function encodeClipboard(
   message: EngineMessage,
   plain = wordsOf(message.nodeChanges),
@@ -80,7 +83,7 @@ export function encodeClipboard(
   }
 }
 
-/** A copy of one layer's look. */
+/** Creates clipboard data with the properties of one layer, for pasting them onto other layers. */
 export function encodePropertiesClipboard(node: EngineNodeChange, fileKey: string | null): ClipboardFormats {
   const message: Message = {
     type: 'STYLE',
@@ -91,7 +94,7 @@ export function encodePropertiesClipboard(node: EngineNodeChange, fileKey: strin
   return encodeClipboardKiwi(encodeMessage(message), { fileKey, plain: '' })
 }
 
-// ---------------------------------------------------------------- what only this application knows
+// ---------------------------------------------------------------- values that other applications can't read
 
 const same = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((item, i) => item === b[i])
@@ -113,7 +116,10 @@ function withoutOurs(node: NodeChange): NodeChange {
   return next
 }
 
-/** The message as other programs can read it; the same object when nothing had to go. */
+/**
+ * Removes prototype triggers and section layout that only this application supports. Returns the same object
+ * if there are none.
+ */
 function withoutOurPrototypeValues(message: Message): Message {
   const nodes = message.nodeChanges ?? []
   const cleaned = nodes.map(withoutOurs)

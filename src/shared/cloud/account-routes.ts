@@ -21,20 +21,25 @@ import {
 } from './records.ts'
 import type { Route } from './route.ts'
 
-/** Where a sign-in goes back to. It rides along in the address of every page and form until the code is made. */
+/**
+ * Where a login returns to. Every login page and form passes these parameters on, until the service creates
+ * the one-time code that the application exchanges for a session.
+ */
 const Flow = Type.Object({
-  /** A port of 127.0.0.1. */
+  /** Port on 127.0.0.1 on which the application waits for the one-time code. */
   port: Type.Optional(Type.String({ pattern: '^[1-9]\\d{0,4}$' })),
-  /** The application's own link scheme. */
+  /** Returns to the application through a link with its URL scheme. */
   callback: Type.Optional(OneOf('quorix')),
-  /** A page of one of the service's own origins. */
+  /** URL of a page to return to, on one of the service's own origins. */
   return: Type.Optional(Text(2000)),
   state: Text(200, 1),
-  /** SHA-256 of the verifier, base64url. */
+  /**
+   * SHA-256 hash of the application's secret verifier, in base64url. `POST /auth/token` checks the verifier.
+   */
   challenge: Type.String({ pattern: '^[\\w-]{43}$' }),
   tenant: Type.Optional(Text(64)),
   method: Type.Optional(OneOf('google', 'sso')),
-  /** Another page than the one to log in. */
+  /** Page to show instead of the login page. */
   show: Type.Optional(OneOf('sign-up', 'forgot')),
 })
 
@@ -58,7 +63,7 @@ export const accountRoutes = {
         email: Email,
         password: Password,
         name: Text(100, 1),
-        /** Printed at the first start: makes the first account, an operator's. */
+        /** Set-up code that the service prints at its first start. It makes the new account an operator. */
         setup: Type.Optional(Text(100)),
       }),
     },
@@ -69,23 +74,29 @@ export const accountRoutes = {
     body: { form: Type.Object({ pending: Text(100, 1), code: TwoFactorCode }) },
   },
   'POST /auth/forgot': { ...page, query: Flow, body: { form: Type.Object({ email: Email }) } },
-  /** The page of a letter's link, with a form for the new password. */
+  /** Page for choosing a new password, opened by the link in an email. */
   'GET /auth/reset': { ...page, query: Type.Object({ code: Text(100, 1) }) },
   'POST /auth/reset': {
     ...page,
     body: { form: Type.Object({ code: Text(100, 1), password: Password }) },
   },
-  /** The page of a letter's link, with a form for the password: only who signed up knows it. */
+  /**
+   * Page that confirms an email address, opened by the link in an email. It asks for the password, which only
+   * the person who signed up knows.
+   */
   'GET /auth/confirm': { ...page, query: Type.Object({ code: Text(100, 1) }) },
   'POST /auth/confirm': {
     ...page,
     body: { form: Type.Object({ code: Text(100, 1), password: Text(200, 1) }) },
   },
-  /** Whose single sign-on it is, the address tells. */
+  /** Starts single sign-on. The domain of the email address determines the organisation. */
   'POST /auth/sso': { ...page, query: Flow, body: { form: Type.Object({ email: Email }) } },
-  /** What an organisation's identity provider reads about this service. */
+  /** Metadata of this service, for an organisation's SAML identity provider. */
   'GET /saml/:tenant': { who: 'anybody', answer: 'bytes' },
-  /** Where people begin who come from the provider's own page. A test logs nobody in. */
+  /**
+   * Starts single sign-on for people who come from their identity provider's page. With `test=1` the login is
+   * only tested, and nobody is logged in.
+   */
   'GET /saml/:tenant/start': {
     ...page,
     query: Type.Object({ test: Type.Optional(Type.Literal('1')) }),
@@ -96,7 +107,7 @@ export const accountRoutes = {
     fromElsewhere: true,
     body: { form: Type.Object({ SAMLResponse: Text(200_000, 1) }) },
   },
-  /** Where the outside provider comes back to. */
+  /** Page to which an external login provider returns the user. */
   'GET /auth/oidc': { ...page, query: Type.Record(Type.String(), Type.String()) },
 
   'POST /auth/token': {
@@ -110,7 +121,9 @@ export const accountRoutes = {
     rate: 'token',
     answer: Type.Object({ token: Type.String(), user: User }),
   },
-  /** Which of these accounts were deleted: a computer that nobody was logged in on wasn't told. */
+  /**
+   * Returns which of these accounts were deleted. A device that was logged out at the time wasn't notified.
+   */
   'POST /accounts/deleted': {
     who: 'anybody',
     body: Type.Object({ ids: Type.Array(Text(64), { maxItems: 100 }) }),
@@ -126,7 +139,7 @@ export const accountRoutes = {
     who: 'guest',
     answer: Type.Object({ ...User.properties, session: Idle }),
   },
-  /** `confirm` is the account's address: nobody deletes an account by a slip. */
+  /** Deletes the account. `confirm` must be its email address, to prevent accidental deletion. */
   'DELETE /me': { who: 'account', body: Type.Object({ confirm: Text(254) }), answer: Nothing },
   'GET /me/profile': { who: 'account', answer: Profile },
   'PATCH /me/profile': {
@@ -140,7 +153,7 @@ export const accountRoutes = {
         }),
         role: Text(100),
         viewHistory: Type.Boolean(),
-        /** Only the fields to change. */
+        /** Preferences to change. Those that aren't listed keep their values. */
         prefs: Type.Record(Text(64), Type.Unknown()),
       }),
     ),
@@ -199,28 +212,28 @@ export const accountRoutes = {
     }),
   },
   'GET /operator/settings': { who: 'operator', answer: SignupSettings },
-  /** One change at a time. */
+  /** Changes who may sign up. `allow` adds an email address to the allowlist, `disallow` removes one. */
   'PATCH /operator/settings': {
     who: 'operator',
     body: Type.Partial(Type.Object({ signupMode: OneOf(...SIGNUP_MODES), allow: Email, disallow: Email })),
     answer: SignupSettings,
   },
   'GET /operator/spend-guard': { who: 'operator', answer: SpendGuard },
-  /** Null goes back to the limit that the server finds by itself. */
+  /** Sets the limit for all stored data. With null, the server determines the limit itself. */
   'PATCH /operator/spend-guard': {
     who: 'operator',
     body: Type.Object({ metric: OneOf('server_storage_bytes'), limit: OrNull(Count) }),
     answer: SpendGuard,
   },
-  /** Counts anew. */
+  /** Measures the server's usage again. */
   'POST /operator/spend-guard/check': { who: 'operator', answer: SpendGuard },
-  /** By address or name; the cursor is that of the page before. */
+  /** Searches accounts by email address or name. `cursor` is the cursor of the previous page. */
   'GET /operator/accounts': {
     who: 'operator',
     query: Type.Object({ text: Type.Optional(Text(200)), cursor: Type.Optional(Text(254)) }),
     answer: Type.Object({ accounts: Type.Array(Account), cursor: OrNull(Type.String()) }),
   },
-  /** Null goes back to everybody's limit. */
+  /** Sets a limit for one account. With null, the default limit applies again. */
   'POST /operator/accounts/:id/quota': {
     who: 'operator',
     body: Type.Object({ kind: Type.Enum(Object.keys(QUOTAS) as QuotaKind[]), limit: OrNull(Count) }),

@@ -1,4 +1,4 @@
-/** What a file's history tells, coarse enough to filter by. */
+/** Categories of events in a file's activity history, by which users can filter it. */
 export const ACTIVITY_KINDS = [
   'created',
   'edited',
@@ -14,31 +14,34 @@ export const ACTIVITY_KINDS = [
 ] as const
 export type ActivityKind = (typeof ACTIVITY_KINDS)[number]
 
-/** What happened, each with its kind. The comment says what stands beside it as detail. */
+/**
+ * The actions in a file's activity history, each with its category. The comments describe the `detail` that
+ * is stored with an action.
+ */
 export const FILE_ACTIONS = {
   created: 'created',
-  /** The name of the file it was made from. */
+  /** Detail: name of the file that was duplicated. */
   duplicated: 'created',
   edited: 'edited',
-  /** The file's new name. */
+  /** Detail: the file's new name. */
   renamed: 'named',
-  /** A version's title. */
+  /** Detail: title of the version that was named. */
   named: 'named',
-  /** An address: joined, was asked to join, or has another role now. */
+  /** Detail: email address of a person who joined, was invited or got another role. */
   invited: 'sharing',
   removed: 'sharing',
   left: 'sharing',
-  /** The new owner. */
+  /** Detail: the new owner. */
   transferred: 'sharing',
-  /** Whom the link lets in: "none", "viewer" or "editor". */
+  /** Detail: what the link allows: "none", "viewer" or "editor". */
   link: 'link',
   'link-password': 'link',
   'link-settings': 'link',
   trashed: 'trashed',
   untrashed: 'restored',
-  /** The version it went back to. */
+  /** Detail: the version that was restored. */
   restored: 'restored',
-  /** The branch. */
+  /** Detail: the branch that was merged. */
   merged: 'merged',
   viewed: 'viewed',
 } as const satisfies Record<string, ActivityKind>

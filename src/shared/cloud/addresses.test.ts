@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { formatIp, ipInCidr, isLocalHost, isPublicAddress, normalizeCidr, parseIp } from './addresses.ts'
 
-test('addresses are written in their short form, whatever way they came', () => {
+test('formats IP addresses in their shortest form', () => {
   for (const [typed, written] of [
     ['0:0:0:0:0:0:0:0', '::'],
     ['2001:db8:0:0:1:0:0:1', '2001:db8::1:0:0:1'],
@@ -27,7 +27,7 @@ test('addresses are written in their short form, whatever way they came', () => 
     expect(parseIp(bad), bad).toBeNull()
 })
 
-test('ranges have one form, and restrictions can be no wider than a network', () => {
+test('normalises IP ranges, and refuses network ranges that are too wide', () => {
   for (const [typed, range, network] of [
     ['203.0.113.77/24', '203.0.113.0/24', '203.0.113.0/24'],
     [' 192.0.2.77/25 ', '192.0.2.0/25', '192.0.2.0/25'],
@@ -48,7 +48,7 @@ test('ranges have one form, and restrictions can be no wider than a network', ()
   }
 })
 
-test('an address lies in a range of its own version, also when IPv6 brings an IPv4 address', () => {
+test('matches addresses with ranges of the same IP version, including IPv4 addresses in IPv6 form', () => {
   for (const [ip, range, inside] of [
     ['203.0.113.24', '203.0.113.0/24', true],
     ['203.0.113.24', '0.0.0.0/0', true],
@@ -75,7 +75,7 @@ test.each([
   ['fec0::1', false],
   ['[fd00::1]', false],
   ['2001:db8::1', false],
-  // an IPv4 address within
+  // IPv6 addresses that contain an IPv4 address
   ['::ffff:10.0.0.1', false],
   ['::ffff:8.8.8.8', true],
   ['::7f00:1', false],
@@ -89,7 +89,7 @@ test.each([
   ['example.com', false],
 ])('%s is public: %s', (address, is) => expect(isPublicAddress(address)).toBe(is))
 
-test('names of this machine and its network are known without a look-up', () => {
+test('recognises local host names without a DNS lookup', () => {
   for (const host of ['localhost', 'a.localhost', 'Printer.local.', '[::1]', '10.1.2.3'])
     expect(isLocalHost(host), host).toBe(true)
   for (const host of ['example.com', 'mylocal', '[2606:4700::1]']) expect(isLocalHost(host), host).toBe(false)

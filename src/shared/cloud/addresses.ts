@@ -1,12 +1,12 @@
-/** IP addresses and ranges as administrators type them and as requests bring them. */
+/** Parses, formats and compares IP addresses and ranges. */
 
-/** In network order: 4 bytes for IPv4, 16 for IPv6. */
+/** The bytes of an IP address in network order: 4 for IPv4, 16 for IPv6. */
 export type IpBytes = number[]
 
-/** The widest range that may restrict a network's access. */
+/** Shortest prefix, and so the widest range, that a restriction of network access may have. */
 export const NETWORK_MIN_PREFIX = { v4: 16, v6: 32 } as const
 
-/** Reads one address without a prefix; null for anything else. */
+/** Parses an IP address. Returns null for anything else, also for an address with a prefix length. */
 export function parseIp(text: string): IpBytes | null {
   if (!text.includes(':')) return parseV4(text)
   const halves = text.split('::')
@@ -14,20 +14,20 @@ export function parseIp(text: string): IpBytes | null {
   const head = parseGroups(halves[0] ?? '', halves.length === 1)
   if (halves.length === 1) return head?.length === 16 ? head : null
   const tail = parseGroups(halves[1] ?? '', true)
-  // "::" stands for at least one group
+  // "::" replaces at least one group of 2 bytes
   if (!head || !tail || head.length + tail.length > 14) return null
   return [...head, ...new Array<number>(16 - head.length - tail.length).fill(0), ...tail]
 }
 
 function parseV4(text: string): IpBytes | null {
   const parts = text.split('.')
-  // a leading zero means octal to some programs: nobody should have to guess
+  // refuse leading zeros: some programs read such numbers as octal
   if (parts.length !== 4 || !parts.every((part) => /^(0|[1-9]\d{0,2})$/.test(part))) return null
   const bytes = parts.map(Number)
   return bytes.every((byte) => byte <= 255) ? bytes : null
 }
 
-/** Groups between colons; only the address's end may be dotted. */
+/** Parses the groups of an IPv6 address between colons. Only the last group may be a dotted IPv4 address. */
 function parseGroups(text: string, atEnd: boolean): IpBytes | null {
   if (text === '') return []
   const groups = text.split(':')
@@ -60,10 +60,13 @@ export function formatIp(bytes: IpBytes): string {
   return `${groups.slice(0, run.start).join(':')}::${groups.slice(run.start + run.length).join(':')}`
 }
 
-/** The bits of byte `at` that a prefix covers. */
+/** Returns the bits of byte `at` that a prefix of this length covers. */
 const maskOf = (prefix: number, at: number) => (0xff00 >> Math.min(8, Math.max(0, prefix - 8 * at))) & 0xff
 
-/** A range as everybody writes it the same: address, slash, prefix, no host bits. Null when it is none. */
+/**
+ * Normalises an IP range to `address/prefix` with all host bits zero. Returns null if it is invalid, or too
+ * wide for a network restriction.
+ */
 export function normalizeCidr(text: string, kind: 'allowlist' | 'network' = 'allowlist'): string | null {
   const pieces = text.trim().split('/')
   const bytes = pieces.length > 2 ? null : parseIp(pieces[0] ?? '')
@@ -84,7 +87,10 @@ const isMapped = (bytes: IpBytes) =>
   bytes[10] === 255 &&
   bytes[11] === 255
 
-/** Whether an address lies in a range that `normalizeCidr` gave, or is that bare address. */
+/**
+ * Whether an IP address is in a range returned by `normalizeCidr`. A range without prefix length stands for
+ * one address.
+ */
 export function ipInCidr(ip: string, cidr: string): boolean {
   const [base = '', length] = cidr.split('/')
   const range = parseIp(base)
@@ -96,20 +102,25 @@ export function ipInCidr(ip: string, cidr: string): boolean {
   return range.every((byte, at) => ((byte ^ (address[at] ?? 0)) & maskOf(prefix, at)) === 0)
 }
 
-/** All that doesn't lie in the public internet: this machine, networks of one's own, and what nobody may have. */
+/**
+ * Address ranges that aren't part of the public internet: this device, private networks and reserved ranges.
+ */
 const PRIVATE = [
   ...['0.0.0.0/8', '10.0.0.0/8', '100.64.0.0/10', '127.0.0.0/8', '169.254.0.0/16', '172.16.0.0/12'],
   ...['192.0.0.0/24', '192.0.2.0/24', '192.168.0.0/16', '198.18.0.0/15', '198.51.100.0/24', '203.0.113.0/24'],
   '224.0.0.0/3',
   ...['::/127', 'fc00::/7', 'fe80::/10', 'fec0::/10', 'ff00::/8', '2001:db8::/32'],
-  // a network's own way from IPv6 to IPv4
+  // IPv4 addresses that a private network translates to IPv6
   '64:ff9b:1::/48',
 ]
 
-/** As it stands in a URL, or in a network's settings, without what isn't the address. */
+/** Removes the brackets that URLs put around an IPv6 address, and its zone such as "%eth0". */
 export const bareHost = (host: string): string => host.replace(/^\[|\]$/g, '').replace(/%.*$/, '')
 
-/** Of an address alone: a name may lead anywhere. `besides`: further ranges that aren't public for whoever asks. */
+/**
+ * Whether a text is a public IP address. Host names aren't, because they may resolve to any address.
+ * `besides` lists additional ranges to treat as private.
+ */
 export function isPublicAddress(text: string, besides: readonly string[] = []): boolean {
   const address = bareHost(text)
   const bytes = parseIp(address)
@@ -118,7 +129,7 @@ export function isPublicAddress(text: string, besides: readonly string[] = []): 
   return inside === null || isPublicAddress(inside.join('.'), besides)
 }
 
-/** Whether a name or an address means this machine or its own network. */
+/** Whether a host name or IP address refers to this device or its local network. */
 export function isLocalHost(hostname: string): boolean {
   const host = bareHost(hostname)
   return parseIp(host) ? !isPublicAddress(host) : /(^|\.)localhost\.?$|\.local\.?$/i.test(host)
@@ -127,7 +138,7 @@ export function isLocalHost(hostname: string): boolean {
 const startsWith = (bytes: IpBytes, ...start: number[]) => start.every((byte, at) => bytes[at] === byte)
 const ZEROS = new Array<number>(10).fill(0)
 
-/** Some IPv6 addresses lead to the IPv4 address that is written in them. */
+/** Returns the IPv4 address that an IPv6 address contains and leads to, or null if there is none. */
 function addressInside(bytes: IpBytes): IpBytes | null {
   if (bytes.length === 4) return null
   if (startsWith(bytes, 0x20, 0x02)) return bytes.slice(2, 6)

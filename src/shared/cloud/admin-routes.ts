@@ -34,12 +34,15 @@ import { Nothing, OneOf, OrNull, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 const Id = Text(64, 1)
-/** Everybody of a large organisation may be chosen at once. */
+/** The limit lets an admin select everybody in a large organisation at once. */
 const Ids = Type.Array(Text(254), { maxItems: 50_000 })
 const Name = Text(100, 1)
 const Flag = Type.Boolean()
 const Time = Type.Number()
-/** What a rule answers, described in `orgs/`: it must have these fields. */
+/**
+ * Describes a response by a TypeScript type from `orgs/`. At runtime only the presence of these fields is
+ * checked.
+ */
 const Said = <T>(...fields: (keyof T & string)[]) =>
   Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Any()]))))
 const Whole = <T>() => Type.Unsafe<T>(Type.Any())
@@ -101,7 +104,10 @@ const Idp = Type.Partial(
   }),
 )
 
-/** Lists take their filters as texts: lists with commas, and "csv" for a spreadsheet's file. */
+/**
+ * Filters in the query string, where all values are text. Several values are separated by commas, and
+ * `format=csv` returns a spreadsheet file.
+ */
 const Filters = Type.Partial(
   Type.Object({
     text: Text(200),
@@ -141,14 +147,14 @@ const account = { who: 'account', beforeGates: true } as const
 export const Extension = OneOf('plugin', 'widget')
 export const OfKind = Type.Partial(Type.Object({ kind: Extension }))
 
-/** What an organisation's admins see and settle. Below `admin/` every call is theirs alone. */
+/** Routes for managing an organisation. All paths with `admin/` are for admins only. */
 export const adminRoutes = {
   'GET /orgs/:org/admin/dashboard': { ...account, answer: Whole<AdminDashboard>() },
   'GET /orgs/:org/admin/people': { ...account, query: Filters, answer: Whole<{ items: OrgPerson[] }>() },
   'POST /orgs/:org/admin/people': {
     ...account,
     body: Type.Object({
-      // the rules name the one that is no address
+      // allows more than an email address can have, so that the error message can name the invalid address
       emails: Type.Array(Text(1000), { minItems: 1, maxItems: 5000 }),
       role: OrgRole,
       seat: Type.Optional(Seat),
@@ -379,7 +385,10 @@ export const adminRoutes = {
     answer: Said<{ meta: DeveloperLogPage }>('meta'),
   },
 
-  /** Admins of a workspace too, for it alone. */
+  /**
+   * Lists approved, requested and private plugins. Admins of a workspace may call this and the next three
+   * routes for their own workspace.
+   */
   'GET /orgs/:org/admin/plugins': {
     ...account,
     query: OfKind,
@@ -418,9 +427,9 @@ export const adminRoutes = {
   },
 } satisfies Record<string, Route>
 
-/** What everybody in an organisation does beside its files. */
+/** Routes for everybody in an organisation that don't concern its files. */
 export const memberRoutes = {
-  /** Calls of programs on the organisation's files. */
+  /** Logs requests that external programs made to the organisation's files through the MCP server. */
   'POST /orgs/:org/developer-logs/mcp': {
     ...account,
     body: Type.Object({
@@ -428,7 +437,7 @@ export const memberRoutes = {
     }),
     answer: Nothing,
   },
-  /** What somebody asked AI for in one of its files. */
+  /** Stores a prompt that a user sent to an AI feature in one of the organisation's files. */
   'POST /orgs/:org/discovery/ai-prompt': {
     ...account,
     body: Type.Object({ fileKey: Key, text: Text(20_000, 1), feature: Text(100, 1), at: Time }),
@@ -442,7 +451,10 @@ export const memberRoutes = {
   'GET /orgs/:org/policies/pending': { ...account, answer: Said<{ policies: OrgPolicy[] }>('policies') },
   'POST /orgs/:org/policies/:policy/acknowledge': { ...account, answer: Nothing },
   'GET /orgs/:org/groups': { ...account, answer: Said<{ groups: OrgGroup[] }>('groups') },
-  /** Members. The three below: admins, and who made the group. */
+  /**
+   * Creates a user group. All members may do this, but only admins and the group's creator may change or
+   * delete it.
+   */
   'POST /orgs/:org/groups': {
     ...account,
     body: Type.Object({
@@ -463,7 +475,7 @@ export const memberRoutes = {
     body: Type.Partial(Type.Object({ add: Ids, remove: Ids })),
     answer: Said<{ group: OrgGroup }>('group'),
   },
-  /** Admins of the organisation, and of the team. */
+  /** Sets the icon of an organisation or, below, of a team. Requires an admin of the organisation or team. */
   'PUT /orgs/:org/icon': { ...account, body: { bytes: 1_048_576 }, answer: Said<{ org: OrgInfo }>('org') },
   'DELETE /orgs/:org/icon': { ...account, answer: Said<{ org: OrgInfo }>('org') },
   'PUT /teams/:team/icon': {
@@ -472,6 +484,6 @@ export const memberRoutes = {
     answer: Said<{ team: OrgTeam }>('team'),
   },
   'DELETE /teams/:team/icon': { who: 'account', answer: Said<{ team: OrgTeam }>('team') },
-  /** People of the organisation. */
+  /** Returns an icon to people in its organisation. */
   'GET /icons/:id/:sha1': { ...account, answer: 'bytes' },
 } satisfies Record<string, Route>

@@ -17,7 +17,7 @@ const Times = Type.Integer({ minimum: 1, maximum: MOST_OF_A_ROW })
 const Layers = Type.Integer({ minimum: 1, maximum: 10_000_000 })
 
 export const LibraryWeek = Type.Object({
-  /** Its first day, a Sunday. */
+  /** First day of the week, a Sunday. */
   week: Day,
   insertions: Count,
 })
@@ -28,13 +28,13 @@ export const LibraryAssetFigures = Type.Object({
   name: Type.String(),
   description: Type.String(),
   type: AssetType,
-  /** Of a variant. */
+  /** The component set, if the asset is a variant. */
   componentSetKey: Type.Optional(Type.String()),
   componentSetName: Type.Optional(Type.String()),
-  /** Of a variable. */
+  /** The collection, if the asset is a variable. */
   collectionKey: Type.Optional(Type.String()),
   collectionName: Type.Optional(Type.String()),
-  /** Layers that use it now. */
+  /** Number of layers that use the asset now. */
   instances: Count,
   insertions: Count,
   detachments: Count,
@@ -44,14 +44,14 @@ export const LibraryAssetFigures = Type.Object({
 export type LibraryAssetFigures = Static<typeof LibraryAssetFigures>
 
 const Used = {
-  /** Null for all that belongs to no team which the reader may see. */
+  /** Null for the combined figures of files without a team and of teams that the reader may not see. */
   teamId: OrNull(Type.String()),
   teamName: Type.String(),
 }
 export const LibraryTeam = Type.Object({
   ...Used,
   insertions: Count,
-  /** Of all insertions in the time asked for: 0 to 1. */
+  /** The team's share of all insertions in the requested period, from 0 to 1. */
   share: Type.Number({ minimum: 0, maximum: 1 }),
 })
 export type LibraryTeam = Static<typeof LibraryTeam>
@@ -70,7 +70,7 @@ export const LibraryActions = Type.Object({
   rows: Type.Array(LibraryAssetFigures),
   topTeams: Type.Array(LibraryTeam),
   series: Type.Array(LibraryWeek),
-  /** The same of the library that it is compared with. */
+  /** Weekly figures of the library chosen for comparison. */
   compare: Type.Optional(Type.Array(LibraryWeek)),
   throughDay: Day,
 })
@@ -117,15 +117,18 @@ export type OrgLibraryFigures = Static<typeof OrgLibraryFigures>
 
 const Period = { type: AssetType, range: OneOf(...RANGES.map(String)) }
 
-/** As for whoever publishes it. */
+/** Requires an account that may publish the library. The handlers check the right to publish. */
 const publisher = { who: 'viewer', account: true } as const
 
-/** How people use an organisation's libraries. Whoever may publish one reads its figures. */
+/** Statistics about the use of an organisation's libraries, for people who may publish them. */
 export const analyticsRoutes = {
   'POST /analytics/library-events': {
     who: 'account',
     body: Type.Object({
-      /** Of this very list: sent again after an answer was lost, it counts once. */
+      /**
+       * Id of this list of events. If the client sends the list again because the response was lost, the
+       * events are counted only once.
+       */
       id: Type.Optional(Key),
       events: Type.Array(
         Type.Object({

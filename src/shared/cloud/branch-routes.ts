@@ -4,14 +4,15 @@ import { SIZES } from './limits.ts'
 import { Branch, BranchReview, Count, FileName, Nothing, OneOf, Text } from './records.ts'
 import type { Route } from './route.ts'
 
-/** Numbers of a query come as text. */
+/** A whole number in the query string, where all values are text. */
 const Whole = Type.String({ pattern: '^\\d{1,15}$' })
 const Changed = Type.Object({ branch: Branch })
 const Reviewed = Type.Object({ review: BranchReview })
 
 /**
- * Branches are files whose people are those of their main file. Who may do what with a branch depends on what became of
- * it, so `who` only says who may see it.
+ * Branches are files that share the members of their main file. `who` only determines who may see a branch:
+ * the handlers check who may change it, because an archived or merged branch can't be edited but can still be
+ * renamed or restored.
  */
 export const branchRoutes = {
   'GET /files/:key/branches': {
@@ -20,7 +21,10 @@ export const branchRoutes = {
     query: Type.Object({ tab: Type.Optional(OneOf('active', 'archived', 'yours')) }),
     answer: Type.Object({ branches: Type.Array(Branch) }),
   },
-  /** Makes the branch's file, with the pictures of its main file. Its content comes as any file's does. */
+  /**
+   * Creates the file of a branch with the images of its main file. The client uploads the document
+   * afterwards, as for any file.
+   */
   'POST /files/:key/branches': {
     who: 'editor',
     inRoom: true,
@@ -35,13 +39,18 @@ export const branchRoutes = {
     answer: Changed,
   },
 
-  /** The main file as the branch got it last, by an earlier update or, with 0, at its start. With x-seq. */
+  /**
+   * Returns the main file's snapshot from the last update of the branch or, with `seq=0`, from its creation.
+   * The header `x-seq` is the snapshot's frame number.
+   */
   'GET /branches/:key/base': {
     who: 'viewer',
     query: Type.Object({ seq: Type.Optional(Whole) }),
     answer: 'bytes',
   },
-  /** Counts once an update names it. */
+  /**
+   * Uploads a snapshot of the main file. It takes effect when an update of the branch refers to its `seq`.
+   */
   'PUT /branches/:key/base': {
     who: 'editor',
     query: Type.Object({ seq: Whole }),
@@ -49,7 +58,10 @@ export const branchRoutes = {
     answer: Nothing,
   },
 
-  /** Both take an `Envelope` with the change, and refuse with head_moved where a file isn't as it was looked at. */
+  /**
+   * Updates a branch from its main file or, below, merges it. The body is an `Envelope` with the change.
+   * Fails with `head_moved` if a file has changed since the client computed the change.
+   */
   'POST /branches/:key/update': {
     who: 'viewer',
     account: true,

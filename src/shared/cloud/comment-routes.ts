@@ -5,7 +5,10 @@ import type { Route } from './route.ts'
 
 const Any = Type.Unsafe<unknown>(Type.Any())
 const Texts = Type.Array(Text(254), { maxItems: 1000 })
-/** A file's comments as one person sees them: `CommentsState` without what only their own computer knows. */
+/**
+ * A file's comments as one user sees them: `CommentsState` without the fields that only the user's device can
+ * fill in.
+ */
 const Comments = Type.Object({
   me: Any,
   canResolveAny: Type.Boolean(),
@@ -32,7 +35,10 @@ export const commentRoutes = {
   'POST /files/:key/comments': comments({
     body: Type.Object(Written),
   }),
-  /** What was said before the file was shared, each thread's first comment before the others. It rings nobody's bell. */
+  /**
+   * Uploads the comments that a file had before it was shared. The first comment of a thread precedes its
+   * replies. Nobody is notified of these comments.
+   */
   'POST /files/:key/comments/carried': {
     who: 'viewer',
     account: true,

@@ -3,15 +3,16 @@ import { COUNTS, SIZES } from './limits.ts'
 import { Count, Nothing, OrNull, Sha1, Text, Version } from './records.ts'
 import type { Route } from './route.ts'
 
-/** Numbers of a query come as text. */
+/** A whole number in the query string, where all values are text. */
 const Whole = Type.String({ pattern: '^\\d{1,15}$' })
 const Hashes = Type.Object({ sha1s: Type.Array(Sha1, { maxItems: COUNTS.hashes }) })
 const Receipt = Type.Object({ part: Count, sha1: Sha1 })
 
 export const contentRoutes = {
   /**
-   * Layer ids: this installation's number in the file's family, and a block of counters above `after` that
-   * nobody else gets. `end` isn't part of it.
+   * Reserves ids for new layers. A layer id consists of the device's number (`ordinal`), which is unique
+   * within the file and its branches, and a counter. The device gets the counters from `start` up to but not
+   * including `end`, all greater than `after`.
    */
   'POST /files/:key/ids': {
     who: 'editor',
@@ -19,7 +20,10 @@ export const contentRoutes = {
     answer: Type.Object({ ordinal: Count, start: Count, end: Count }),
   },
 
-  /** With x-seq and x-sha1. `before` asks for the snapshot before that one. */
+  /**
+   * Returns the newest snapshot or, with `before`, the newest one before that frame. The headers `x-seq` and
+   * `x-sha1` give its frame number and hash.
+   */
   'GET /files/:key/snapshot': {
     who: 'viewer',
     forPlayers: true,
@@ -27,7 +31,10 @@ export const contentRoutes = {
     query: Type.Object({ before: Type.Optional(Whole) }),
     answer: 'bytes',
   },
-  /** Only storing it runs in the room's line: nobody's changes wait for a gigabyte on its way. */
+  /**
+   * Uploads a snapshot. Only storing it waits for the room's queue: other people's changes don't have to wait
+   * while a gigabyte is uploaded.
+   */
   'PUT /files/:key/snapshot': {
     who: 'editor',
     rate: 'files',
@@ -37,8 +44,9 @@ export const contentRoutes = {
     answer: Nothing,
   },
   /**
-   * The frames with `after` < seq <= `to`, as many as fit: each behind its length. As on the socket, the text that names
-   * a schema stands before the first frame that was written under it.
+   * Returns the frames with `after` < seq <= `to`, as many as fit into one response, each preceded by its
+   * length. As on the room's WebSocket, a text message names the schema before the first frame that was
+   * written in it.
    */
   'GET /files/:key/frames': {
     who: 'viewer',
@@ -121,14 +129,20 @@ export const contentRoutes = {
     body: Type.Partial(Type.Object({ title: OrNull(Text(300)), description: OrNull(Text(10_000)) })),
     answer: Type.Object({ version: Version }),
   },
-  /** The nearest snapshot at or before the version, with x-seq: the reader adds the frames up to its seq. */
+  /**
+   * Returns the nearest snapshot at or before the version, with its frame number in `x-seq`. The client
+   * applies the frames between the snapshot and the version.
+   */
   'GET /files/:key/versions/:id/snapshot': { who: 'viewer', answer: 'bytes' },
   'PUT /files/:key/versions/:id/snapshot': {
     who: 'editor',
     body: { bytes: SIZES.snapshot },
     answer: Nothing,
   },
-  /** One autosave in five minutes; more often changes nothing, but before a version is restored. */
+  /**
+   * Saves a version automatically, at most once in 5 minutes; further requests do nothing. `always` saves one
+   * in any case, before a version is restored.
+   */
   'POST /files/:key/savepoint': {
     who: 'editor',
     inRoom: true,

@@ -5,13 +5,13 @@ test.each([
   ['ada@example.com, bo@example.com;\n cy  ada@example.com', 'ada@example.com|bo@example.com|cy'],
   ['Ada Lovelace <ada@example.com>', 'ada@example.com'],
   ['"Lovelace, Ada" <ada@example.com>; Bo < bo@example.com >\nCy <cy@example.com>', 'ada@|bo@|cy@'],
-  // as one line's field leaves pasted lines
+  // lines pasted into a single-line field lose their line breaks
   ['Ada <ada@example.com>Bo <bo@example.com>', 'ada@|bo@'],
   ['"ada@example.com" <ada@example.com>', 'ada@'],
-  // nobody is lost to a name that follows
+  // an address followed by somebody's name is kept
   ['bo@example.com Ada <ada@example.com>', 'bo@|ada@'],
   ['cy, Ada <ada@example.com>', 'cy|ada@'],
-  // while it is typed
+  // incomplete input while the user is typing
   ['Ada Lovelace <ada@example.com', 'ada@'],
   ['Ada Lovelace <', 'Ada|Lovelace'],
   [' ,;"" ', ''],

@@ -1,13 +1,14 @@
-// What an update or a merge of a branch sends: a few words as JSON behind their length, then the change itself.
+// Request body for updating or merging a branch: the length of the JSON fields, the fields, and the encoded
+// change.
 
 export interface Envelope {
-  /** The last frame of each room that whoever merges looked at. */
+  /** The last frame of the main file and of the branch that the client knew when it computed the change. */
   mainSeq: number
   branchSeq: number
-  /** Of the version that a merge makes. */
+  /** Title of the version that the merge creates. */
   title?: string
   description?: string
-  /** SHA-1 of the schema that the change was written under. */
+  /** SHA-1 of the schema in which the change is encoded. */
   schema?: string
 }
 
@@ -20,7 +21,10 @@ export function packEnvelope(words: Envelope, batch: Uint8Array): Uint8Array {
   return bytes
 }
 
-/** Null for what isn't one; nobody looked at the words yet. */
+/**
+ * Splits a request body into JSON fields and change, or returns null if it is malformed. The fields aren't
+ * validated yet.
+ */
 export function unpackEnvelope(bytes: Uint8Array): { words: unknown; batch: Uint8Array } | null {
   if (bytes.length < 4) return null
   const end = 4 + new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength).getUint32(0)

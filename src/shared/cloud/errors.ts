@@ -1,107 +1,124 @@
-/** The codes a refusal carries beside its sentence, each with the status it comes with. */
+/** Error codes of the service, each with its HTTP status. */
 export const REFUSALS = {
   invalid: 400,
   hash_mismatch: 400,
   two_factor_invalid: 400,
-  /** These end the session. */
+  /** The codes up to `account_deleted` end the session. */
   session_ended: 401,
-  /** Its person ended it, here or elsewhere: whoever has the computer now reads nothing of theirs. */
+  /** The user logged out, here or from another device. The device must no longer show the account's data. */
   logged_out: 401,
   idle_timeout: 401,
   account_deleted: 401,
-  /** A guest tries what needs an account. The session lives on. */
+  /** A guest requested something that requires an account. The guest session stays valid. */
   login_required: 401,
   forbidden: 403,
   password_wrong: 403,
   account_suspended: 403,
-  /** The organisation leaves this to its admins. */
+  /** The organisation's settings allow only admins to do this. */
   admins_only: 403,
-  /** The organisation lets nobody in from outside. */
+  /** The organisation doesn't admit guests. */
   guest_blocked: 403,
   quota_exceeded: 403,
-  /** The person's seat is too small for this. */
+  /** The user's seat in the organisation doesn't include this feature. */
   seat_required: 403,
-  /** Libraries are published from folders, and from main files. */
+  /** Only main files in folders can be published as libraries, not drafts or branches. */
   draft_cannot_publish: 403,
   branch_cannot_publish: 403,
-  /** An organisation's rules keep its content closed. `gate` says what opens it. */
+  /**
+   * The user must meet a rule of the organisation before they can access its content. `gate` in the response
+   * describes the rule.
+   */
   two_factor_required: 403,
   ip_restricted: 403,
   policy_required: 403,
   guest_expired: 403,
-  /** The file's team was deleted, or its folder: it opens again when that is restored. */
+  /**
+   * The file's team was deleted or its folder is in the trash. Restoring the team or folder makes the file
+   * accessible again.
+   */
   place_closed: 403,
-  /** The network belongs to an organisation that lets nobody else in from there. */
+  /** The request comes from the network of an organisation that blocks other accounts there. */
   network_restricted: 403,
-  /** These refuse one action alone. */
+  /** The organisation's settings or plan exclude this action. Other requests still work. */
   export_restricted: 403,
   governance_plus_required: 403,
-  /** Unknown and forbidden look alike. */
+  /**
+   * Also returned for things that exist but that the user may not see, so that nobody can find out what
+   * exists.
+   */
   not_found: 404,
-  /** The file was registered, its first content hasn't arrived. */
+  /** The file is registered, but its document hasn't been uploaded yet. */
   no_snapshot: 404,
   no_route: 404,
   multipart_unavailable: 404,
   taken: 409,
-  /** A domain: its record wasn't found, or another organisation has it. */
+  /**
+   * The TXT record of a domain wasn't found or, below, another organisation has already verified the domain.
+   */
   domain_unverified: 409,
   domain_taken: 409,
-  /** The change had happened before: counts as done. */
+  /** The change had already been made. Clients treat this as success. */
   already: 409,
-  /** Styles of the font's family are there, and nobody chose to replace them. */
+  /** The font family already has styles, and the request doesn't say that they should be replaced. */
   family_exists: 409,
-  /** The authenticator's key waited too long for its first code. */
+  /** Setting up two-factor authentication took too long: the authenticator's key has expired. */
   setup_expired: 409,
   head_moved: 409,
   uploading_elsewhere: 409,
   not_empty: 409,
-  /** Somebody took it out of the trash: it isn't deleted. */
+  /** The file isn't in the trash any more, because somebody restored it. It wasn't deleted. */
   not_trashed: 409,
-  /** The file was given away, or lies in an organisation now. */
+  /** The file isn't a draft of this user any more: it has another owner or belongs to an organisation. */
   no_draft: 409,
-  /** The file was deleted: only now may a client drop a draft. */
+  /** The file was deleted. Clients may discard their copy of a draft only after this code. */
   gone: 410,
   link_expired: 410,
   too_large: 413,
   rate_limited: 429,
-  /** To be sent again. */
+  /** The server is overloaded. The client should send the request again later. */
   busy: 503,
-  /** What an organisation's files are encrypted with can't be read. */
+  /** The encryption key of the organisation's files can't be read. */
   key_unavailable: 503,
-  /** The disk is full, or a family of files has no number left for another computer. */
+  /** The server's disk is full, or the file has no layer ids left for another device. */
   capacity_reached: 503,
 } as const
 
 export type RefusalCode = keyof typeof REFUSALS
 
-/** The JSON body of every refusal. */
+/** The JSON body of every error response. */
 export interface RefusalBody {
-  /** A sentence for the person. */
+  /** Message to show to the user. */
   error: string
-  /** Missing where nothing but the status matters. */
+  /** Missing if the HTTP status says enough. */
   code?: RefusalCode
-  /** invalid: the field at fault. */
+  /** For `invalid`: name of the field with the invalid value. */
   field?: string
-  /** not_found: the service never heard of the file. It knows deleted ones, and those of others. */
+  /**
+   * For `not_found`: the service has never known this file, not even as a deleted one. This happens after the
+   * service was restored from a backup.
+   */
   unknown?: true
-  /** quota_exceeded. */
+  /** For `quota_exceeded`: the exceeded quota and its limit. */
   kind?: string
   limit?: number
-  /** Of a day's limit, what is left today. */
+  /** For a daily quota: how much is left today. */
   left?: number
-  /** The limit is that of a file's owner, who is somebody else than whoever called. */
+  /** Whether the limit is that of the file's owner, not the caller's. */
   ofOwner?: true
-  /** What stands before an organisation's content, with the organisation's id. */
+  /**
+   * The rule that the user must meet before they can access the organisation's content, with the
+   * organisation's id.
+   */
   gate?: { kind: string; orgId: string; [field: string]: unknown }
-  /** domain_unverified: the records that were found. */
+  /** For `domain_unverified`: the TXT records that were found. */
   found?: string[]
-  /** A network range whose test isn't over: when it is; null while none runs. */
+  /** When a network range can be enforced, because its test period ends. Null if no test is running. */
   enforceableAt?: number | null
-  /** rate_limited: seconds. */
+  /** For `rate_limited`: seconds to wait before the next request. */
   retryAfter?: number
 }
 
-/** What `/auth/login` brings back as `error` when no session came of it. */
+/** Error codes with which a login returns to the application, in the parameter `error`. */
 export const SIGN_IN_ERRORS = [
   'access_denied',
   'signup_closed',

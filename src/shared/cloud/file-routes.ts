@@ -25,23 +25,26 @@ import type { Route } from './route.ts'
 export const Key = Type.String({ pattern: '^(?![0-9A-Za-z]{22}$)[\\w-]{6,64}$' })
 const Members = Type.Object({
   members: Type.Array(FileMember),
-  /** An invitation into an organisation's file waits for an admin. */
+  /** Whether the invitation has to be approved by an admin of the organisation. */
   asked: Type.Optional(Type.Boolean()),
 })
 const Requests = Type.Object({ requests: Type.Array(EditRequest) })
 const TeamPeople = Type.Object({ people: Type.Array(TeamPerson) })
-/** Numbers of a query come as text. */
+/** A whole number in the query string, where all values are text. */
 const Whole = Type.String({ pattern: '^\\d{1,15}$' })
 
 /**
- * Refuses with no_draft what isn't a draft of the caller's: a computer that didn't hear of it would throw away other
- * people's file.
+ * With `draft=1`, a request fails with `no_draft` unless the file is still a draft of the caller. This
+ * protects a file that was given to other people from a device that doesn't know about it yet.
  */
 const IfDraft = { draft: Type.Optional(OneOf('1')) }
 const thrown = { who: 'editor', inRoom: true, rate: 'files', query: Type.Object(IfDraft) } as const
 
 export const fileRoutes = {
-  /** The owner's own key again changes nothing; anybody else's is taken. */
+  /**
+   * Registers a file in the cloud. Repeating the request for one's own file changes nothing. A key that
+   * belongs to somebody else's file is refused.
+   */
   'POST /files': {
     who: 'account',
     rate: 'files',
@@ -49,9 +52,12 @@ export const fileRoutes = {
       key: Key,
       name: FileName,
       editorType: Type.Optional(EditorType),
-      /** Brings that file's blobs along. */
+      /** Gives the new file access to the images and other blobs of this file. */
       duplicateOf: Type.Optional(Key),
-      /** Puts it into an organisation, the caller's own file with this key too. */
+      /**
+       * Creates the file in this organisation. If the caller already has a file with this key, the file is
+       * moved there.
+       */
       orgId: Type.Optional(Text(64, 1)),
       projectId: Type.Optional(OrNull(Text(64, 1))),
     }),
@@ -70,7 +76,10 @@ export const fileRoutes = {
   },
   'GET /me/shared': { who: 'account', answer: Type.Object({ files: Type.Array(SharedFile) }) },
 
-  /** Answers without a pass too, so that a lock is noticed. */
+  /**
+   * Responds even without the password of the file's link, so that clients can tell that a password is
+   * required.
+   */
   'GET /files/:key': {
     who: 'viewer',
     withoutPass: true,
@@ -82,7 +91,7 @@ export const fileRoutes = {
     who: 'editor',
     rate: 'files',
     inRoom: true,
-    /** `ago`: so many ms have passed since the person gave that name. */
+    /** `ago`: ms since the user entered the name, possibly without a connection. */
     body: Type.Partial(Type.Object({ name: FileName, ago: Count, editorType: EditorType })),
     answer: FileInfo,
   },
@@ -90,11 +99,13 @@ export const fileRoutes = {
     who: 'manager',
     rate: 'files',
     inRoom: true,
-    /** Out of the trash. `empty` deletes a file without content, wherever it is. */
+    /**
+     * Deletes a file from the trash for good. `empty` deletes a file without content that isn't in the trash.
+     */
     query: Type.Object({ empty: Type.Optional(OneOf('1')), ...IfDraft }),
     answer: Nothing,
   },
-  /** Into another folder of its organisation, or among its owner's drafts there. */
+  /** Moves a file to another folder of its organisation or, with null, to its owner's drafts. */
   'POST /files/:key/move': {
     who: 'editor',
     rate: 'files',
@@ -108,19 +119,20 @@ export const fileRoutes = {
     who: 'viewer',
     withoutPass: true,
     forPlayers: true,
-    // whoever gave the password as a guest and then logged in shows what that guest got for it
+    // a guest who entered the password and then logged in sends the guest's token and pass to get a pass for
+    // the account
     body: Type.Union([
       Type.Object({ password: Text(200) }),
       Type.Object({ guestToken: Text(500), guestPass: Text(2000) }),
     ]),
     answer: Type.Object({ pass: Type.String() }),
   },
-  /** `viewersCanCopy` is for who manages the file. */
+  /** Changes the settings of the file's link. Only people who manage the file may change `viewersCanCopy`. */
   'PATCH /files/:key/link': { who: 'editor', ofMain: true, inRoom: true, body: LinkPatch, answer: FileInfo },
 
-  /** All who have the file, by its team too: for "@" and pictures. */
+  /** Lists everybody who has access to the file, also through its team. Used for mentions and avatars. */
   'GET /files/:key/people': { who: 'viewer', ofMain: true, account: true, answer: Members },
-  /** Addresses are for people who have the file: who came by its link gets names. */
+  /** Lists the file's members. People who only came through the file's link get no email addresses. */
   'GET /files/:key/members': { who: 'viewer', ofMain: true, account: true, answer: Members },
   'POST /files/:key/members': {
     who: 'editor',
@@ -129,7 +141,7 @@ export const fileRoutes = {
     body: Type.Object({ email: Email, role: MemberRole }),
     answer: Members,
   },
-  /** An editor removes anybody but the owner, everybody themselves. */
+  /** Removes a member. Editors may remove everybody except the owner; other people only themselves. */
   'DELETE /files/:key/members/:email': {
     who: 'viewer',
     ofMain: true,
@@ -138,7 +150,7 @@ export const fileRoutes = {
     answer: Members,
   },
   'GET /files/:key/requests': { who: 'editor', ofMain: true, answer: Requests },
-  /** Asks to edit. */
+  /** Requests permission to edit the file. */
   'POST /files/:key/requests': { who: 'viewer', ofMain: true, account: true, answer: Nothing },
   'POST /files/:key/requests/:user': {
     who: 'editor',
@@ -147,7 +159,7 @@ export const fileRoutes = {
     body: Type.Object({ approve: Type.Boolean() }),
     answer: Requests,
   },
-  /** People who have the file by its team, and whether they may open it. */
+  /** Lists the people who have access to the file through its team, and who of them was excluded from it. */
   'GET /files/:key/exclusions': { who: 'editor', ofMain: true, answer: TeamPeople },
   'PUT /files/:key/exclusions/:user': { who: 'editor', ofMain: true, inRoom: true, answer: TeamPeople },
   'DELETE /files/:key/exclusions/:user': { who: 'editor', ofMain: true, inRoom: true, answer: TeamPeople },
@@ -165,14 +177,16 @@ export const fileRoutes = {
     account: true,
     query: Type.Object({
       cursor: Type.Optional(Whole),
-      /** At most `COUNTS.page`. */
+      /** Events per page, at most `COUNTS.page`. */
       limit: Type.Optional(Whole),
       kinds: Type.Optional(Text(200)),
     }),
     answer: Type.Object({
       events: Type.Array(FileEvent),
       next: OrNull(Count),
-      /** By the clock that the events go by. Services of earlier builds don't say it. */
+      /**
+       * Current time of the service, to compare with the times of the events. Older services don't send it.
+       */
       now: Type.Optional(Count),
     }),
   },

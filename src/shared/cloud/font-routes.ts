@@ -16,7 +16,7 @@ const Face = Type.Unsafe<SharedFontFace>(
 const Faces = Type.Object({ faces: Type.Array(Face) })
 const Family = Text(300, 1)
 
-/** What an upload did: a font for each file, and the families of those whose place it took. */
+/** Result of a font upload: the new font and the fonts that it replaced. */
 const Uploaded = Type.Object({
   uploaded: Type.Array(Type.Object({ id: Type.String(), family: Type.String() })),
   replaced: Type.Array(Type.Object({ id: Type.String(), family: Type.String() })),
@@ -25,17 +25,21 @@ const OfFamily = Type.Object({ family: Family })
 const upload = {
   who: 'account',
   query: Type.Object({ onConflict: Type.Optional(OneOf('replace')) }),
-  /** A TrueType or OpenType font. `x-font-licence: confirmed` says that it may be shared. */
+  /**
+   * A TrueType or OpenType font file. The request needs the header `x-font-licence: confirmed`, which
+   * confirms that the font may be shared.
+   */
   body: { bytes: SIZES.font },
   answer: Uploaded,
 } as const
 
 /**
- * Fonts that organisations and teams share. Members see them; an organisation's admins, and those who work in the team,
- * change them. A font's id stands for all its faces: the named instances of a variable font are one file.
+ * Fonts that an organisation or a team shares. All members can see them. Admins of the organisation and
+ * people who work in the team can change them. One font id covers all styles in a font file, because a
+ * variable font has several.
  */
 export const fontRoutes = {
-  /** All that the account may use. */
+  /** Lists all shared fonts that the account may use. */
   'GET /me/fonts': {
     who: 'account',
     answer: Type.Object({ version: Type.String(), faces: Type.Array(Face) }),
@@ -48,19 +52,22 @@ export const fontRoutes = {
       families: Type.Array(Family, { maxItems: 1000 }),
     }),
     answer: Type.Object({
-      /** How many styles of the family are there already. */
+      /** Families that already have fonts, with the number of their styles. */
       conflicts: Type.Array(Type.Object({ family: Type.String(), existing: Count })),
     }),
   },
   'GET /orgs/:org/fonts': { who: 'account', answer: Faces },
   'PUT /orgs/:org/fonts': upload,
   'DELETE /orgs/:org/fonts': { who: 'account', query: OfFamily, answer: Faces },
-  /** One of the organisation or of a team; answers what is left there. */
+  /**
+   * Deletes a font of the organisation or of one of its teams. Returns the fonts that the organisation or
+   * team still has.
+   */
   'DELETE /orgs/:org/fonts/:font': { who: 'account', answer: Faces },
   'GET /orgs/:org/teams/:team/fonts': { who: 'account', answer: Faces },
   'PUT /orgs/:org/teams/:team/fonts': upload,
   'DELETE /orgs/:org/teams/:team/fonts': { who: 'account', query: OfFamily, answer: Faces },
-  /** For pages, which can't ask Google themselves. */
+  /** Returns the font catalogue to web pages, which can't request it from Google themselves. */
   'GET /google-fonts/catalog': {
     who: 'anybody',
     answer: Type.Object({

@@ -1,8 +1,9 @@
 import { joinBytes } from '../bytes.ts'
 
 /**
- * Several pieces of bytes in one body: their count, then each with the length of its head, the head in JSON, which says
- * the piece's `size`, and the piece. Numbers are whole, of four bytes, the lowest first.
+ * One of several pieces of data in a request or response body. The body starts with the number of frames.
+ * Each frame consists of the length of its head, the head as JSON including the `size` of the data, and the
+ * data. Numbers are 32-bit little-endian integers.
  */
 export interface Frame<Head extends object = Record<string, unknown>> {
   head: Head
@@ -15,10 +16,10 @@ const number = (value: number) => {
   return bytes
 }
 
-/** What stands before the first frame. */
+/** Encodes the number of frames, which is the start of the body. */
 export const frameCount = number
 
-/** What stands before a frame's bytes. */
+/** Encodes the part of a frame before its data: the head's length and the head. */
 export function frameHead(head: object, size: number): Uint8Array {
   const text = new TextEncoder().encode(JSON.stringify({ ...head, size }))
   return joinBytes([number(text.length), text])
@@ -30,7 +31,10 @@ export const packFrames = (frames: readonly Frame<object>[]): Uint8Array =>
     ...frames.flatMap(({ head, bytes }) => [frameHead(head, bytes.length), bytes]),
   ])
 
-/** Null where the bytes are no frames. They stay where they are: each frame's are a view of them. */
+/**
+ * Splits a body into its frames. Returns null if it is malformed. Each frame's `bytes` are a view into the
+ * body, not a copy.
+ */
 export function readFrames(bytes: Uint8Array): Frame[] | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const frames: Frame[] = []

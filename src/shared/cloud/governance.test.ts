@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { normalizeDomain, validIdleHours } from './governance.ts'
 
-test('an idle time is whole hours from twelve on, or quarters with the larger plan', () => {
+test('accepts session timeouts in whole hours from 12, or with the larger plan in quarter hours', () => {
   for (const [hours, plain, plus] of [
     [null, true, true],
     [0.25, false, true],
@@ -18,7 +18,7 @@ test('an idle time is whole hours from twelve on, or quarters with the larger pl
   }
 })
 
-test('a domain is read from what people paste', () => {
+test('normalises typed and pasted domains', () => {
   expect(normalizeDomain(' HTTPS://STUDIO.TEST/ ')).toBe('studio.test')
   expect(normalizeDomain('studio.test.')).toBe('studio.test')
   expect(normalizeDomain(`${'a'.repeat(63)}.test`)).not.toBeNull()

@@ -1,4 +1,4 @@
-/** Limits and words of an organisation's rules, the same for the service, the store and every screen. */
+/** Limits and labels of an organisation's settings, shared by the service, the store and the pages. */
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
@@ -12,7 +12,7 @@ export const FILE_EXPORTING_LABEL = {
 } as const
 export type FileExporting = keyof typeof FILE_EXPORTING_LABEL
 
-/** How long nobody has to do anything before a log-out, unless the organisation says otherwise. */
+/** Hours without activity after which a user is logged out, unless the organisation sets another limit. */
 export const IDLE_DEFAULT_HOURS = 336
 export const IDLE_GOVERNANCE_MIN_HOURS = 0.25
 const IDLE_MIN_HOURS = 12
@@ -21,7 +21,10 @@ export const IDLE_MAX_HOURS = 336
 export const GUEST_EXPIRY_WARNING_MS = 14 * DAY
 export const GUEST_EXPIRY_MAX_DAYS = 3650
 export const LINK_EXPIRY_MAX_HOURS = 744
-/** A range shows for this long whom it would keep out before it may do so. */
+/**
+ * How long a network range must be in testing before it can be enforced. During that time it only records
+ * whom it would block.
+ */
 export const NETWORK_TESTING_MIN_MS = 24 * HOUR
 export const ALLOWLIST_MAX = 200
 export const AI_CREDITS_MAX = 10_000_000
@@ -49,7 +52,7 @@ export type IdpProvider = keyof typeof IDP_PROVIDER_LABEL
 export const DATA_REGION_LABEL = { default: 'Default region', eu: 'European Union' } as const
 export type DataRegion = keyof typeof DATA_REGION_LABEL
 
-/** What a domain's TXT record begins with; 32 hexadecimal digits follow. */
+/** Start of the TXT record that proves who owns a domain. 32 hexadecimal digits follow. */
 export const DOMAIN_TXT_PREFIX = 'mirelo-domain-verification='
 
 export const PLAN_TOKEN_SCOPES = [
@@ -60,7 +63,7 @@ export const PLAN_TOKEN_SCOPES = [
 ] as const
 export type PlanTokenScope = (typeof PLAN_TOKEN_SCOPES)[number]
 
-/** Whether an idle time in hours may be set; null stands for the default. */
+/** Whether a session timeout in hours is allowed. Null stands for the default. */
 export function validIdleHours(hours: number | null, governancePlus: boolean): boolean {
   if (hours === null) return true
   if (!Number.isFinite(hours) || hours > IDLE_MAX_HOURS) return false
@@ -72,7 +75,7 @@ export function validIdleHours(hours: number | null, governancePlus: boolean): b
 export const validLinkHours = (hours: number | null | undefined): boolean =>
   hours == null || (Number.isInteger(hours) && hours >= 1 && hours <= LINK_EXPIRY_MAX_HOURS)
 
-/** A domain as typed or pasted from an address bar, in one form; null when it is none. */
+/** Normalises a domain that was typed or copied from an address bar. Returns null if it isn't a domain. */
 export function normalizeDomain(text: string): string | null {
   const domain = text
     .trim()

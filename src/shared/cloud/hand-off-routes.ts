@@ -8,13 +8,19 @@ const Links = Type.Object({ devResources: Type.Array(Any) })
 const Link = Type.Object({ devResource: Any })
 const Members = Type.Object({ members: Type.Array(Any) })
 
-/** In the room's line: each write counts on what the one before left. */
+/**
+ * Requests with these settings run one after another in the room's queue, because each change builds on the
+ * previous one.
+ */
 const writes = { who: 'developer', inRoom: true } as const
 const invites = { who: 'editor', inRoom: true } as const
 
-/** What developers keep with a file: links on layers, the code of components, who follows its statuses. */
+/**
+ * Routes for handing designs over to developers: links on layers, code for components, and notifications
+ * about a design's status.
+ */
 export const handOffRoutes = {
-  /** Ids with commas between. */
+  /** Lists the links on layers. `nodeIds` are layer ids separated by commas. */
   'GET /files/:key/dev-resources': {
     who: 'viewer',
     query: Type.Object({ nodeIds: Type.Optional(Text(50_000)) }),
@@ -44,7 +50,7 @@ export const handOffRoutes = {
     answer: Nothing,
   },
 
-  /** Tells whoever follows the file's designs. */
+  /** Notifies everybody who follows the status of the file's designs. */
   'POST /files/:key/dev-status': { who: 'editor', body: Anything, answer: Nothing },
   'POST /files/:key/dev-status/viewed': { who: 'viewer', account: true, answer: Nothing },
   'PUT /files/:key/dev-status/notify': {
@@ -54,7 +60,7 @@ export const handOffRoutes = {
     answer: Nothing,
   },
 
-  /** People who may play the prototype and see nothing else of the file. */
+  /** Lists people who may only play the file's prototype and can't see the file itself. */
   'GET /files/:key/prototype-members': { who: 'editor', answer: Members },
   'PUT /files/:key/prototype-members': {
     ...invites,

@@ -1,6 +1,6 @@
 const ID = /^[\w-]{1,64}$/
 const ROOM_KEY = /^[\w-]{6,64}$/
-/** The form of a file's key on its own computer. */
+/** The format of a file's key on the user's device. */
 const LOCAL_KEY = /^[0-9A-Za-z]{22}$/
 const LETTERS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz'
 
@@ -8,27 +8,32 @@ export const SHA1 = /^[0-9a-f]{40}$/
 
 export const isId = (text: string): boolean => ID.test(text)
 
-/** A file's key in the cloud. It never looks like a local one, so that a link says which of the two it names. */
+/**
+ * Whether a text is the key of a file in the cloud. Cloud keys never look like local ones, so a link shows
+ * which kind of key it contains.
+ */
 export const isRoomKey = (text: string): boolean => ROOM_KEY.test(text) && !LOCAL_KEY.test(text)
 
-/** Fills the bytes: `crypto.getRandomValues`. */
+/** Fills an array with random bytes, like `crypto.getRandomValues`. */
 type Random = (bytes: Uint8Array<ArrayBuffer>) => unknown
 
-/** Random letters and digits, each equally likely. */
+/** Returns random letters and digits, each with the same probability. */
 export function randomText(length: number, random: Random): string {
   let text = ''
   const bytes = new Uint8Array(length * 2)
   while (text.length < length) {
     random(bytes)
-    // 248 is the last multiple of 62: beyond it the first letters would come more often
+    // skip bytes from 248, the last multiple of 62, or the first characters would be more likely than the
+    // others
     for (const byte of bytes) if (byte < 248 && text.length < length) text += LETTERS[byte % 62]
   }
   return text
 }
 
 /**
- * A new cloud key for a file about to be registered: `base` is its local key, or "file" where it has none yet.
- * The key is the secret of the file's link, so what it adds to a base that everybody can guess is long.
+ * Creates a cloud key for a new file. `base` is the file's local key, or "file" if it has none.
+ * Everybody who knows the key can use the file's link, so a base that can be guessed gets a longer random
+ * part.
  */
 export function newRoomKey(base: string, random: Random): string {
   return `${base}-${randomText(LOCAL_KEY.test(base) ? 6 : 22, random)}`

@@ -6,7 +6,7 @@ import type { LibraryInfo, LibrarySetting, LibrarySummary } from './orgs/shelf-r
 import { Count, Nothing, OneOf, OrNull, Sha1, Text } from './records.ts'
 import type { Route } from './route.ts'
 
-/** A record that is described as a type already. */
+/** Describes a record by its TypeScript type. At runtime only the presence of these fields is checked. */
 const as = <T>(...fields: (keyof T & string)[]) =>
   Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Unknown()]))))
 
@@ -47,7 +47,7 @@ const Asset = Type.Object({
 })
 
 export const LibraryCommit = Type.Object({
-  /** The newest version that the publisher knows: 0 for none. */
+  /** The newest version that the publisher knows, or 0 if there is none. */
   baseVersion: Count,
   description: Text(10_000),
   scope: Scope,
@@ -80,20 +80,23 @@ const Filters = Type.Partial(
 )
 
 const account = { who: 'account' } as const
-/** Whoever may publish the file; its routes are about one file, the others about what everybody has of it. */
+/**
+ * Requires an account that may publish the file as a library. Routes with this setting name the file by
+ * `:key`; routes for people who use a library name it by `:library`.
+ */
 const publisher = { who: 'viewer', account: true } as const
 const large = { json: SIZES.manifest } as const
 
-/** An organisation's libraries. Each has the key of the file that it is published from. */
+/** Routes for an organisation's libraries. A library has the same key as the file it is published from. */
 export const libraryRoutes = {
-  /** What a file may use. */
+  /** Lists the libraries that a file may use. */
   'GET /libraries': {
     ...account,
     query: Type.Object({ file: Key }),
     answer: Type.Object({ libraries: Type.Array(Library) }),
   },
   'GET /libraries/:library': { ...account, answer: Type.Object({ library: Library }) },
-  /** A number, or "latest". */
+  /** Returns a version of a library. `:version` is a number or "latest". */
   'GET /libraries/:library/versions/:version': { ...account, answer: Version },
   'POST /libraries/:library/diff': {
     ...account,
@@ -101,7 +104,9 @@ export const libraryRoutes = {
     body: Type.Object({ have: Pairs }),
     answer: Diff,
   },
-  /** Frames: each head names its asset by `key` and `versionHash`. */
+  /**
+   * Returns the content of assets as frames. Each frame's head has the `key` and `versionHash` of its asset.
+   */
   'POST /libraries/:library/payloads': {
     ...account,
     ...large,
@@ -120,7 +125,7 @@ export const libraryRoutes = {
     }),
     answer: Type.Object({ payloads: Type.Array(Pair), blobs: Type.Array(Type.String()) }),
   },
-  /** Frames of many small payloads and pictures. */
+  /** Uploads many small assets and images as frames in one request. */
   'POST /libraries/:key/bundle': {
     ...publisher,
     rate: 'blobs',

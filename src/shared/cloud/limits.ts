@@ -6,40 +6,46 @@ const MINUTE = 60 * SECOND
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
-/** As long as on a computer: a file whose name the service refused would never leave that computer. */
+/**
+ * Longest name of a file, the same as on the user's device. With a lower limit here, files with longer names
+ * could never be uploaded.
+ */
 export const LONGEST_FILE_NAME = 512
 
-/** Largest bodies and messages, in bytes. */
+/** Maximum sizes of request bodies and messages, in bytes. */
 export const SIZES = {
   json: MB,
   picture: 512 * KB,
   thumbnail: 2 * MB,
-  /** Of a font that people share. */
+  /** A font that an organisation or team shares. */
   font: 50_000_000,
   schema: 256 * KB,
   blob: 512 * MB,
-  /** Larger blobs may be sent in parts of `blobPart`. */
+  /** Larger blobs can be uploaded in parts of this size. */
   blobPart: 8 * MB,
   snapshot: GB,
-  /** One part of an editor's answer to an outside program. */
+  /** One part of an editor's response to an external program. */
   restPart: 256 * MB,
-  /** One answer with a list of frames: it waits in memory for its reader. */
+  /** One response with a list of frames. It stays in memory until the client has read it. */
   frames: 4 * MB,
-  /** A change's message in one frame; larger changes are split. */
+  /** One frame with a change. Larger changes are split into several frames. */
   change: MB,
-  /** A merge's change goes into its room whole, and waits in memory for everybody there. */
+  /**
+   * The change of a merged branch. It is sent to the room in one piece, and stays in memory until every
+   * client has received it.
+   */
   envelope: 64 * MB,
   roomText: 16 * KB,
-  /** What a call says of a whole library: its list of assets. */
+  /** A JSON request about a whole library, with the list of its assets. */
   manifest: 32 * MB,
-  /** Many small pieces of a library in one call: they wait in memory. */
+  /** One request with many small assets of a library. It is held in memory. */
   bundle: 32 * MB,
 } as const
 
 export const COUNTS = {
-  /** Rows of one page of a list. */
+  /** Rows per page of a list. */
   page: 100,
-  /** Hashes in one question. */
+  /** Hashes in one request. */
   hashes: 1000,
   editors: 100,
   cursors: 50,
@@ -48,54 +54,66 @@ export const COUNTS = {
   presencePerSecond: 20,
   signalsPerSecond: 50,
   recoveryCodes: 10,
-  /** Counters of layer ids handed out at a time. */
+  /** Counters for layer ids that a device reserves at a time. */
   idBlock: 1024,
   previewImages: 10_000,
-  /** Layers that one call may ask pictures of. */
+  /** Layers that an external program can request images of at a time. */
   renders: 100,
   libraryAssets: 50_000,
-  /** In one call's JSON: each of a library's assets with its state, and its pictures. */
+  /**
+   * Values in the JSON of one request. Enough for the state and the images of all assets in a large library.
+   */
   values: 300_000,
-  /** In the list of a library's assets. Reading so many takes a moment, and nobody else is answered then. */
+  /**
+   * Values in the JSON list of a library's assets. Parsing this many blocks all other requests for a moment.
+   */
   manifestValues: 2_000_000,
-  /** Of a file that was shared just now, in one call. */
+  /** Comments in one request, when the comments of a newly shared file are uploaded. */
   carriedComments: 100,
 } as const
 
-/** How long things live, in ms. */
+/** How long sessions, codes and stored data are kept, in ms. */
 export const LIFETIMES = {
   session: 90 * DAY,
   guest: 7 * DAY,
-  /** The code that a sign-in brings back, traded for the session. */
+  /** The one-time code that an application exchanges for a session after login. */
   code: MINUTE,
   letterCode: DAY,
   pass: DAY,
   upload: DAY,
-  /** The address of a picture that an outside program asked for. */
+  /** The URL of an image that an external program requested. */
   render: HOUR,
   deletedFile: 7 * DAY,
-  /** Of the bell's entries that were read. */
+  /** Notifications that the user has read. */
   readNotice: 180 * DAY,
-  /** Of an organisation's log. */
+  /** Events in an organisation's activity log. */
   orgLog: 400 * DAY,
   frames: 30 * DAY,
   uploadClaim: 30 * DAY,
-  /** In which an application may tell again what was done with libraries. */
+  /**
+   * Ids of received lists of library events. If an application sends a list again within this time, it isn't
+   * counted twice.
+   */
   usage: 40 * DAY,
-  /** Of how libraries were used. */
+  /** Statistics about the use of libraries. */
   figures: 2 * 365 * DAY,
 } as const
 
-/** An installation's number in the account's devices, and in a family of files. */
+/**
+ * Device numbers, which are part of layer ids. Every device has a number up to `lastDevice`. If another
+ * device already uses it in a file or its branches, the device gets a different one there, up to
+ * `lastInFamily`.
+ */
 export const ORDINALS = { first: 2, lastDevice: 1295, lastInFamily: 4095 } as const
 
 export const TOKEN_DAYS = [1, 7, 30, 90] as const
 export const TOKEN_SCOPES = ['files:read', 'variables:read', 'variables:write', 'teams:read'] as const
 
 /**
- * Calls a minute; `page`, `password` and `token` by address, the others by session. A whole class, office or conference may
- * share an address: 30 people at once make their accounts, each over some ten pages. `files` are what people do with
- * hundreds of files at once, each a call or a few: throw them away, have them back, log in with them.
+ * Allowed requests per minute. `page`, `password` and `token` are counted by IP address, the others by
+ * session. A whole class or office may share an address: 30 people can sign up at once, each loading about
+ * ten pages. `files` is for actions on hundreds of files at once, such as moving them to the trash, restoring
+ * or registering them.
  */
 export const RATES = {
   page: 300,
@@ -108,17 +126,20 @@ export const RATES = {
 } as const
 export type RateKind = keyof typeof RATES
 
-/** Tries before the next one has to wait for the window's end, in ms. */
+/**
+ * Number of attempts within a time window in ms. After that, the user has to wait until the window ends.
+ * Where `all` is set, `each` counts the attempts from one IP address and `all` those from everywhere.
+ */
 export const TRIES = {
   filePassword: { each: 5, all: 100, window: 15 * MINUTE },
   twoFactor: { each: 5, window: 10 * MINUTE },
   password: { each: 10, all: 100, window: 15 * MINUTE },
   letters: { each: 5, window: HOUR },
-  /** A new one comes with a new build of the application. */
+  /** Uploads of schemas. Each build of the application has at most one new schema. */
   schemas: { each: 20, window: DAY },
 } as const
 
-/** What an account may use, unless an operator sets it otherwise. */
+/** What an account may use, unless an operator sets another limit for it. */
 export const QUOTAS = {
   shared_files: 5000,
   storage_bytes: 50 * GB,
@@ -128,11 +149,11 @@ export const QUOTAS = {
   invitations_per_day: 200,
   comments_per_minute: 30,
   rest_calls_per_day: 10_000,
-  /** A company's or a school's first day: everybody signs up behind one address. */
+  /** Enough for the first day of a company or school, when everybody signs up from one IP address. */
   signups_per_ip_per_day: 300,
   signups_per_day: 500,
 } as const
 export type QuotaKind = keyof typeof QUOTAS
 
-/** Who may make an account: everybody, the invited, nobody. */
+/** Who may create an account: everybody, only invited people, or nobody. */
 export const SIGNUP_MODES = ['open', 'invite', 'closed'] as const

@@ -17,7 +17,7 @@ import {
 } from './records.ts'
 import type { Route } from './route.ts'
 
-/** A record that is described as a type already: what is sent must have these fields. */
+/** Describes a record by its TypeScript type. At runtime only the presence of these fields is checked. */
 const record = <T>(...fields: (keyof T & string)[]) =>
   Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Unknown()]))))
 
@@ -35,9 +35,12 @@ export const OrgSummary = Type.Object({
   iconUrl: OrNull(Type.String()),
 })
 
-/** Somebody who is in a team or a folder. */
+/** A member of a team or folder: a person, an invited email address or a user group. */
 export const OrgMember = Type.Object({
-  /** "u:" and the person's id, "e:" and the address of who hasn't joined yet, or "g:" and a user group's id. */
+  /**
+   * "u:" and a user id, "e:" and the email address of somebody who hasn't joined yet, or "g:" and the id of a
+   * user group.
+   */
   principal: Type.String(),
   person: OrNull(User),
   group: OrNull(Type.Object({ name: Type.String(), memberCount: Count })),
@@ -46,7 +49,7 @@ export const OrgMember = Type.Object({
   role: MemberRole,
   admin: Type.Boolean(),
   owner: Type.Boolean(),
-  /** In a folder through its team, or a folder around it. */
+  /** Whether a folder's member has access through the team or a parent folder. */
   inherited: Type.Boolean(),
   noLetter: NoLetter,
 })
@@ -79,45 +82,51 @@ const OneTeam = Type.Object({ team: Team })
 const OneProject = Type.Object({ project: OrgProject })
 const Members = Type.Object({
   members: Type.Array(OrgMember),
-  /** An invitation from outside waits for an admin. */
+  /** Whether the invitation of somebody outside the organisation has to be approved by an admin. */
   asked: Type.Optional(Type.Boolean()),
 })
-/** Somebody by their address, or a user group. */
+/** An invitation for a person, by email address, or for a user group. */
 const Invited = { email: Type.Optional(Email), groupId: Type.Optional(Id), role: MemberRole }
 const Requests = Type.Object({ requests: Type.Array(TeamRequest) })
 const FolderAccess = OneOf('inherited', 'limited')
 
 /**
- * Organisations, their teams and the teams' folders, which are called projects here. Below an organisation every call
- * is for its people; the comments say who may do more. What somebody can't see isn't found.
+ * Routes for organisations, their teams, and the teams' folders, which are called projects here. Only people
+ * of the organisation may use them; the comments name routes that require more. Anything that the caller may
+ * not see is reported as not found.
  */
 export const orgRoutes = {
   'GET /orgs': { who: 'account', answer: Type.Object({ orgs: Type.Array(OrgSummary) }) },
   'POST /orgs': {
     who: 'account',
-    /** Files that the person shared move into a team of it, and whoever they shared them with comes along. */
+    /**
+     * `importSharedFiles` moves the files that the user has shared to a team of the new organisation, and
+     * adds the people with whom they were shared.
+     */
     body: Type.Object({ name: Name, importSharedFiles: Type.Optional(Type.Boolean()) }),
     answer: OneOrg,
   },
-  /** Also tells what stands before the rest of it. */
+  /**
+   * Returns the organisation. `gate` names a rule that the user must meet before they can access its content.
+   */
   'GET /orgs/:org': { who: 'account', beforeGates: true, answer: OneOrg },
-  /** Admins. */
+  /** Renames the organisation. Only for admins. */
   'PATCH /orgs/:org': {
     who: 'account',
     beforeGates: true,
     body: Type.Object({ name: Name }),
     answer: OneOrg,
   },
-  /** Admins, who type the organisation's name. */
+  /** Deletes the organisation. Only for admins, who must confirm its name. */
   'DELETE /orgs/:org': {
     who: 'account',
     beforeGates: true,
     body: Type.Object({ confirmName: Text(100) }),
     answer: Nothing,
   },
-  /** Leaves it. The last admin stays. */
+  /** Leaves the organisation. Its last admin can't leave. */
   'DELETE /orgs/:org/me': { who: 'account', beforeGates: true, answer: Nothing },
-  /** Members. */
+  /** Searches the organisation's people and user groups. Only for members, not for guests. */
   'GET /orgs/:org/people': {
     who: 'account',
     query: Type.Object({
@@ -129,11 +138,11 @@ export const orgRoutes = {
 
   'GET /orgs/:org/teams': {
     who: 'account',
-    /** Those the person is in, or all they may see. */
+    /** "mine" lists the teams that the user is in, "browse" all teams that the user may see. */
     query: Type.Object({ filter: Type.Optional(OneOf('mine', 'browse')) }),
     answer: Type.Object({ teams: Type.Array(Team) }),
   },
-  /** Members, or admins alone where the organisation says so. */
+  /** Creates a team. Only for members or, if the organisation requires it, for admins. */
   'POST /orgs/:org/teams': {
     who: 'account',
     body: Type.Object({
@@ -145,7 +154,10 @@ export const orgRoutes = {
     answer: OneTeam,
   },
   'GET /teams/:team': { who: 'account', answer: OneTeam },
-  /** Who is in the team. `requests` are for those who manage it. */
+  /**
+   * Returns what a team's page shows. `members` is empty for people outside the team, `requests` for
+   * everybody but team admins.
+   */
   'GET /teams/:team/page': {
     who: 'account',
     answer: Type.Object({
@@ -155,7 +167,10 @@ export const orgRoutes = {
       requests: Type.Array(TeamRequest),
     }),
   },
-  /** Team admins: from here to the requests, where nothing else is said. */
+  /**
+   * Changes a team. Only for team admins, like all routes from here to the requests whose comment doesn't say
+   * otherwise.
+   */
   'PATCH /teams/:team': {
     who: 'account',
     body: Type.Partial(
@@ -170,16 +185,21 @@ export const orgRoutes = {
   },
   'DELETE /teams/:team': { who: 'account', answer: Nothing },
   'POST /teams/:team/restore': { who: 'account', answer: OneTeam },
-  /** To somebody who is in the team. */
+  /** Makes another member of the team its owner. */
   'POST /teams/:team/transfer': { who: 'account', body: Type.Object({ userId: Id }), answer: OneTeam },
-  /** Members who see the team. */
+  /**
+   * Joins a team, or requests to join if it isn't open to everybody. For members of the organisation who can
+   * see the team.
+   */
   'POST /teams/:team/join': {
     who: 'account',
     answer: Type.Object({ status: OneOf('joined', 'requested') }),
   },
-  /** Who is in the team. */
+  /** Lists the members of a team. For everybody in the team. */
   'GET /teams/:team/members': { who: 'account', answer: Members },
-  /** Its editors; only team admins make others admins. */
+  /**
+   * Adds a person or user group to a team. For the team's editors, but only team admins can appoint admins.
+   */
   'PUT /teams/:team/members': {
     who: 'account',
     body: Type.Object({ ...Invited, admin: Type.Optional(Type.Boolean()) }),
@@ -190,7 +210,7 @@ export const orgRoutes = {
     body: Type.Partial(Type.Object({ role: MemberRole, admin: Type.Boolean() })),
     answer: Members,
   },
-  /** Everybody removes themselves. */
+  /** Removes a person or user group from a team. Everybody may remove themselves. */
   'DELETE /teams/:team/members/:principal': { who: 'account', answer: Members },
   'GET /teams/:team/requests': { who: 'account', answer: Requests },
   'POST /teams/:team/requests/:user': {
@@ -199,7 +219,10 @@ export const orgRoutes = {
     answer: Requests,
   },
 
-  /** Who is in the team, and sees the folder: reading. Its editors: the rest. */
+  /**
+   * Lists a team's folders, for everybody who can see them. Creating and changing folders requires an editor
+   * of the team.
+   */
   'GET /teams/:team/projects': {
     who: 'account',
     query: Type.Object({ parent: Type.Optional(Id) }),
@@ -220,15 +243,15 @@ export const orgRoutes = {
     body: Type.Partial(Type.Object({ name: Name, access: FolderAccess })),
     answer: OneProject,
   },
-  /** Deletes what lies in the trash, with the folders in it. */
+  /** Deletes a folder that is in the trash, and all folders in it, for good. */
   'DELETE /projects/:project': { who: 'account', answer: Nothing },
-  /** Editors of both places, within one organisation. */
+  /** Moves a folder within the organisation. Requires an editor of both the old and the new location. */
   'POST /projects/:project/move': {
     who: 'account',
     body: Type.Object({ teamId: Id, parentId: Type.Optional(OrNull(Id)) }),
     answer: OneProject,
   },
-  /** Who sees the folder. */
+  /** Returns what a folder's page shows. For everybody who can see the folder. */
   'GET /projects/:project/page': {
     who: 'account',
     answer: Type.Object({
@@ -245,7 +268,10 @@ export const orgRoutes = {
     body: NewFile,
     answer: Type.Object({ file: File }),
   },
-  /** All the caller sees in folders, and their own drafts; the last changed first, of which `limit` may ask for a few. */
+  /**
+   * Lists the caller's drafts and all files in folders that the caller can see, last changed first. `limit`
+   * restricts the number of files.
+   */
   'GET /orgs/:org/files': {
     who: 'account',
     query: Type.Object({ limit: Type.Optional(Text(5)) }),
@@ -260,10 +286,13 @@ export const orgRoutes = {
       files: Type.Array(File),
     }),
   },
-  /** What the caller may restore of a team, or of all. */
+  /**
+   * Lists the deleted folders and files that the caller may restore, of one team or, below, of the whole
+   * organisation.
+   */
   'GET /teams/:team/trash': { who: 'account', answer: Trash },
   'GET /orgs/:org/trash': { who: 'account', answer: Trash },
-  /** The caller's own, which no folder holds. Members. */
+  /** Lists the caller's drafts, which are in no folder. Only for members, not for guests. */
   'GET /orgs/:org/drafts': {
     who: 'account',
     query: Type.Object({ trashed: Type.Optional(OneOf('1')) }),

@@ -2,55 +2,64 @@ import { Type } from 'typebox'
 import { Count, Nothing, OneOf, OrNull, Session, Text } from './records.ts'
 import type { Route } from './route.ts'
 
-/** What a link shows first: see `OpenIntent`. */
+/** Parameters of a link that determine what a file shows first, such as a layer. See `OpenIntent`. */
 const Intent = Type.Partial(
   Type.Object({ 'node-id': Text(100), m: Text(20), dev: Text(20), review: Text(20) }),
 )
 
 export const pageRoutes = {
-  /** For who opens the address that the service prints. */
+  /** The service's start page, for people who open the URL that the service prints when it starts. */
   'GET /': { who: 'anybody', answer: 'page' },
   'GET /f/:key': { who: 'anybody', query: Intent, answer: 'page' },
-  /** Only files that everybody with the link may see, without a password. */
+  /**
+   * Shows a file inside another website. Only for files that everybody with the link may view without a
+   * password.
+   */
   'GET /embed/:key': { who: 'anybody', query: Intent, answer: 'page' },
   'GET /health': { who: 'anybody', answer: Type.Object({ ok: Type.Boolean(), google: Type.Boolean() }) },
 } satisfies Record<string, Route>
 
-/** Only with `MIRELO_CLOUD_DEV=1` on a loopback address: accounts at once, faults and other times for tests. */
+/**
+ * Routes for tests. They create accounts, simulate faults and change the service's time. Available only with
+ * `MIRELO_CLOUD_DEV=1` on a loopback address.
+ */
 export const devRoutes = {
   'POST /dev/token': {
     who: 'anybody',
     body: Type.Object({ email: Text(254, 3), name: Type.Optional(Text(100)) }),
     answer: Session,
   },
-  /** A fault holds until it is set anew; `{}` ends all. */
+  /** Simulates faults. They stay active until the next request to this route, and `{}` ends all of them. */
   'POST /dev/fault': {
     who: 'anybody',
     body: Type.Partial(
       Type.Object({
-        /** Cuts all room sockets now. */
+        /** Closes the WebSocket connections of all rooms immediately. */
         cut: Type.Literal(true),
-        /** The next calls answered "busy". */
+        /** Number of following requests that are refused as "busy". */
         busy: Count,
-        /** ms that every answer waits. */
+        /** Delay of every response, in ms. */
         delay: Count,
-        /** Writes fail as on a full disk. */
+        /** Makes all writes fail as if the disk were full. */
         full: Type.Boolean(),
         quota: Type.Record(Type.String(), Count),
-        /** The service kills itself once the next changes are stored, before anybody is told. */
+        /**
+         * Kills the service's process after it has stored the next changes, but before it notifies any
+         * client.
+         */
         dieUntold: Type.Boolean(),
         limits: OneOf('on', 'off'),
       }),
     ),
     answer: Nothing,
   },
-  /** ms that an account's sessions last from now on while nobody is there; null for ever. */
+  /** Sets the time without activity after which an account's sessions end, in ms. Null for never. */
   'POST /dev/idle': {
     who: 'anybody',
     body: Type.Object({ email: Text(254, 3), limit: OrNull(Count) }),
     answer: Nothing,
   },
-  /** ms by which the service's time runs ahead. */
+  /** Sets the service's clock ahead by this many ms. */
   'POST /dev/clock': {
     who: 'anybody',
     body: Type.Object({ ahead: Type.Integer() }),

@@ -14,9 +14,9 @@ const PublishedPlugin = Type.Object({
   name: Type.String(),
   description: Type.String(),
   manifest: Type.Unsafe<ExtensionManifest>(Manifest),
-  /** From 1. */
+  /** Number of the current version, starting at 1. */
   version: Count,
-  /** What the current version is made of. */
+  /** The files of the current version. */
   parts: Type.Array(Part),
   publishedBy: Type.Object({ id: Type.String(), name: OrNull(Type.String()) }),
   createdAt: Time,
@@ -27,10 +27,13 @@ const Wish = Type.Unsafe<PluginRequest>(Type.Any())
 
 const account = { who: 'account' } as const
 
-/** Plugins that people publish to their organisation, and which others may run there. */
+/** Routes for publishing plugins within an organisation, and for requesting the approval of plugins. */
 export const pluginRoutes = {
   'GET /orgs/:org/plugins': { ...account, answer: Type.Object({ plugins: Type.Array(PublishedPlugin) }) },
-  /** Starts a version: the first of a new plugin, or the next one of `pluginId`. Nobody sees it before its commit. */
+  /**
+   * Starts a new version of the plugin `pluginId` or, without it, a new plugin. Nobody sees the version until
+   * it is committed.
+   */
   'POST /orgs/:org/plugins': {
     ...account,
     body: Type.Object({
@@ -43,7 +46,7 @@ export const pluginRoutes = {
     answer: Type.Object({
       plugin: Type.Object({ id: Type.String() }),
       version: Count,
-      /** Parts to be sent; the others are here. */
+      /** Parts that still have to be uploaded. The service already has the others. */
       missing: Type.Array(Type.String()),
     }),
   },
@@ -61,13 +64,16 @@ export const pluginRoutes = {
     answer: Type.Object({ plugin: PublishedPlugin }),
   },
 
-  /** Guests too: they work in files where this counts. */
+  /**
+   * Lists the approved plugins. Guests may request it too, because the approval also applies in the files in
+   * which they work.
+   */
   'GET /orgs/:org/plugins/approved': {
     ...account,
     query: OfKind,
     answer: Type.Object({ approved: Type.Array(Type.Unsafe<PluginApproval>(Type.Any())) }),
   },
-  /** The caller's own. */
+  /** Lists the caller's own requests for plugins. */
   'GET /orgs/:org/plugins/requests': { ...account, answer: Type.Object({ requests: Type.Array(Wish) }) },
   'POST /orgs/:org/plugins/requests': {
     ...account,

@@ -3,7 +3,10 @@ import { COUNTS, SIZES } from './limits.ts'
 import { Nothing, Sha1, Text } from './records.ts'
 import type { Route } from './route.ts'
 
-/** Read-only copies of files, for whoever has their address. Whoever writes an id first owns it. */
+/**
+ * Previews: read-only copies of files for everybody who has their URL. A preview's id belongs to the first
+ * account that uploads something under it.
+ */
 export const previewRoutes = {
   'POST /previews/:id/images/missing': {
     who: 'account',
@@ -20,7 +23,7 @@ export const previewRoutes = {
   'GET /previews/:id/doc': { who: 'anybody', answer: 'bytes' },
   'PUT /previews/:id/doc': { who: 'account', body: { bytes: SIZES.snapshot }, answer: Nothing },
   'GET /previews/:id/manifest': { who: 'anybody', answer: Type.Record(Type.String(), Type.Unknown()) },
-  /** The last step of publishing: from here on the address shows it. */
+  /** Completes the publication of a preview. From now on its URL shows the uploaded content. */
   'PUT /previews/:id/manifest': {
     who: 'account',
     body: Type.Object({ manifest: Type.Record(Type.String(), Type.Unknown()), fileKey: Text(64, 1) }),

@@ -3,7 +3,7 @@ import { LibraryOverview } from './analytics-routes.ts'
 import { Nothing, OneOf, Text } from './records.ts'
 import type { Route } from './route.ts'
 
-/** What happens to an organisation's files, as webhooks tell it. */
+/** Events in an organisation's files for which programs can register webhooks. */
 export const WEBHOOK_EVENTS = ['file_changed', 'version', 'library', 'comment'] as const
 export type WebhookEvent = (typeof WEBHOOK_EVENTS)[number]
 
@@ -16,16 +16,22 @@ const Webhook = Type.Object({
   event: Event,
   url: Url,
   created_at: Type.Integer(),
-  /** The last call that didn't arrive, and why; null while all do. */
+  /** Time of the last delivery if it failed, with the reason in `error`. Null while deliveries succeed. */
   failed_at: Type.Union([Type.Integer(), Type.Null()]),
   error: Type.Union([Type.String(), Type.Null()]),
 })
 const hooks = { who: 'anybody', plan: 'org:webhooks_write' } as const
 
-/** Days of AI credits in one call: each is the total so far, so sending it again changes nothing. */
+/**
+ * Maximum number of rows with AI usage in one request. Each row has a day's total so far, so sending it again
+ * changes nothing.
+ */
 const DAYS = 200
 
-/** For programs of an organisation, which show a plan access token, and of its people. */
+/**
+ * Routes for an organisation's own programs, which authenticate with a plan access token. A few routes are
+ * for its people.
+ */
 export const programRoutes = {
   'GET /v1/activity_logs': {
     who: 'anybody',
@@ -66,7 +72,7 @@ export const programRoutes = {
     answer: LibraryOverview,
   },
   'GET /v1/webhooks': { ...hooks, answer: Type.Object({ webhooks: Type.Array(Webhook) }) },
-  /** `secret` signs what is sent; it is told here alone. */
+  /** Creates a webhook. `secret` signs the requests that the service sends, and is returned only here. */
   'POST /v1/webhooks': {
     ...hooks,
     body: Type.Object({ event: Event, url: Url }),

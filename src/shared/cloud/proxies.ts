@@ -1,14 +1,17 @@
-/** Which addresses are reached through the proxy that the environment names, and which without. */
+/** Determines which URLs are requested through the proxy that is set in environment variables. */
 
 type Env = Readonly<Record<string, string | undefined>>
 
 const environment = (): Env => globalThis.process?.env ?? {}
 
-/** What never goes through a proxy: this computer's own addresses, and what the environment leaves out. */
+/**
+ * Returns the hosts that are reached without a proxy, separated by commas: this device and the hosts in the
+ * variable `no_proxy`.
+ */
 export const directHosts = (env: Env = environment()): string =>
   ['localhost', '127.0.0.1', '[::1]', env.no_proxy ?? env.NO_PROXY].filter(Boolean).join(',')
 
-/** The proxy that the environment names for an address; null where there is none. */
+/** Returns the proxy to use for a URL, or null for a direct connection. */
 export function proxyFor(address: URL, env: Env = environment()): URL | null {
   const names = /^(https|wss):$/.test(address.protocol)
     ? ['https_proxy', 'HTTPS_PROXY']

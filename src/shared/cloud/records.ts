@@ -2,7 +2,7 @@ import { type Static, type TSchema, Type } from 'typebox'
 import { ACTIVITY_KINDS } from './activity.ts'
 import { LONGEST_FILE_NAME, SIGNUP_MODES, TOKEN_DAYS, TOKEN_SCOPES } from './limits.ts'
 
-/** One of a few texts. */
+/** A string that must be one of the given values. */
 export const OneOf = <T extends string[]>(...values: T) => Type.Enum<T>(values)
 export const OrNull = <S extends TSchema>(shape: S) => Type.Union([shape, Type.Null()])
 export const Time = Type.Integer({ description: 'ms since 1970' })
@@ -16,7 +16,7 @@ export const User = Type.Object({
   id: Type.String(),
   email: Type.String(),
   name: Type.String(),
-  /** A data address, or empty. */
+  /** The picture as a data URL, or an empty string. */
   picture: Type.String(),
 })
 export type User = Static<typeof User>
@@ -40,7 +40,7 @@ export const Profile = Type.Object({
   email: Type.String(),
   name: Type.String(),
   picture: Type.String(),
-  /** What the person works as. */
+  /** The person's profession. */
   role: Type.String(),
   viewHistory: Type.Boolean(),
   prefs: Type.Record(Type.String(), Type.Unknown()),
@@ -77,17 +77,17 @@ export type Account = Static<typeof Account>
 export const SignupSettings = Type.Object({
   signupMode: OneOf(...SIGNUP_MODES),
   accounts: Count,
-  /** What the server stores in all. */
+  /** Size of all data on the server, in bytes. */
   serverStorageBytes: Count,
-  /** Addresses that may sign up as if they were invited. */
+  /** Email addresses that may sign up without an invitation. */
   allowlist: Type.Array(Type.String()),
 })
 export type SignupSettings = Static<typeof SignupSettings>
 
-/** What the server uses up, and may. */
+/** How much of its resources the server uses, with the limits. */
 export const SpendGuard = Type.Object({
   metrics: Type.Array(Type.Object({ metric: Type.String(), used: Count, limit: OrNull(Count) })),
-  /** One of them is above its limit: nobody can upload. */
+  /** Whether a limit is exceeded, so that nobody can upload anything. */
   stopped: Type.Boolean(),
 })
 export type SpendGuard = Static<typeof SpendGuard>
@@ -105,19 +105,25 @@ export const FileAccess = Type.Object({
   canComment: Type.Boolean(),
   canExport: Type.Boolean(),
   canDevMode: Type.Boolean(),
-  /** Their seat lets them keep links and code with a file that they only look at. */
+  /**
+   * Whether the user's seat allows them to edit links and code for developers in a file that they can only
+   * view.
+   */
   develops: Type.Optional(Type.Boolean()),
   canShare: Type.Boolean(),
   canManage: Type.Boolean(),
-  /** What keeps somebody from editing whatever the file itself gives them: their organisation, or their seat in it. */
+  /**
+   * What keeps the user from editing although their role in the file allows it: the organisation's rules for
+   * outsiders ("external") or the user's seat.
+   */
   capped: OrNull(OneOf('external', 'seat')),
   prototypeOnly: Type.Boolean(),
-  /** Where the access comes from: "owner", "member", "link". */
+  /** Where the user's access comes from, such as "owner", "member" or "link". */
   via: Type.Array(Type.String()),
 })
 export type FileAccess = Static<typeof FileAccess>
 
-/** Link settings as people change them; several are judged together. */
+/** Changes to the settings of a file's link. Settings in one request are validated together. */
 export const LinkPatch = Type.Partial(
   Type.Object({
     linkAccess: LinkAccess,
@@ -130,7 +136,10 @@ export const LinkPatch = Type.Partial(
   }),
 )
 
-/** A file as one person sees it. While a password is missing, the people and settings behind it stay unsaid. */
+/**
+ * A file as one user sees it. Until the user enters the password of its link, people and settings are left
+ * out.
+ */
 export const FileInfo = Type.Object({
   key: Type.String(),
   name: Type.String(),
@@ -156,13 +165,13 @@ export const FileInfo = Type.Object({
       name: Type.String(),
       teamId: OrNull(Type.String()),
       teamName: OrNull(Type.String()),
-      /** Null for who isn't in the team, too. */
+      /** The file's folder. Also null for users who aren't in the team. */
       projectId: OrNull(Type.String()),
-      /** What the file's team lets everybody in the organisation do with it. */
+      /** What everybody in the organisation may do with the file because of its team's settings. */
       access: LinkAccess,
     }),
   ),
-  /** What the organisation, or the team's workspace, asks of public links, and of plugins in the file. */
+  /** Rules of the organisation, or of the team's workspace, for public links and for plugins in the file. */
   policy: Type.Optional(
     Type.Object({
       publicLinks: Type.Boolean(),
@@ -176,7 +185,7 @@ export const FileInfo = Type.Object({
 })
 export type FileInfo = Static<typeof FileInfo>
 
-/** A file as lists and registrations give it. */
+/** A file as returned by lists and after its registration. */
 export const CloudFile = Type.Object({
   key: Type.String(),
   name: Type.String(),
@@ -210,7 +219,7 @@ export const SharedFile = Type.Object({
 })
 export type SharedFile = Static<typeof SharedFile>
 
-/** Answers an invitation: no letter tells this person of it. */
+/** Set in the response to an invitation if no email was sent to the person. */
 export const NoLetter = Type.Optional(Type.Boolean())
 
 export const FileMember = Type.Object({
@@ -219,7 +228,7 @@ export const FileMember = Type.Object({
   name: Type.String(),
   picture: Type.Optional(Type.String()),
   role: FileRole,
-  /** Invited, not yet joined. */
+  /** Whether the person was invited but hasn't joined yet. */
   pending: Type.Boolean(),
   noLetter: NoLetter,
 })
@@ -233,14 +242,14 @@ export const EditRequest = Type.Object({
 })
 export type EditRequest = Static<typeof EditRequest>
 
-/** Somebody who has a file by its team. */
+/** A person who has access to a file through its team. */
 export const TeamPerson = Type.Object({
   userId: Type.String(),
   email: Type.String(),
   name: Type.String(),
   picture: Type.String(),
   role: OneOf('editor', 'viewer'),
-  /** Nobody takes their access away. */
+  /** Whether the person is an owner, whose access can't be taken away. */
   owner: Type.Boolean(),
   excluded: Type.Boolean(),
 })
@@ -250,7 +259,9 @@ export const FileReport = Type.Object({
   key: Type.String(),
   role: FileRole,
   owner: OrNull(Type.Object({ name: Type.String(), email: Type.String(), picture: Type.String() })),
-  /** Where it lies in an organisation, for those who see it there; without a project, among its owner's drafts. */
+  /**
+   * Where the file is in its organisation, for users who can see it there. `projectName` is null for drafts.
+   */
   place: Type.Optional(
     Type.Object({
       kind: OneOf('org'),
@@ -267,7 +278,7 @@ export const FileReport = Type.Object({
   versions: Count,
   branches: Count,
   comments: Type.Object({ threads: Count, open: Count }),
-  /** For the owner only. */
+  /** Usage and limits of the owner's account. Returned only to the owner. */
   quota: Type.Optional(
     Type.Object({
       storageBytes: Count,
@@ -285,7 +296,7 @@ export const FileEvent = Type.Object({
   id: Type.String(),
   at: Time,
   kind: OneOf(...ACTIVITY_KINDS),
-  /** What happened, finer than the kind: see `FILE_ACTIONS`. */
+  /** What exactly happened: a key of `FILE_ACTIONS`. */
   action: Type.String(),
   actor: OrNull(Type.String()),
   detail: OrNull(Type.String()),
@@ -329,7 +340,7 @@ export const Branch = Type.Object({
   createdBy: Type.Object({ id: Type.String(), name: OrNull(Type.String()) }),
   createdAt: Time,
   status: OneOf('active', 'archived', 'merged'),
-  /** Up to this frame the branch holds its main file's changes. */
+  /** The branch contains the changes of its main file up to this frame. */
   baseSeq: Count,
   mainSeenSeq: Count,
   archivedAt: OrNull(Time),

@@ -5,7 +5,7 @@ import { Nothing, OneOf, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 const Whole = Type.String({ pattern: '^\\d{1,15}$' })
-/** Ids of layers behind commas. */
+/** Ids of layers, separated by commas. */
 const Ids = Text(4000, 1)
 const Flag = OneOf('true', 'false')
 const Version = Type.Optional(Text(64, 1))
@@ -13,11 +13,14 @@ const Read = {
   version: Version,
   depth: Type.Optional(Whole),
   geometry: Type.Optional(OneOf('paths')),
-  /** Ids of plugins behind commas, or "shared". */
+  /** Ids of plugins, separated by commas, or "shared". */
   plugin_data: Type.Optional(Text(1000, 1)),
 }
 
-/** For outside programs: they show a token of the account. Editors who have the file open make the answers. */
+/**
+ * The REST API for external programs, which authenticate with an access token of the account. Editors that
+ * have the file open compute the responses.
+ */
 export const restRoutes = {
   'GET /v1/files/:key': {
     who: 'viewer',
@@ -40,7 +43,7 @@ export const restRoutes = {
     query: Type.Object({ version: Version }),
     answer: 'bytes',
   },
-  /** Addresses of the pictures; null for a layer that can't be drawn. */
+  /** Exports layers as images and returns their URLs, or null for a layer that can't be drawn. */
   'GET /v1/images/:key': {
     who: 'viewer',
     atRoom: true,
@@ -62,7 +65,7 @@ export const restRoutes = {
       images: Type.Record(Type.String(), Type.Union([Type.String(), Type.Null()])),
     }),
   },
-  /** Whoever has the address sees the picture, for an hour. */
+  /** Returns an exported image to everybody who has its URL. The URL is valid for an hour. */
   'GET /v1/renders/:id': { who: 'anybody', answer: 'bytes' },
   'GET /v1/files/:key/variables/local': {
     who: 'viewer',
@@ -79,7 +82,7 @@ export const restRoutes = {
     answer: 'bytes',
   },
 
-  /** A part of an answer, from the session that has the job. */
+  /** Uploads a part of a response. Only for the editor session that was asked to compute it. */
   'PUT /files/:key/rest-jobs/:id/parts/:name': {
     who: 'viewer',
     atRoom: true,

@@ -12,7 +12,7 @@ import {
 const message = Uint8Array.of(7, 8, 9)
 const down = { seq: 0xffffffff, sessionID: 3, batch: 0x80000001, message }
 
-it('reads a change as it was sent, and neither direction takes the other one’s', () => {
+it('decodes changes as they were sent, and refuses frames of the opposite direction', () => {
   const up = encodeChangeUp({ batch: 12, message })
   expect(decodeChangeUp(up)).toEqual({ batch: 12, message })
   expect(decodeChangeDown(encodeChangeDown(down))).toEqual(down)
@@ -20,13 +20,13 @@ it('reads a change as it was sent, and neither direction takes the other one’s
   expect(decodeChangeUp(encodeChangeDown(down))).toBeNull()
 })
 
-it('reads a list of frames up to where it was cut', () => {
+it('reads a truncated list of frames up to the last complete one', () => {
   const list = packFrames([encodeChangeDown(down), Uint8Array.of(99), encodeChangeDown({ ...down, seq: 2 })])
   expect(unpackFrames(list).map(({ seq }) => seq)).toEqual([0xffffffff, 2])
   expect(unpackFrames(list.subarray(0, list.length - 1))).toHaveLength(1)
 })
 
-it('makes keys that no local file can have', () => {
+it('generates cloud keys that can’t be mistaken for local ones', () => {
   const random = (bytes: Uint8Array<ArrayBuffer>) => crypto.getRandomValues(bytes)
   const local = randomText(22, random)
   expect(isRoomKey(local)).toBe(false)

@@ -1,22 +1,28 @@
 import { crc32 } from '../container/crc32.ts'
 
-// The room's socket, /files/{key}/ws?token&pass. Numbers are big-endian.
+// Protocol of a room's WebSocket, /files/{key}/ws?token&pass. Numbers in binary frames are big-endian.
 
-/** The socket on which an account hears what is new, wherever it is; its token comes as `token`. */
+/**
+ * Path of the WebSocket on which an account receives notifications, whatever files are open. The session
+ * token is in the parameter `token`.
+ */
 export const INBOX_PATH = '/notifications/ws'
 
-/** Rooms turn away whoever speaks another one. */
+/** Version of this protocol. Rooms refuse clients that use another version. */
 export const PROTOCOL_VERSION = 2
 export const HEARTBEAT_TEXT = 'ping'
 export const HEARTBEAT_REPLY = 'pong'
 
-/** Times of the connection, in ms. */
+/** Timeouts and intervals of the connection to a room, in ms. */
 export const ROOM_TIMES = {
-  /** The hello must come within this. */
+  /** Time within which a client must send its hello. */
   hello: 10_000,
   heartbeat: 15_000,
   deadAfter: 45_000,
-  /** After a change the room may be silent this long until it is asked whether it is there, and this long from then on. */
+  /**
+   * If a client has sent a change and receives nothing for `ask`, it sends a heartbeat. If it still receives
+   * nothing for `answer`, it gives up the connection.
+   */
   ask: 3_000,
   answer: 4_000,
   ack: 15_000,
@@ -27,19 +33,24 @@ export const ROOM_TIMES = {
   quietCompactEvery: 600_000,
   savepointEvery: 300_000,
 } as const
-/** Frames past the snapshot that make a new one due. */
+/** Number of frames after the last snapshot from which a client uploads a new snapshot. */
 export const COMPACT_EVERY = 500
 
 export const CLOSE = {
-  /** The link is removed, the copy stays as a local file. */
+  /**
+   * The user has no access to the shared file any more. The link to the room is removed, and the copy on the
+   * device becomes a local file.
+   */
   unshared: 4001,
-  /** A newer session of the same copy took over. */
+  /** A newer connection for the same local copy replaced this one. */
   replaced: 4002,
-  /** `since` lies below the kept frames, or above the head. */
+  /** `since` in the hello is older than the frames that the room keeps, or newer than its last frame. */
   tooOld: 4003,
   full: 4004,
   moving: 4005,
-  /** The client asks for the file again and comes back as what it now may. */
+  /**
+   * The user's rights have changed. The client requests the file again and reconnects with the new rights.
+   */
   access: 4006,
 } as const
 
@@ -50,7 +61,7 @@ export interface RoomPolicy {
   audio: boolean
 }
 
-/** A server through which audio calls reach other networks, as browsers take it. */
+/** A server that relays audio calls between networks, in the format that browsers expect. */
 export interface IceServer {
   urls: string | string[]
   username?: string
@@ -61,43 +72,49 @@ export interface RoomPeer {
   sessionID: number
   client: string
   userId: string
-  /** Empty for a guest. */
+  /** Name of the user, empty for a guest. */
   name: string
   color: string
   role: RoomRole
   presence?: unknown
 }
 
-/** Whether somebody has the file open. Computers also keep files in step that nobody looks at. */
+/**
+ * Whether a peer has the file open. Peers without presence are devices that only synchronise the file in the
+ * background.
+ */
 export const isLooking = ({ presence }: RoomPeer): boolean => presence != null
 
-/** What is written on a file, for everybody who has it. */
+/** A file's name and whether it is in the trash, for everybody who has the file. */
 export interface FileLabel {
   name: string
-  /** Null where it doesn't lie in Trash. */
+  /** When the file was moved to the trash, or null if it isn't there. */
   trashedAt: number | null
-  /** Of a branch whose main file lies there. */
+  /** For a branch: when its main file was moved to the trash, if it is there. */
   mainTrashedAt?: number
 }
 
-/** The same as rooms say it. */
+/** A file's label as the room sends it to one user. */
 export interface RoomLabel extends FileLabel {
   viewersCanCopy: boolean
-  /** Whether this person is here by more than the file's link. */
+  /** Whether the user has access to the file as a member or through a team, not only by its link. */
   invited: boolean
 }
 
-/** What an outside program asks of a file. Editors that say `render` in their hello compute it. */
+/**
+ * A request of an external program about a file. Clients that set `render` in their hello compute the
+ * response.
+ */
 export interface RestJob {
   kind: 'file' | 'nodes' | 'images' | 'discovery_text' | 'variables_local' | 'variables_post'
   params?: Record<string, unknown>
-  /** A saved version in place of the file as it is now. */
+  /** Id of a saved version to read instead of the current document. */
   version?: string
-  /** Of "variables_post". */
+  /** For "variables_post": the variables to change. */
   body?: Record<string, unknown>
 }
 
-/** One part of the answer to a job; its bytes were sent before. */
+/** One part of the response to a job. Its bytes were uploaded before. */
 export interface RestPart {
   name: string
   sha1: string
@@ -108,22 +125,28 @@ export interface RestPart {
 export type ToRoom =
   | {
       t: 'hello'
-      /** The last frame this copy holds. */
+      /** Number of the last frame that the local copy contains. */
       since: number
       v: number
       client: string
       beat?: number
       render?: true
       helper?: true
-      /** 24 characters, kept with the copy's link: a newer session of a copy replaces its older ones. */
+      /**
+       * Random id of the local copy, with 24 characters. A newer connection for a copy replaces the older
+       * ones.
+       */
       copy?: string
-      /** SHA-1 of the schema this client writes. It stores the schema first: others read it to convert the frames. */
+      /**
+       * SHA-1 of the schema in which this client encodes changes. The client must upload the schema first,
+       * because others need it to convert the changes.
+       */
       schema?: string
     }
   | { t: 'presence'; data: unknown }
   | { t: 'signal'; to: number; data: unknown }
   | { t: 'rest-job-done'; id: string; parts: RestPart[] }
-  /** `err` begins with a status: "404 Version not found". */
+  /** `err` begins with an HTTP status: "404 Version not found". */
   | { t: 'rest-job-failed'; id: string; err: string }
 
 export type FromRoom =
@@ -132,31 +155,38 @@ export type FromRoom =
       sessionID: number
       role: RoomRole
       limited?: 'editors'
-      /** Only the file's prototype is for them. */
+      /** Whether the user may only play the file's prototype. */
       prototypeOnly?: true
-      /** Whether they may copy and export the file. */
+      /** Whether the user may copy and export the file. */
       canExport: boolean
       label: RoomLabel
       cursorHidden?: boolean
       peers: RoomPeer[]
       /**
-       * Of the frame that the hello named: a service that was restored from a backup has others under the same numbers.
-       * Missing where it isn't kept any more.
+       * The `frameMark` of the frame `since` in the hello. If it differs from the client's own mark, the
+       * service was restored from a backup and has other frames under the same numbers. Missing if the frame
+       * isn't kept any more.
        */
       last?: string
       snapshotSeq: number
-      /** The service lacks all of the file's content, though this copy's had arrived: it was restored from a backup. */
+      /**
+       * Set if the service has nothing of the file's content, although the client had uploaded it. The
+       * service was restored from a backup.
+       */
       isEmpty?: true
       policy?: RoomPolicy
-      /** The one that was named in the hello: frames were written under it until the room says otherwise. */
+      /**
+       * The schema named in the hello. The room's frames are encoded in it until a `schema` message names
+       * another.
+       */
       schema?: string
       ice?: IceServer[]
     }
-  /** The frames that follow were written under this schema. */
+  /** The frames after this message are encoded in this schema. */
   | { t: 'schema'; sha1: string }
   | { t: 'ready' }
   | { t: 'policy'; policy: RoomPolicy }
-  /** The file was renamed, thrown away or restored. */
+  /** The file was renamed, moved to the trash or restored. */
   | { t: 'label'; label: RoomLabel }
   | { t: 'cursor'; why: 'observed' | 'left' }
   | { t: 'peer-joined'; peer: RoomPeer }
@@ -164,40 +194,45 @@ export type FromRoom =
   | { t: 'presence'; sessionID: number; data: unknown }
   | { t: 'signal'; from: number; data: unknown }
   | { t: 'notice'; kind: 'access-request' | 'access-granted' | 'access-denied'; name: string }
-  /** A request to edit was answered, for those who could answer it, too. */
+  /** A request to edit the file was answered. Also sent to the people who could have answered it. */
   | { t: 'requests' }
-  /** Somebody asked for the branch's review, answered it or closed it. */
+  /** Somebody requested, answered or closed a review of the branch. */
   | { t: 'review' }
-  /** A picture came: changes that show it may have come before it. */
+  /** An image was uploaded. Changes that use it may have arrived earlier. */
   | { t: 'image'; sha1: string }
   /** Somebody wrote, changed or read comments. */
   | { t: 'comments' }
-  /** The same for links on layers, and for the code of components. */
+  /** Links on layers or, for "code-connect", the code of components have changed. */
   | { t: 'dev-resources' | 'code-connect' }
   | { t: 'rest-job'; id: string; job: RestJob }
   | {
       t: 'mp-signal'
-      /** Links say "service-too-old" themselves. */
+      /** The room never sends "service-too-old": the client sets it when the room has an older protocol. */
       name: 'too-many-connections' | 'client-too-old' | 'service-too-old' | 'invalid-permissions'
-      /** The room's protocol, to whoever speaks another one. Missing from the first. */
+      /**
+       * The room's protocol version, for clients that use another one. Rooms with version 1 don't send it.
+       */
       v?: number
     }
   | { t: 'error'; code: string; message: string; gate?: unknown }
 
 const CHANGES_UP = 1
 const CHANGES_DOWN = 2
-/** Type and batch. */
+/** Header length of a change sent to the room: type (1 byte) and batch (4 bytes). */
 export const CHANGES_UP_HEADER = 5
-/** Type, seq, session and batch. */
+/** Header length of a change sent by the room: type (1 byte), seq, session id and batch (4 bytes each). */
 export const CHANGES_DOWN_HEADER = 13
 
 const MARKED = 65_536
-/** Tells a frame from any other that had its number. The beginning of a large one is enough. */
+/**
+ * Returns a fingerprint that tells a frame from any other frame with the same number. Only the first 64 KB of
+ * a large message are included.
+ */
 export const frameMark = ({ sessionID, batch, message }: Omit<ChangeDown, 'seq'>): string =>
   `${sessionID}.${batch}.${message.length}.${crc32(message.subarray(0, MARKED))}`
 
 export interface ChangeUp {
-  /** The sender's own number of the change; its parts share it. */
+  /** The sender's number of the change. All parts of a split change have the same number. */
   batch: number
   message: Uint8Array
 }
@@ -217,7 +252,10 @@ export function encodeChangeUp({ batch, message }: ChangeUp): Uint8Array {
   return frame
 }
 
-/** Null for what isn't such a frame. The message is a view into it. */
+/**
+ * Decodes a change sent to the room. Returns null for any other frame. `message` is a view into the frame,
+ * not a copy.
+ */
 export function decodeChangeUp(frame: Uint8Array): ChangeUp | null {
   if (frame.length < CHANGES_UP_HEADER || frame[0] !== CHANGES_UP) return null
   return { batch: viewOf(frame).getUint32(1), message: frame.subarray(CHANGES_UP_HEADER) }
@@ -234,7 +272,10 @@ export function encodeChangeDown({ seq, sessionID, batch, message }: ChangeDown)
   return frame
 }
 
-/** Null for what isn't such a frame. The message is a view into it. */
+/**
+ * Decodes a change sent by the room. Returns null for any other frame. `message` is a view into the frame,
+ * not a copy.
+ */
 export function decodeChangeDown(frame: Uint8Array): ChangeDown | null {
   if (frame.length < CHANGES_DOWN_HEADER || frame[0] !== CHANGES_DOWN) return null
   const view = viewOf(frame)
@@ -246,7 +287,7 @@ export function decodeChangeDown(frame: Uint8Array): ChangeDown | null {
   }
 }
 
-/** A list of frames as one answer: each behind its length. */
+/** Joins frames into one response body, each preceded by its length. */
 export function packFrames(frames: Uint8Array[]): Uint8Array {
   const bytes = new Uint8Array(frames.reduce((sum, frame) => sum + 4 + frame.length, 0))
   const view = viewOf(bytes)
@@ -259,7 +300,10 @@ export function packFrames(frames: Uint8Array[]): Uint8Array {
   return bytes
 }
 
-/** The changes of such a list. What isn't a change is skipped, and a list that was cut short ends before the cut. */
+/**
+ * Returns the changes in a body from `packFrames`. Other frames are skipped, as is an incomplete frame at the
+ * end.
+ */
 export function unpackFrames(bytes: Uint8Array): ChangeDown[] {
   const view = viewOf(bytes)
   const changes: ChangeDown[] = []

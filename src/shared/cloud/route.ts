@@ -3,9 +3,9 @@ import type { PlanTokenScope } from './governance.ts'
 import type { RateKind, TOKEN_SCOPES } from './limits.ts'
 
 /**
- * Who may call. `guest` and `viewer` let guest tokens in (`viewer`: of a file with an open link), the others
- * answer them with login_required. `developer` edits the file, or sees it from a seat for developers. `manager` manages
- * the file: today its owner.
+ * Who may request a route. `guest` and `viewer` admit guests (`viewer` only in files with an open link), all
+ * others refuse guests with `login_required`. `developer` requires edit access, or view access and a seat for
+ * developers. `manager` manages the file, which currently only its owner does.
  */
 export type Who =
   'anybody' | 'guest' | 'account' | 'viewer' | 'developer' | 'editor' | 'manager' | 'owner' | 'operator'
@@ -13,48 +13,61 @@ export type Who =
 export interface Route {
   who: Who
   query?: TSchema
-  /** A shape of JSON, a page's form with the shape of its fields, or bytes of this many at most. */
+  /**
+   * Schema of a JSON body, a web form with the schema of its fields, or binary data with its maximum size in
+   * bytes.
+   */
   body?: TSchema | { form: TSchema } | { bytes: number }
-  /** A shape of JSON, or what else comes back. */
+  /** Schema of the JSON response, or the type of a response that isn't JSON. */
   answer: TSchema | 'bytes' | 'page'
-  /** Needs an account, though guests may see the file. */
+  /** Requires an account, even if guests may view the file. */
   account?: true
-  /** Answers people of an organisation who haven't met its rules yet: it is how they do, or how an admin changes them. */
+  /**
+   * Admits people who don't meet the organisation's access rules yet. They need the route to meet a rule, or
+   * admins need it to change one.
+   */
   beforeGates?: true
-  /** Answers those who lack the link's password too. */
+  /** Admits people who haven't entered the password of the file's link. */
   withoutPass?: true
-  /** For programs: takes an account's token with this scope instead of a session. */
+  /** For external programs: requires an account's access token with this scope instead of a session. */
   scope?: (typeof TOKEN_SCOPES)[number]
-  /** For an organisation's programs: takes its own token with this scope. */
+  /** For an organisation's programs: requires the organisation's access token with this scope. */
   plan?: PlanTokenScope
-  /** Answers people who may only play the file's prototype, too: whatever doesn't say so is closed to them. */
+  /** Admits people who may only play the file's prototype. Routes without this setting refuse them. */
   forPlayers?: true
-  /** Branches have none of their own: it is about their main file then. */
+  /**
+   * For a branch, the request applies to its main file, because branches share its people and link settings.
+   */
   ofMain?: true
-  /** Runs in the line of the file's room: frames read before it commit first. */
+  /** Runs in the queue of the file's room, after all changes that the room received earlier. */
   inRoom?: true
-  /** A form that other websites send: it proves itself where it comes from. */
+  /**
+   * Accepts a form that another website sends, such as an identity provider. The form's content proves where
+   * it comes from.
+   */
   fromElsewhere?: true
-  /** Answered where the file's room is open: by the process that has it, if there are several. */
+  /** Handled by the process that has the file's room open, if the service runs as several processes. */
   atRoom?: true
-  /** Takes JSON of up to so many bytes, more than others. */
+  /** Maximum size of the JSON body in bytes, if it is larger than usual. */
   json?: number
-  /** In JSON that is larger than others', so many values instead of `COUNTS.values`. */
+  /** Maximum number of values in a large JSON body, instead of `COUNTS.values`. */
   values?: number
-  /** Its bytes wait in memory until all are there. */
+  /** The whole body is held in memory before it is processed. */
   held?: true
-  /** Counted by another limit than the API's. */
+  /** The request limit that counts for this route, instead of that for the API. */
   rate?: RateKind
 }
 
-/** The names in "/files/:key/versions/:id", as an object of texts. */
+/** The parameters in a path such as "/files/:key/versions/:id", as an object of strings. */
 export type Names<Path extends string> = Path extends `${string}:${infer Name}/${infer Rest}`
   ? Record<Name, string> & Names<`/${Rest}`>
   : Path extends `${string}:${infer Name}`
     ? Record<Name, string>
     : unknown
 
-/** Undefined for bytes, pages and nothing. */
+/**
+ * The TypeScript type that a schema or form describes. Undefined for binary data, pages and missing schemas.
+ */
 export type ShapeOf<S> = S extends string | undefined | { bytes: number }
   ? undefined
   : S extends { form: infer F extends TSchema }

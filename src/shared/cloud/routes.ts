@@ -16,7 +16,7 @@ import { programRoutes } from './program-routes.ts'
 import { restRoutes } from './rest-routes.ts'
 import type { Names, Route, ShapeOf } from './route.ts'
 
-/** Every route of the service, by method and path. */
+/** All routes of the service, by HTTP method and path. */
 export const ROUTES = {
   ...accountRoutes,
   ...fileRoutes,
@@ -43,10 +43,10 @@ export type RouteName = keyof typeof ROUTES
 type Of<R extends RouteName, Part extends keyof Route> =
   (typeof ROUTES)[R] extends Record<Part, infer S> ? S : undefined
 
-/** The values in the path. */
+/** The parameters in the route's path. */
 export type Params<R extends RouteName> = Names<R>
 export type Query<R extends RouteName> = ShapeOf<Of<R, 'query'>>
-/** The JSON or form fields sent; undefined where the body is bytes or nothing. */
+/** The fields of the JSON body or form. Undefined if the body is binary or missing. */
 export type Body<R extends RouteName> = ShapeOf<Of<R, 'body'>>
-/** The JSON answered; undefined where bytes or a page come back. */
+/** The JSON response. Undefined if the response is binary data or a page. */
 export type Answer<R extends RouteName> = ShapeOf<Of<R, 'answer'>>

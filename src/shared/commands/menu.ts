@@ -1,18 +1,19 @@
 import { LOCALES } from '../i18n/index.ts'
 
-/** The commands of the menu bar. What the editor's own commands do is told where the editor registers them. */
+/** A command of the menu bar. The actions of editor commands are defined where the editor registers them. */
 export interface MenuCommandEntry {
   id: string
   label: string
   kind?: 'checkbox' | 'radio'
   /**
-   * Who runs it and says whether it can run: "app" the main process, always; "shell" the window's tabs;
-   * "view" the page in front; "editor" an editor page only.
+   * Where the command runs, and who decides whether it is enabled: "app" is the main process, where commands
+   * are always enabled, "shell" the window's tab strip, "view" the page in front, and "editor" an editor page
+   * only.
    */
   scope: 'app' | 'shell' | 'view' | 'editor'
-  /** Of what isn't the editor's: those have their keys in the shortcut table. */
+  /** Keyboard shortcut. Missing for editor commands, whose shortcuts are in the shortcut table. */
   accelerator?: string
-  /** Never shown; its key works. */
+  /** The command isn't shown in the menu, but its keyboard shortcut works. */
   hidden?: true
 }
 
@@ -274,7 +275,7 @@ export const MENU_LAYOUT: Readonly<Record<string, MenuEntry[]>> = {
   ],
 }
 
-/** Every command of the entries in order, submenus included. */
+/** Returns the ids of all commands in a menu, in order and with those in submenus. */
 export function layoutCommands(list: MenuEntry[] = Object.values(MENU_LAYOUT).flat()): string[] {
   return list.flatMap((entry) => {
     if (typeof entry === 'string') return entry === '-' ? [] : [entry]

@@ -5,7 +5,7 @@ export const MAX_ATTACHMENTS = 10
 export const MAX_ATTACHMENT_IMAGE_BYTES = 30 * MB
 export const MAX_ATTACHMENT_VIDEO_BYTES = 100 * MB
 
-/** No SVG: it can carry scripts. */
+/** SVG images aren't allowed, because they can contain scripts. */
 export const ATTACHMENT_IMAGE_TYPES: ReadonlySet<string> = new Set([
   'image/png',
   'image/jpeg',
@@ -25,7 +25,10 @@ export type AttachmentError =
 type Picked = Pick<File, 'name' | 'type' | 'size' | 'lastModified'>
 type Attached = Pick<CommentAttachment, 'name' | 'lastModified'>
 
-/** Which of the picked files can go with a comment, and why the others can't. */
+/**
+ * Checks which of the selected files can be attached to a comment. Returns the others by the reason why they
+ * can't.
+ */
 export function checkAttachments<F extends Picked>(
   attached: readonly Attached[],
   files: readonly F[],

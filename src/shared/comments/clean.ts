@@ -36,8 +36,9 @@ export function cleanMentions(value: unknown): string[] {
 }
 
 /**
- * Undefined for a text without formatting, or with one that can't be kept: the message says the same. One that says
- * something else is no formatting of it: letters and notices show the message.
+ * Validates the formatted version of a comment. Returns undefined if there is none or it can't be stored; the
+ * plain `message` is enough then.
+ * The formatted text must say the same as `message`, because emails and notifications show only the latter.
  */
 export function cleanMeta(value: unknown, message: string): MessageSegment[] | undefined {
   const segments = value == null ? null : cleanSegments(value)
@@ -52,7 +53,7 @@ export function cleanEmoji(value: unknown): string {
 const isPoint = (value: unknown): value is { x: number; y: number } =>
   isObject(value) && Number.isFinite(value.x) && Number.isFinite(value.y)
 
-/** The anchor without what doesn't belong to one; null for anything else. */
+/** Returns a comment's position with only the known fields, or null if it is invalid. */
 export function validAnchor(value: unknown): CommentAnchor | null {
   const { pageId, nodeId, offset, timeMs }: Record<string, unknown> = isObject(value) ? value : {}
   if (!isPoint(value) || typeof pageId !== 'string' || !pageId) return null

@@ -14,11 +14,11 @@ test.each([
   ['@çağla and @Ann and @ann lee', ['Ann Lee', 'Çağla', 'Ann']],
   ['请@同事看一下', ['同事']],
   ['請@Ann看', ['Ann']],
-])('%s calls %j', (text, ids) => {
+])('%s mentions %j', (text, ids) => {
   expect(mentionsIn(text, people)).toEqual(ids)
 })
 
-test('a formatted text from outside keeps what is safe, or nothing', () => {
+test('removes unsafe formatting from a comment, or refuses the formatted text as a whole', () => {
   const dangerous = { t: 'go', link: 'javascript:alert(1)', styles: ['b', 'x', 'b'], onclick: 'x' }
   const list = { styles: ['ol'], children: [{ children: [{ t: 'one' }] }, { children: [{ t: 'two' }] }] }
   const kept = cleanSegments([
@@ -46,7 +46,7 @@ test('a formatted text from outside keeps what is safe, or nothing', () => {
     expect(cleanSegments(bad)).toBeNull()
 })
 
-test('picked files are told apart by the first thing that is wrong with them', () => {
+test('reports the first error of each file that can’t be attached', () => {
   const file = (name: string, type: string, mb = 1) => ({ name, type, size: mb * 2 ** 20, lastModified: 5 })
   const files = [
     file('a.txt', 'text/plain'),
@@ -68,7 +68,7 @@ test('picked files are told apart by the first thing that is wrong with them', (
   expect(checkAttachments(full, [files[1]!]).errors[0]?.error).toBe('MAX_UPLOADS_EXCEEDED')
 })
 
-test('threads hold their answers by age, and know what is new to the reader', () => {
+test('sorts the replies of a thread by age, and marks threads with unread comments', () => {
   const user = (id: string): CommentUser => ({ id, name: id, email: null, picture: null })
   const comment = (id: string, threadId: string, by: string, createdAt: number): Comment => ({
     id,
@@ -95,7 +95,7 @@ test('threads hold their answers by age, and know what is new to the reader', ()
   ])
 })
 
-test('emoji are found by name, and their picker stays in the window', () => {
+test('finds emoji by name, and keeps the emoji picker inside the window', () => {
   expect(CATEGORIES.flatMap(({ emoji }) => emoji)).toHaveLength(132)
   expect([NAMES.size, new Set(NAMES.values()).size]).toEqual([132, 132])
   expect(searchEmoji(' Thumbs ')).toEqual(['👍', '👎'])

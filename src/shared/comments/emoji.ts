@@ -1,7 +1,10 @@
-/** The emoji that people react with: each with the English name that the search finds it by. */
+/**
+ * A category of the emoji with which people can react to comments. Each emoji has an English name for the
+ * search.
+ */
 export interface EmojiCategory {
   id: string
-  /** English: translated where it is shown. */
+  /** English label, which is translated when it is shown. */
   label: string
   icon: string
   emoji: readonly (readonly [emoji: string, name: string])[]
@@ -212,7 +215,10 @@ export function searchEmoji(query: string): string[] {
 const WIDTH = 330
 const HEIGHT = 320
 
-/** Where the picker opens: under the button, above it where there's no room, and always inside the window. */
+/**
+ * Returns where the emoji picker opens: below the button, or above it if there isn't enough space, and always
+ * inside the window.
+ */
 export function pickerPlace(
   anchor: { left: number; top: number; bottom: number } | null,
   window: { width: number; height: number },

@@ -1,11 +1,11 @@
-// Comments as store, service and pages hand them to each other. Times are ms since the epoch.
+// Records of comments, as exchanged between the store, the service and pages. Times are in ms since 1970.
 
-/** The person of this computer, in files that no server has. No account has this id. */
+/** Id of the user on this device, in files that aren't shared. No account has this id. */
 export const LOCAL_ID = 'local'
 export const COMMENT_ID = /^[A-Za-z0-9_-]{6,64}$/
 
 export interface CommentUser {
-  /** An account's id; the address of a member who has no account yet; or `LOCAL_ID`. */
+  /** Id of an account, email address of a member without an account, or `LOCAL_ID`. */
   id: string
   name: string
   email: string | null
@@ -14,14 +14,14 @@ export interface CommentUser {
 
 export interface CommentAnchor {
   pageId: string
-  /** On the page. */
+  /** Position of the comment's pin on the page. */
   x: number
   y: number
-  /** The top-level layer that the pin goes along with. */
+  /** The top-level layer with which the comment's pin moves, or null if there is none. */
   nodeId: string | null
-  /** From that layer's position. */
+  /** Position of the pin relative to the layer `nodeId`. */
   offset: { x: number; y: number } | null
-  /** Where in the motion's time, for a comment made there. */
+  /** Time in the animation at which the comment was made, for comments on motion. */
   timeMs?: number
 }
 
@@ -49,7 +49,7 @@ export const isMentionSegment = (segment: MessageSegment): segment is MentionSeg
 
 export interface CommentReaction {
   emoji: string
-  /** In the order in which they reacted. */
+  /** The users who reacted, in the order of their reactions. */
   users: CommentUser[]
   createdAt: number
 }
@@ -62,7 +62,7 @@ export interface CommentAttachment {
   sha1: string
   width: number
   height: number
-  /** The blob with a video's still picture. */
+  /** Id of the blob with a video's preview image. */
   thumb?: string
   lastModified?: number
 }
@@ -84,30 +84,30 @@ export interface Comment {
 
 export interface CommentThread {
   id: string
-  /** From 1 in each file; 0 until it has one. */
+  /** Number of the thread in its file, starting at 1. It is 0 until the thread has been given a number. */
   number: number
   anchor: CommentAnchor
   comments: Comment[]
   resolvedAt: number | null
   resolvedBy: CommentUser | null
   unread: boolean
-  /** 0: never, or marked unread. */
+  /** When the user last read the thread. 0 if never, or if the user marked it as unread. */
   readAt: number
 }
 
 export interface CommentsState {
   fileKey: string
-  /** The comments live on the server. */
+  /** Whether the comments are stored on the server. */
   shared: boolean
   me: CommentUser
   canResolveAny: boolean
   canDeleteAny: boolean
   threads: CommentThread[]
-  /** Why the newest comments couldn't be read. */
+  /** Error message if the newest comments couldn't be loaded. */
   error: string | null
 }
 
-/** Somebody who can be mentioned. */
+/** A person who can be mentioned in a comment. */
 export interface Mentionable {
   id: string
   name: string
@@ -117,15 +117,18 @@ export interface Mentionable {
 export interface NewComment {
   message: string
   mentions: string[]
-  /** Of a new thread. */
+  /** Position of the comment, if it starts a new thread. */
   anchor?: CommentAnchor
-  /** Of an answer. */
+  /** The thread, if the comment is a reply. */
   threadId?: string
   attachments?: CommentAttachment[]
   messageMeta?: MessageSegment[]
 }
 
-/** Who may close and reopen a thread: whoever began it, and whom the file's rights allow all of them. */
+/**
+ * Whether the user may resolve and reopen a thread. The author of its first comment may, and people whose
+ * rights in the file cover all threads.
+ */
 export const canResolve = (
   data: Pick<CommentsState, 'canResolveAny' | 'me'>,
   thread: Pick<CommentThread, 'comments'>,

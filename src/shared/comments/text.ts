@@ -9,22 +9,28 @@ import {
 } from './records.ts'
 
 export const MAX_COMMENT_LENGTH = 10_000
-/** Of the whole text, and of each item of a list. */
+/** Maximum number of segments in a formatted text, and in each item of a list. */
 const SEGMENTS_MAX = 1000
 const LINK_LENGTH = 2048
 
-/** As people count: an emoji outside the basic plane is one. */
+/**
+ * Returns the number of characters in a comment. An emoji counts as one character, although JavaScript
+ * strings store it as two.
+ */
 export const commentLength = (text: string): number => {
   let length = 0
   for (const _ of text) length++
   return length
 }
 
-/** Links open programs of the reader's computer: only these kinds are kept, and shown. */
+/**
+ * Whether a comment may contain this link. Only web and email links are allowed, because others could start
+ * programs on the reader's device.
+ */
 export const isCommentLink = (link: unknown): link is string =>
   typeof link === 'string' && link.length <= LINK_LENGTH && /^(?:https?|mailto):/i.test(link)
 
-/** The text without its formatting, as the search and plain views read it. */
+/** Returns a formatted text without its formatting, for the search and for plain text views. */
 export function segmentsText(segments: readonly MessageSegment[]): string {
   let text = ''
   for (const segment of segments) {
@@ -41,7 +47,10 @@ export function segmentsText(segments: readonly MessageSegment[]): string {
   return text
 }
 
-/** What may be kept of a formatted text from outside. Null refuses all of it: the plain text says the same. */
+/**
+ * Validates a formatted text that comes from outside, and removes unsafe formatting. Returns null if the text
+ * is malformed; the comment's plain text is used then.
+ */
 export function cleanSegments(value: unknown): MessageSegment[] | null {
   return cleanEach(value, (segment) => {
     if (!Array.isArray(segment.children)) return cleanInline(segment)
@@ -79,7 +88,10 @@ function cleanInline({ t, user_id, styles, link, children }: Record<string, unkn
   }
 }
 
-/** Who is named with "@" in a text. Longer names first, so that "@Ann Lee" doesn't call Ann as well. */
+/**
+ * Returns the ids of the people who are mentioned with "@" in a text. Longer names are matched first, so that
+ * "@Ann Lee" doesn't mention Ann as well.
+ */
 export function mentionsIn(message: string, people: readonly Pick<Mentionable, 'id' | 'name'>[]): string[] {
   let text = message.toLowerCase()
   const found = new Set<string>()

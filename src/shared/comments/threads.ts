@@ -1,6 +1,6 @@
 import type { Comment, CommentThread } from './records.ts'
 
-/** A comment with what its thread has, where it is the first of one. */
+/** A stored comment. If it is the first of its thread, it also has the thread's own fields. */
 export interface CommentRow
   extends Partial<Pick<CommentThread, 'anchor' | 'number' | 'resolvedAt' | 'resolvedBy'>> {
   comment: Comment
@@ -8,7 +8,10 @@ export interface CommentRow
 
 const NOWHERE = { pageId: '', x: 0, y: 0, nodeId: null, offset: null }
 
-/** The threads of a file, by number. `reads` says when the viewer last read each. */
+/**
+ * Groups the comments of a file into threads, sorted by number. `reads` has the time at which the user last
+ * read each thread.
+ */
 export function buildThreads(
   rows: readonly CommentRow[],
   reads: Readonly<Record<string, number>>,

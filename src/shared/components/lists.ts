@@ -2,7 +2,7 @@ import { t, tp } from '../i18n/index.ts'
 import type { SlotPropConfig } from '../schema/index.ts'
 import { compareNames } from '../text-rules.ts'
 
-/** How lists of components are grouped and laid out, and what a slot asks of its content. */
+/** Groups components for lists, computes the layout of their tiles, and checks the content of slots. */
 
 export interface Groupable {
   page: string
@@ -41,11 +41,11 @@ export function groupAssets<A extends Groupable>(
 }
 
 export interface TileSpec {
-  /** Least width and greatest height; null shares out the whole room. */
+  /** Minimum width and maximum height of a tile. With null, a tile takes the whole width. */
   size: number | null
   min: number
   max: number
-  /** Width over height. */
+  /** Ratio of a tile's width to its height. */
   aspect: number
 }
 const TILE_SPECS = {
@@ -69,7 +69,10 @@ export function tileGrid(layout: TileLayout, width: number) {
 
 export type SlotViolation = 'BELOW_MIN' | 'ABOVE_MAX' | 'HAS_NON_PREFERRED'
 
-/** A stored 0 sets no limit. */
+/**
+ * Returns how many layers a slot must or, below, may contain. Null if there is no limit, which is stored as 0
+ * or missing.
+ */
 export const slotMin = (config: SlotPropConfig | undefined) => config?.minChildren || null
 export const slotMax = (config: SlotPropConfig | undefined) => config?.maxChildren || null
 

@@ -10,13 +10,17 @@ import { SLOT_FIELDS } from '../styles/styles.ts'
 import { FIELDS_OF } from '../variables/fields.ts'
 import { type Id, idText } from '../variables/values.ts'
 
-/** What an instance changes of its main: one entry a layer, named by the path of keys that leads to it. */
+/**
+ * Reads and changes an instance's overrides of its main component. There is one entry for each changed layer,
+ * identified by the path of layer ids that leads to it.
+ */
 
 const STROKE_LINE = [...STROKE_LINE_FIELDS, 'brushType'] as const
 
 /**
- * An instance's own fields that come from its main. They count as changed only when the entry with the empty
- * path names them; the instance's plain copy is otherwise old and not looked at.
+ * Fields of the instance itself that it inherits from its main component. They are overridden only if the
+ * entry with the empty path contains them. The instance's record has a copy of these fields as well, but it
+ * may be outdated and is ignored.
  */
 export const SWAP_ROOT_FIELDS = [
   'name',
@@ -56,7 +60,10 @@ export const SWAP_ROOT_FIELDS = [
   'videoPlayback',
 ] as const satisfies readonly (keyof NodeChange)[]
 
-/** Where a layer stands among others, which no component decides for its instances. */
+/**
+ * Fields for a layer's visibility and its position in the parent. Instances don't inherit them from their
+ * component.
+ */
 export const STANDING_FIELDS = [
   'visible',
   'horizontalConstraint',
@@ -70,13 +77,13 @@ export const STANDING_FIELDS = [
   'gridColumnSpan',
 ] as const satisfies readonly (keyof NodeChange)[]
 
-/** What the holder of a slot's content takes from the slot. */
+/** Fields that the layer with a slot's content takes over from the slot. */
 export const SLOT_LOOK_FIELDS: readonly (keyof NodeChange)[] = [...SWAP_ROOT_FIELDS, ...STANDING_FIELDS]
 
 const rootFields = new Set<string>(SWAP_ROOT_FIELDS)
 export const isRootField = (field: string) => rootFields.has(field)
 
-/** A binding of one of an instance's own fields, which its component has no say in. */
+/** Whether a variable is bound to a field that instances don't inherit from their component. */
 export const isOwnBinding = ({ variableField }: VariableDataMapEntry): boolean =>
   FIELDS_OF[variableField!]?.every((field) => !isRootField(field)) ?? false
 
@@ -89,7 +96,7 @@ interface Overrides {
 
 export const pathKey = (path: readonly unknown[] | undefined): string => (path ?? []).map(idText).join(';')
 
-/** Fields of an entry that say where it belongs, not what it changes. */
+/** Fields of an override entry that identify its layer and don't override anything. */
 export const SAYS_WHERE: ReadonlySet<string> = new Set(['guidPath', 'guid', 'overrideLevel'])
 export const changedBy = (entry: Entry): string[] =>
   Object.keys(entry).filter(
@@ -104,19 +111,25 @@ export function overrideAt<E extends Entry>(
   return symbolData?.symbolOverrides?.find((entry) => pathKey(entry.guidPath?.guids) === key)
 }
 
-/** The data with fields laid over the entry of a path; undefined takes one out. */
+/**
+ * Returns the instance's data with these fields added to the entry for a path. A field with the value
+ * undefined is removed from the entry.
+ */
 export function withOverride<S extends Overrides>(symbolData: S, path: readonly Id[], fields: object): S {
   const entries = symbolData.symbolOverrides ?? []
   const key = pathKey(path)
   const at = entries.findIndex((entry) => pathKey(entry.guidPath?.guids) === key)
   const entry: Record<string, unknown> = { ...entries[at], ...fields, guidPath: { guids: [...path] } }
   for (const field in entry) if (entry[field] === undefined) delete entry[field]
-  // an entry that changes nothing goes
+  // an entry without overrides is removed
   const kept = changedBy(entry).length ? [entry] : []
   return { ...symbolData, symbolOverrides: entries.toSpliced(at < 0 ? entries.length : at, 1, ...kept) }
 }
 
-/** The data without all changes, or without those fields; what then changes nothing goes. */
+/**
+ * Returns the instance's data without any overrides, or without those of the given fields. Entries that
+ * become empty are removed.
+ */
 export function withoutOverrides<S extends Overrides>(symbolData: S, fields?: Iterable<string>): S {
   if (!fields) return { ...symbolData, symbolOverrides: [] }
   const gone = new Set(fields)
@@ -143,7 +156,10 @@ export interface ChangeKind {
   fields: readonly string[]
 }
 
-/** What can be reset on its own. The last kind takes every field that no other names. */
+/**
+ * Groups of overrides that users can reset separately. The last group contains all fields that no other group
+ * lists.
+ */
 export const RESET_KINDS: readonly ChangeKind[] = [
   { kind: 'PROPERTY_ASSIGNMENTS', label: 'Properties', fields: ['componentPropAssignments'] },
   { kind: 'NAME', label: 'Name', fields: ['name'] },
@@ -207,7 +223,7 @@ const kindByField = new Map(
 )
 export const resetKindOf = (field: string) => kindByField.get(field) ?? 'LAYER'
 
-/** The fields of a kind among those that changed. */
+/** Returns the changed fields that belong to one group. */
 function resetKindFields(kind: string, changed: Iterable<string>): string[] {
   return [...changed].filter((field) => resetKindOf(field) === kind)
 }

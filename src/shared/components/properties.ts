@@ -7,9 +7,12 @@ import type {
 import { type Id, idText, type Loose } from '../variables/values.ts'
 import type { DefLike } from './variants.ts'
 
-/** Component properties: their definitions, the layers bound to them and the values that instances give. */
+/** Component properties: their definitions, the layers bound to them, and the values that instances set. */
 
-/** Variant properties first, then by their order keys, else as listed. */
+/**
+ * Sorts property definitions: variant properties first, then by `sortPosition`. Definitions without a
+ * position stay in the order given.
+ */
 export function sortedDefs<D extends DefLike>(defs: readonly D[]): D[] {
   const group = (def: D) => (def.type === 'VARIANT' ? 0 : 1)
   return [...defs].sort((a, b) => {
@@ -52,7 +55,7 @@ function initialValue(type: ComponentPropType): ComponentPropValue {
   }
 }
 
-/** How a layer's field holds a property of each type. */
+/** The layer field that each type of component property controls, with the type of its value. */
 export const BINDING_OF: Readonly<
   Partial<Record<ComponentPropType, { field: string; resolved: VariableResolvedDataType }>>
 > = {
@@ -77,21 +80,26 @@ export interface Bound {
 
 const entriesOf = (layer: Bound) => (layer.parameterConsumptionMap?.entries ?? []) as readonly Binding[]
 
-/** The property a binding names, null for a variable's. */
+/** Returns the id of the component property to which a binding refers, or null if it refers to a variable. */
 export const propertyOf = (binding: Binding): string | null =>
   idText(binding.variableData?.value?.propRefValue?.defId)
 
-/** The property that a slot is bound to. */
+/** Returns the id of the component property that controls a slot's content, or null. */
 export const slotProperty = (layer: Bound): string | null =>
   propertyOf(entriesOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID') ?? {})
 
-/** A slot's own content, which an instance keeps there though the slot's property is gone. */
+/**
+ * Returns the id of the content that an instance keeps in a slot after the slot's component property was
+ * deleted.
+ */
 export const keptContent = (layer: Bound): string | null => {
   const value = entriesOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID')
   return idText(value?.variableData?.value?.slotContentIdValue?.guid)
 }
 
-/** A layer's bindings with that of one field replaced; null unbinds it. */
+/**
+ * Returns a layer's bindings with one field bound to another component property, or unbound if `def` is null.
+ */
 export function withBinding(layer: Bound, field: string, def: DefLike | null): { entries: Binding[] } {
   const entries = entriesOf(layer).filter((each) => each.variableField !== field)
   const kind = def?.type && BINDING_OF[def.type]
@@ -123,7 +131,10 @@ export function canBind(def: DefLike, layerType: string | undefined): boolean {
   }
 }
 
-/** A property's plain value as commands and plugins give it, from its schema form; none when it holds nothing. */
+/**
+ * Converts a property's value from its stored form to the plain value that commands and plugins use. Returns
+ * undefined if there is no value.
+ */
 export function fromPropValue(type: ComponentPropType, value: Loose<ComponentPropValue> | undefined) {
   switch (type) {
     case 'BOOL':
@@ -160,7 +171,7 @@ export function toPropValue(type: ComponentPropType, value: unknown): ComponentP
 export type PropertyError =
   'CONFLICTING_NAMES_ERROR' | 'CONFLICTING_NAMES_WITH_VARIANT_ERROR' | 'UNUSED_DEF_ERROR'
 
-/** What keeps the properties of one component from being published. */
+/** Returns the errors that prevent a component's properties from being published. */
 export function propertyPublishErrors<
   P extends { name: string; type: string; boundLayers?: readonly unknown[] },
 >(properties: readonly P[]): { kind: PropertyError; property: P }[] {

@@ -11,7 +11,7 @@ import {
   variantToggle,
 } from './variants.ts'
 
-test('a variant’s name says its values', () => {
+test('reads and renames property values in the name of a variant', () => {
   const values = (name: string) => parseVariantName(name)?.map((pair) => pair.join(':'))
   expect(values('Size=Large, State=Hover')).toEqual(['Size:Large', 'State:Hover'])
   expect(values('Size=Large,, State=')).toEqual(['Size:Large', 'State:'])
@@ -22,7 +22,7 @@ test('a variant’s name says its values', () => {
   expect(renameInVariantName(name, 'Size', { value: ['Small', 'Tiny'] })).toBe(null)
 })
 
-test('another value picks the variant that is otherwise most alike', () => {
+test('changing a property value selects the variant whose other values are most similar', () => {
   const [current, small, hover] = [
     'Size=Large, State=Hover',
     'Size=Small, State=Default',
@@ -37,19 +37,19 @@ test('another value picks the variant that is otherwise most alike', () => {
   ).toEqual(['DUPLICATE_STATE_ERROR', 'DUPLICATE_STATE_ERROR', 'MISSING_PROPERTIES_ERROR', 'PARSE_ERROR'])
 })
 
-test('the topmost variant stands for the set, in a row the leftmost', () => {
+test('the default variant is the topmost, or the leftmost in the top row', () => {
   const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
   const [right, left, lower] = [at(50, 100), at(10, 100.4), at(0, 101)]
   expect(defaultVariant([right, left])).toBe(left)
   expect(defaultVariant([lower, right])).toBe(right)
 })
 
-test('two values make a switch only when they say on and off', () => {
+test('a property becomes a toggle only if its two values mean on and off', () => {
   expect(variantToggle(['Off', 'On'])).toEqual({ on: 'On', off: 'Off' })
   expect([variantToggle(['Yes', 'No', 'Maybe']), variantToggle(['True', 'Off'])]).toEqual([null, null])
 })
 
-test('changes are kept one entry a layer', () => {
+test('stores all overrides of a layer in one entry', () => {
   const path = ['1:2', '3:4']
   const start = {
     symbolOverrides: [{ guidPath: { guids: path }, name: 'A' }, { guidPath: { guids: ['9:9'] } }],
@@ -61,7 +61,7 @@ test('changes are kept one entry a layer', () => {
   expect(overrideAt(withoutOverrides(changed, ['name']), path)).toMatchObject({ visible: false })
 })
 
-test('properties have names of their own, and a field holds one of them', () => {
+test('generates unique property names, binds one property per field and reports duplicate names', () => {
   const named = (...names: string[]) => newPropertyName(names.map((name) => ({ name })))
   expect([named(), named('Property'), named('Property', 'Property 3', 'Property 0012')]).toEqual([
     'Property',
@@ -79,7 +79,7 @@ test('properties have names of their own, and a field holds one of them', () => 
   expect(errors('VARIANT', 'VARIANT')).toEqual(['CONFLICTING_NAMES_ERROR'])
 })
 
-test('a slot says how many layers it takes', () => {
+test('reports whether a slot has too few or too many layers', () => {
   const config = { minChildren: 2, maxChildren: 4 }
   const layers = (count: number) => Array.from({ length: count }, () => ({ preferred: true }))
   expect(slotViolations(config, layers(5), 0)).toEqual(['ABOVE_MAX'])

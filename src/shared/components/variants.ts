@@ -1,7 +1,7 @@
 import type { ComponentPropDef, Matrix, VariantPropSpec } from '../schema/index.ts'
 import { idText } from '../variables/values.ts'
 
-/** A variant's name lists its values: "Size=Large, State=Hover". */
+/** Variants of a component set. A variant's name lists its property values: "Size=Large, State=Hover". */
 
 export type Pair = [property: string, value: string]
 
@@ -19,13 +19,16 @@ export function parseVariantName(name: string): Pair[] | null {
   return pairs.length ? pairs : null
 }
 
-/** A text as a variant's value: what would end it there becomes the wide sign that looks like it. */
+/**
+ * Makes a text usable as a value in a variant's name. Commas and equals signs would end the value there, so
+ * they are replaced by full-width characters that look alike.
+ */
 export const variantWord = (text: string): string => text.replaceAll(',', '，').replaceAll('=', '＝').trim()
 
 export const formatVariantName = (pairs: Iterable<readonly [string, string]>): string =>
   [...pairs].map(([property, value]) => `${property}=${value}`).join(', ')
 
-/** The name with a property or one of its values renamed; null when nothing changes. */
+/** Renames a property, or one of its values, in a variant's name. Returns null if nothing changes. */
 export function renameInVariantName(
   name: string,
   property: string,
@@ -48,14 +51,17 @@ export function renameInVariantName(
   return changed ? formatVariantName(pairs) : null
 }
 
-/** The same values by the set's definitions, as far as it has them. */
+/**
+ * Converts the values in a variant's name to the stored form, which refers to the set's property definitions.
+ * Values without a definition are left out.
+ */
 export const variantSpecs = (defs: readonly ComponentPropDef[], pairs: readonly Pair[]): VariantPropSpec[] =>
   pairs.flatMap(([property, value]) => {
     const def = defs.find((each) => each.type === 'VARIANT' && each.name === property)
     return def ? [{ propDefId: def.id, value }] : []
   })
 
-/** What the rules read of a record; ids may be texts or numbers. */
+/** The fields of a variant that these functions read. Ids can have any of the forms that `idText` accepts. */
 export interface VariantLike {
   name?: string
   transform?: Matrix
@@ -70,7 +76,10 @@ export type DefLike = { [K in keyof ComponentPropDef]?: unknown } & {
   type?: ComponentPropDef['type']
 }
 
-/** Property name to value: by the specs, else by the name. */
+/**
+ * Returns a variant's values by property name. They come from `variantPropSpecs` or, if it has none, from the
+ * variant's name.
+ */
 export function variantValues(
   variant: VariantLike,
   setDefs: readonly DefLike[] | undefined,
@@ -115,10 +124,10 @@ export function variantProperties<D extends DefLike>(
   return [...found.values()]
 }
 
-/** Heights closer than this make one row. */
+/** Variants whose vertical positions differ by at most this much are in the same row. */
 const ROW = 0.5
 
-/** The variant that stands for its set: the topmost, then the leftmost. */
+/** Returns the default variant of a component set: the topmost one, or the leftmost in the top row. */
 export function defaultVariant<V extends { transform?: Matrix }>(variants: readonly V[]): V | null {
   let best: V | null = null
   for (const variant of variants) {
@@ -132,7 +141,10 @@ export function defaultVariant<V extends { transform?: Matrix }>(variants: reado
   return best
 }
 
-/** The variant with that value that is otherwise most like the current one. */
+/**
+ * Returns the variant to show when a property of the current variant gets another value: the one whose other
+ * values are most similar.
+ */
 export function variantFor<V extends VariantLike>(
   current: VariantLike,
   variants: readonly V[],
@@ -149,7 +161,7 @@ export function variantFor<V extends VariantLike>(
   )
 }
 
-/** The variant that shares most of the given values; the first of equals. */
+/** Returns the variant that has the most of these values. If several have equally many, the first of them. */
 export function mostAlike<V extends VariantLike>(
   values: ReadonlyMap<string, string>,
   variants: readonly V[],
@@ -168,7 +180,7 @@ export function mostAlike<V extends VariantLike>(
   return best
 }
 
-/** Value pairs that make a property of two values a switch: on, off. */
+/** Pairs of values that turn a property with two values into a toggle: first on, then off. */
 const TOGGLE_PAIRS = [
   ['true', 'false'],
   ['yes', 'no'],
@@ -187,7 +199,7 @@ export function variantToggle(values: readonly string[]): { on: string; off: str
 
 export type VariantError =
   'PARSE_ERROR' | 'DUPLICATE_STATE_ERROR' | 'MISSING_PROPERTIES_ERROR' | 'TOO_MANY_STATES_ERROR'
-/** Worst first. */
+/** All errors of variants, the most serious first. */
 export const VARIANT_ERRORS: readonly VariantError[] = [
   'PARSE_ERROR',
   'DUPLICATE_STATE_ERROR',
@@ -196,7 +208,7 @@ export const VARIANT_ERRORS: readonly VariantError[] = [
 ]
 export const MOST_VARIANTS = 1000
 
-/** What is wrong with each variant of a set, in the order given. */
+/** Returns the error of each variant in a set, or null for a valid one, in the order of `variants`. */
 export function variantErrors(
   variants: readonly VariantLike[],
   setDefs: readonly DefLike[] | undefined,

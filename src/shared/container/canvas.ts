@@ -1,7 +1,8 @@
-// The envelope of stored documents: a message together with the schema it was written under, each compressed.
+// The container format of stored documents: an encoded message and the schema in which it was written, both
+// compressed.
 import { DOCUMENT_FORMAT_VERSION } from '../schema/index.ts'
 
-/** A container or archive that can't be read. */
+/** Thrown when a document container or a ZIP archive can't be read. */
 export class FigFormatError extends Error {
   override name = 'FigFormatError'
   constructor(
@@ -12,7 +13,7 @@ export class FigFormatError extends Error {
   }
 }
 
-/** The compression of the platform at hand. Each function takes and gives bytes, and throws on bad input. */
+/** The compression functions that are available on the current platform. They throw on invalid input. */
 export interface CanvasCodecs {
   inflateRaw: (bytes: Uint8Array) => Uint8Array
   deflateRaw?: (bytes: Uint8Array) => Uint8Array
@@ -34,20 +35,23 @@ export interface DecodedCanvas {
   version: number
   schema: Uint8Array
   message: Uint8Array
-  /** of the message */
+  /** how the message is compressed */
   compression: Compression
 }
 
-/** Of the design files that other programs write and read. */
+/** Prelude of design files that are exchanged with other applications. */
 export const PRELUDE_DESIGN = 'fig-dsgn'
-/** Of this program's own containers. */
+/** Prelude of containers that this application writes. */
 export const PRELUDE_OWN = 'fig-mrlo'
 const ACCEPTED: ReadonlySet<string> = new Set([PRELUDE_DESIGN, PRELUDE_OWN])
 
 const HEAD = 12
 const ZSTD_MAGIC = [0x28, 0xb5, 0x2f, 0xfd]
 
-/** The chunks are views into the bytes given. */
+/**
+ * Splits a container into its header and its chunks, which are still compressed. The chunks are views into
+ * `bytes`, not copies.
+ */
 export function readCanvasChunks(bytes: Uint8Array): CanvasContainer {
   if (bytes.length < HEAD) throw new FigFormatError('corrupt', 'not a fig container (too short)')
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
@@ -121,7 +125,7 @@ export function decodeCanvas(
 }
 
 export interface CanvasContent {
-  /** this program's own when absent */
+  /** defaults to this application's own prelude */
   prelude?: string
   version: number
   schema: Uint8Array
@@ -146,7 +150,9 @@ function compressor({ compression, zstdLevel }: CanvasContent, codecs: CanvasCod
   throw new Error(`no ${compression} encoder is available`)
 }
 
-/** A container of this program's own kind from uncompressed schema and message bytes. */
+/**
+ * Creates a container with this application's own prelude. `schema` and `message` are passed uncompressed.
+ */
 export const figContainer = (
   schema: Uint8Array,
   message: Uint8Array,

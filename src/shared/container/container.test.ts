@@ -27,7 +27,7 @@ const text = (value: string) => new TextEncoder().encode(value)
 const plain = (bytes: Uint8Array) => Buffer.from(bytes).toString('latin1')
 
 describe('canvas container', () => {
-  it('gives back what was put in, compressed by deflate or merely stored', () => {
+  it('returns schema and message unchanged, whether they were compressed or only stored', () => {
     const canvas = {
       version: 7,
       schema: text('the schema'),
@@ -48,7 +48,7 @@ describe('canvas container', () => {
     expect(decodeCanvas(figContainer(text('s'), text('m'), undefined, stored), stored).version).toBe(1)
   })
 
-  it('says what is wrong with damaged containers', () => {
+  it('reports what is wrong with a damaged container', () => {
     const sound = writeCanvasChunks({ prelude: PRELUDE_OWN, version: -1, chunks: [text('one'), text('two')] })
     expect(readCanvasChunks(sound)).toMatchObject({ version: 0xffffffff, chunks: [text('one'), text('two')] })
     const zstd = new Uint8Array([0x28, 0xb5, 0x2f, 0xfd, 0])
@@ -70,7 +70,7 @@ describe('canvas container', () => {
     )
   })
 
-  it('stores blocks as other inflaters read them', () => {
+  it('writes uncompressed blocks that any inflater can read', () => {
     expect([...deflateRawStored(text('abc'))]).toEqual([1, 3, 0, 0xfc, 0xff, 97, 98, 99])
     for (const length of [0, 1, 65535, 65536, 131070, 200_000]) {
       const bytes = Uint8Array.from({ length }, (_, i) => i * 7)
@@ -93,7 +93,7 @@ describe('ZIP archive', () => {
     { name: 'images/süß.png', data: Uint8Array.from({ length: 70_000 }, (_, i) => i) },
   ]
 
-  it('writes what another archiver reads, and reads what that one deflates', () => {
+  it('exchanges archives with another ZIP program in both directions', () => {
     needs('python3')
     const folder = mkdtempSync(join(tmpdir(), 'zip-'))
     try {
@@ -128,7 +128,7 @@ with zipfile.ZipFile('theirs.zip', 'w', zipfile.ZIP_DEFLATED) as theirs:
     expect([view.getUint32(14, true), view.getUint32(78 + 16, true)]).toEqual([0, 31])
   })
 
-  it('reads no byte for more than one entry', () => {
+  it('refuses entries that share their bytes', () => {
     const twice = writeZip([
       { name: 'images/a', data: new Uint8Array(9000) },
       { name: 'images/b', data: new Uint8Array(9000) },
@@ -136,7 +136,7 @@ with zipfile.ZipFile('theirs.zip', 'w', zipfile.ZIP_DEFLATED) as theirs:
     ])
     const view = new DataView(twice.buffer)
     const directory = view.getUint32(twice.length - 6, true)
-    // the second entry's bytes become the first's, and the file as short as if it had them once
+    // let the second entry refer to the first one's bytes, and remove its own bytes from the file
     view.setUint32(directory + 46 + 8 + 42, 0, true)
     const [first, rest] = [twice.subarray(0, 9100), twice.subarray(directory)]
     const archive = Buffer.concat([first, rest])

@@ -1,4 +1,5 @@
-// Deflate streams of stored blocks only: readable by every inflater, written and read without one.
+// Writes and reads deflate streams that contain only uncompressed blocks. This needs no compression library,
+// and every inflater can read the result.
 
 const BLOCK = 65535
 

@@ -27,7 +27,10 @@ const UTF8_NAMES = 0x0800
 
 const corrupt = (message: string) => new FigFormatError('corrupt', message)
 
-/** The members but folders, in the order of the directory. Stored members are views into the bytes given. */
+/**
+ * Reads the files in a ZIP archive, in the order of its directory and without folders. Files stored without
+ * compression are views into `bytes`, not copies.
+ */
 export function readZip(bytes: Uint8Array, inflateRaw?: (bytes: Uint8Array) => Uint8Array): ZipEntry[] {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const { count, offset } = findDirectory(view)
@@ -39,7 +42,7 @@ export function readZip(bytes: Uint8Array, inflateRaw?: (bytes: Uint8Array) => U
     at = member.next
     if (member.name.endsWith('/')) continue
     entries.push({ name: member.name, data: readMember(bytes, view, member, inflateRaw) })
-    // thousands of names for one large member would take hours to read
+    // entries may not share their bytes: thousands of entries for one large file would take hours to read
     left -= LOCAL_SIZE + member.compressed
     if (left < 0) throw corrupt('ZIP entries share their bytes')
   }
@@ -73,9 +76,9 @@ interface Member {
   crc: number
   compressed: number
   size: number
-  /** of the local header */
+  /** position of the local header */
   offset: number
-  /** of the next central header */
+  /** position of the next header in the central directory */
   next: number
 }
 
@@ -144,7 +147,7 @@ function readMember(
   return data
 }
 
-/** An archive whose members are all stored as they are: pictures and PDFs are packed already. */
+/** Writes a ZIP archive without compression, because images and PDFs are compressed already. */
 export function writeZip(entries: readonly ZipEntry[], options: { date?: Date } = {}): Uint8Array {
   const encoder = new TextEncoder()
   const members = entries.map(({ name, data }) => ({
@@ -176,7 +179,7 @@ export function writeZip(entries: readonly ZipEntry[], options: { date?: Date } 
     bytes.set(value, at)
     at += value.length
   }
-  // the part that both headers of a member share
+  // writes the fields that a file's local and central headers have in common
   const describe = ({ name, data, crc }: (typeof members)[number]) => {
     for (const value of [VERSION, UTF8_NAMES, STORED, time, date]) u16(value)
     for (const value of [crc, data.length, data.length]) u32(value)

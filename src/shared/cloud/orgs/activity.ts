@@ -1,4 +1,4 @@
-/** The organisation's log, and its lists as files for a spreadsheet. */
+/** Operations on an organisation's activity log, and CSV exports of its people, teams and activity. */
 import { searchKey } from '../../store/browse.ts'
 import { type Desk, isAdmin, log, orgEntity, refuse, requireAnyAdmin } from './desk.ts'
 import { filterPeople, isIn } from './people.ts'
@@ -26,7 +26,10 @@ export function filterTeams(teams: readonly OrgTeam[], query: TeamQuery = {}): O
   )
 }
 
-/** `events` lie newest first, and so they come unless asked otherwise. */
+/**
+ * Filters the activity log. `events` must have the newest event first. The result has the same order unless
+ * `order` is "asc".
+ */
 export function filterActivity(events: readonly ActivityEvent[], query: ActivityQuery): ActivityEvent[] {
   const email = query.email?.trim().toLowerCase()
   const found = events.filter(
@@ -40,7 +43,10 @@ export function filterActivity(events: readonly ActivityEvent[], query: Activity
   return query.order === 'asc' ? found.reverse() : found
 }
 
-/** A cell of a spreadsheet's file: people choose their names, and a name must not start a formula. */
+/**
+ * Quotes a cell for a CSV file. An apostrophe is put before values that a spreadsheet would run as a formula,
+ * because people choose their names themselves.
+ */
 export function csvCell(value: string): string {
   const safe = /^[=+\-@\t\r]/.test(value) ? `'${value}` : value
   return /[",\n\r]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe

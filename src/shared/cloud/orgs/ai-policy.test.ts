@@ -14,7 +14,7 @@ const policy = (...orgs: [role: OrgInfo['role'], aiEnabled: boolean, aiCreditLim
     },
   } as any)
 
-test('any organisation of somebody’s own turns AI off, and the smallest limit counts', async () => {
+test('one organisation is enough to turn AI off for its members, and the lowest credit limit applies', async () => {
   expect(await policy()).toEqual({ disabled: false, limit: null })
   expect(await policy(['member', true, 300], ['admin', true, 100], ['member', true, -1])).toEqual({
     disabled: false,

@@ -1,11 +1,11 @@
 import type { StoreClient } from '../../store/index.ts'
 import type { OrgInfo } from './records.ts'
 
-/** What a person's organisations say about AI together. */
+/** The AI settings that apply to a user, combined from all their organisations. */
 export interface AiPolicy {
-  /** One of them turned it off. */
+  /** Whether at least one organisation has turned AI off. */
   disabled: boolean
-  /** Credits a month; null for no limit. */
+  /** Lowest limit of all organisations, in credits per month. Null if there is no limit. */
   limit: number | null
 }
 
@@ -20,7 +20,10 @@ export function policyOf(orgs: readonly Pick<OrgInfo, 'role' | 'settings'>[]): A
   }
 }
 
-/** Never fails: an organisation that can't be read keeps nobody from AI. */
+/**
+ * Loads the AI settings that apply to the user. Never fails: an organisation that can't be loaded doesn't
+ * restrict AI.
+ */
 export async function loadAiPolicy({ orgs }: Pick<StoreClient, 'orgs'>): Promise<AiPolicy> {
   const list = (await orgs.list().catch(() => [])) as Pick<OrgInfo, 'id' | 'role'>[]
   const read = list

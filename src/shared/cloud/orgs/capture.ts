@@ -2,7 +2,10 @@ import { emailDomain } from '../governance.ts'
 import { type Desk, log, removedFrom, userEntity } from './desk.ts'
 import type { OrgPerson } from './records.ts'
 
-/** Accounts at the organisation's verified domains become members, but for those whom an admin removed. */
+/**
+ * Adds all accounts with an email address at the organisation's verified domains as members, except those
+ * that an admin has removed before.
+ */
 export function captureAccounts(desk: Desk): void {
   const { org } = desk
   const ours = new Set(org.identity.domains.filter(({ verified }) => verified).map(({ domain }) => domain))

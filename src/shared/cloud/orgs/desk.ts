@@ -1,6 +1,7 @@
 /**
- * An organisation's state and what every operation on it needs: who acts, when, and the log of what was done.
- * Operations check everything first, then change the state in place; a refusal therefore changes nothing.
+ * An organisation's state and what every operation on it needs: the acting user, the time and the activity
+ * log. Operations check everything before they change the state in place. An operation that fails therefore
+ * changes nothing.
  */
 import { t } from '../../i18n/index.ts'
 import { StoreError, type StoreErrorCode } from '../../store/errors.ts'
@@ -43,16 +44,19 @@ export interface IdentityState {
   idp: IdpConfig | null
   scimToken: ScimTokenInfo | null
   domains: OrgDomain[]
-  /** The TXT records that a look at each domain finds. */
+  /** The TXT records found at each domain. */
   dns: Record<string, string[]>
   /** Domains that other organisations have verified. */
   taken: string[]
   region: DataRegion
   regionAvailable: boolean
   objects: { key: string; kind: 'file' | 'library'; name: string; region: DataRegion }[]
-  /** Accounts with addresses at the organisation's domains that don't belong to it. */
+  /** Accounts that don't belong to the organisation although their email addresses are at its domains. */
   outside: PersonRef[]
-  /** Addresses that admins removed: they stay out until somebody invites them again. */
+  /**
+   * Email addresses of people removed by admins. They don't become members automatically until somebody
+   * invites them again.
+   */
   removed?: string[]
 }
 
@@ -63,13 +67,13 @@ export interface GovernanceState {
   networkRanges: NetworkRange[]
   /** Newest first. */
   policies: OrgPolicy[]
-  /** Policy, person, and when they agreed. */
+  /** When each person accepted each policy, by policy id and user id. */
   agreed: Record<string, Record<string, number>>
   ekm: EkmState
   files: { key: string; name: string; encrypted: boolean }[]
   /** Newest first. */
   developerLogs: DeveloperLogEntry[]
-  /** Identity providers after the first. */
+  /** All identity providers except the first, which is `idp` in `IdentityState`. */
   extraIdps: IdpConfig[]
   domainIdp: Record<string, string>
   scimTokens: Record<string, ScimTokenInfo>
@@ -80,7 +84,7 @@ export interface OrgState {
   name: string
   iconUrl: string | null
   createdAt: number
-  /** The last number given to a new record. */
+  /** The last number used for the id of a new record. Ids count up from it. */
   counter: number
   people: OrgPerson[]
   teams: OrgTeam[]
@@ -103,22 +107,31 @@ export interface OrgState {
   planTokens: PlanTokenInfo[]
 }
 
-/** An organisation, with somebody acting on it. */
+/** An organisation's state together with the user who acts on it. */
 export interface Desk {
   org: OrgState
-  /** The id of who acts. */
+  /** Id of the acting user. */
   me: string
   now(): number
-  /** From 0 to below 1. Secrets are made of it: a service gives one that can't be guessed. */
+  /**
+   * Returns a random number from 0 to below 1. Secret tokens are generated with it, so the service must
+   * provide a cryptographically secure source.
+   */
   random(): number
-  /** The address of the service, as identity providers call it. */
+  /** Base URL of the service, under which identity providers reach it. */
   origin: string
   client: { name: string; ip: string }
-  /** What the identity provider of this call says of itself. Where nobody can ask it, one is made up. */
+  /**
+   * Connection data read from the identity provider that is being configured. Without it, synthetic data is
+   * generated.
+   */
   connection?: IdpConnection
 }
 
-/** The sentence in the language of whoever is refused: texts with values in them come through `t` already. */
+/**
+ * Throws an error with the message translated to the user's language. Messages that contain values must have
+ * been translated with `t` before.
+ */
 export const refuse = (code: StoreErrorCode, message: string, detail?: unknown): never => {
   throw new StoreError(code, t(message), detail)
 }
@@ -139,26 +152,31 @@ export function refOf(desk: Desk, id: string): PersonRef {
   return { id, email, name, picture, role }
 }
 
-/** What follows a "+" leads to the same person. */
+/** Removes the "+" suffix of an email address. Mail to both addresses reaches the same person. */
 const mailbox = (email: string) => email.toLowerCase().replace(/\+[^@]*/, '')
 
 /**
- * Says whom admins removed: only an admin or an identity provider lets them back in. An address keeps out its own further
- * ones, not the reverse: somebody's second account may go without them.
+ * Returns a function that checks whether an admin has removed an email address. Only an admin or an identity
+ * provider can add such a person again.
+ * Removing `ada@example.com` also excludes `ada+work@example.com`. The reverse isn't true: a person's second
+ * account can be removed without the first.
  */
 export function removedFrom({ removed = [] }: Pick<IdentityState, 'removed'>): (email: string) => boolean {
   const out = new Set(removed.map((email) => email.toLowerCase()))
   return (email) => out.has(email.toLowerCase()) || out.has(mailbox(email))
 }
 
-/** Nothing that an admin did before keeps these addresses out any more. */
+/** Allows people whom an admin has removed to join again, because somebody has added them. */
 export function letBack({ org }: Desk, emails: ReadonlySet<string>): void {
   const { identity } = org
   const back = new Set([...emails].map(mailbox))
   if (identity.removed) identity.removed = identity.removed.filter((email) => !back.has(mailbox(email)))
 }
 
-/** Whoever left, or is a guest by now, manages no workspace and no billing group. Says whether somebody did. */
+/**
+ * Removes people from the admins of workspaces and billing groups, because they left or became guests.
+ * Returns whether any of them was such an admin.
+ */
 export function endManaging(
   { workspaces, billingGroups }: Pick<OrgState, 'workspaces' | 'billingGroups'>,
   ids: ReadonlySet<string>,
@@ -170,7 +188,7 @@ export function endManaging(
   return theirs.length > 0
 }
 
-/** When the access of somebody ends who becomes a guest now; null for never. */
+/** Returns when the access of a guest who is added now expires, or null for never. */
 export function guestEnd({ org, now }: Desk): number | null {
   const days = org.governance.governancePlus ? org.settings.guestExpiryDays : null
   return days === null ? null : now() + days * DAY
@@ -179,7 +197,7 @@ export function guestEnd({ org, now }: Desk): number | null {
 export const isAdmin = (desk: Desk): boolean =>
   desk.org.people.some(({ id, role, pending }) => id === desk.me && role === 'admin' && !pending)
 
-/** How far the word of whoever acts goes. */
+/** Returns what the acting user may manage: the organisation or some of its workspaces. */
 export const reachOf = (desk: Desk) => ({
   orgAdmin: isAdmin(desk),
   workspaces: new Set(
@@ -188,7 +206,10 @@ export const reachOf = (desk: Desk) => ({
   workspaceOf: desk.org.people.find(({ id }) => id === desk.me)?.workspaceId ?? null,
 })
 
-/** For what admins of a workspace do too. Answers how far their word goes. */
+/**
+ * Throws unless the acting user is an admin of the organisation or of a workspace. Returns what they may
+ * manage.
+ */
 export function requireAnyAdmin(desk: Desk) {
   const reach = reachOf(desk)
   if (!reach.orgAdmin && reach.workspaces.size === 0) refuse('forbidden', 'Only admins can change this')
@@ -208,7 +229,7 @@ export const named = (type: string, { id, name }: { id: string; name: string }):
   name,
 })
 
-/** Writes what was done to the top of the organisation's log. */
+/** Adds an event at the start of the organisation's activity log. */
 export function log(
   desk: Desk,
   type: string,
@@ -221,7 +242,7 @@ export function log(
   org.activity.unshift({
     id: String(900_000 + nextNumber(desk)),
     timestamp: Math.floor(desk.now() / 1000),
-    // null: an identity provider, by itself
+    // null: the change was made automatically by an identity provider
     actor: actor ? { type: 'user', id: me, email: actor.email, name: actor.name ?? actor.email } : null,
     action: { type, details },
     entity,
@@ -235,7 +256,7 @@ export function log(
   } as ActivityEvent)
 }
 
-/** Brings the counts of workspaces and billing groups up to date with people and teams. */
+/** Updates the numbers of people and teams that are stored with workspaces and billing groups. */
 export function recount({ org }: Desk): void {
   const tally = (ids: (string | null)[]) => {
     const counts = new Map<string | null, number>()
@@ -261,5 +282,5 @@ export const randomKey = (desk: Desk, length: number) =>
 export const randomWord = (desk: Desk, length: number) =>
   pick(desk, '0123456789abcdefghijklmnopqrstuvwxyz', length)
 
-/** Whether two plain values say the same. */
+/** Whether two plain values are equal when written as JSON. */
 export const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b)

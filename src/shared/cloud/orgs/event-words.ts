@@ -1,4 +1,4 @@
-/** What the organisation's log says of each event, in English. */
+/** English description of each event type in an organisation's activity log. */
 export const EVENT_WORDS: Record<string, string> = {
   audio_setting_change: 'Changed the audio setting',
   autogen_password_controls_setting_change: 'Changed the rule for link passwords',

@@ -1,4 +1,7 @@
-/** What the larger plan adds: policies to agree to, ends of guests' access, keys, and the log of outside programs. */
+/**
+ * Operations that require the larger plan: policies to accept, expiry of guest access, encryption keys, and
+ * the log of external programs.
+ */
 import { intlLocale, t } from '../../i18n/index.ts'
 import {
   GUEST_EXPIRY_MAX_DAYS,
@@ -23,7 +26,10 @@ const LOG_DAYS: Record<string, number> = { LAST_24H: 1, LAST_7D: 7 }
 
 const isEnabled = ({ enabledAt, disabledAt }: OrgPolicy) => enabledAt !== null && disabledAt === null
 
-/** Pieces between commas; a value passes when it begins with one of them, or when there are none. */
+/**
+ * Returns a filter for values that begin with one of several texts, which are separated by commas. Without
+ * any text, every value passes.
+ */
 function prefixes(typed: string | undefined): (value: string | null) => boolean {
   const pieces = (typed ?? '')
     .split(',')
@@ -52,7 +58,7 @@ export const governanceOperations = (desk: Desk) => {
     policies: state.policies,
   })
 
-  /** The shortest times are the larger plan's alone. */
+  /** Rounds the session timeout up to one that is allowed without the larger plan. */
   function lengthenTimeout(): void {
     const from = org.settings.idleSessionTimeoutHours
     if (from === null || validIdleHours(from, false)) return
@@ -121,7 +127,7 @@ export const governanceOperations = (desk: Desk) => {
       return policy
     },
 
-    /** What the person who asks has yet to agree to. */
+    /** Returns the policies that the acting user still has to accept. */
     pendingPolicies(_org: string): OrgPolicy[] {
       const { id, role } = personOf(desk, desk.me)
       const audience = role === 'guest' ? 'guests' : 'members'

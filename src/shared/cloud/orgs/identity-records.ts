@@ -1,8 +1,11 @@
-/** How people get in: identity providers, domains, networks, policies. Times are ms since 1970. */
+/**
+ * Records that control access to an organisation: identity providers, domains, networks and policies. Times
+ * are in ms since 1970.
+ */
 import type { DataRegion, IdpProvider, PolicyAudience, PolicyCadence } from '../governance.ts'
 import type { PersonRef } from './records.ts'
 
-/** A token's public side; its secret is said once, when it is made. */
+/** Information about a SCIM token. The secret itself is returned only once, when the token is generated. */
 export interface ScimTokenInfo {
   id: string
   createdAt: number
@@ -24,14 +27,14 @@ export interface IdpCertificate {
   sha256: string
   subject: string
   notAfter: number
-  /** The certificate itself, where answers are held against it. */
+  /** The certificate itself, in PEM format. The service verifies login responses with it. */
   pem?: string
 }
 
-/** What an identity provider says of itself. */
+/** Connection data that an identity provider publishes about itself. */
 export interface IdpConnection {
   idpEntityId: string
-  /** Where people log in. */
+  /** URL at which users log in. */
   ssoUrl: string
   certificates: IdpCertificate[]
   metadataUrl: string | null
@@ -45,14 +48,17 @@ export interface IdpConfig extends IdpConnection {
   spEntityId: string
   spAcsUrl: string
   startUrl: string
-  /** When somebody last signed in through it as a test. */
+  /** When somebody last completed a test login through this provider. */
   testedAt: number | null
   updatedAt: number
   domains?: string[]
   scim?: Scim
 }
 
-/** One connection: an address, or the metadata itself, or the three fields. */
+/**
+ * Connection of an identity provider: a metadata URL, the metadata itself, or the fields `idpEntityId`,
+ * `ssoUrl` and `certificate`.
+ */
 export interface IdpInput {
   provider: IdpProvider
   name?: string
@@ -79,7 +85,7 @@ export interface IdentityOverview {
   scim: Scim | null
   domains: OrgDomain[]
   domainCapture: boolean
-  /** Whether the service offers to log in with Google; missing where that isn't known. */
+  /** Whether the service offers login with Google. Missing if this isn't known. */
   google?: boolean
 }
 
@@ -87,9 +93,12 @@ export interface RegionStatus {
   region: DataRegion
   files: { total: number; moved: number }
   libraries: { total: number; moved: number }
-  /** What the last step moved. */
+  /** Key of the file or library that was moved last. */
   moving: string | null
-  /** Files and libraries that the last step left out, and didn't count, because bytes of them are lost. */
+  /**
+   * Number of files and libraries that couldn't be moved, because some of their data is lost. They aren't
+   * included in the totals.
+   */
   lost?: number
   available: boolean
 }
@@ -107,9 +116,9 @@ export interface IpAllowlist {
 export type NetworkState = 'testing' | 'enforced' | 'disabled'
 export interface NetworkRange extends AllowlistRange {
   state: NetworkState
-  /** People whom it would have kept out in the last seven days. */
+  /** Number of people whom the range would have blocked in the last seven days. */
   wouldBlock7d: number
-  /** When its present test began. */
+  /** When the range's current test period began. */
   testingSince?: number | null
 }
 
@@ -129,7 +138,7 @@ export type PolicyInput = Pick<OrgPolicy, 'title' | 'text' | 'audience' | 'caden
 
 export interface GovernanceOverview {
   governancePlus: boolean
-  /** Where the service sees the caller. */
+  /** The caller's IP address as seen by the service. */
   callerIp: string
   ipAllowlist: IpAllowlist
   networkRanges: NetworkRange[]
@@ -142,9 +151,12 @@ export interface EkmState {
   checkedAt: number | null
   files?: number
   encrypted?: number
-  /** What the last step encrypted. */
+  /** Key of the file that was encrypted last. */
   file?: string | null
-  /** Files that the last step left out, and didn't count, because bytes of them are lost. */
+  /**
+   * Number of files that couldn't be encrypted, because some of their data is lost. They aren't included in
+   * the totals.
+   */
   lost?: number
 }
 

@@ -1,4 +1,7 @@
-/** The organisation's own sign-in: its first identity provider, its domains, where its data lies. */
+/**
+ * Operations on an organisation's login settings: its first identity provider, its domains and the region of
+ * its data.
+ */
 import { t } from '../../i18n/index.ts'
 import {
   DATA_REGION_LABEL,
@@ -56,7 +59,10 @@ export const identityOperations = (desk: Desk) => {
     }
   }
 
-  /** Nobody is locked in: without a verified domain there is nothing to capture. */
+  /**
+   * Turns off domain capture when no verified domain is left, and with it the restriction to the
+   * organisation's own content.
+   */
   function endCapture(): void {
     if (!org.settings.domainCapture || state.domains.some(({ verified }) => verified)) return
     org.settings = { ...org.settings, domainCapture: false, externalContent: 'allowed' }

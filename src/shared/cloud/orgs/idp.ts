@@ -1,4 +1,4 @@
-/** An identity provider's configuration, made of what an admin pastes. */
+/** Creates the configuration of an identity provider from the data that an admin enters. */
 import { IDP_PROVIDER_LABEL } from '../governance.ts'
 import {
   DAY,
@@ -31,7 +31,10 @@ function fromAddress(desk: Desk, address: string): Connection {
   }
 }
 
-/** Reads the few facts needed by their patterns; the text is never run or expanded. */
+/**
+ * Finds the connection data in SAML metadata with regular expressions. The XML comes from outside, so it
+ * isn't parsed and its entities are never expanded.
+ */
 function fromXml(xml: string): Connection {
   if (/<!DOCTYPE/i.test(xml)) invalid("The metadata can't contain a DOCTYPE")
   const idpEntityId =
@@ -61,7 +64,7 @@ function hostOf(address: string): URL {
   }
 }
 
-/** For organisations that are made up themselves: their providers are never asked. */
+/** Generates connection data for synthetic organisations, whose identity providers are never contacted. */
 function madeUp(desk: Desk, input: IdpInput): IdpConnection {
   const connection = input.metadataUrl?.trim()
     ? fromAddress(desk, input.metadataUrl.trim())
@@ -75,7 +78,9 @@ function madeUp(desk: Desk, input: IdpInput): IdpConnection {
   return { ...connection, certificates: [{ sha256, subject, notAfter: desk.now() + 3 * 365 * DAY }] }
 }
 
-/** A new configuration is untested, also when it replaces a tested one. */
+/**
+ * Creates the configuration of an identity provider. It counts as untested, even if it replaces a tested one.
+ */
 export function makeIdp(
   desk: Desk,
   input: IdpInput,
@@ -113,13 +118,16 @@ export const newScimToken = (desk: Desk): GeneratedScimToken => ({
   },
 })
 
-/** A sign-in through a provider came back well: from now on members may have to use it. */
+/**
+ * Records a successful test login. From now on the organisation can require its members to log in through
+ * this provider.
+ */
 export function markTested(org: Pick<OrgState, 'identity' | 'governance'>, tenantId: string, now: number) {
   const idp = allIdps(org).find((one) => one.tenantId === tenantId)
   if (idp) idp.testedAt = now
 }
 
-/** The organisation's log of its sign-in, which names providers as people know them. */
+/** Returns a function that logs changes to the login settings, together with the provider's display name. */
 export const identityLog = (desk: Desk) => (type: string, details: Record<string, unknown>) => {
   const idp = allIdps(desk.org).find(({ tenantId }) => tenantId === details.tenant_id)
   log(desk, type, orgEntity(desk), { ...details, ...(idp && { idp_name: idpLabel(idp) }) })
@@ -128,7 +136,10 @@ export const identityLog = (desk: Desk) => (type: string, details: Record<string
 export const idpLabel = ({ name, provider }: Pick<IdpConfig, 'name' | 'provider'>): string =>
   name || IDP_PROVIDER_LABEL[provider]
 
-/** An organisation's identity providers. Domains that nobody gave to another one belong to the first. */
+/**
+ * Returns all identity providers of an organisation. Domains that aren't assigned to a provider belong to the
+ * first.
+ */
 export const allIdps = ({ identity, governance }: Pick<OrgState, 'identity' | 'governance'>): IdpConfig[] => [
   ...(identity.idp ? [identity.idp] : []),
   ...governance.extraIdps,

@@ -1,6 +1,7 @@
 /**
- * The rules of an organisation: what may be read and changed, what it needs, what it does, and what the log says.
- * The cloud service runs them over what it keeps, the developer page over a made-up organisation in memory.
+ * The rules of an organisation: who may read and change what, what each change requires, and which events it
+ * logs. The cloud service applies them to its stored data, and the developer page to a synthetic organisation
+ * in memory.
  */
 import { activityOperations } from './activity.ts'
 import type { Desk } from './desk.ts'
@@ -31,7 +32,7 @@ export const organisationRules = (desk: Desk) => ({
 })
 export type OrganisationRules = ReturnType<typeof organisationRules>
 
-/** The same operations as somebody elsewhere calls them. */
+/** Asynchronous versions of the operations, for callers that reach them through the cloud service. */
 export type Remote<Operations> = {
   [Name in keyof Operations]: Operations[Name] extends (...given: infer Given) => infer Answer
     ? (...given: Given) => Promise<Answer>

@@ -1,4 +1,7 @@
-/** Which libraries an organisation, a workspace or a team has at hand, and in which mode. */
+/**
+ * Operations on an organisation's libraries: where they are approved or enabled by default, and which modes
+ * of their variables are the default.
+ */
 import { searchKey } from '../../store/browse.ts'
 import { type Desk, log, reachOf, refOf, refuse } from './desk.ts'
 import { LIBRARY_EDITOR_TYPES, type LibraryEditorType } from './records.ts'
@@ -182,7 +185,7 @@ export const libraryOperations = (desk: Desk) => {
         updatedBy: refOf(desk, desk.me),
       }
       if (type === 'org' && hasDefault(after) && library.scope === 'team') {
-        // what everybody has at hand, everybody must be able to open
+        // a library that is enabled for everybody must also be accessible to everybody
         library.scope = 'org'
         const entity = { type: 'file', id: library.key, name: library.name }
         log(desk, 'fig_file_link_access_change', entity, { org_link_access: 'viewer' }, library.teamId)

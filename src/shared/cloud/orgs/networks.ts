@@ -1,4 +1,4 @@
-/** From where an organisation's content may be reached. */
+/** Operations that restrict the IP addresses from which an organisation's content can be accessed. */
 import { t } from '../../i18n/index.ts'
 import { normalizeCidr } from '../addresses.ts'
 import { ALLOWLIST_MAX, NETWORK_TESTING_MIN_MS } from '../governance.ts'

@@ -1,4 +1,6 @@
-/** The organisation itself, its user groups, and its teams as an admin changes them. */
+/**
+ * Operations on the organisation itself and on its user groups, and changes that admins make to its teams.
+ */
 import {
   type Desk,
   isAdmin,
@@ -21,7 +23,7 @@ const ICON_TYPES: readonly [type: string, length: number, matches: (head: string
   ['image/webp', 12, (head) => head.startsWith('RIFF') && head.slice(8, 12) === 'WEBP'],
 ]
 
-/** An image's type by its first bytes; null for what can't be an icon. */
+/** Detects the MIME type of an icon from its first bytes. Returns null if the format isn't supported. */
 export function iconMime(bytes: Uint8Array): string | null {
   const head = String.fromCharCode(...bytes.subarray(0, 12))
   return ICON_TYPES.find(([, length, matches]) => bytes.length >= length && matches(head))?.[0] ?? null

@@ -1,4 +1,4 @@
-/** An organisation's people: who they are, what they may ask for, who lets them in. */
+/** Operations on an organisation's people, and on requests for seats and for inviting guests. */
 
 import { t } from '../../i18n/index.ts'
 import { searchKey } from '../../store/browse.ts'
@@ -51,7 +51,9 @@ export interface PeoplePatch {
   billingGroupId?: string | null
 }
 
-/** A filter by id, where "none" stands for having none. */
+/**
+ * Whether an id passes a filter. The filter "none" matches records without an id, and undefined matches all.
+ */
 export const isIn = (id: string | null, wanted: string | undefined): boolean =>
   wanted === undefined || (wanted === 'none' ? id === null : id === wanted)
 
@@ -86,7 +88,10 @@ const newPerson = (desk: Desk, email: string, role: OrgRole, seat: Seat): OrgPer
   twoFactor: false,
 })
 
-/** What a removed member leaves behind until an admin moves it. */
+/**
+ * Creates the example draft that a removed member leaves in a synthetic organisation. The cloud service lists
+ * the person's real drafts instead.
+ */
 const leftDraft = (desk: Desk, person: OrgPerson): OrgFile => ({
   key: `d${nextNumber(desk)}`,
   name: 'Untitled',
@@ -115,7 +120,7 @@ const leftDraft = (desk: Desk, person: OrgPerson): OrgFile => ({
   fileKey: null,
 })
 
-/** Somebody who can still manage the organisation when these people no longer do. */
+/** Whether the organisation still has an admin without these people. */
 const adminBeside = ({ org }: Desk, ids: ReadonlySet<string>): boolean =>
   org.people.some(({ id, role, pending }) => role === 'admin' && !pending && !ids.has(id))
 
@@ -128,7 +133,7 @@ export const peopleOperations = (desk: Desk) => {
       const waiting = (requests: readonly { state: string }[]) =>
         requests.filter(({ state }) => state === 'pending').length
       const seats = Object.fromEntries(SEATS.map((seat) => [seat, 0])) as AdminDashboard['seats']
-      // with a guest's access the seat is free again
+      // guests whose access has expired don't occupy a seat
       for (const { seat, guestExpiresAt } of joined)
         if (!guestExpiresAt || guestExpiresAt > desk.now()) seats[seat]++
       return {
@@ -186,7 +191,7 @@ export const peopleOperations = (desk: Desk) => {
         if (role && role !== person.role) {
           log(desk, 'org_user_permission_change', userEntity(person), { from: person.role, to: role })
           person.role = role
-          // a member's access has no end
+          // only the access of guests can expire
           person.guestExpiresAt = role === 'guest' ? guestEnd(desk) : null
           if (role === 'guest') endManaging(org, new Set([person.id]))
         }
@@ -218,7 +223,7 @@ export const peopleOperations = (desk: Desk) => {
       const gone = new Set(ids)
       org.people = org.people.filter(({ id }) => !gone.has(id))
       endManaging(org, gone)
-      // whoever was merely invited, and by no identity provider, was never here
+      // people who were only invited by email never joined, so they don't count as removed
       const out = leaving.filter(({ id, email, pending, idp }) => !pending || id !== email || idp)
       org.identity.removed = [...new Set([...(org.identity.removed ?? []), ...out.map(({ email }) => email)])]
       for (const person of leaving) {
@@ -262,7 +267,7 @@ export const peopleOperations = (desk: Desk) => {
       const request = org.guestRequests.find((one) => one.id === id) ?? refuse('not-found', GONE)
       if (request.state !== 'pending') refuse('conflict', ANSWERED)
       request.state = approve ? 'approved' : 'denied'
-      // two people may have invited the same guest
+      // the guest may have joined through another invitation
       const known = org.people.some(({ email }) => email === request.email.toLowerCase())
       if (!approve || known) return request
       const guest = newPerson(desk, request.email.toLowerCase(), 'guest', 'view')
@@ -277,7 +282,10 @@ export const peopleOperations = (desk: Desk) => {
 }
 
 export const askingOperations = (desk: Desk) => ({
-  /** Somebody asks for a seat; some are given at once. */
+  /**
+   * Requests a seat for the acting user. The organisation's settings determine whether it is granted
+   * immediately or needs an admin's approval.
+   */
   requestSeat(_org: string, seat: AskedSeat, note = ''): SeatRequest {
     const person = personOf(desk, desk.me)
     if (person.seat === seat) refuse('conflict', 'You have this seat already')
@@ -295,7 +303,7 @@ export const askingOperations = (desk: Desk) => ({
       answeredAt: isGiven ? now : null,
       answeredBy: null,
     }
-    // the newest wish counts
+    // a new request replaces the user's pending one
     const isOlder = (one: SeatRequest) => one.userId === desk.me && one.state === 'pending'
     desk.org.seatRequests = [request, ...desk.org.seatRequests.filter((one) => !isOlder(one))]
     if (isGiven) person.seat = seat
@@ -304,7 +312,7 @@ export const askingOperations = (desk: Desk) => ({
     return request
   },
 
-  /** A member invites somebody from outside, where admins have the last word. */
+  /** Requests an admin's approval for inviting somebody from outside the organisation. */
   askForGuest(
     _org: string,
     { email, role, resource }: Pick<GuestRequest, 'email' | 'role' | 'resource'>,
@@ -313,7 +321,7 @@ export const askingOperations = (desk: Desk) => ({
     const waiting = desk.org.guestRequests.find(
       (one) => one.state === 'pending' && one.email === email && same(one.resource, resource),
     )
-    // asked twice, it waits once
+    // a repeated invitation only updates the pending request
     if (waiting) return Object.assign(waiting, { role })
     const request: GuestRequest = {
       id: `gr${nextNumber(desk)}`,

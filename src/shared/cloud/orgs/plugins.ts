@@ -1,4 +1,4 @@
-/** Which plugins and widgets may run, and what members ask for. */
+/** Operations on the approval of plugins and widgets, and on members' requests for them. */
 import { type Desk, log, nextNumber, personOf, reachOf, refuse, requireAnyAdmin } from './desk.ts'
 import type {
   ApprovalScope,
@@ -28,7 +28,10 @@ export interface PluginWish {
   workspaceId?: string
 }
 
-/** Characters of what one person asks for and nobody has answered: all requests lie in a record that each rule reads. */
+/**
+ * Maximum length of one person's unanswered requests as JSON, in characters. All requests are stored in one
+ * record that every operation reads.
+ */
 const MOST_WAITING = 1_000_000
 
 const placeOf = ({ scope }: PluginApproval) => (scope.type === 'org' ? null : scope.id)
@@ -36,7 +39,10 @@ const REQUESTS = { plugin: 'pluginRequests', widget: 'widgetRequests' } as const
 
 export const pluginOperations = (desk: Desk) => {
   const { org } = desk
-  /** Admins of a workspace decide for it alone; null stands for the whole organisation. */
+  /**
+   * Throws unless the acting user may decide about plugins in all these workspaces. Null stands for the whole
+   * organisation, for which only its own admins may decide.
+   */
   function decidesFor(places: readonly (string | null)[]): void {
     const { orgAdmin, workspaces } = reachOf(desk)
     if (!orgAdmin && !places.every((id) => id !== null && workspaces.has(id)))
@@ -86,7 +92,10 @@ export const pluginOperations = (desk: Desk) => {
       approve(input)
     },
 
-    /** Without a kind, whatever has the id. */
+    /**
+     * Withdraws the approval of a plugin or widget. Without `kind`, it applies to both if they have the same
+     * id.
+     */
     unapprove(_org: string, pluginId: string, workspaceId?: string, kind?: ExtensionKind): void {
       if (!pluginId || pluginId.length > 200) refuse('invalid', 'bad plugin id')
       decidesFor([workspaceId ?? null])
@@ -118,7 +127,7 @@ export const pluginOperations = (desk: Desk) => {
       })
     },
 
-    /** What somebody published is gone for everybody. */
+    /** Deletes a plugin that was published within the organisation, for everybody. */
     removePrivate(id: string): void {
       const plugin =
         org.privatePlugins.find((one) => one.id === id) ??
@@ -127,7 +136,10 @@ export const pluginOperations = (desk: Desk) => {
       org.privatePlugins = org.privatePlugins.filter((one) => one !== plugin)
     },
 
-    /** A member asks for a plugin; who asks again meanwhile has asked already. */
+    /**
+     * Requests the approval of a plugin for the acting user. If such a request is already pending, it is
+     * returned instead.
+     */
     request(_org: string, { workspaceId, ...wish }: PluginWish): PluginRequest {
       const { id, email, name, role, workspaceId: own } = personOf(desk, desk.me)
       if (role === 'guest' || !org.settings[REQUESTS[wish.kind]])

@@ -1,4 +1,7 @@
-/** Several identity providers beside each other, each with its domains and its SCIM token. */
+/**
+ * Operations for using several identity providers in one organisation, each with its own domains and SCIM
+ * token.
+ */
 import { t } from '../../i18n/index.ts'
 import { type Desk, refuse } from './desk.ts'
 import type { GeneratedScimToken, IdpConfig, IdpInput, OrgDomain, ScimTokenInfo } from './identity-records.ts'
@@ -50,7 +53,10 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
     else governance.extraIdps = governance.extraIdps.map((one) => (one.tenantId === idp.tenantId ? idp : one))
     return whole(idp)
   }
-  /** Members would stand before a closed door without it. */
+  /**
+   * Throws if members have to log in through this identity provider, because they would be locked out without
+   * it.
+   */
   function checkUnused(tenantId: string): void {
     const used = tenantId === identity.idp?.tenantId || domainsOf(tenantId).length > 0
     if (org.settings.authMethod === 'saml' && used)
@@ -120,7 +126,7 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
       revoke(tenantId)
       tell('idp_config_delete', { tenant_id: tenantId })
       if (identity.idp?.tenantId === tenantId) {
-        // the next one takes its place, with its token
+        // the next provider becomes the first one and keeps its SCIM token
         const next = governance.extraIdps.shift() ?? null
         const token = next && tokenOf(next.tenantId)
         if (next) delete governance.scimTokens[next.tenantId]

@@ -1,6 +1,6 @@
 /**
- * What an identity provider does by itself: people of its domains come, change and go, and its groups fill those of the
- * organisation. Guests are never touched, and nobody's role changes.
+ * Changes that an identity provider makes automatically when it adds, updates or removes people of its
+ * domains. They never affect guests or anybody's role.
  */
 import { t } from '../../i18n/index.ts'
 import { type Desk, letBack, log, recount, refuse, userEntity } from './desk.ts'
@@ -8,7 +8,7 @@ import type { OrgPerson, PersonIdp } from './records.ts'
 
 export interface Newcomer {
   email: string
-  /** Null until they log in for the first time. */
+  /** Null until the person logs in for the first time. */
   account: { id: string; name: string; picture: string } | null
 }
 
@@ -17,7 +17,7 @@ export const provisioning = (desk: Desk) => {
   const find = (email: string) => org.people.find((person) => person.email === email)
 
   return {
-    /** Makes somebody a member, or brings up to date what the provider says of them. */
+    /** Adds a member, or updates an existing member with the identity provider's data. */
     add({ email, account }: Newcomer, idp: PersonIdp): OrgPerson {
       const known = find(email)
       if (known?.role === 'guest')
@@ -49,7 +49,10 @@ export const provisioning = (desk: Desk) => {
       return person
     },
 
-    /** Their seat is free again. An organisation keeps its last admin, whatever a provider says. */
+    /**
+     * Removes a member, which frees the seat. Returns null for guests and unknown people, and throws for the
+     * organisation's last admin.
+     */
     remove(email: string): OrgPerson | null {
       const person = find(email)
       if (!person || person.role === 'guest') return null

@@ -1,9 +1,12 @@
-/** An organisation's records, as the service keeps them and every screen reads them. Times are ms since 1970. */
+/**
+ * Records of an organisation, shared by the service and all pages. Times are in ms since 1970, except those
+ * of the activity log.
+ */
 import type { FileExporting } from '../governance.ts'
 
 export const SEATS = ['full', 'dev', 'collab', 'view'] as const
 export type Seat = (typeof SEATS)[number]
-/** Seats that people may ask for. */
+/** Types of seats that a user can request. */
 export const ASKED_SEATS = ['full', 'dev', 'collab'] as const
 export type AskedSeat = (typeof ASKED_SEATS)[number]
 export type OrgRole = 'admin' | 'member' | 'guest'
@@ -18,13 +21,16 @@ export interface PersonRef {
   role: OrgRole
 }
 
-/** What the identity provider says of a person. */
+/** What an organisation's identity provider knows about a person. */
 export interface PersonIdp {
   provisionedBy: 'scim' | 'jit'
-  /** Null for people whom a sign-in brought. */
+  /**
+   * Whether the identity provider lists the person as active. Null for people who were added when they first
+   * logged in.
+   */
   scimActive: boolean | null
   title: string
-  /** Their name until they log in and have one of their own. */
+  /** Name from the identity provider. It is shown until the person logs in and has a name of their own. */
   displayName?: string
   externalId?: string
   employeeNumber?: string
@@ -42,9 +48,9 @@ export interface OrgPerson extends PersonRef {
   billingGroupId: string | null
   lastActiveAt: number | null
   joinedAt: number
-  /** Invited, not yet joined. */
+  /** Whether the person was invited but hasn't joined yet. */
   pending: boolean
-  /** Answers an invitation: no letter tells this person of it. */
+  /** Set in the response to an invitation if no email was sent to the person. */
   noLetter?: boolean
   teams: number
   twoFactor?: boolean
@@ -76,7 +82,7 @@ export interface OrgSettings {
   widgetApproval: 'all' | 'approved'
   widgetRequests: boolean
   aiEnabled: boolean
-  /** Credits for each member a month. */
+  /** Monthly limit of AI credits for each member. Null for no limit. */
   aiCreditLimit: number | null
   publicLinks: boolean
   passwordRequired: boolean
@@ -98,11 +104,11 @@ export interface OrgInfo {
   billingGroupAdminOf: string[]
   counts: { members: number; guests: number; teams: number }
   settings: OrgSettings
-  /** Only an explicit false counts as off. */
+  /** Whether the organisation has the larger plan. A missing value counts as true. */
   governancePlus?: boolean
-  /** When the person's own access as a guest ends. */
+  /** When the user's own access expires, if the user is a guest. */
   guestExpiresAt?: number | null
-  /** What the person has to meet before they reach anything else of it. */
+  /** A rule that the user has to meet before they can access the organisation's content. */
   gate?: { kind: string; orgId: string; [field: string]: unknown } | null
 }
 
@@ -124,7 +130,7 @@ export interface OrgTeam {
   workspaceAccess: 'none' | 'viewer'
   me: TeamMe | null
   memberCount: number
-  /** Folders are called projects in records and operations. */
+  /** Number of the team's folders. Records and operations call folders projects. */
   projectCount: number
   description: string
   ownerId: string
@@ -162,14 +168,14 @@ export interface OrgFile {
   createdAt: number
   trashedAt: number | null
   thumbnailUrl: string | null
-  /** Those that are worked on. Missing in answers of older services. */
+  /** Number of active branches. Missing in responses of older services. */
   branchCount?: number
   access: OrgFileAccess
-  /** Its copy on this computer. */
+  /** Key of the file's local copy on this device, or null if there is none. */
   fileKey: string | null
 }
 
-/** Keys that are absent follow the organisation. */
+/** Sharing settings of a workspace. For missing fields the organisation's settings apply. */
 export interface WorkspaceSharing {
   publicLinks?: boolean
   passwordRequired?: boolean
@@ -255,7 +261,7 @@ export interface ActivityEntity {
 
 export interface ActivityEvent {
   id: string
-  /** In seconds, unlike every other time. */
+  /** In seconds since 1970, unlike all other times. */
   timestamp: number
   actor: { type: 'user'; id: string; email: string; name: string } | null
   action: { type: string; details: Record<string, unknown> }
@@ -279,7 +285,7 @@ export interface ActivityQuery {
   events?: string[]
   email?: string
   teamId?: string
-  /** In seconds. */
+  /** In seconds since 1970, like `endTime`. */
   startTime?: number
   endTime?: number
   order?: 'asc' | 'desc'
@@ -291,10 +297,10 @@ export interface PeopleQuery {
   text?: string
   role?: OrgRole
   seat?: Seat
-  /** An id, or "none". */
+  /** Id of a workspace, or "none" for people without one. The same applies to `billingGroupId`. */
   workspaceId?: string
   billingGroupId?: string
-  /** Only people never active since. */
+  /** Selects people who haven't been active since this time. */
   activeBefore?: number
 }
 

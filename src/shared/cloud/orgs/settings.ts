@@ -1,4 +1,4 @@
-/** An organisation's settings: what a change needs, and what it tells the log. */
+/** Operations on an organisation's settings, which check every change and log it. */
 import { intlLocale, t } from '../../i18n/index.ts'
 import {
   GUEST_EXPIRY_MAX_DAYS,
@@ -11,7 +11,7 @@ import { type Desk, log, orgEntity, refuse, same } from './desk.ts'
 import type { OrgSettings, SettingsPatch } from './records.ts'
 import { LINK_HOURS_REFUSED } from './workspaces.ts'
 
-/** How an organisation begins. */
+/** The settings of a new organisation. */
 export const NEW_SETTINGS: OrgSettings = {
   authMethod: 'any',
   idleSessionTimeoutHours: null,
@@ -58,7 +58,7 @@ const EVENTS: readonly [Key, string][] = [
   ['discovery', 'discovery_setting_change'],
 ]
 
-/** Settings that stand in one dialog and make one event. */
+/** Settings that are changed together in one dialog. Their changes are logged as one event. */
 const TOGETHER: readonly [readonly Key[], (next: OrgSettings) => string][] = [
   [
     ['pluginApproval', 'pluginRequests'],

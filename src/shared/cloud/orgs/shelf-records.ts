@@ -1,10 +1,13 @@
-/** What an organisation puts at everybody's hand: libraries, plugins. Times are ms since 1970. */
+/**
+ * Records of the libraries and plugins that an organisation provides to its people. Times are in ms since
+ * 1970.
+ */
 import type { LibraryEditorType, PersonRef } from './records.ts'
 
 export interface LibraryCollection {
   collectionKey: string
   name: string
-  /** The first is the collection's default. */
+  /** The collection's modes. The first one is the default. */
   modes: { id: string; name: string }[]
 }
 
@@ -30,7 +33,10 @@ export interface LibrarySetting {
   scope: LibraryScope
   scopeName: string
   approved: boolean
-  /** Null: as the level above says. */
+  /**
+   * Whether the library is enabled by default in each type of file. Null means that the setting of the
+   * workspace or organisation above applies.
+   */
   defaults: Record<LibraryEditorType, boolean | null>
   defaultModes: { collectionKey: string; modeId: string }[]
   updatedAt: number
@@ -87,7 +93,7 @@ export interface PluginApproval {
   addedBy: string
   addedAt: number
 }
-/** For whom a plugin is approved. */
+/** Where a plugin is approved: in the whole organisation or only in some workspaces. */
 export type ApprovalScope = { type: 'org' } | { type: 'workspace'; ids: string[] }
 
 export interface PluginRequest {

@@ -1,4 +1,4 @@
-/** Tokens that belong to the organisation, not to a person. */
+/** Operations on access tokens that belong to an organisation instead of a person. */
 import { PLAN_TOKEN_SCOPES } from '../governance.ts'
 import { DAY, type Desk, log, nextNumber, orgEntity, randomWord, refuse } from './desk.ts'
 import type { PlanTokenInfo } from './records.ts'
@@ -11,7 +11,9 @@ export const tokenOperations = (desk: Desk) => {
     planTokens: (_org: string): PlanTokenInfo[] =>
       org.planTokens.toSorted((a, b) => b.createdAt - a.createdAt),
 
-    /** The secret is said here and kept nowhere. */
+    /**
+     * Creates an access token. The secret `token` is returned only here and isn't part of the stored record.
+     */
     createPlanToken(
       _org: string,
       input: { description: string; expiresInDays: number; scopes: string[] },

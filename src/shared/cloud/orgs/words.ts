@@ -1,4 +1,7 @@
-/** English words for an organisation's records, for screens (through `t`) and exported lists. */
+/**
+ * English labels for an organisation's records. Pages translate them with `t`, exported CSV files contain
+ * them as they are.
+ */
 import { EVENT_WORDS } from './event-words.ts'
 import type { ActivityEvent, Seat } from './records.ts'
 
@@ -18,7 +21,7 @@ export const productOf = ({ entity }: ActivityEvent): string =>
     ? (PRODUCT_LABEL[entity.editor_type ?? ''] ?? '')
     : ''
 
-/** A time of the activity log, which counts in seconds. */
+/** Formats a time from the activity log, which is in seconds since 1970. */
 export function formatUtc(seconds: number, locale = 'en-US'): string {
   const at = new Date(seconds * 1000)
   const date = at.toLocaleDateString(locale, {
@@ -30,11 +33,14 @@ export function formatUtc(seconds: number, locale = 'en-US'): string {
   return `${date}, ${at.toISOString().slice(11, 16)}`
 }
 
-/** An event in words; one that a newer service writes is told by its name. */
+/**
+ * Describes an event type of the activity log. A type that only a newer service knows is returned with spaces
+ * instead of underscores.
+ */
 export const eventWords = (type: string): string =>
   Object.hasOwn(EVENT_WORDS, type) ? (EVENT_WORDS[type] ?? type) : type.replaceAll('_', ' ')
 
-/** What each is for. */
+/** Explains what each type of seat allows. */
 export const SEAT_HINT: Record<Seat, string> = {
   full: 'Design, prototype and everything else',
   dev: 'Inspect designs and get code',

@@ -1,4 +1,4 @@
-/** Workspaces, billing groups, and the drafts that removed people left. */
+/** Operations on workspaces, billing groups, and the drafts that removed people left behind. */
 import { t } from '../../i18n/index.ts'
 import { REQUIRES_GOVERNANCE_PLUS, validLinkHours } from '../governance.ts'
 import {
@@ -35,7 +35,7 @@ export interface WorkspacePatch {
 }
 export type DraftsTo = { teamId?: string | null; projectId?: string | null; userId?: string }
 
-/** Who came and who went between two lists of admins. */
+/** Compares two lists of admins and returns the ids that were added and removed. */
 function adminChanges(before: readonly PersonRef[], after: readonly string[]) {
   const held = new Set(before.map(({ id }) => id))
   return {
@@ -71,7 +71,10 @@ export const workspaceOperations = (desk: Desk) => {
   const groupOf = (id: string): OrgBillingGroup =>
     org.billingGroups.find((group) => group.id === id) ??
     refuse('not-found', "This billing group isn't there any more")
-  /** Whose groups somebody sees: admins all, a group's own admins theirs. */
+  /**
+   * Whether the acting user can see a billing group. Admins of the organisation see all groups, other users
+   * those that they manage.
+   */
   const isOwn = ({ admins }: OrgBillingGroup) => isAdmin(desk) || admins.some(({ id }) => id === desk.me)
   const refsOf = (ids: readonly string[]) => [...new Set(ids)].map((id) => refOf(desk, id))
   const checkName = (name: string, except?: OrgWorkspace) => {
@@ -108,7 +111,10 @@ export const workspaceOperations = (desk: Desk) => {
       refuse('forbidden', REQUIRES_GOVERNANCE_PLUS)
   }
 
-  /** Its own admins say who and what belongs to a workspace, and take nothing from another one. */
+  /**
+   * Throws if the acting user may not make these changes. A workspace's own admins may change its name,
+   * members, teams and default teams, but can't take people or teams from another workspace.
+   */
   function checkReach(workspace: OrgWorkspace, { members, teams, ...patch }: WorkspacePatch): void {
     const { orgAdmin, workspaces } = reachOf(desk)
     if (orgAdmin) return
@@ -148,7 +154,10 @@ export const workspaceOperations = (desk: Desk) => {
     workspace.defaultTeamIds = workspace.defaultTeamIds.filter((id) => here.has(id))
   }
 
-  /** Takes files out of what removed people left, telling of each. */
+  /**
+   * Removes matching files from the drafts that removed people left behind, and calls `tell` for each of
+   * them.
+   */
   function takeDrafts(
     wanted: (file: OrgFile, ownerId: string) => boolean,
     tell: (file: OrgFile) => void,
@@ -162,7 +171,7 @@ export const workspaceOperations = (desk: Desk) => {
   }
 
   return {
-    /** For admins of workspaces, theirs. */
+    /** Returns the workspaces that the acting user manages. Admins of the organisation get all workspaces. */
     workspaces(_org: string): OrgWorkspace[] {
       const { orgAdmin, workspaces } = requireAnyAdmin(desk)
       return org.workspaces.filter(({ id }) => orgAdmin || workspaces.has(id))
@@ -226,7 +235,7 @@ export const workspaceOperations = (desk: Desk) => {
       for (const one of [...org.people, ...org.teams]) if (one.workspaceId === id) one.workspaceId = null
       org.workspaces = org.workspaces.filter((one) => one !== workspace)
       org.approvals = org.approvals.filter(({ scope }) => scope.type === 'org' || scope.id !== id)
-      // what its members asked for is the organisation's to answer now
+      // plugin requests of the workspace's members now have to be answered by admins of the organisation
       for (const request of org.pluginRequests) if (request.workspaceId === id) request.workspaceId = null
       log(desk, 'workspace_delete', named('workspace', workspace))
     },
