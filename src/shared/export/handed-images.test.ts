@@ -80,7 +80,7 @@ test.each([
 })
 
 test.each([
-  ['four small images', 200, 4],
+  ['all small images', 200, 6],
   ['one large image', 5000, 1],
 ])('converts %s at once', async (_, side, expected) => {
   let running = 0

@@ -1,7 +1,7 @@
 import { inTime } from '../in-time.ts'
 import { classifyIccProfile, jpegIccProfile, prepareImage, withPlainColors } from '../media/color-profile.ts'
 import { imageInfo } from '../media/image-info.ts'
-import { encodePhoto, MOST_ENCODED, MOST_PIXELS, spareRooms } from './encode.ts'
+import { encodePhoto, MOST_PIXELS, spareRooms } from './encode.ts'
 import {
   convertPixels,
   encodePixels,
@@ -225,6 +225,11 @@ async function writePages(
   }
 }
 
+/** Images that are converted for the engine at the same time. On a busy page each waits for several frames. */
+const MOST_HANDED = 32
+/** What an image counts for whose head doesn't tell its size */
+const UNKNOWN_SIZE = { width: 2000, height: 2000 }
+
 /** Gives the engine the picture files that a vector export embeds. */
 export async function handImages(
   engine: ExportingEngine,
@@ -235,7 +240,7 @@ export async function handImages(
   if (!isVector(settings) || !images) return
   const needed = engine.exportInfo(refs, settings as Record<string, unknown>)?.images ?? []
   const files = await inTime(needed.map(images), READY_TIMEOUT_MS)
-  const running = new ImagesAtOnce(MOST_ENCODED)
+  const running = new ImagesAtOnce(MOST_HANDED)
   const failures: unknown[] = []
   const hand = async (hash: string, data: Uint8Array) => {
     const image = await embedded(await withPlainColors(data), settings, engine.colorProfile)
@@ -248,7 +253,7 @@ export async function handImages(
     await running.room()
     // the others end first: what they hand in later would stay in the engine
     const one = hand(hash, data).catch((error) => failures.push(error))
-    running.add(one, imageInfo(data) ?? { width: 0, height: 0 })
+    running.add(one, imageInfo(data) ?? UNKNOWN_SIZE)
     handed.push(one)
   }
   await Promise.all(handed)
