@@ -11,7 +11,6 @@ import {
 import { BlobPool } from './blobs.ts'
 import {
   applyStructure,
-  ChangedStructure,
   diffTables,
   isAbsentValue,
   NodeTable,
@@ -205,29 +204,6 @@ describe('structure repair', () => {
           input.placed.has(key) || (record.parentIndex && input.removed.has(guidKey(record.parentIndex.guid)))
         if (isMine) expect(pathToRoot(a, key), `seed ${seed}, node ${key}`).toBe('0:0')
       }
-    }
-  })
-
-  it('stores changes to a structure as a map with the same changes has them', () => {
-    let state = 1
-    const random = (below: number) => {
-      state = (Math.imul(state, 1664525) + 1013904223) >>> 0
-      return Math.floor((state / 4294967296) * below)
-    }
-    const place = (at: number) => (at ? { guid: parseGuid('0:1'), position: String(at) } : null)
-    const original: Structure = new Map([1, 2, 3, 4, 5].map((at) => [`1:${at}`, place(at)]))
-    const expected = new Map(original)
-    let changed = new ChangedStructure(original)
-    for (let i = 0; i < 300; i++) {
-      // one that was changed can be the original of the next
-      if (i % 60 === 59) changed = new ChangedStructure(changed)
-      const [key, placement] = [`1:${random(9)}` as const, place(random(4))]
-      if (random(2)) {
-        changed.set(key, placement)
-        expected.set(key, placement)
-      } else expect(changed.delete(key)).toBe(expected.delete(key))
-      expect([changed.has(key), changed.get(key)]).toEqual([expected.has(key), expected.get(key)])
-      expect([...changed]).toEqual([...expected])
     }
   })
 

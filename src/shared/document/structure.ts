@@ -1,5 +1,6 @@
 // Two people can each make a sound move and break the tree together: A under B while B goes under A, or a layer
 // into a frame that the other deletes. This finds such breaks and says what to correct.
+import { ChangedMap } from '../changed-map.ts'
 import {
   type GuidText,
   guidKey,
@@ -15,59 +16,8 @@ const COVER = guidKey(THUMBNAIL_PAGE_GUID)
 
 type Placement = ParentIndex | null
 
-/** The parent and position of each node; null for one without a parent. A `Map` is one. */
-export interface Structure extends Iterable<[GuidText, Placement]> {
-  has(key: GuidText): boolean
-  get(key: GuidText): Placement | undefined
-  set(key: GuidText, placement: Placement): unknown
-  delete(key: GuidText): boolean
-}
-
-/**
- * A changed copy of another structure that stores only the changes. It costs nothing to make, however large the document is.
- * Iterates in the order of a `Map` with the same changes.
- */
-export class ChangedStructure implements Structure {
-  readonly #changes = new Map<GuidText, Placement>()
-  /** The nodes that come behind the original's: new ones, and those that were removed and created again. */
-  readonly #created = new Set<GuidText>()
-  readonly #removed = new Set<GuidText>()
-
-  constructor(private readonly original: Structure) {}
-
-  has(key: GuidText): boolean {
-    return this.#changes.has(key) || (!this.#removed.has(key) && this.original.has(key))
-  }
-
-  get(key: GuidText): Placement | undefined {
-    const own = this.#changes.get(key)
-    if (own !== undefined) return own
-    return this.#removed.has(key) ? undefined : this.original.get(key)
-  }
-
-  set(key: GuidText, placement: Placement): void {
-    if (!this.has(key)) this.#created.add(key)
-    this.#changes.set(key, placement)
-  }
-
-  delete(key: GuidText): boolean {
-    const had = this.has(key)
-    this.#changes.delete(key)
-    this.#created.delete(key)
-    if (this.original.has(key)) this.#removed.add(key)
-    return had
-  }
-
-  *[Symbol.iterator](): Generator<[GuidText, Placement]> {
-    for (const each of this.original) {
-      const [key] = each
-      if (this.#removed.has(key) || this.#created.has(key)) continue
-      const own = this.#changes.get(key)
-      yield own === undefined ? each : [key, own]
-    }
-    for (const key of this.#created) yield [key, this.#changes.get(key)!]
-  }
-}
+/** The parent and position of each node; null for one without a parent. */
+export type Structure = Map<GuidText, Placement>
 
 const MOST_ROUNDS = 8
 const MOST_STEPS = 10_000
@@ -144,7 +94,7 @@ export interface Repair {
 }
 
 export function repairStructure(input: RepairInput): Repair {
-  const structure: Structure = new ChangedStructure(input.local)
+  const structure: Structure = new ChangedMap(input.local)
   const corrected = new Map<GuidText, ParentIndex>()
   const onCycles = new Set<GuidText>()
   const place = (key: GuidText, placement: ParentIndex) => {

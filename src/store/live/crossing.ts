@@ -1,8 +1,8 @@
 // Two sides may each do something sound to a document's tree and break it together, or one moves a layer that the other
 // puts into another frame. The room orders one side behind the other: that side's copy works out here what has to follow.
+import { ChangedMap } from '../../shared/changed-map.ts'
 import {
   applyStructure,
-  ChangedStructure,
   cycleFrom,
   firstPage,
   KEPT,
@@ -27,9 +27,9 @@ import { type Crossing, inSight } from './in-sight.ts'
 /** What has to follow both sides' changes, as messages, what has to be told again of the tree, and the tree then. */
 export function settleCrossing(crossing: Crossing) {
   const { room, theirs, mine } = crossing
-  const ordered = new ChangedStructure(room.tree)
+  const ordered = new ChangedMap(room.tree)
   for (const each of theirs) applyStructure(ordered, each)
-  const tree = new ChangedStructure(ordered)
+  const tree = new ChangedMap(ordered)
   for (const each of mine) applyStructure(tree, each)
   const touched = structureTouched(mine)
   let ancestry: Structure | undefined
@@ -71,7 +71,7 @@ type Loose = [GuidText, ParentIndex]
 
 /** What this copy's changes leave in something that is gone, or in itself: there the room had it, too. */
 function looseIn(tree: Structure, touched: ReturnType<typeof structureTouched>): Loose[] {
-  const open = new ChangedStructure(tree)
+  const open = new ChangedMap(tree)
   const inThemselves = new Set<GuidText>()
   for (const key of touched.placed) {
     if (!cycleFrom(open, key)?.includes(key)) continue

@@ -258,7 +258,7 @@ export class Merge {
     const places = placesOf(decoded)
     const mending = places && canMend ? await this.#mend(readRoom, places, number) : null
     const moved = told && canMend ? await this.#movedOfReturned(told, readRoom, number) : new Set<GuidText>()
-    // this copy's tree is stored as changes to the room's, which now also removes what comes back
+    // what the room's tree does now shows through in this one: the same change, unless something comes back
     const tree = back && mending ? new Map(mending.local) : mending?.local
     if (this.#room && told) followRoom(this.#room, told, number)
     const corrections = mending?.corrections ?? []

@@ -1,3 +1,4 @@
+import { ChangedMap } from '../../shared/changed-map.ts'
 import {
   applyStructure,
   cycleFrom,
@@ -130,11 +131,11 @@ export function housedBy(room: RoomTree, messages: readonly Message[]): Housed {
 }
 
 const copyOf = ({ tree, gone, places, misplaced, moves }: RoomTree): RoomTree => ({
-  tree: new Map(tree),
-  gone: new Map(gone),
-  places: new Map(places),
-  misplaced: new Map(misplaced),
-  moves: new Map(moves),
+  tree: new ChangedMap(tree),
+  gone: new ChangedMap(gone),
+  places: new ChangedMap(places),
+  misplaced: new ChangedMap(misplaced),
+  moves: new ChangedMap(moves),
 })
 
 /** The layers that somebody moved with these messages, and nobody later, with the frame that first did. */
