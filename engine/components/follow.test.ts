@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { counts } from '../counts.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { fill, find, run } from './fixture.ts'
 
@@ -296,3 +297,33 @@ test.each([
     expect(words()).toEqual(['Start', 'Start', 'Start'])
   },
 )
+
+test('instances show another corner radius without a layout, and another stroke that takes space with one', () => {
+  const row = {
+    stackMode: 'HORIZONTAL',
+    stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+    stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+  }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', ...row, bordersTakeSpace: true, strokePaints: red }),
+      layer('1:2', '1:1', '!'),
+      layer('1:3', '0:1', '"', { type: 'FRAME', ...row }),
+      layer('1:4', '1:3', '!', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+    ),
+  )
+  const [collection, mode] = run(engine, 'CREATE_VARIABLE_COLLECTION')
+  const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value: 5 })
+  run(engine, 'BIND_VARIABLE', { refs: ['1:1'], target: 'CORNER_RADIUS', variable })
+  const shown = () => {
+    const { cornerRadius, size } = engine.readNode('1:4')!
+    return [cornerRadius, size!.x]
+  }
+  expect(shown()).toEqual([5, 102])
+  const before = counts.layouts
+  run(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 8 })
+  expect([...shown(), counts.layouts - before]).toEqual([8, 102, 0])
+  run(engine, 'BIND_VARIABLE', { refs: ['1:1'], target: 'STROKE_WEIGHT', variable })
+  run(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 10 })
+  expect([...shown(), engine.readNode('1:3')!.size!.x]).toEqual([10, 120, 120])
+})

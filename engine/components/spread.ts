@@ -1,7 +1,8 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { isComponentSet, isMotion } from '../../src/shared/document/kinds.ts'
-import { guidKey } from '../../src/shared/schema/index.ts'
+import { guidKey, type VariableField } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
+import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
 import { boundVariable, explicitModes, readCollection } from '../../src/shared/variables/records.ts'
 import type { Doc } from '../doc/doc.ts'
 import { groupsOf, Meaning, meaningOf } from '../doc/groups.ts'
@@ -12,7 +13,7 @@ import type { GestureView, NodeTrace, Notes } from '../hooks.ts'
 import type { NodeChange } from '../layer.ts'
 import { openSpace } from '../layout/store.ts'
 import { internalCanvas } from '../variables/lists.ts'
-import { propertyRef } from '../variables/refs.ts'
+import { assetRefs, propertyRef } from '../variables/refs.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import { forgetInstance, standsAlone } from './instances.ts'
 import { touchFillings, touchInstance } from './later.ts'
@@ -23,9 +24,37 @@ const ALL = 255
 const VALUES = ALL & ~FieldGroup.GEOMETRY & ~FieldGroup.COMPONENT
 
 const drivenBy = ({ rec }: DocNode) => (rec.variableResolvedType === 'COLOR' ? FieldGroup.COLORS : VALUES)
+
 /** A variable may pick the variant that an instance shows. */
 const groupsFor = ({ rec }: DocNode, groups: number) =>
   groups === VALUES && rec.type === 'INSTANCE' ? groups | FieldGroup.COMPONENT : groups
+
+/** Groups without a say in layout: other corner radii in thousands of components only need painting. */
+const LOOKS = FieldGroup.SHAPE | FieldGroup.COLORS
+
+const isLook = (field: VariableField | undefined) =>
+  !!field && !!FIELDS_OF[field]?.every((each) => !(meaningOf(each) & Meaning.GROUPS & ~LOOKS))
+
+/** The same record without its bindings of looks, also those in its changes to an instance. */
+function withoutLooks(rec: Readonly<NodeChange>): Readonly<NodeChange> {
+  const { parameterConsumptionMap, symbolData } = rec
+  const overrides = symbolData?.symbolOverrides
+  if (!parameterConsumptionMap && !overrides) return rec
+  const entries = parameterConsumptionMap?.entries?.filter(({ variableField }) => !isLook(variableField))
+  return {
+    ...rec,
+    parameterConsumptionMap: { entries },
+    ...(overrides && { symbolData: { ...symbolData, symbolOverrides: overrides.map(withoutLooks) } }),
+  }
+}
+
+/** The field groups of a layer that may change with the value of a variable. */
+function groupsInUser(variable: DocNode, user: DocNode): number {
+  const groups = drivenBy(variable)
+  if (groups !== VALUES) return groups
+  const needsLayout = assetRefs(withoutLooks(user.rec)).includes(variable.key)
+  return needsLayout ? groupsFor(user, groups) : LOOKS
+}
 
 /** Changes of a component's own layer that its instances don't show. */
 const OWN = new Set([
@@ -83,7 +112,7 @@ class Spread {
     const { rec, key } = node
     const { shelf } = this
     if (rec.type === 'VARIABLE') {
-      for (const user of shelf.users(key)) this.reach(user, groupsFor(user, drivenBy(node)))
+      for (const user of shelf.users(key)) this.reach(user, groupsInUser(node, user))
       return
     }
     if (rec.type === 'VARIABLE_SET') {

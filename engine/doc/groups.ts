@@ -41,8 +41,14 @@ group(
   variableWidthPoints strokeBrush brushType scatterStrokeSettings stretchStrokeSettings dynamicStrokeSettings
   transformModifiers frameMaskDisabled`,
 )
-// areas may have colours of their own
-group(SHAPE | COLORS, 'vectorData')
+// strokes may take space in auto layout
+group(
+  SHAPE | LAYOUT,
+  `strokeWeight strokeAlign borderTopWeight borderRightWeight borderBottomWeight borderLeftWeight
+  borderStrokeWeightsIndependent`,
+)
+// areas may have colours of their own, and text may follow the path
+group(SHAPE | LAYOUT | COLORS, 'vectorData')
 group(
   DETAILS,
   'name visible locked mask maskType booleanOperation isSlot isSlotContent proportionsConstrained',

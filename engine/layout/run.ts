@@ -12,14 +12,9 @@ import { type Environment, Solver } from './solve.ts'
 import { spaceOf } from './store.ts'
 import { isPut, measureText } from './texts.ts'
 
-/** A paint, an opacity or a note changes no box. */
+/** A paint, a corner radius or a note changes no box. */
 const MATTERS =
-  FieldGroup.GEOMETRY |
-  FieldGroup.SHAPE |
-  FieldGroup.DETAILS |
-  FieldGroup.LAYOUT |
-  FieldGroup.COMPONENT |
-  FieldGroup.TEXT
+  FieldGroup.GEOMETRY | FieldGroup.DETAILS | FieldGroup.LAYOUT | FieldGroup.COMPONENT | FieldGroup.TEXT
 
 /** What may take a child out of a flow, or put it in. */
 const JOINS = FieldGroup.DETAILS | FieldGroup.LAYOUT
